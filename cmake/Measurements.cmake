@@ -1,0 +1,16 @@
+# bench/<name>.cpp becomes the program bench-<name>, which ./dev bench <name> runs.
+find_package(benchmark REQUIRED)
+set(all_folders "")
+foreach(folder IN LISTS VEMBRA_FOLDERS)
+    list(PREPEND all_folders vembra_${folder})
+endforeach()
+file(GLOB measurements CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/*.cpp)
+foreach(source IN LISTS measurements)
+    get_filename_component(name ${source} NAME_WE)
+    add_executable(bench-${name} ${source})
+    target_include_directories(bench-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_compile_options(bench-${name} PRIVATE ${VEMBRA_WARNINGS})
+    target_compile_definitions(bench-${name} PRIVATE
+        VEMBRA_SOURCE_DIR="${CMAKE_SOURCE_DIR}" VEMBRA_BIN_DIR="${CMAKE_RUNTIME_OUTPUT_DIRECTORY}")
+    target_link_libraries(bench-${name} PRIVATE vembra_test_support benchmark::benchmark)
+endforeach()

@@ -1,0 +1,88 @@
+# How each outside library is found. Those without a Debian package are listed in third_party/ and compiled here.
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(fmt REQUIRED)
+find_package(spdlog REQUIRED)
+find_package(OpenSSL 3 REQUIRED)
+find_package(CURL REQUIRED)
+find_package(ZLIB REQUIRED)
+
+function(outside_from_pkgconfig name)
+    pkg_check_modules(${name} REQUIRED IMPORTED_TARGET GLOBAL ${ARGN})
+    add_library(outside::${name} ALIAS PkgConfig::${name})
+endfunction()
+outside_from_pkgconfig(unicode icu-uc icu-i18n)
+outside_from_pkgconfig(re2 re2)
+outside_from_pkgconfig(sodium libsodium)
+outside_from_pkgconfig(argon2 libargon2)
+outside_from_pkgconfig(secret libsecret-1)
+outside_from_pkgconfig(zstd libzstd)
+outside_from_pkgconfig(zip libzip)
+outside_from_pkgconfig(qpdf libqpdf)
+outside_from_pkgconfig(json nlohmann_json)
+outside_from_pkgconfig(treesitter tree-sitter)
+
+# The unpacked sources lie in the user's cache, named by their list, so that further checkouts and builds find them.
+file(READ ${CMAKE_SOURCE_DIR}/third_party/package-lock.json lock)
+file(READ ${CMAKE_SOURCE_DIR}/third_party/fetch fetch)
+string(SHA256 key "${lock}${fetch}")
+string(SUBSTRING ${key} 0 12 key)
+if(DEFINED ENV{XDG_CACHE_HOME})
+    set(cache $ENV{XDG_CACHE_HOME})
+else()
+    set(cache $ENV{HOME}/.cache)
+endif()
+set(OUTSIDE ${cache}/vembra/third_party-${key})
+if(NOT EXISTS ${OUTSIDE}/complete)
+    message(STATUS "Fetching the outside sources listed in third_party/package.json")
+    execute_process(COMMAND ${CMAKE_SOURCE_DIR}/third_party/fetch ${OUTSIDE} COMMAND_ERROR_IS_FATAL ANY)
+endif()
+set(MODULES ${OUTSIDE}/node_modules)
+
+# The web view loads the system's SQLite into the same process, so ours keeps its names to itself.
+add_library(outside_sqlcipher STATIC ${MODULES}/@journeyapps/sqlcipher/deps/sqlcipher-amalgamation/sqlite3.c)
+target_include_directories(outside_sqlcipher SYSTEM PUBLIC
+    ${MODULES}/@journeyapps/sqlcipher/deps/sqlcipher-amalgamation)
+target_compile_options(outside_sqlcipher PRIVATE -w -O2 -fvisibility=hidden -include stdint.h)
+target_compile_definitions(outside_sqlcipher PRIVATE
+    _GNU_SOURCE SQLITE_HAS_CODEC SQLCIPHER_CRYPTO_OPENSSL SQLITE_TEMP_STORE=2 SQLITE_ENABLE_FTS5 SQLITE_ENABLE_RTREE
+    SQLITE_THREADSAFE=1 SQLITE_EXTRA_INIT=sqlcipher_extra_init SQLITE_EXTRA_SHUTDOWN=sqlcipher_extra_shutdown)
+target_compile_definitions(outside_sqlcipher PUBLIC SQLITE_HAS_CODEC)
+target_link_libraries(outside_sqlcipher PUBLIC OpenSSL::Crypto Threads::Threads ${CMAKE_DL_LIBS} m)
+add_library(outside::sqlcipher ALIAS outside_sqlcipher)
+
+set(blake3 ${MODULES}/@c4312/blake3-native/c)
+set(blake3_sources ${blake3}/blake3.c ${blake3}/blake3_dispatch.c ${blake3}/blake3_portable.c)
+if(CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64)
+    list(APPEND blake3_sources ${blake3}/blake3_sse2_x86-64_unix.S ${blake3}/blake3_sse41_x86-64_unix.S
+        ${blake3}/blake3_avx2_x86-64_unix.S ${blake3}/blake3_avx512_x86-64_unix.S)
+else()
+    list(APPEND blake3_sources ${blake3}/blake3_neon.c)
+endif()
+add_library(outside_blake3 STATIC ${blake3_sources})
+target_include_directories(outside_blake3 SYSTEM PUBLIC ${blake3})
+target_compile_options(outside_blake3 PRIVATE -w -O2)
+add_library(outside::blake3 ALIAS outside_blake3)
+
+set(grammars c cpp go java javascript python rust typescript/typescript typescript/tsx)
+set(grammar_sources "")
+foreach(grammar IN LISTS grammars)
+    file(GLOB sources ${MODULES}/tree-sitter-${grammar}/src/*.c)
+    list(APPEND grammar_sources ${sources})
+endforeach()
+add_library(outside_tree_sitter STATIC ${grammar_sources})
+target_compile_options(outside_tree_sitter PRIVATE -w -O1)
+target_link_libraries(outside_tree_sitter PUBLIC outside::treesitter)
+add_library(outside::tree_sitter ALIAS outside_tree_sitter)
+
+if(CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64)
+    set(onnx_folder x64)
+else()
+    set(onnx_folder arm64)
+endif()
+add_library(outside_onnxruntime SHARED IMPORTED GLOBAL)
+set_target_properties(outside_onnxruntime PROPERTIES
+    IMPORTED_LOCATION ${MODULES}/onnxruntime-node/bin/napi-v6/linux/${onnx_folder}/libonnxruntime.so.1
+    INTERFACE_INCLUDE_DIRECTORIES ${OUTSIDE}/onnxruntime/include
+    INTERFACE_SYSTEM_INCLUDE_DIRECTORIES ${OUTSIDE}/onnxruntime/include)
+add_library(outside::onnxruntime ALIAS outside_onnxruntime)

@@ -1,0 +1,131 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Rules on UTF-8 text. Lengths and offsets are bytes unless a name says "char"; nothing here looks at the process's
+// locale. Text from outside goes through repaired() once, and is valid UTF-8 from then on.
+namespace vembra::text {
+
+// Classes of characters, by Unicode: white space is the property White_Space, a letter is Alphabetic, a number is any
+// category N*.
+bool is_white_space(char32_t);
+bool is_letter(char32_t);
+bool is_number(char32_t);
+bool is_letter_or_number(char32_t);
+bool is_upper(char32_t);
+bool is_lower(char32_t);
+bool is_control(char32_t);
+
+constexpr bool is_ascii_digit(char c) { return c >= '0' && c <= '9'; }
+constexpr bool is_ascii_upper(char c) { return c >= 'A' && c <= 'Z'; }
+constexpr bool is_ascii_lower(char c) { return c >= 'a' && c <= 'z'; }
+constexpr bool is_ascii_letter(char c) { return is_ascii_upper(c) || is_ascii_lower(c); }
+constexpr bool is_ascii_letter_or_digit(char c) { return is_ascii_letter(c) || is_ascii_digit(c); }
+constexpr bool is_ascii_space(char c) { return c == ' ' || (c >= '\t' && c <= '\r' && c != '\v'); }
+constexpr char ascii_lower(char c) { return is_ascii_upper(c) ? char(c + 32) : c; }
+constexpr char ascii_upper(char c) { return is_ascii_lower(c) ? char(c - 32) : c; }
+
+// The characters of a text with their byte offsets: for (auto [character, at, length] : characters(text)).
+// A byte that isn't UTF-8 counts as one character U+FFFD.
+struct Character {
+    char32_t value;
+    size_t at;
+    size_t length;
+};
+Character character_at(std::string_view, size_t at);
+Character character_before(std::string_view, size_t end);
+
+class Characters {
+public:
+    explicit Characters(std::string_view text)
+        : m_text(text)
+    {
+    }
+    class Iterator {
+    public:
+        Iterator(std::string_view text, size_t at)
+            : m_text(text)
+            , m_at(at)
+        {
+            read();
+        }
+        Character const& operator*() const { return m_now; }
+        Iterator& operator++()
+        {
+            m_at += m_now.length;
+            read();
+            return *this;
+        }
+        bool operator!=(Iterator const& other) const { return m_at != other.m_at; }
+
+    private:
+        void read()
+        {
+            if (m_at < m_text.size())
+                m_now = character_at(m_text, m_at);
+        }
+        std::string_view m_text;
+        size_t m_at;
+        Character m_now {};
+    };
+    Iterator begin() const { return { m_text, 0 }; }
+    Iterator end() const { return { m_text, m_text.size() }; }
+
+private:
+    std::string_view m_text;
+};
+inline Characters characters(std::string_view text) { return Characters(text); }
+
+void append(std::string&, char32_t);
+size_t char_len(std::string_view);
+std::string_view first_chars(std::string_view, size_t count);
+// The greatest offset that is no greater than `at` and doesn't split a character.
+size_t char_boundary(std::string_view, size_t at);
+
+bool is_valid(std::string_view);
+std::string repaired(std::string_view); // every broken sequence becomes U+FFFD
+
+std::string_view trim(std::string_view);
+std::string_view trim_start(std::string_view);
+std::string_view trim_end(std::string_view);
+std::string_view trim_chars(std::string_view, std::string_view ascii_characters);
+
+std::string ascii_lower(std::string_view);
+std::string ascii_upper(std::string_view);
+std::string lower(std::string_view); // full Unicode; may change the length
+std::string upper(std::string_view);
+
+bool equals_ignoring_ascii_case(std::string_view, std::string_view);
+bool starts_with_ignoring_ascii_case(std::string_view, std::string_view prefix);
+bool ends_with_ignoring_ascii_case(std::string_view, std::string_view suffix);
+size_t find_ignoring_ascii_case(std::string_view, std::string_view needle, size_t from = 0);
+inline bool contains(std::string_view text, std::string_view needle) { return text.find(needle) != text.npos; }
+inline bool contains(std::string_view text, char needle) { return text.find(needle) != text.npos; }
+
+// Parts of a text; they look into it, so it must outlive them.
+std::vector<std::string_view> split(std::string_view, std::string_view separator);
+std::vector<std::string_view> lines(std::string_view); // without "\n" or "\r\n"; no last empty line
+std::vector<std::string_view> words(std::string_view); // at white space
+
+std::string replace_all(std::string_view, std::string_view from, std::string_view to);
+std::string collapse_white_space(std::string_view); // trimmed, each run one blank
+
+template<typename Range>
+std::string join(Range const& parts, std::string_view separator)
+{
+    std::string result;
+    bool first = true;
+    for (auto const& part : parts) {
+        if (!first)
+            result += separator;
+        result += part;
+        first = false;
+    }
+    return result;
+}
+
+} // namespace vembra::text
