@@ -1,0 +1,25 @@
+#pragma once
+
+#include "base/result.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace vembra::ingestor {
+
+// One titled piece of a document's text, in the document's order. It becomes at most one stored passage. What a heading
+// says beyond the title (a page or slide number, "(OCR)", "Document Status") is read out of it when passages are made.
+struct ExtractedSection {
+    std::optional<std::string> heading;
+    std::string text;
+
+    bool operator==(ExtractedSection const&) const = default;
+};
+using Sections = std::vector<ExtractedSection>;
+
+// What every extractor gives. A document without text is an empty list, not an error; one that needs a password is the
+// error ErrorCode::Locked; the message of any other error reaches the user as it stands.
+using Extraction = Result<Sections>;
+
+} // namespace vembra::ingestor
