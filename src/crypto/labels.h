@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string_view>
+
+// Fixed texts that stored data depends on. Changing one makes what people have stored unreadable or unverifiable, so
+// they stand together here and never change.
+namespace vembra::crypto::labels {
+
+inline constexpr std::string_view AUDIT_CHAIN = "vembra.compliance.audit.keyed.v1";
+inline constexpr std::string_view UNKEYED_AUDIT_CHAIN = "vembra.compliance.audit.v1"; // chains of earlier versions
+
+// The column's own label stands after it, so that equal texts in two columns can't be told to be equal.
+inline constexpr std::string_view LOOKUP = "vembra.lookup.hmac.v1";
+inline constexpr std::string_view LOOKUP_ENTITY_NAME = "kg.canonical_name";
+inline constexpr std::string_view LOOKUP_FACT_SUBJECT = "sf.subject";
+inline constexpr std::string_view LOOKUP_FACT_PREDICATE = "sf.predicate";
+inline constexpr std::string_view LOOKUP_PLAYBOOK_TRIGGER = "pm.trigger";
+
+inline constexpr std::string_view ISOLATED_DATABASE_KEY = "vembra.isolated.vaults.database.v1"; // from a vault key
+inline constexpr std::string_view SPACE_DATABASE_KEY = "vembra.spaces.database.v1"; // from a space key
+
+// How the install entropy is filed in the user's key ring, and what stood in its place before there was one.
+inline constexpr std::string_view SECRET_APPLICATION = "app.vembra.desktop";
+inline constexpr std::string_view SECRET_MASTER_KEY = "master_key";
+inline constexpr std::string_view SECRET_INSTALL_ENTROPY = "qorvel_seed_tag_hx_k7_w2";
+inline constexpr std::string_view LEGACY_ENTROPY = "Qorlixe.HarbenCrateBox.TQWZ.k7";
+
+} // namespace vembra::crypto::labels
