@@ -1,0 +1,17 @@
+#pragma once
+
+#include "formats/text_decoding.h"
+
+// The decoders under formats/text_decoding.h.
+namespace vembra::formats {
+
+struct Decoded {
+    std::string text;
+    bool had_errors = false; // a malformed sequence became U+FFFD
+};
+enum class Tail { Replace, Ignore }; // what happens to a sequence that the end of the bytes cuts off
+
+// Takes the name at its word: no byte-order mark is looked for.
+Decoded decode(ByteView, NamedEncoding const&, Tail = Tail::Replace);
+
+} // namespace vembra::formats

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "base/hex.h"
+
+#include <string>
+#include <string_view>
+
+// Bytes of unknown or named encoding become UTF-8 text. Nothing here fails: what no encoding explains becomes U+FFFD.
+namespace vembra::formats {
+
+struct DecodedText {
+    std::string text;
+    std::string_view encoding; // "utf-8", "utf-16le-bom", "windows-1252"...; a constant of the program
+};
+DecodedText decode_text(ByteView);
+
+// An encoding by the names that web pages and mail use for it; null when the name is unknown. A byte-order mark in the
+// bytes is believed over the name.
+class NamedEncoding;
+NamedEncoding const* encoding_named(std::string_view label);
+std::string decode_text(ByteView, NamedEncoding const&);
+
+// Text as it is stored and searched: line ends are "\n" and at most two follow each other, characters are composed
+// (NFC), ligatures are spelled out, and characters that nobody sees are gone.
+std::string clean_text(std::string_view);
+
+} // namespace vembra::formats
