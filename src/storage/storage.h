@@ -4,10 +4,10 @@
 #include "records/vault_id.h"
 #include "storage/column_cipher.h"
 #include "storage/connection.h"
+#include "storage/database.h"
 
 #include <filesystem>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <type_traits>
@@ -18,15 +18,14 @@ namespace vembra::storage {
 
 class Storage;
 
-template<typename T>
-struct ResultValue;
-template<typename T>
-struct ResultValue<Result<T>> {
+template <typename T> struct ResultValue;
+template <typename T> struct ResultValue<Result<T>> {
     using Type = T;
 };
 
 struct StorageOptions {
     std::filesystem::path database; // the system database; everything else lies beside it
+    std::shared_ptr<platform::SecretProtector> protector; // seals the keys on disk; the user's own when empty
 };
 
 // All databases of one data folder. It decides which file serves a vault, opens and keys it, and hands out its
@@ -40,26 +39,22 @@ public:
     // Result; with the second form the vault's key is found before the connection is locked, and a locked vault is the
     // error ErrorCode::Locked. A vault that has no database yet holds nothing: read() gives an empty value without
     // calling fn, write() creates it. write() is one transaction: what fn did is undone when it fails.
-    template<typename Function>
-    auto read(VaultId const& vault, Function&& fn)
+    template <typename Function> auto read(VaultId const& vault, Function&& fn)
     {
         return on_vault(vault, Access::Read, std::forward<Function>(fn));
     }
-    template<typename Function>
-    auto write(VaultId const& vault, Function&& fn)
+    template <typename Function> auto write(VaultId const& vault, Function&& fn)
     {
         return on_vault(vault, Access::Write, std::forward<Function>(fn));
     }
 
     // The same for the system database: settings, vault profiles, accounts.
-    template<typename Function>
-    auto read_system(Function&& fn)
+    template <typename Function> auto read_system(Function&& fn)
     {
         auto connection = lock_system(Access::Read);
         return fn(*connection);
     }
-    template<typename Function>
-    auto write_system(Function&& fn)
+    template <typename Function> auto write_system(Function&& fn)
     {
         auto connection = lock_system(Access::Write);
         return in_transaction(*connection, fn);
@@ -74,28 +69,11 @@ public:
 private:
     enum class Access { Read, Write };
 
-    // A locked connection. A writer is always handed out outside any transaction.
-    class Guard {
-    public:
-        Guard(std::shared_ptr<void> owner, std::unique_lock<std::mutex> lock, Connection* connection)
-            : m_owner(std::move(owner))
-            , m_lock(std::move(lock))
-            , m_connection(connection)
-        {
-        }
-        Connection& operator*() const { return *m_connection; }
-        explicit operator bool() const { return m_connection; }
+    Database::Locked lock_system(Access);
+    Result<Database::Locked> lock_vault(
+        VaultId const&, Access); // empty when the vault has no database and Access is Read
 
-    private:
-        std::shared_ptr<void> m_owner; // keeps an isolated vault's database open while it is used
-        std::unique_lock<std::mutex> m_lock;
-        Connection* m_connection;
-    };
-
-    Guard lock_system(Access);
-    Result<Guard> lock_vault(VaultId const&, Access); // empty when the vault has no database and Access is Read
-
-    template<typename Function>
+    template <typename Function>
     static auto in_transaction(Connection& connection, Function&& fn) -> decltype(fn(connection))
     {
         Transaction transaction = TRY(connection.transaction());
@@ -105,8 +83,7 @@ private:
         return result;
     }
 
-    template<typename Function>
-    auto on_vault(VaultId const& vault, Access access, Function&& fn)
+    template <typename Function> auto on_vault(VaultId const& vault, Access access, Function&& fn)
     {
         if constexpr (std::is_invocable_v<Function, Connection&, ColumnCipher const&>) {
             using Answer = std::invoke_result_t<Function, Connection&, ColumnCipher const&>;
@@ -119,10 +96,10 @@ private:
         }
     }
 
-    template<typename Answer, typename Function>
+    template <typename Answer, typename Function>
     Answer on_connection(VaultId const& vault, Access access, Function&& fn)
     {
-        Guard connection = TRY(lock_vault(vault, access));
+        Database::Locked connection = TRY(lock_vault(vault, access));
         if (!connection) {
             if constexpr (std::is_void_v<typename ResultValue<Answer>::Type>)
                 return {};
@@ -136,7 +113,7 @@ private:
 
     struct State;
     std::unique_ptr<State> m_state;
-    Storage();
+    explicit Storage(std::unique_ptr<State>);
 };
 
 } // namespace vembra::storage

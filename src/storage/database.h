@@ -1,0 +1,49 @@
+#pragma once
+
+#include "base/secret_bytes.h"
+#include "storage/connection.h"
+
+#include <memory>
+#include <mutex>
+#include <string>
+
+namespace vembra::platform {
+class SecretProtector;
+}
+
+namespace vembra::storage {
+
+// One open database file: a connection that writes and one that reads beside it, each used by one thread at a time.
+class Database : public std::enable_shared_from_this<Database> {
+public:
+    // Creates the file when it is missing and brings its schema up to date. An empty key opens a database in memory.
+    static Result<std::shared_ptr<Database>> open(
+        std::string const& path_or_uri, SecretBytes const& key, platform::SecretProtector&);
+
+    // A connection for as long as this object lives.
+    class Locked {
+    public:
+        Locked() = default; // no connection
+        Connection& operator*() const { return *m_connection; }
+        Connection* operator->() const { return m_connection; }
+        explicit operator bool() const { return m_connection; }
+
+    private:
+        friend class Database;
+        std::shared_ptr<Database> m_owner; // a forgotten vault's database stays open while it is used
+        std::unique_lock<std::mutex> m_lock;
+        Connection* m_connection = nullptr;
+    };
+    Locked writer(); // always handed out outside any transaction
+    Locked reader();
+
+private:
+    Locked lock(std::mutex&, Connection&);
+
+    std::unique_ptr<Connection> m_writer;
+    std::unique_ptr<Connection> m_reader;
+    std::mutex m_writing;
+    std::mutex m_reading;
+};
+
+} // namespace vembra::storage

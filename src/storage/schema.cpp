@@ -1,0 +1,100 @@
+#include "storage/schema.h"
+
+#include "base/identifiers.h"
+#include "base/time.h"
+#include "platform/secret_protector.h"
+#include "storage/connection.h"
+
+#include <tuple>
+
+namespace vembra::storage {
+
+static constexpr int BUSY_TIMEOUT_MS = 5000;
+static constexpr int SCHEMA_VERSION = 12;
+static constexpr char SCHEMA_DESCRIPTION[] =
+    "Schema v12: Physical vault split, contentful FTS5, keyed BLAKE3 audit MAC "
+    "& HMAC lookups, RBAC anti-rollback & legal holds";
+
+// A small, private footprint: nothing deleted stays readable, nothing temporary reaches the disk.
+static constexpr char CONNECTION_SETTINGS[] = R"(
+    PRAGMA synchronous = NORMAL;
+    PRAGMA foreign_keys = ON;
+    PRAGMA secure_delete = ON;
+    PRAGMA temp_store = MEMORY;
+    PRAGMA mmap_size = 0;
+    PRAGMA cache_size = -16384;
+)";
+
+Result<void> apply_reader_pragmas(Connection& reader)
+{
+    reader.set_busy_timeout(BUSY_TIMEOUT_MS);
+    return reader.execute(CONNECTION_SETTINGS);
+}
+
+// Profiles of early versions hold their key in clear: exactly 64 hexadecimal digits.
+static Result<void> seal_raw_vault_keys(Connection& db, platform::SecretProtector& protector)
+{
+    std::vector<std::pair<std::string, SecretBytes>> raw_keys;
+    TRY(db.each("SELECT vault_id, dek_wrapped_hex FROM vault_profiles WHERE dek_wrapped_hex != 'PASSPHRASE_LOCKED'",
+        [&](Row const& row) {
+            if (std::optional<Bytes> key = hex_decode(row.text(1))) {
+                if (key->size() == 32)
+                    raw_keys.emplace_back(row.text(0), SecretBytes(ByteView(*key)));
+                wipe(*key);
+            }
+        }));
+    for (auto const& [vault, key] : raw_keys) {
+        if (auto sealed = protector.protect(key.view()))
+            TRY(db.run(
+                "UPDATE vault_profiles SET dek_wrapped_hex = ?2 WHERE vault_id = ?1", vault, hex_encode(*sealed)));
+    }
+    return {};
+}
+
+static Result<void> seed_device_id(Connection& db, int64_t now)
+{
+    if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM daemon_kv_settings WHERE setting_key = 'device_id')")))
+        return {};
+    std::string const device = "dev_" + random_uuid().substr(0, 12);
+    TRY(db.run(
+        "INSERT INTO daemon_kv_settings (setting_key, setting_value, updated_at_ms) VALUES ('device_id', ?1, ?2)",
+        device, now));
+    return {};
+}
+
+static Result<void> seed_personal_vault(Connection& db, platform::SecretProtector& protector, int64_t now)
+{
+    if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM vault_profiles WHERE vault_id = 'personal')")))
+        return {};
+    auto sealed = protector.protect(SecretBytes::random(32).view());
+    if (!sealed)
+        return fail(sealed.error().prefixed("Hardware keychain DPAPI protection failed for initial vault DEK: "));
+    TRY(db.run(R"(INSERT INTO vault_profiles (vault_id, display_name, vault_kind, compliance_mode, retention_days,
+            allow_cloud_llm, sync_provider, key_generation, dek_wrapped_hex, created_at_ms, updated_at_ms)
+        VALUES ('personal', 'Personal Peravinth Vault', 'personal', 'standard', 0, 1, 'local', 1, ?1, ?2, ?2))",
+        hex_encode(*sealed), now));
+    return {};
+}
+
+Result<std::string> apply_schema_and_migrations(Connection& db, platform::SecretProtector& protector)
+{
+    db.set_busy_timeout(BUSY_TIMEOUT_MS);
+    std::string journal_mode = TRY(db.one<std::string>("PRAGMA journal_mode = WAL"));
+    TRY(db.execute(CONNECTION_SETTINGS));
+
+    // One transaction, so that a start that is cut short leaves the file as it was.
+    Transaction transaction = TRY(db.transaction());
+    TRY(db.execute("PRAGMA user_version = 1"));
+    TRY(db.execute(SCHEMA_SCRIPT));
+    int64_t const now = now_ms();
+    TRY(seed_device_id(db, now));
+    TRY(seal_raw_vault_keys(db, protector));
+    TRY(seed_personal_vault(db, protector, now));
+    TRY(db.run("INSERT INTO schema_migrations (version, applied_at_ms, description) VALUES (?1, ?2, ?3) "
+               "ON CONFLICT(version) DO NOTHING",
+        SCHEMA_VERSION, now, SCHEMA_DESCRIPTION));
+    TRY(transaction.commit());
+    return journal_mode;
+}
+
+} // namespace vembra::storage

@@ -1,0 +1,112 @@
+#include "storage/vault_files.h"
+
+#include "base/hex.h"
+#include "base/text.h"
+#include "crypto/hash.h"
+
+#include <cstdlib>
+
+namespace fs = std::filesystem;
+
+namespace vembra::storage {
+
+static constexpr char SYSTEM_DATABASE_NAME[] = "vembra_workstream.db";
+
+static std::optional<std::string> usable_variable(char const* name)
+{
+    char const* value = std::getenv(name);
+    if (!value || !text::is_valid(value) || text::trim(value).empty())
+        return std::nullopt;
+    return value;
+}
+
+// Assistants start the server with little more than HOME, so that must find the same folder as a full session does.
+static std::optional<fs::path> local_data_folder()
+{
+    if (auto folder = usable_variable("LOCALAPPDATA"))
+        return *folder;
+    if (auto profile = usable_variable("USERPROFILE"))
+        return fs::path(*profile) / "AppData" / "Local";
+    if (auto folder = usable_variable("XDG_DATA_HOME"); folder && fs::path(*folder).is_absolute())
+        return *folder;
+    if (auto home = usable_variable("HOME"))
+        return fs::path(*home) / ".local" / "share";
+    return std::nullopt;
+}
+
+fs::path default_workstream_db_path()
+{
+    if (auto folder = local_data_folder())
+        return *folder / "Vembra" / SYSTEM_DATABASE_NAME;
+    std::error_code error;
+    fs::path const here = fs::current_path(error);
+    return (error ? fs::path(".") : here) / ".vembra" / SYSTEM_DATABASE_NAME;
+}
+
+fs::path default_cloud_vault_dir()
+{
+    if (auto folder = local_data_folder())
+        return fs::path(text::trim(folder->native())) / "Vembra" / "cloud_vault";
+    std::error_code error;
+    fs::path const temporary = fs::temp_directory_path(error);
+    return (error ? fs::path("/tmp") : temporary) / "Vembra" / "cloud_vault";
+}
+
+fs::path with_suffix(fs::path const& path, std::string_view suffix)
+{
+    fs::path result = path;
+    result += suffix;
+    return result;
+}
+
+fs::path database_key_file_path(fs::path const& database)
+{
+    return with_suffix(database, ".key");
+}
+
+static fs::path parent_or_here(fs::path const& path)
+{
+    return path.has_parent_path() ? path.parent_path() : fs::path(".");
+}
+
+fs::path vaults_folder(fs::path const& system_database)
+{
+    if (system_database.filename() == SYSTEM_DATABASE_NAME)
+        return parent_or_here(system_database) / "vaults";
+    fs::path const stem = system_database.has_stem() ? system_database.stem() : fs::path("vembra");
+    return parent_or_here(system_database) / with_suffix(stem, ".vaults");
+}
+
+std::optional<fs::path> vector_cache_folder(fs::path const& system_database)
+{
+    if (!system_database.has_parent_path())
+        return std::nullopt;
+    return system_database.parent_path() / "hnsw_cache";
+}
+
+// Two bodies that look alike after cleaning differ in the hash of what they were.
+std::string sanitize_vault_file_stem(std::string_view body)
+{
+    constexpr size_t MOST_CHARACTERS = 48;
+    std::string stem;
+    for (auto [character, at, length] : text::characters(text::first_chars(body, MOST_CHARACTERS))) {
+        char const c = character < 0x80 ? char(character) : '\0';
+        stem += text::is_ascii_letter_or_digit(c) || c == '_' || c == '-' ? c : '_';
+    }
+    if (stem == body && !stem.empty())
+        return stem;
+    if (stem.empty())
+        stem = "default";
+    return stem + "_" + crypto::blake3_hex(bytes_of(body)).substr(0, 8);
+}
+
+std::optional<std::string> isolated_vault_file_name(VaultId const& vault)
+{
+    if (vault.is_organisation())
+        return "org_" + sanitize_vault_file_stem(vault.body()) + ".db";
+    if (vault.is_space())
+        return "spaces/" + sanitize_vault_file_stem(vault.body()) + ".db";
+    return std::nullopt;
+}
+
+} // namespace vembra::storage

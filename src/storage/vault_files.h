@@ -1,0 +1,26 @@
+#pragma once
+
+#include "records/vault_id.h"
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Where the files of a data folder lie. Nothing here touches the disk.
+namespace vembra::storage {
+
+std::filesystem::path default_workstream_db_path();
+std::filesystem::path default_cloud_vault_dir();
+
+std::filesystem::path with_suffix(std::filesystem::path const&, std::string_view suffix); // appended to the whole name
+std::filesystem::path database_key_file_path(std::filesystem::path const& database);
+
+std::filesystem::path vaults_folder(std::filesystem::path const& system_database);
+std::optional<std::filesystem::path> vector_cache_folder(std::filesystem::path const& system_database);
+
+// Relative to the vaults folder; nothing for a vault that lives in the personal database.
+std::optional<std::string> isolated_vault_file_name(VaultId const&);
+std::string sanitize_vault_file_stem(std::string_view body);
+
+} // namespace vembra::storage

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "base/result.h"
+#include "base/secret_bytes.h"
+#include "records/vault_id.h"
+#include "storage/database.h"
+
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+
+namespace vembra::storage {
+
+// The key of the system or the personal database, kept sealed beside it. It is made only for a database that doesn't
+// exist yet: a new key would make an existing one unreadable for ever.
+Result<SecretBytes> load_or_protect_sqlcipher_key(std::filesystem::path const& database, platform::SecretProtector&);
+
+// The one place that answers "the key of this vault". It reads the system database, so no vault's connection may be
+// held while it is asked.
+class VaultKeys {
+public:
+    VaultKeys(std::shared_ptr<Database> system, std::shared_ptr<platform::SecretProtector>);
+
+    Result<SecretBytes> of(VaultId const&); // the error NoRow when the vault has no profile
+    Result<SecretBytes> of_or_new(VaultId const&); // makes and stores the key of a new isolated vault
+    Result<SecretBytes> for_columns(VaultId const&); // older identifiers share the key of "personal"
+    void forget(VaultId const&);
+
+private:
+    std::shared_ptr<Database> m_system;
+    std::shared_ptr<platform::SecretProtector> m_protector;
+    std::mutex m_mutex;
+    std::unordered_map<VaultId, SecretBytes> m_keys;
+};
+
+} // namespace vembra::storage

@@ -1,0 +1,56 @@
+#include "storage/storage.h"
+
+#include "support/temporary_storage.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::storage;
+
+static Result<int64_t> add_project(Storage& storage, VaultId const& vault, std::string const& name)
+{
+    return storage.write(vault, [&](Connection& db) {
+        return db.run(
+            "INSERT INTO projects (id, vault_id, name, created_at) VALUES (?1, ?2, ?1, 1)", name, vault.text());
+    });
+}
+
+static std::vector<std::string> project_names(Storage& storage, VaultId const& vault)
+{
+    return storage
+        .read(vault,
+            [&](Connection& db) -> Result<std::vector<std::string>> {
+                std::vector<std::string> names;
+                TRY(db.each("SELECT name FROM projects ORDER BY name",
+                    [&](Row const& row) { names.emplace_back(row.text(0)); }));
+                return names;
+            })
+        .value();
+}
+
+TEST(Storage, opens_again_with_what_was_written_and_sealed)
+{
+    test::TemporaryStorage storage;
+    VaultId const vault;
+    std::string const sealed = storage->cipher(vault).value().seal("row", "a plan").value();
+    ASSERT_TRUE(add_project(*storage, vault, "lighthouse"));
+    storage.reopen();
+    EXPECT_EQ(project_names(*storage, vault), std::vector<std::string> {"lighthouse"});
+    EXPECT_EQ(storage->cipher(vault).value().open("row", sealed).value(), "a plan");
+}
+
+TEST(Storage, organisation_and_space_vaults_live_in_files_of_their_own)
+{
+    test::TemporaryStorage storage;
+    VaultId const organisation("org:acme"), space("space:team/1");
+    EXPECT_TRUE(project_names(*storage, organisation).empty());
+    ASSERT_TRUE(add_project(*storage, organisation, "mast"));
+    ASSERT_TRUE(add_project(*storage, space, "keel"));
+    storage.reopen();
+    EXPECT_EQ(project_names(*storage, organisation), std::vector<std::string> {"mast"});
+    EXPECT_EQ(project_names(*storage, space), std::vector<std::string> {"keel"});
+    EXPECT_TRUE(project_names(*storage, VaultId()).empty());
+    EXPECT_EQ(storage->list_vault_ids().value(), (std::vector {VaultId(), organisation, space}));
+    EXPECT_TRUE(std::filesystem::exists(storage.database_path().parent_path() / "vaults" / "org_acme.db"));
+}

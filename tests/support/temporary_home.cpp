@@ -1,0 +1,35 @@
+#include "support/temporary_home.h"
+
+#include <cstdlib>
+#include <stdexcept>
+
+namespace vembra::test {
+
+TemporaryHome::TemporaryHome()
+{
+    std::string path = (std::filesystem::temp_directory_path() / "vembra-test-XXXXXX").string();
+    if (!::mkdtemp(path.data()))
+        throw std::runtime_error("No temporary folder can be made");
+    m_path = path;
+
+    auto set = [&](char const* name, std::optional<std::string> const& value) {
+        char const* before = std::getenv(name);
+        m_before[name] = before ? std::optional<std::string>(before) : std::nullopt;
+        value ? ::setenv(name, value->c_str(), 1) : ::unsetenv(name);
+    };
+    set("HOME", path);
+    for (char const* name :
+        {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_STATE_HOME", "XDG_RUNTIME_DIR", "LOCALAPPDATA",
+            "APPDATA", "USERPROFILE", "DBUS_SESSION_BUS_ADDRESS", "DISPLAY", "WAYLAND_DISPLAY", "VEMBRA_DB_PATH"})
+        set(name, std::nullopt);
+}
+
+TemporaryHome::~TemporaryHome()
+{
+    for (auto const& [name, value] : m_before)
+        value ? ::setenv(name.c_str(), value->c_str(), 1) : ::unsetenv(name.c_str());
+    std::error_code ignored;
+    std::filesystem::remove_all(m_path, ignored);
+}
+
+} // namespace vembra::test
