@@ -19,6 +19,11 @@ inline constexpr std::string_view LOOKUP_PLAYBOOK_TRIGGER = "pm.trigger";
 inline constexpr std::string_view ISOLATED_DATABASE_KEY = "vembra.isolated.vaults.database.v1"; // from a vault key
 inline constexpr std::string_view SPACE_DATABASE_KEY = "vembra.spaces.database.v1"; // from a space key
 
+// Before the text whose digest tells whether it has already been embedded.
+inline constexpr std::string_view EMBEDDED_TEXT = "vembra.embed.text.v1|";
+// Before the vault and the vector length that an index snapshot belongs to.
+inline constexpr std::string_view INDEX_SNAPSHOT = "vembra.hnsw.snapshot.v1|";
+
 // How the install entropy is filed in the user's key ring, and what stood in its place before there was one.
 inline constexpr std::string_view SECRET_APPLICATION = "app.vembra.desktop";
 inline constexpr std::string_view SECRET_MASTER_KEY = "master_key";

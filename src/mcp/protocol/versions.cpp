@@ -1,0 +1,55 @@
+#include "mcp/protocol/versions.h"
+
+#include "base/log.h"
+
+#include <algorithm>
+
+namespace vembra::mcp {
+
+bool is_known_version(std::string_view version)
+{
+    return std::find(std::begin(KNOWN_VERSIONS), std::end(KNOWN_VERSIONS), version) != std::end(KNOWN_VERSIONS);
+}
+
+std::string_view agreed_version(std::string_view requested)
+{
+    auto const known = std::find(std::begin(KNOWN_VERSIONS), std::end(KNOWN_VERSIONS), requested);
+    if (known != std::end(KNOWN_VERSIONS) && *known < STATELESS_VERSION)
+        return *known;
+    log::debug("vembra_mcp", "The client asked for a protocol version that \"initialize\" cannot agree on");
+    return *std::prev(std::lower_bound(std::begin(KNOWN_VERSIONS), std::end(KNOWN_VERSIONS), STATELESS_VERSION));
+}
+
+Json server_description()
+{
+    return {
+        {"protocolVersion", KNOWN_VERSIONS[std::size(KNOWN_VERSIONS) - 1]},
+        {"capabilities", {{"prompts", Json::object()}, {"resources", Json::object()}, {"tools", Json::object()}}},
+        {"serverInfo",
+            {
+                {"name", "vembra-workstream-mcp"},
+                {"version", "0.1.0"},
+                {"title", "Vembra Workstream & Cognitive Memory MCP Server"},
+                {"description",
+                    "Operating System cognitive memory layer exposing desktop activity sessions, document passages "
+                    "(PDF, "
+                    "Word, PPTX, Excel, Code), code line diffs, and standups to AI assistants."},
+            }},
+        {"instructions",
+            "Vembra provides conversational and analytical access to the user's recorded OS workflow memory, document "
+            "contents, and active git repositories. Query memory via ask_memory, search_workstream, and "
+            "search_documents. Read standardized resources via vembra://workstream/today, vembra://workstream/standup, "
+            "vembra://documents/recent, and vembra://decisions. Access dynamic prompt templates via standup_synthesis, "
+            "context_rehydration, and code_diff_review."},
+    };
+}
+
+Json discovery()
+{
+    Json result = server_description();
+    result.erase("protocolVersion");
+    result["supportedVersions"] = KNOWN_VERSIONS;
+    return result;
+}
+
+} // namespace vembra::mcp

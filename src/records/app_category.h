@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace vembra::records {
+
+// What kind of work an activity belongs to.
+enum class AppCategory : uint8_t {
+    Coding,
+    Research,
+    Writing,
+    Communication,
+    Design,
+    DataAnalytics,
+    ProjectManagement,
+    DevOps,
+    Finance,
+    Media,
+    Browsing,
+    General,
+};
+std::string_view name_of(AppCategory); // "DataAnalytics": in columns and in JSON
+std::optional<AppCategory> app_category_named(std::string_view); // the exact name only, as JSON has it
+AppCategory parse_app_category(std::string_view); // also everyday words; General for all others
+
+} // namespace vembra::records
