@@ -9,15 +9,49 @@
 
 namespace vembra::records {
 
+class RecordTable;
+struct EnumTexts;
+
 // What kind of source a document came from. The number is stored nowhere; the name is.
 enum class DocumentSourceKind : uint8_t {
-    Pdf, Docx, Pptx, Xlsx, Csv, Code, Markdown, UiaViewport, PlainText, LegacyOffice, Rtf,
-    Html, Xml, OpenDocument, Epub, Email, Mhtml, Notebook, StructuredData, RichMarkup, AppleIwork, ContactCalendar,
-    Transcript, ClinicalRecord, MedicalImagingMeta, EdiTransaction, LegalLoadFile, FinancialLedger, CadBim, Geospatial,
-    Screenplay, Bibliography, Diagram,
+    Pdf,
+    Docx,
+    Pptx,
+    Xlsx,
+    Csv,
+    Code,
+    Markdown,
+    UiaViewport,
+    PlainText,
+    LegacyOffice,
+    Rtf,
+    Html,
+    Xml,
+    OpenDocument,
+    Epub,
+    Email,
+    Mhtml,
+    Notebook,
+    StructuredData,
+    RichMarkup,
+    AppleIwork,
+    ContactCalendar,
+    Transcript,
+    ClinicalRecord,
+    MedicalImagingMeta,
+    EdiTransaction,
+    LegalLoadFile,
+    FinancialLedger,
+    CadBim,
+    Geospatial,
+    Screenplay,
+    Bibliography,
+    Diagram,
 };
-std::string_view name_of(DocumentSourceKind);                        // "uiaViewport"
+std::string_view name_of(DocumentSourceKind); // "uiaViewport"
 std::optional<DocumentSourceKind> source_kind_named(std::string_view); // the exact name only
+DocumentSourceKind parse_source_kind(std::string_view); // also other spellings and file extensions
+EnumTexts const& texts_of(DocumentSourceKind);
 
 // One ingested document, web clip, viewport capture or connector item.
 struct DocumentArtifact {
@@ -38,6 +72,7 @@ struct DocumentArtifact {
     std::optional<std::string> app_name;
     std::optional<std::string> source_path;
 
+    static RecordTable const& record();
     bool operator==(DocumentArtifact const&) const = default;
 };
 
@@ -59,7 +94,23 @@ struct DocumentChunkV2 {
     std::optional<std::string> app_name;
     std::optional<std::string> source_path;
 
+    static RecordTable const& record();
     bool operator==(DocumentChunkV2 const&) const = default;
+};
+
+// A passage in the first generation's table, which older files have and which is still written beside the other.
+struct LegacyDocumentChunk {
+    std::string chunk_id;
+    std::string artifact_id;
+    std::string vault_id;
+    uint32_t chunk_index = 0;
+    std::optional<std::string> locator_label;
+    std::string text_content;
+    std::string text_blake3;
+    int64_t created_at_ms = 0;
+
+    static RecordTable const& record();
+    bool operator==(LegacyDocumentChunk const&) const = default;
 };
 
 } // namespace vembra::records
