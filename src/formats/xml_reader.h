@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vembra::formats {
+
+// Reads XML as a run of events and never builds a tree, so that a part of many megabytes costs no more than its text.
+// Our own, because the text extractors must keep what stands before a fault, see names with their prefix and get
+// attribute values as written; no entity but the predefined ones is ever expanded.
+//
+//     for (XmlReader xml(part); xml.next();) {
+//         if (xml.is_start("w:p")) ...
+//     }
+//
+// The text must outlive the reader. Elements may be left open at the end.
+class XmlReader {
+public:
+    enum class Event : uint8_t { Start, End, Empty, Text, CData };
+    struct Attribute {
+        std::string_view name;
+        std::string_view value; // as written between the quotes
+    };
+
+    explicit XmlReader(std::string_view text)
+        : m_rest(text)
+    {
+    }
+
+    bool next(); // false at the end and at a fault
+    std::optional<std::string> const& error() const { return m_error; }
+
+    Event event() const { return m_event; }
+    std::string_view name() const { return m_name; } // of an element
+    bool is_start(std::string_view name) const { return m_event == Event::Start && m_name == name; }
+    bool is_end(std::string_view name) const { return m_event == Event::End && m_name == name; }
+    // A start tag or an empty element.
+    bool opens() const { return m_event == Event::Start || m_event == Event::Empty; }
+    bool opens(std::string_view name) const { return opens() && m_name == name; }
+    size_t depth() const { return m_open.size(); }
+
+    std::vector<Attribute> attributes() const; // without those that are malformed or named twice
+    std::optional<std::string_view> xml_attribute_value(std::string_view name) const;
+
+    std::string_view raw_text() const { return m_content; }
+    // With references resolved; nothing when one of them can't be.
+    std::optional<std::string> text() const;
+
+private:
+    bool read_markup();
+    bool skip_past(std::string_view end, char const* what);
+    bool skip_document_type();
+    bool fault(std::string message);
+
+    std::string_view m_rest;
+    std::string_view m_name;
+    std::string_view m_content; // a text's characters, or a tag's attributes
+    std::vector<std::string_view> m_open;
+    std::optional<std::string> m_error;
+    Event m_event = Event::Text;
+};
+
+std::optional<std::string> unescape_xml(std::string_view);
+
+} // namespace vembra::formats
