@@ -1,38 +1,62 @@
 #pragma once
 
-#include "base/hex.h"
 #include "base/result.h"
+#include "base/secret_bytes.h"
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
-#include <utility>
 
-// Small files that must survive a crash, and the lock that keeps two programs from making one at the same time.
 namespace vembra::platform {
 
-// Held until it is destroyed, or its process ends. Other threads and processes that ask for the same path wait.
-class FileLock {
+enum class FileAccess {
+    OwnerOnly,
+    Readable, // others may read it, as far as the folder lets them
+};
+
+// A file's new content. It is written beside the file and takes its place as a whole in commit(); until then, and
+// whenever the program ends before that, the old content stays.
+class FileReplacement {
 public:
-    static Result<FileLock> acquire(std::filesystem::path const&);
-    FileLock(FileLock&& other) noexcept
-        : m_descriptor(std::exchange(other.m_descriptor, -1))
-    {
-    }
-    FileLock& operator=(FileLock&&) = delete;
-    ~FileLock();
+    static Result<FileReplacement> start(std::filesystem::path target, FileAccess = FileAccess::OwnerOnly);
+    FileReplacement(FileReplacement&&) noexcept;
+    ~FileReplacement();
+
+    Result<void> write(ByteView);
+    Result<void> commit(); // returns once the content would survive a power cut
 
 private:
-    explicit FileLock(int descriptor)
-        : m_descriptor(descriptor)
-    {
-    }
-    int m_descriptor;
+    FileReplacement() = default;
+    std::filesystem::path m_target;
+    std::string m_beside;
+    int m_file = -1;
 };
+
+Result<void> replace_file(std::filesystem::path const&, ByteView content, FileAccess = FileAccess::OwnerOnly);
 
 // Nothing when there is no such file; any other trouble is an error.
 Result<std::optional<Bytes>> read_file(std::filesystem::path const&);
+Result<std::optional<SecretBytes>> read_secret_file(std::filesystem::path const&);
 
-// The file has either its old content or all of the new, also after a power cut. Only its owner may read it.
-Result<void> write_private_file(std::filesystem::path const&, ByteView);
+// Creates a folder and those above it. What it creates is open to the owner only.
+Result<void> create_folders(std::filesystem::path const&);
+
+// Held by one thread of one program at a time, as long as the object lives; it is let go when the program ends in any
+// way. The file itself stays: removing it would let two programs hold two files of one name.
+class FileLock {
+public:
+    // ErrorCode::Busy when others hold it for longer than `patience`.
+    static Result<FileLock> acquire(
+        std::filesystem::path const&, std::chrono::milliseconds patience = std::chrono::seconds(30));
+    FileLock(FileLock&&) noexcept;
+    ~FileLock();
+
+private:
+    explicit FileLock(int file)
+        : m_file(file)
+    {
+    }
+    int m_file;
+};
 
 } // namespace vembra::platform

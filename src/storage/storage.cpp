@@ -5,6 +5,7 @@
 #include "crypto/labels.h"
 #include "platform/files.h"
 #include "platform/secret_protector.h"
+#include "storage/database_key.h"
 #include "storage/vault_files.h"
 #include "storage/vault_keys.h"
 
@@ -65,7 +66,7 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
     if (database.has_parent_path())
         TRY(create_folder(database.parent_path()));
     if (!options.protector)
-        options.protector = platform::key_file_protector(database.has_parent_path() ? database.parent_path() : ".");
+        options.protector = platform::user_secret_protector();
     state->options = std::move(options);
     platform::SecretProtector& protector = *state->options.protector;
     {

@@ -3,8 +3,7 @@
 #include "base/hex.h"
 #include "base/text.h"
 #include "crypto/hash.h"
-
-#include <cstdlib>
+#include "platform/data_folders.h"
 
 namespace fs = std::filesystem;
 
@@ -12,31 +11,9 @@ namespace vembra::storage {
 
 static constexpr char SYSTEM_DATABASE_NAME[] = "vembra_workstream.db";
 
-static std::optional<std::string> usable_variable(char const* name)
-{
-    char const* value = std::getenv(name);
-    if (!value || !text::is_valid(value) || text::trim(value).empty())
-        return std::nullopt;
-    return value;
-}
-
-// Assistants start the server with little more than HOME, so that must find the same folder as a full session does.
-static std::optional<fs::path> local_data_folder()
-{
-    if (auto folder = usable_variable("LOCALAPPDATA"))
-        return *folder;
-    if (auto profile = usable_variable("USERPROFILE"))
-        return fs::path(*profile) / "AppData" / "Local";
-    if (auto folder = usable_variable("XDG_DATA_HOME"); folder && fs::path(*folder).is_absolute())
-        return *folder;
-    if (auto home = usable_variable("HOME"))
-        return fs::path(*home) / ".local" / "share";
-    return std::nullopt;
-}
-
 fs::path default_workstream_db_path()
 {
-    if (auto folder = local_data_folder())
+    if (auto folder = platform::local_data_folder())
         return *folder / "Vembra" / SYSTEM_DATABASE_NAME;
     std::error_code error;
     fs::path const here = fs::current_path(error);
@@ -45,7 +22,7 @@ fs::path default_workstream_db_path()
 
 fs::path default_cloud_vault_dir()
 {
-    if (auto folder = local_data_folder())
+    if (auto folder = platform::local_data_folder())
         return fs::path(text::trim(folder->native())) / "Vembra" / "cloud_vault";
     std::error_code error;
     fs::path const temporary = fs::temp_directory_path(error);

@@ -1,37 +1,13 @@
 #include "storage/vault_keys.h"
 
 #include "base/time.h"
-#include "platform/files.h"
 #include "platform/secret_protector.h"
-#include "storage/vault_files.h"
 
 #include <fmt/format.h>
 
 namespace vembra::storage {
 
 static constexpr size_t KEY_SIZE = 32;
-
-Result<SecretBytes> load_or_protect_sqlcipher_key(
-    std::filesystem::path const& database, platform::SecretProtector& protector)
-{
-    std::filesystem::path const path = database_key_file_path(database);
-    if (std::optional<Bytes> const sealed = TRY(platform::read_file(path))) {
-        auto key = protector.unprotect(*sealed);
-        if (!key)
-            return fail(
-                key.error().prefixed(fmt::format("Failed to unprotect SQLCipher database key at {}: ", path.string())));
-        if (key->size() == KEY_SIZE)
-            return key;
-    }
-    std::error_code error;
-    if (std::filesystem::exists(database, error) || error)
-        return fail(
-            ErrorCode::Unreadable, fmt::format("The key of the database {} is missing or damaged", database.string()));
-    SecretBytes key = SecretBytes::random(KEY_SIZE);
-    Bytes const sealed = TRY(protector.protect(key.view()));
-    TRY(platform::write_private_file(path, sealed));
-    return key;
-}
 
 VaultKeys::VaultKeys(std::shared_ptr<Database> system, std::shared_ptr<platform::SecretProtector> protector)
     : m_system(std::move(system))

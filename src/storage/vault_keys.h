@@ -5,16 +5,11 @@
 #include "records/vault_id.h"
 #include "storage/database.h"
 
-#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
 
 namespace vembra::storage {
-
-// The key of the system or the personal database, kept sealed beside it. It is made only for a database that doesn't
-// exist yet: a new key would make an existing one unreadable for ever.
-Result<SecretBytes> load_or_protect_sqlcipher_key(std::filesystem::path const& database, platform::SecretProtector&);
 
 // The one place that answers "the key of this vault". It reads the system database, so no vault's connection may be
 // held while it is asked.

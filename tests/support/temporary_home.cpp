@@ -18,10 +18,10 @@ TemporaryHome::TemporaryHome()
         value ? ::setenv(name, value->c_str(), 1) : ::unsetenv(name);
     };
     set("HOME", path);
-    for (char const* name :
-        {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_STATE_HOME", "XDG_RUNTIME_DIR", "LOCALAPPDATA",
-            "APPDATA", "USERPROFILE", "DBUS_SESSION_BUS_ADDRESS", "DISPLAY", "WAYLAND_DISPLAY", "VEMBRA_DB_PATH"})
+    for (char const* name : {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_STATE_HOME", "XDG_RUNTIME_DIR",
+             "LOCALAPPDATA", "APPDATA", "USERPROFILE", "DISPLAY", "WAYLAND_DISPLAY", "VEMBRA_DB_PATH"})
         set(name, std::nullopt);
+    set("DBUS_SESSION_BUS_ADDRESS", "disabled:"); // the real user's key ring stays out of it
 }
 
 TemporaryHome::~TemporaryHome()

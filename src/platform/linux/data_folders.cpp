@@ -1,0 +1,75 @@
+#include "platform/data_folders.h"
+
+#include "base/text.h"
+
+#include <cstdlib>
+#include <pwd.h>
+#include <string>
+#include <string_view>
+#include <unistd.h>
+#include <vector>
+
+namespace vembra::platform {
+
+static std::string home_folder()
+{
+    if (char const* home = std::getenv("HOME"); home && *home)
+        return home;
+    passwd entry;
+    passwd* found = nullptr;
+    std::vector<char> buffer(16 * 1024);
+    if (::getpwuid_r(::getuid(), &entry, buffer.data(), buffer.size(), &found) == 0 && found && found->pw_dir)
+        return found->pw_dir;
+    return {};
+}
+
+struct Place {
+    char const* variable;
+    char const* below;
+};
+
+static std::optional<std::filesystem::path> usable(std::string_view variable)
+{
+    char const* set = std::getenv(std::string(variable).c_str());
+    std::string const value = variable == "HOME" ? home_folder() : set ? set : "";
+    if (text::trim(value).empty() || !text::is_valid(value))
+        return std::nullopt;
+    std::filesystem::path path = value;
+    if (variable == "XDG_DATA_HOME" && path.is_relative())
+        return std::nullopt; // by its own rules
+    return path;
+}
+
+// The first usable variable decides.
+template <size_t N> static std::optional<std::filesystem::path> find_place(Place const (&places)[N])
+{
+    for (Place const& place : places) {
+        if (auto const path = usable(place.variable))
+            return *place.below ? *path / place.below : *path;
+    }
+    return std::nullopt;
+}
+
+std::optional<std::filesystem::path> local_data_folder()
+{
+    static constexpr Place PLACES[] = {
+        {"LOCALAPPDATA", ""},
+        {"USERPROFILE", "AppData/Local"},
+        {"XDG_DATA_HOME", ""},
+        {"HOME", ".local/share"},
+    };
+    return find_place(PLACES);
+}
+
+std::optional<std::filesystem::path> secrets_folder()
+{
+    static constexpr Place PLACES[] = {
+        {"LOCALAPPDATA", "Vembra"},
+        {"USERPROFILE", ".vembra"},
+        {"XDG_DATA_HOME", "Vembra"},
+        {"HOME", ".local/share/Vembra"},
+    };
+    return find_place(PLACES);
+}
+
+} // namespace vembra::platform

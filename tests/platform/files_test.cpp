@@ -1,0 +1,60 @@
+#include "platform/files.h"
+
+#include "platform/data_folders.h"
+#include "support/temporary_home.h"
+
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::platform;
+
+static std::string content(std::filesystem::path const& path)
+{
+    std::optional<Bytes> const bytes = read_file(path).value();
+    return bytes ? std::string(text_of(*bytes)) : "no file";
+}
+
+TEST(FileReplacement, keeps_the_old_content_until_the_new_is_whole)
+{
+    test::TemporaryHome home;
+    std::filesystem::path const path = home.path() / "settings";
+    EXPECT_EQ(content(path), "no file");
+    ASSERT_TRUE(replace_file(path, bytes_of("old")));
+    {
+        FileReplacement left = FileReplacement::start(path).value();
+        ASSERT_TRUE(left.write(bytes_of("half")));
+        EXPECT_EQ(content(path), "old");
+    }
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(home.path()), {}), 1);
+    ASSERT_TRUE(replace_file(path, bytes_of("new"), FileAccess::Readable));
+    EXPECT_EQ(content(path), "new");
+    EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0644));
+    EXPECT_EQ(read_file(home.path()).error().code, ErrorCode::Io);
+}
+
+TEST(FileLock, is_held_by_one_at_a_time)
+{
+    test::TemporaryHome home;
+    std::optional<FileLock> first = FileLock::acquire(home.path() / "lock").value();
+    EXPECT_EQ(FileLock::acquire(home.path() / "lock", std::chrono::milliseconds(1)).error().code, ErrorCode::Busy);
+    first.reset();
+    EXPECT_TRUE(FileLock::acquire(home.path() / "lock", std::chrono::milliseconds(1)));
+}
+
+TEST(DataFolders, the_first_usable_variable_decides)
+{
+    test::TemporaryHome home;
+    EXPECT_EQ(local_data_folder(), home.path() / ".local/share");
+    EXPECT_EQ(secrets_folder(), home.path() / ".local/share/Vembra");
+    ::setenv("XDG_DATA_HOME", "relative", 1);
+    EXPECT_EQ(local_data_folder(), home.path() / ".local/share");
+    ::setenv("XDG_DATA_HOME", "/data", 1);
+    EXPECT_EQ(secrets_folder(), "/data/Vembra");
+    ::setenv("USERPROFILE", "/profile", 1);
+    EXPECT_EQ(local_data_folder(), "/profile/AppData/Local");
+    EXPECT_EQ(secrets_folder(), "/profile/.vembra");
+    ::setenv("LOCALAPPDATA", "  ", 1);
+    EXPECT_EQ(local_data_folder(), "/profile/AppData/Local");
+    ::setenv("LOCALAPPDATA", "/local ", 1);
+    EXPECT_EQ(local_data_folder(), "/local ");
+}
