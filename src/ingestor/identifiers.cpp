@@ -4,12 +4,15 @@
 
 #include <unordered_set>
 
-namespace vembra::ingestor::contextual {
+namespace vembra::ingestor {
 
 namespace {
 constexpr size_t ENOUGH_PARTS = 64;
 
-bool is_joiner(char c) { return c == '-' || c == '.' || c == '_'; }
+bool is_joiner(char c)
+{
+    return c == '-' || c == '.' || c == '_';
+}
 
 // Whether an upper-case letter at `i` begins a new word: "r|N" in userName, "L|Pa" in XMLParser.
 bool begins_word(std::string_view token, size_t i)
@@ -66,7 +69,7 @@ private:
     std::unordered_set<std::string> m_seen;
     std::string m_joined;
 };
-}
+} // namespace
 
 std::string identifier_word_parts(std::string_view text)
 {
@@ -88,4 +91,4 @@ std::string identifier_word_parts(std::string_view text)
     return parts.take();
 }
 
-} // namespace vembra::ingestor::contextual
+} // namespace vembra::ingestor

@@ -1,0 +1,240 @@
+#include "ingestor/code_structure.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+#include <memory>
+#include <tree_sitter/api.h>
+
+extern "C" {
+TSLanguage const* tree_sitter_c();
+TSLanguage const* tree_sitter_cpp();
+TSLanguage const* tree_sitter_go();
+TSLanguage const* tree_sitter_java();
+TSLanguage const* tree_sitter_javascript();
+TSLanguage const* tree_sitter_python();
+TSLanguage const* tree_sitter_rust();
+TSLanguage const* tree_sitter_tsx();
+TSLanguage const* tree_sitter_typescript();
+}
+
+namespace vembra::ingestor {
+
+namespace {
+constexpr size_t MOST_DEFINITIONS = 64;
+constexpr uint64_t PARSE_TIME_LIMIT_US = 3'000'000; // odd input can make error recovery very slow
+
+struct Grammar {
+    std::string_view language;
+    TSLanguage const* (*grammar)();
+};
+constexpr Grammar GRAMMARS[] = {
+    {"rust", tree_sitter_rust},
+    {"typescript", tree_sitter_typescript},
+    {"typescript (react)", tree_sitter_tsx},
+    {"javascript", tree_sitter_javascript},
+    {"javascript (react)", tree_sitter_javascript},
+    {"python", tree_sitter_python},
+    {"go", tree_sitter_go},
+    {"java", tree_sitter_java},
+    {"c", tree_sitter_c},
+    {"c++", tree_sitter_cpp},
+};
+
+struct NodeLabel {
+    std::string_view kind;
+    std::string_view label;
+};
+constexpr NodeLabel DEFINITION_LABELS[] = {
+    {"function_item", "Function"},
+    {"function_definition", "Function"},
+    {"function_declaration", "Function"},
+    {"method_declaration", "Function"},
+    {"method_definition", "Function"},
+    {"struct_item", "Struct"},
+    {"struct_specifier", "Struct"},
+    {"struct_declaration", "Struct"},
+    {"enum_item", "Enum"},
+    {"enum_declaration", "Enum"},
+    {"enum_specifier", "Enum"},
+    {"trait_item", "Trait"},
+    {"interface_declaration", "Trait"},
+    {"impl_item", "Impl"},
+    {"class_declaration", "Class"},
+    {"class_definition", "Class"},
+    {"class_specifier", "Class"},
+    {"type_declaration", "Type"},
+};
+
+constexpr std::string_view COMMENT_AND_STRING_KINDS[] = {"comment", "line_comment", "block_comment", "string_literal",
+    "raw_string_literal", "string", "template_string", "interpreted_string_literal", "raw_string_literal_content",
+    "string_content", "char_literal"};
+
+constexpr std::string_view NAME_KINDS[] = {"identifier", "type_identifier", "property_identifier", "field_identifier"};
+
+std::optional<std::string_view> definition_label(std::string_view kind)
+{
+    for (NodeLabel const& known : DEFINITION_LABELS) {
+        if (kind == known.kind)
+            return known.label;
+    }
+    return std::nullopt;
+}
+
+bool is_comment_or_string_kind(std::string_view kind)
+{
+    return std::ranges::find(COMMENT_AND_STRING_KINDS, kind) != std::end(COMMENT_AND_STRING_KINDS);
+}
+
+std::string_view text_of(TSNode node, std::string_view code)
+{
+    if (ts_node_is_null(node))
+        return {};
+    uint32_t const start = ts_node_start_byte(node);
+    return text::trim(code.substr(start, ts_node_end_byte(node) - start));
+}
+
+TSNode field(TSNode node, std::string_view name)
+{
+    return ts_node_child_by_field_name(node, name.data(), uint32_t(name.size()));
+}
+
+// C and C++ wrap a function's name: "int *f(void)" holds it in a function declarator inside a pointer declarator.
+TSNode declared_name(TSNode definition)
+{
+    TSNode node = field(definition, "declarator");
+    while (!ts_node_is_null(node) && std::string_view(ts_node_type(node)).ends_with("_declarator")) {
+        TSNode const inner = field(node, "declarator");
+        node = ts_node_is_null(inner) ? ts_node_named_child(node, 0) : inner;
+    }
+    return node;
+}
+
+std::optional<std::string> definition_name(TSNode definition, std::string_view code)
+{
+    // Go keeps the name of "type Config struct" one level deeper.
+    TSNode const specified = ts_node_named_child(definition, 0);
+    for (TSNode const node : {field(definition, "name"), declared_name(definition), field(definition, "type"),
+             ts_node_is_null(specified) ? specified : field(specified, "name")}) {
+        if (std::string_view const name = text_of(node, code); !name.empty())
+            return std::string(name);
+    }
+    for (uint32_t i = 0; i < ts_node_child_count(definition); ++i) {
+        TSNode const child = ts_node_child(definition, i);
+        if (std::ranges::find(NAME_KINDS, std::string_view(ts_node_type(child))) == std::end(NAME_KINDS))
+            continue;
+        if (std::string_view const name = text_of(child, code); !name.empty())
+            return std::string(name);
+    }
+    return std::nullopt;
+}
+
+using Tree = std::unique_ptr<TSTree, decltype([](TSTree* tree) { ts_tree_delete(tree); })>;
+
+Tree parse(std::string_view code, std::optional<std::string_view> language)
+{
+    if (!language || code.size() > UINT32_MAX)
+        return nullptr;
+    std::string const wanted = text::ascii_lower(text::trim(*language));
+    auto const found = std::ranges::find(GRAMMARS, wanted, &Grammar::language);
+    if (found == std::end(GRAMMARS))
+        return nullptr;
+    thread_local std::unique_ptr<TSParser, decltype([](TSParser* parser) { ts_parser_delete(parser); })> const parser(
+        ts_parser_new());
+    if (!ts_parser_set_language(parser.get(), found->grammar()))
+        return nullptr;
+    ts_parser_set_timeout_micros(parser.get(), PARSE_TIME_LIMIT_US);
+    Tree tree(ts_parser_parse_string(parser.get(), nullptr, code.data(), uint32_t(code.size())));
+    if (!tree)
+        ts_parser_reset(parser.get()); // or the next text would go on where this one stopped
+    return tree;
+}
+
+Definition definition(TSNode node, std::string_view label, std::string_view code)
+{
+    return {label, definition_name(node, code), ts_node_start_point(node).row, ts_node_end_point(node).row};
+}
+
+// A place in a syntax tree. Trees of hostile text are deep, so nothing here recurses.
+class Cursor {
+public:
+    explicit Cursor(Tree const& tree)
+        : m_cursor(ts_tree_cursor_new(ts_tree_root_node(tree.get())))
+    {
+    }
+    ~Cursor() { ts_tree_cursor_delete(&m_cursor); }
+    Cursor(Cursor const&) = delete;
+    TSNode node() const { return ts_tree_cursor_current_node(&m_cursor); }
+    bool to_first_child() { return ts_tree_cursor_goto_first_child(&m_cursor); }
+    bool to_next_sibling() { return ts_tree_cursor_goto_next_sibling(&m_cursor); }
+    bool to_parent() { return ts_tree_cursor_goto_parent(&m_cursor); }
+    bool to_next_outside()
+    {
+        while (!to_next_sibling()) {
+            if (!to_parent())
+                return false;
+        }
+        return true;
+    }
+
+private:
+    TSTreeCursor m_cursor;
+};
+} // namespace
+
+std::optional<std::vector<Definition>> top_level_definitions(
+    std::string_view code, std::optional<std::string_view> language)
+{
+    Tree const tree = parse(code, language);
+    if (!tree)
+        return std::nullopt;
+    std::vector<Definition> definitions;
+    Cursor cursor(tree);
+    for (bool more = cursor.to_first_child(); more; more = cursor.to_next_sibling()) {
+        TSNode const node = cursor.node();
+        if (auto const label = definition_label(ts_node_type(node)))
+            definitions.push_back(definition(node, *label, code));
+    }
+    return definitions;
+}
+
+std::vector<Definition> collect_definitions(std::string_view code, std::optional<std::string_view> language)
+{
+    std::vector<Definition> definitions;
+    Tree const tree = parse(code, language);
+    if (!tree)
+        return definitions;
+    Cursor cursor(tree);
+    for (bool more = true; more && definitions.size() < MOST_DEFINITIONS;) {
+        TSNode const node = cursor.node();
+        std::string_view const kind = ts_node_type(node);
+        if (auto const label = definition_label(kind))
+            definitions.push_back(definition(node, *label, code));
+        more = (!is_comment_or_string_kind(kind) && cursor.to_first_child()) || cursor.to_next_outside();
+    }
+    return definitions;
+}
+
+int bracket_balance(std::string_view line)
+{
+    int balance = 0;
+    char quote = 0;
+    for (size_t i = 0; i < line.size(); ++i) {
+        char const c = line[i];
+        if (quote) {
+            if (c == '\\')
+                ++i;
+            else if (c == quote)
+                quote = 0;
+        } else if (c == '"' || c == '\'') {
+            quote = c;
+        } else if (c == '{') {
+            ++balance;
+        } else if (c == '}') {
+            --balance;
+        }
+    }
+    return balance;
+}
+
+} // namespace vembra::ingestor

@@ -1,0 +1,208 @@
+#include "ingestor/extractors/code.h"
+
+#include "base/text.h"
+#include "ingestor/code_structure.h"
+#include "rules/language.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace vembra::ingestor {
+
+namespace {
+constexpr size_t WINDOW_LINES = 50;
+constexpr size_t WINDOW_SLACK = 15; // how far a window's end may move to a better place
+constexpr size_t OVERLAP_LINES = 10;
+constexpr size_t OVERLAP_SLACK = 5;
+constexpr size_t WHOLE_FILE_LINES = 60; // no more than this stay in one piece
+constexpr size_t LONGEST_DEFINITION = 90;
+constexpr size_t LONG_GAP = 16;
+
+constexpr std::string_view DEFINITION_PREFIXES[] = {"pub fn ", "async fn ", "pub async fn ", "pub(crate) fn ", "fn ",
+    "def ", "async def ", "class ", "pub class ", "public class ", "private class ", "protected class ",
+    "export class ", "export default class ", "abstract class ", "struct ", "pub struct ", "export struct ", "impl ",
+    "impl<", "function ", "export function ", "export default function ", "async function ", "export async function ",
+    "interface ", "export interface ", "public interface ", "trait ", "pub trait ", "enum ", "pub enum ",
+    "export enum ", "public enum ", "type ", "pub type ", "export type ", "func ", "fun ", "proc ", "module ",
+    "contract ", "resource ", "variable "};
+
+enum class LineClass : uint8_t { Definition, IndentedDefinition, Blank, Other };
+
+LineClass classify(std::string_view line)
+{
+    std::string_view const trimmed = text::trim(line);
+    if (trimmed.empty())
+        return LineClass::Blank;
+    for (std::string_view const prefix : DEFINITION_PREFIXES) {
+        if (trimmed.starts_with(prefix))
+            return line[0] == ' ' || line[0] == '\t' ? LineClass::IndentedDefinition : LineClass::Definition;
+    }
+    return LineClass::Other;
+}
+
+std::string_view name_on(std::string_view definition_line)
+{
+    std::string_view const trimmed = text::trim(definition_line);
+    return text::trim(trimmed.substr(0, trimmed.find_first_of("({:<")));
+}
+
+// A file's lines and the sections cut from it so far. Ends are exclusive here and inclusive in headings.
+class SourceFile {
+public:
+    explicit SourceFile(std::string_view code)
+        : m_lines(text::lines(code))
+    {
+    }
+
+    size_t count() const { return m_lines.size(); }
+
+    Sections cut_along(std::vector<Definition> const& definitions)
+    {
+        size_t cursor = 0;
+        for (Definition const& definition : definitions) {
+            size_t const last = std::min(definition.last_row, count() - 1);
+            size_t start = definition.first_row;
+            if (last - start > LONGEST_DEFINITION)
+                continue;
+            if (cursor < start) {
+                if (start - cursor >= LONG_GAP && !is_blank(cursor, start))
+                    add(cursor, start, std::nullopt);
+                else
+                    start = cursor; // a comment belongs to what it stands above
+            }
+            add(start, last + 1, definition.name);
+            cursor = std::max(cursor, last + 1);
+        }
+        add(cursor, count(), std::nullopt);
+        return std::move(m_sections);
+    }
+
+    Sections cut_into_windows()
+    {
+        m_classes.reserve(count());
+        for (std::string_view const line : m_lines)
+            m_classes.push_back(classify(line));
+        for (size_t start = 0; start < count();) {
+            size_t const end = window_end(start);
+            add(start, end, name_within(start, end));
+            if (end == count())
+                break;
+            start = next_start(start, end);
+        }
+        return std::move(m_sections);
+    }
+
+private:
+    std::string_view text(size_t start, size_t end) const
+    {
+        char const* const from = m_lines[start].data();
+        return {from, size_t(m_lines[end - 1].data() + m_lines[end - 1].size() - from)};
+    }
+
+    bool is_blank(size_t start, size_t end) const { return text::trim(text(start, end)).empty(); }
+
+    void add(size_t start, size_t end, std::optional<std::string_view> name)
+    {
+        if (start >= end || is_blank(start, end))
+            return;
+        std::string heading = fmt::format("Lines {}\u2013{}", start + 1, end);
+        if (name)
+            heading += fmt::format(" ({})", *name);
+        m_sections.push_back({std::move(heading), std::string(text(start, end))});
+    }
+
+    std::optional<std::string_view> name_within(size_t start, size_t end) const
+    {
+        for (LineClass const wanted : {LineClass::Definition, LineClass::IndentedDefinition}) {
+            auto const first = m_classes.begin() + ptrdiff_t(start);
+            auto const last = m_classes.begin() + ptrdiff_t(end);
+            if (auto const found = std::find(first, last, wanted); found != last)
+                return name_on(m_lines[size_t(found - m_classes.begin())]);
+        }
+        return std::nullopt;
+    }
+
+    // The line from `first` to `last` that is nearest to `target` among those that suit; the earlier of two equals.
+    template <typename Suits>
+    static std::optional<size_t> nearest(size_t target, size_t first, size_t last, Suits&& suits)
+    {
+        std::optional<size_t> best;
+        auto const distance = [&](size_t line) { return line > target ? line - target : target - line; };
+        for (size_t line = first; line <= last; ++line) {
+            if (suits(line) && (!best || distance(line) < distance(*best)))
+                best = line;
+        }
+        return best;
+    }
+
+    size_t window_end(size_t start) const
+    {
+        if (count() - start <= WHOLE_FILE_LINES)
+            return count();
+        size_t const target = start + WINDOW_LINES;
+        auto const nearest_of = [&](LineClass wanted) {
+            return nearest(target, target - WINDOW_SLACK, std::min(count() - 1, target + WINDOW_SLACK),
+                [&](size_t line) { return m_classes[line] == wanted; });
+        };
+        size_t end = target;
+        if (auto const definition = nearest_of(LineClass::Definition))
+            end = *definition;
+        else if (auto const blank = nearest_of(LineClass::Blank))
+            end = *blank + 1;
+        else if (auto const indented = nearest_of(LineClass::IndentedDefinition))
+            end = *indented;
+        return end < count() ? end_of_block(start, end) : end;
+    }
+
+    // A window that would stop inside a brace block goes on to the block's end, if that isn't far away.
+    size_t end_of_block(size_t start, size_t end) const
+    {
+        int depth = 0;
+        size_t definition = start;
+        for (size_t line = start; line < end; ++line) {
+            depth = std::max(0, depth + bracket_balance(m_lines[line]));
+            if (m_classes[line] == LineClass::Definition)
+                definition = line;
+        }
+        size_t const limit = std::min(count(), definition + LONGEST_DEFINITION);
+        size_t extended = end;
+        while (depth > 0 && extended < limit)
+            depth = std::max(0, depth + bracket_balance(m_lines[extended++]));
+        return depth == 0 ? extended : end;
+    }
+
+    // Windows overlap by about ten lines, from a definition or the start of a paragraph on.
+    size_t next_start(size_t start, size_t end) const
+    {
+        size_t const target = end - std::min(end, OVERLAP_LINES);
+        size_t const first = std::max(end - std::min(end, OVERLAP_LINES + OVERLAP_SLACK), start + 1);
+        size_t const last = std::min(end - 1, target + OVERLAP_SLACK);
+        auto next = nearest(target, first, last, [&](size_t line) { return m_classes[line] == LineClass::Definition; });
+        if (!next) {
+            next = nearest(target, first, last, [&](size_t line) {
+                return m_classes[line - 1] == LineClass::Blank && m_classes[line] != LineClass::Blank;
+            });
+        }
+        size_t const chosen = next.value_or(target);
+        return chosen > start ? chosen : end;
+    }
+
+    std::vector<std::string_view> m_lines;
+    std::vector<LineClass> m_classes;
+    Sections m_sections;
+};
+} // namespace
+
+Sections chunk_source_text(std::string_view code, std::string_view path)
+{
+    SourceFile file(code);
+    if (file.count() > WHOLE_FILE_LINES) {
+        if (auto const definitions = top_level_definitions(code, rules::language_for_path(path))) {
+            if (Sections sections = file.cut_along(*definitions); !sections.empty())
+                return sections;
+        }
+    }
+    return file.cut_into_windows();
+}
+
+} // namespace vembra::ingestor

@@ -1,0 +1,74 @@
+#include "ingestor/identifiers.h"
+#include "ingestor/sections.h"
+
+#include <gtest/gtest.h>
+
+using namespace vembra::ingestor;
+using Texts = std::vector<std::string>;
+
+TEST(Sections, packs_blocks_up_to_1200_bytes)
+{
+    Texts const fitting {std::string(600, 'a'), " \n", std::string(598, 'b')};
+    EXPECT_EQ(pack_titled_blocks(fitting, "Notes"), (Sections {{"Notes", fitting[0] + "\n\n" + fitting[2]}}));
+
+    Texts const too_long {std::string(600, 'a'), std::string(599, 'b')};
+    EXPECT_EQ(
+        pack_titled_blocks(too_long, "Notes"), (Sections {{"Notes", too_long[0]}, {"Notes (Part 2)", too_long[1]}}));
+}
+
+TEST(Sections, packs_entries_and_tells_which)
+{
+    Texts const entries {std::string(500, 'a'), std::string(500, 'b'), "c"};
+    EXPECT_EQ(pack_entries(entries, "Keys"),
+        (Sections {{"Keys (Entries 1–2)", entries[0] + "\n" + entries[1]}, {"Keys (Entries 3–3)", "c"}}));
+    EXPECT_TRUE(pack_entries(Texts {" ", ""}, "Keys").empty());
+}
+
+TEST(Sections, read_label_and_page_out_of_a_heading)
+{
+    struct Case {
+        std::optional<std::string> heading;
+        std::optional<std::string> label;
+        std::optional<uint64_t> page;
+    };
+    Case const CASES[] = {
+        {{}, {}, {}},
+        {"  ", {}, {}},
+        {"Heading: Intro", "Intro", {}},
+        {"Heading:  ", "Heading:", {}},
+        {"Section: 4.1 Results", "4.1 Results", {}},
+        {"Page 7", {}, 7},
+        {"SLIDE 3", {}, 3},
+        {"Document Passage", {}, {}},
+        {"Pages", "Pages", {}},
+        {"p. 12 Results", "p. 12 Results", 12},
+        {"Image (page (4))", "Image (page (4))", {}},
+        {"Page12", "Page12", 12},
+    };
+    for (Case const& c : CASES) {
+        EXPECT_EQ(section_label_from_heading(c.heading), c.label) << c.heading.value_or("none");
+        EXPECT_EQ(page_number_from_heading(c.heading), c.page) << c.heading.value_or("none");
+    }
+}
+
+TEST(Sections, embed_first_and_last_of_many_passages)
+{
+    EXPECT_TRUE(embedding_sample_indices(0).empty());
+    EXPECT_EQ(embedding_sample_indices(48).back(), 47u);
+    std::vector<size_t> const many = embedding_sample_indices(1000);
+    EXPECT_EQ(many.size(), 48u);
+    EXPECT_EQ(many[2], 42u);
+    EXPECT_EQ(many.back(), 999u);
+}
+
+TEST(Identifiers, give_the_words_inside_compound_names)
+{
+    EXPECT_EQ(identifier_word_parts("call getUserName(XMLParserFactory)"), "get user name xml parser factory");
+    EXPECT_EQ(identifier_word_parts("my-file.v2 userName größenWert"), "my file v2 user name größen wert");
+    EXPECT_EQ(identifier_word_parts("hello Report id x_y JSON a_b_c iPhone"), "phone");
+    std::string many;
+    for (int i = 100; i < 200; ++i)
+        many += "aa" + std::to_string(i) + "_bb" + std::to_string(i) + " ";
+    std::string const parts = identifier_word_parts(many);
+    EXPECT_TRUE(parts.ends_with("aa131 bb131")) << parts;
+}
