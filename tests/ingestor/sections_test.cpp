@@ -1,4 +1,4 @@
-#include "ingestor/identifiers.h"
+#include "ingestor/identifier_words.h"
 #include "ingestor/sections.h"
 
 #include <gtest/gtest.h>
