@@ -262,21 +262,32 @@ std::vector<std::string_view> lines(std::string_view text)
     return result;
 }
 
+std::string_view next_word(std::string_view& rest)
+{
+    rest = trim_start(rest);
+    size_t end = 0;
+    while (end < rest.size()) {
+        if (rest[end] > ' ') { // most of all text
+            ++end;
+            continue;
+        }
+        Character const c = character_at(rest, end);
+        if (is_white_space(c.value))
+            break;
+        end += c.length;
+    }
+    std::string_view const word = rest.substr(0, end);
+    rest.remove_prefix(end);
+    return word;
+}
+
 std::vector<std::string_view> words(std::string_view text)
 {
     std::vector<std::string_view> result;
-    size_t from = text.npos;
-    for (auto [value, at, length] : characters(text)) {
-        if (!is_white_space(value)) {
-            if (from == text.npos)
-                from = at;
-        } else if (from != text.npos) {
-            result.push_back(text.substr(from, at - from));
-            from = text.npos;
-        }
+    while (!text.empty()) {
+        if (std::string_view const word = next_word(text); !word.empty())
+            result.push_back(word);
     }
-    if (from != text.npos)
-        result.push_back(text.substr(from));
     return result;
 }
 
