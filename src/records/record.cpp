@@ -89,7 +89,7 @@ static std::string upsert_statement(std::string_view table, std::vector<Field> c
             updates += fmt::format(
                 "{0}{1} = COALESCE(excluded.{1}, {2}.{1})", updates.empty() ? "" : ", ", field.column, table);
     }
-    return fmt::format("INSERT INTO {} ({}) VALUES ({}) ON CONFLICT({}) DO UPDATE SET {}", table,
+    return fmt::format("INSERT INTO {} ({}) VALUES ({}) ON CONFLICT({}) DO UPDATE SET {} RETURNING rowid", table,
         column_list(fields, ""), values, key, updates);
 }
 

@@ -77,7 +77,7 @@ public:
     std::string const table; // in the database; empty for a record that only travels
     std::vector<Field> const fields;
     std::string const columns; // "artifact_id, vault_id, …"
-    std::string const upsert; // "INSERT INTO … ON CONFLICT …", one parameter for each column
+    std::string const upsert; // "INSERT INTO … ON CONFLICT … RETURNING rowid", one parameter for each column
     std::string columns_of(std::string_view alias) const; // "a.artifact_id, a.vault_id, …"
 
     void write_json(json::Writer&, void const* record) const;

@@ -50,6 +50,22 @@ ByteView Row::blob(int column) const
     return bytes ? ByteView(bytes, size_t(sqlite3_column_bytes(m_statement, column))) : ByteView();
 }
 
+records::ColumnValue Row::value(int column) const
+{
+    switch (sqlite3_column_type(m_statement, column)) {
+    case SQLITE_INTEGER:
+        return integer(column);
+    case SQLITE_FLOAT:
+        return real(column);
+    case SQLITE_TEXT:
+        return text(column);
+    case SQLITE_BLOB:
+        return blob(column);
+    default:
+        return {};
+    }
+}
+
 Result<std::unique_ptr<Connection>> Connection::open(std::string const& path_or_uri, Mode mode)
 {
     int flags = SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX;

@@ -2,6 +2,7 @@
 
 #include "base/hex.h"
 #include "base/result.h"
+#include "records/column_value.h"
 
 #include <concepts>
 #include <cstdint>
@@ -31,6 +32,7 @@ public:
     double real(int column) const;
     std::string_view text(int column) const;
     ByteView blob(int column) const;
+    records::ColumnValue value(int column) const; // of whatever type it has
 
     template<typename T>
     T get(int column) const;
@@ -60,8 +62,8 @@ private:
 };
 
 // One connection to one database file, used by one thread at a time. SQL text is always a constant of the program;
-// values are bound, never written into it. A std::vector<std::string> binds one parameter for each element, which suits
-// lists made with placeholders().
+// values are bound, never written into it. A std::vector binds one parameter for each element, which suits lists made
+// with placeholders().
 class Connection {
 public:
     enum class Mode { ReadWriteCreate, ReadWrite, ReadOnly };
@@ -171,9 +173,15 @@ private:
         {
             return value ? bind(*value) : bind(nullptr);
         }
-        bool bind(std::vector<std::string> const& values)
+        bool bind(std::monostate) { return bind(nullptr); }
+        bool bind(records::ColumnValue const& value)
         {
-            for (std::string const& value : values) {
+            return std::visit([this](auto const& held) { return bind(held); }, value);
+        }
+        template<typename T>
+        bool bind(std::vector<T> const& values)
+        {
+            for (T const& value : values) {
                 if (!bind(value))
                     return false;
             }

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "records/documents.h"
+#include "storage/storage.h"
+
+#include <utility>
+
+namespace vembra::storage {
+
+using records::DocumentArtifact;
+using records::DocumentChunkV2;
+using records::LegacyDocumentChunk;
+
+// Stores a document with all its passages, or nothing of it. Passages that it had before and that aren't among the new
+// ones go, with their search entries and embeddings.
+Result<void> save_document(Storage&, DocumentArtifact const&, std::vector<DocumentChunkV2> const&,
+    std::vector<LegacyDocumentChunk> const& = {});
+
+// The parts of a document, for what arrives piece by piece. The artifact goes first: a passage without one is refused.
+// Passages may belong to several vaults; each vault's are stored whole or not at all, in the order of the vaults'
+// texts.
+Result<void> save_document_artifact(Storage&, DocumentArtifact const&);
+Result<void> save_document_chunks_v2(Storage&, std::vector<DocumentChunkV2> const&);
+Result<void> save_legacy_document_chunks(Storage&, std::vector<LegacyDocumentChunk> const&);
+
+// What the merge of another device's records needs. Each runs in its caller's transaction.
+Result<void> insert_placeholder_artifacts(Connection&, std::vector<DocumentChunkV2> const&, VaultId const&);
+Result<void> purge_document_artifact(Connection&, std::string_view artifact_id, VaultId const&);
+Result<bool> purge_document_chunk_v2(Connection&, std::string_view chunk_id, VaultId const&); // whether it was there
+
+namespace documents {
+
+// The documents of a vault, the most recently used first; the program's own ("vembra://") are left out.
+Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage&, VaultId const&, size_t limit);
+
+// All passages of a document in their order, as it is stored in one vault, or in the first vault that has it.
+Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
+    Connection&, ColumnCipher const&, std::string_view artifact_id);
+Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage&, std::string_view artifact_id);
+Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(Connection&, VaultId const&, std::string_view artifact_id);
+
+// The passages from one index to another, without the overviews that were written about the document.
+Result<std::vector<DocumentChunkV2>> load_chunk_window(
+    Connection&, ColumnCipher const&, std::string_view artifact_id, int64_t first_index, int64_t last_index);
+
+// The overview passage of each of the most recently used documents, at most `wanted` out of `row_limit` rows.
+Result<std::vector<std::pair<DocumentArtifact, DocumentChunkV2>>> load_artifacts_with_chunks(
+    Connection&, ColumnCipher const&, int64_t row_limit, size_t wanted);
+
+} // namespace documents
+
+} // namespace vembra::storage
