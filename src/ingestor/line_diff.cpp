@@ -12,8 +12,8 @@ namespace {
 using Lines = std::vector<std::string_view>;
 
 constexpr size_t MOST_SHOWN_LINES = 40;
-constexpr std::string_view SIGNATURE_PREFIXES[]
-    = { "pub fn ", "fn ", "def ", "class ", "pub struct ", "struct ", "impl ", "interface ", "export function " };
+constexpr std::string_view SIGNATURE_PREFIXES[] = {
+    "pub fn ", "fn ", "def ", "class ", "pub struct ", "struct ", "impl ", "interface ", "export function "};
 
 // Counts the lines that `others` lack, and notes the first declaration among them.
 size_t count_missing(Lines const& lines, Lines const& others, std::optional<std::string>& signature)
@@ -27,7 +27,8 @@ size_t count_missing(Lines const& lines, Lines const& others, std::optional<std:
         if (trimmed.empty() || known.contains(trimmed))
             continue;
         ++count;
-        if (!signature && std::ranges::any_of(SIGNATURE_PREFIXES, [&](auto prefix) { return trimmed.starts_with(prefix); }))
+        if (!signature
+            && std::ranges::any_of(SIGNATURE_PREFIXES, [&](auto prefix) { return trimmed.starts_with(prefix); }))
             signature = text::trim(trimmed.substr(0, trimmed.find_first_of("({:")));
     }
     return count;
@@ -38,7 +39,8 @@ void show(std::string& patch, char sign, Lines const& lines, size_t first, size_
     for (size_t i = first; i < std::min(end, first + MOST_SHOWN_LINES); ++i)
         fmt::format_to(std::back_inserter(patch), "\n{}{}", sign, lines[i]);
     if (end - first > MOST_SHOWN_LINES)
-        fmt::format_to(std::back_inserter(patch), "\n{} ... ({} more lines {})", sign, end - first - MOST_SHOWN_LINES, what);
+        fmt::format_to(
+            std::back_inserter(patch), "\n{} ... ({} more lines {})", sign, end - first - MOST_SHOWN_LINES, what);
 }
 
 std::string patch_of(Lines const& before, Lines const& after)
@@ -57,8 +59,8 @@ std::string patch_of(Lines const& before, Lines const& after)
     size_t const context = prefix > 0 ? prefix - 1 : 0;
     size_t const trailing = suffix > 0 ? 1 : 0;
     size_t const start = std::max<size_t>(prefix, 1);
-    std::string patch = fmt::format(
-        "@@ -{},{} +{},{} @@", start, old_end + trailing - context, start, new_end + trailing - context);
+    std::string patch =
+        fmt::format("@@ -{},{} +{},{} @@", start, old_end + trailing - context, start, new_end + trailing - context);
     if (prefix > 0)
         (patch += "\n ") += before[prefix - 1];
     show(patch, '-', before, prefix, old_end, "removed");
@@ -67,7 +69,7 @@ std::string patch_of(Lines const& before, Lines const& after)
         (patch += "\n ") += before[old_end];
     return patch;
 }
-}
+} // namespace
 
 LineDiff compare_lines(std::string_view old_text, std::string_view new_text)
 {

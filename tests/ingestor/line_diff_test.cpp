@@ -15,12 +15,13 @@ TEST(LineDiff, counts_changed_lines_and_shows_one_hunk)
         std::optional<std::string> patch;
     };
     Case const CASES[] = {
-        { "a\nb\n", "a\r\nb", 0, 0, {}, {} },
-        { "A\nB\nC", "A\nX\nC", 1, 1, {}, "@@ -1,3 +1,3 @@\n A\n-B\n+X\n C" },
-        { "A\nB", "A\nB\nC", 1, 0, {}, "@@ -2,1 +2,2 @@\n B\n+C" },
-        { "", "A\nB\nC", 3, 0, {}, "@@ -1,0 +1,3 @@\n+A\n+B\n+C" },
-        { "A\nB", "B\nA", 0, 0, {}, "@@ -1,2 +1,2 @@\n-A\n-B\n+B\n+A" },
-        { "fn old<T: Copy>()", "  class New: Base", 1, 1, "class New", "@@ -1,1 +1,1 @@\n-fn old<T: Copy>()\n+  class New: Base" },
+        {"a\nb\n", "a\r\nb", 0, 0, {}, {}},
+        {"A\nB\nC", "A\nX\nC", 1, 1, {}, "@@ -1,3 +1,3 @@\n A\n-B\n+X\n C"},
+        {"A\nB", "A\nB\nC", 1, 0, {}, "@@ -2,1 +2,2 @@\n B\n+C"},
+        {"", "A\nB\nC", 3, 0, {}, "@@ -1,0 +1,3 @@\n+A\n+B\n+C"},
+        {"A\nB", "B\nA", 0, 0, {}, "@@ -1,2 +1,2 @@\n-A\n-B\n+B\n+A"},
+        {"fn old<T: Copy>()", "  class New: Base", 1, 1, "class New",
+            "@@ -1,1 +1,1 @@\n-fn old<T: Copy>()\n+  class New: Base"},
     };
     for (Case const& c : CASES) {
         auto const diff = compare_lines(c.before, c.after);
