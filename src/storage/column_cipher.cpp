@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 #include "crypto/aead.h"
+#include "crypto/hash.h"
+#include "crypto/labels.h"
 
 #include <fmt/format.h>
 
@@ -45,6 +47,17 @@ Result<std::string> ColumnCipher::open(std::string_view row_id, std::string_view
     if (!text::is_valid(text_of(plain)))
         return fail(ErrorCode::Unreadable, "Invalid UTF-8 in decrypted column: the text is damaged");
     return std::string(text_of(plain));
+}
+
+std::string ColumnCipher::lookup_hmac(std::string_view label, std::string_view text) const
+{
+    return hex_encode(crypto::Blake3::keyed(m_key.view())
+                          .update(crypto::labels::LOOKUP)
+                          .update("|")
+                          .update(label)
+                          .update("|")
+                          .update(text::ascii_lower(text::trim(text)))
+                          .finish());
 }
 
 } // namespace vembra::storage

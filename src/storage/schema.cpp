@@ -1,8 +1,8 @@
 #include "storage/schema.h"
 
-#include "base/identifiers.h"
 #include "base/time.h"
 #include "platform/secret_protector.h"
+#include "protocol/hlc.h"
 #include "storage/connection.h"
 
 #include <tuple>
@@ -10,7 +10,6 @@
 namespace vembra::storage {
 
 static constexpr int BUSY_TIMEOUT_MS = 5000;
-static constexpr int SCHEMA_VERSION = 12;
 static constexpr char SCHEMA_DESCRIPTION[] =
     "Schema v12: Physical vault split, contentful FTS5, keyed BLAKE3 audit MAC "
     "& HMAC lookups, RBAC anti-rollback & legal holds";
@@ -55,7 +54,7 @@ static Result<void> seed_device_id(Connection& db, int64_t now)
 {
     if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM daemon_kv_settings WHERE setting_key = 'device_id')")))
         return {};
-    std::string const device = "dev_" + random_uuid().substr(0, 12);
+    std::string const device = protocol::generate_device_id();
     TRY(db.run(
         "INSERT INTO daemon_kv_settings (setting_key, setting_value, updated_at_ms) VALUES ('device_id', ?1, ?2)",
         device, now));

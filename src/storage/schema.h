@@ -12,6 +12,7 @@ namespace vembra::storage {
 
 class Connection;
 
+inline constexpr int SCHEMA_VERSION = 12;
 extern char const* const SCHEMA_SCRIPT; // creates what is missing of every table, index and trigger
 
 // Sets up the writing connection of a database file and brings the file up to the current schema, with the rows that

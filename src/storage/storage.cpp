@@ -5,6 +5,7 @@
 #include "crypto/labels.h"
 #include "platform/files.h"
 #include "platform/secret_protector.h"
+#include "storage/audit_keys.h"
 #include "storage/database_key.h"
 #include "storage/vault_files.h"
 #include "storage/vault_keys.h"
@@ -29,6 +30,7 @@ struct Storage::State {
     std::shared_ptr<Database> system;
     std::shared_ptr<Database> personal;
     std::unique_ptr<VaultKeys> keys;
+    std::unique_ptr<AuditKeys> audit_keys;
 
     std::mutex isolated_mutex;
     std::unordered_map<VaultId, std::shared_ptr<IsolatedVault>> isolated;
@@ -78,6 +80,7 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
     }
     state->vector_cache_folder = storage::vector_cache_folder(database);
     state->keys = std::make_unique<VaultKeys>(state->system, state->options.protector);
+    state->audit_keys = std::make_unique<AuditKeys>(state->system, state->options.protector, *state->keys);
     return std::shared_ptr<Storage>(new Storage(std::move(state)));
 }
 
@@ -175,6 +178,28 @@ Result<ColumnCipher> Storage::cipher(VaultId const& vault)
 {
     SecretBytes key = TRY(m_state->keys->for_columns(vault));
     return ColumnCipher(vault, std::move(key));
+}
+
+Result<ColumnCipher> Storage::cipher_for_writing(VaultId const& vault)
+{
+    if (!vault.is_isolated())
+        return cipher(vault);
+    return ColumnCipher(vault, TRY(m_state->keys->of_or_new(vault)));
+}
+
+Result<SecretBytes> Storage::audit_key(VaultId const& vault)
+{
+    return m_state->audit_keys->of(vault);
+}
+
+VaultKeys& Storage::keys()
+{
+    return *m_state->keys;
+}
+
+platform::SecretProtector& Storage::protector()
+{
+    return *m_state->options.protector;
 }
 
 } // namespace vembra::storage

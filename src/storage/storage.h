@@ -17,6 +17,7 @@
 namespace vembra::storage {
 
 class Storage;
+class VaultKeys;
 
 template <typename T> struct ResultValue;
 template <typename T> struct ResultValue<Result<T>> {
@@ -62,6 +63,9 @@ public:
 
     Result<std::vector<VaultId>> list_vault_ids(); // "personal" first
     Result<ColumnCipher> cipher(VaultId const&);
+    Result<SecretBytes> audit_key(VaultId const&); // of the vault's audit chain
+    VaultKeys& keys();
+    platform::SecretProtector& protector(); // for secrets that are kept in settings
 
     std::filesystem::path const& database_path() const;
     std::optional<std::filesystem::path> vector_cache_folder() const;
@@ -69,6 +73,7 @@ public:
 private:
     enum class Access { Read, Write };
 
+    Result<ColumnCipher> cipher_for_writing(VaultId const&); // makes the key of a new vault
     Database::Locked lock_system(Access);
     Result<Database::Locked> lock_vault(
         VaultId const&, Access); // empty when the vault has no database and Access is Read
@@ -88,24 +93,32 @@ private:
         if constexpr (std::is_invocable_v<Function, Connection&, ColumnCipher const&>) {
             using Answer = std::invoke_result_t<Function, Connection&, ColumnCipher const&>;
             return [&]() -> Answer {
-                ColumnCipher const key = TRY(cipher(vault));
-                return on_connection<Answer>(vault, access, [&](Connection& db) { return fn(db, key); });
+                auto const key = access == Access::Write ? cipher_for_writing(vault) : cipher(vault);
+                if (!key && access == Access::Read && vault.is_isolated() && key.error().code == ErrorCode::NoRow)
+                    return nothing<Answer>(); // a vault that nobody has made yet
+                if (!key)
+                    return fail(key.error());
+                return on_connection<Answer>(vault, access, [&](Connection& db) { return fn(db, *key); });
             }();
         } else {
             return on_connection<std::invoke_result_t<Function, Connection&>>(vault, access, fn);
         }
     }
 
+    template <typename Answer> static Answer nothing()
+    {
+        if constexpr (std::is_void_v<typename ResultValue<Answer>::Type>)
+            return {};
+        else
+            return typename ResultValue<Answer>::Type();
+    }
+
     template <typename Answer, typename Function>
     Answer on_connection(VaultId const& vault, Access access, Function&& fn)
     {
         Database::Locked connection = TRY(lock_vault(vault, access));
-        if (!connection) {
-            if constexpr (std::is_void_v<typename ResultValue<Answer>::Type>)
-                return {};
-            else
-                return typename ResultValue<Answer>::Type();
-        }
+        if (!connection)
+            return nothing<Answer>();
         if (access == Access::Read)
             return fn(*connection);
         return in_transaction(*connection, fn);

@@ -17,11 +17,8 @@ VaultKeys::VaultKeys(std::shared_ptr<Database> system, std::shared_ptr<platform:
 
 Result<SecretBytes> VaultKeys::of(VaultId const& vault)
 {
-    {
-        std::scoped_lock const lock(m_mutex);
-        if (auto const found = m_keys.find(vault); found != m_keys.end())
-            return found->second.copy();
-    }
+    if (std::optional<SecretBytes> key = held(vault))
+        return std::move(*key);
     std::string const stored = TRY(m_system->reader()->one<std::string>(
         "SELECT dek_wrapped_hex FROM vault_profiles WHERE vault_id = ?1", vault.text()));
     if (stored == "PASSPHRASE_LOCKED")
@@ -43,8 +40,7 @@ Result<SecretBytes> VaultKeys::of(VaultId const& vault)
         return fail(ErrorCode::Unreadable,
             fmt::format(
                 "Invalid unwrapped DEK length {} for vault '{}' (expected 32 bytes)", key->size(), vault.text()));
-    std::scoped_lock const lock(m_mutex);
-    m_keys.insert_or_assign(vault, key->copy());
+    remember(vault, key->copy());
     return key;
 }
 
@@ -70,10 +66,29 @@ Result<SecretBytes> VaultKeys::for_columns(VaultId const& vault)
     return key;
 }
 
+void VaultKeys::remember(VaultId const& vault, SecretBytes key)
+{
+    std::scoped_lock const lock(m_mutex);
+    m_keys.insert_or_assign(vault, std::move(key));
+}
+
+std::optional<SecretBytes> VaultKeys::held(VaultId const& vault) const
+{
+    std::scoped_lock const lock(m_mutex);
+    auto const found = m_keys.find(vault);
+    return found == m_keys.end() ? std::nullopt : std::optional(found->second.copy());
+}
+
 void VaultKeys::forget(VaultId const& vault)
 {
     std::scoped_lock const lock(m_mutex);
     m_keys.erase(vault);
+}
+
+void VaultKeys::forget_all()
+{
+    std::scoped_lock const lock(m_mutex);
+    m_keys.clear();
 }
 
 } // namespace vembra::storage

@@ -20,12 +20,17 @@ public:
     Result<SecretBytes> of(VaultId const&); // the error NoRow when the vault has no profile
     Result<SecretBytes> of_or_new(VaultId const&); // makes and stores the key of a new isolated vault
     Result<SecretBytes> for_columns(VaultId const&); // older identifiers share the key of "personal"
+
+    // What an unlock or an organisation's lease has brought stays in memory only, until it is forgotten.
+    void remember(VaultId const&, SecretBytes key);
+    std::optional<SecretBytes> held(VaultId const&) const;
     void forget(VaultId const&);
+    void forget_all();
 
 private:
     std::shared_ptr<Database> m_system;
     std::shared_ptr<platform::SecretProtector> m_protector;
-    std::mutex m_mutex;
+    mutable std::mutex m_mutex;
     std::unordered_map<VaultId, SecretBytes> m_keys;
 };
 

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "base/result.h"
+#include "base/secret_bytes.h"
+#include "records/vault_id.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vembra::records {
+class RecordTable;
+}
+
+namespace vembra::storage {
+class Connection;
+class Storage;
+} // namespace vembra::storage
+
+// What was released, changed or protected, and when. The entries of a vault form a chain: each carries a keyed hash of
+// itself and of the one before it, so that a changed, removed or reordered entry shows.
+namespace vembra::storage::compliance {
+
+struct AuditEntry {
+    int64_t seq = 0; // 1, 2, 3 … for each vault
+    int64_t timestamp_ms = 0;
+    std::string vault_id;
+    std::string event_type; // "DATA_EXPORTED"
+    std::string summary;
+    std::string prev_hash;
+    std::string entry_hash;
+};
+
+// For writers that hold no connection.
+Result<AuditEntry> append_audit_event(Storage&, VaultId const&, std::string_view event_type, std::string_view summary);
+
+// For writers that hold the vault's connection. The key comes from Storage::audit_key() and must be asked for before.
+Result<AuditEntry> append_audit_entry(Connection&, SecretBytes const& key, VaultId const&, std::string_view event_type,
+    std::string_view summary, int64_t now_ms);
+
+// The first entry of a vault that has none.
+Result<void> ensure_vault_audit_genesis(Storage&, VaultId const&);
+
+struct AuditChainVerification {
+    bool valid = true;
+    uint64_t checked_entries = 0; // up to the first that is wrong
+    std::string head_hash; // of the last good entry
+    std::optional<int64_t> broken_at_seq;
+    int64_t verified_at_ms = 0;
+
+    static records::RecordTable const& record();
+};
+
+Result<std::vector<AuditEntry>> read_audit_chain(Connection&, VaultId const&); // oldest first
+AuditChainVerification verify_audit_chain(SecretBytes const& key, std::vector<AuditEntry> const& chain);
+std::string compute_audit_entry_hash(SecretBytes const& key, AuditEntry const&); // over all but its entry_hash
+
+// The vaults that a database file has entries of.
+Result<void> collect_audit_vault_ids(Connection&, std::vector<VaultId>&);
+
+// Takes what people asked out of the summaries written from `from_ms` until `until_ms`, and chains the vault's entries
+// anew. Gives the number of changed summaries.
+Result<size_t> scrub_audit_log_queries(Connection&, SecretBytes const& key, VaultId const&,
+    std::optional<int64_t> from_ms = {}, std::optional<int64_t> until_ms = {});
+
+} // namespace vembra::storage::compliance
