@@ -67,17 +67,10 @@ constexpr Entity ENTITIES[] = {{"amp", "&"}, {"lt", "<"}, {"gt", ">"}, {"quot", 
 bool append_reference(std::string& result, std::string_view reference)
 {
     if (reference.starts_with('#')) {
-        reference.remove_prefix(1);
-        int const base = reference.starts_with('x') ? 16 : 10;
-        if (base == 16)
-            reference.remove_prefix(1);
-        uint32_t code = 0;
-        auto const [end, error] = std::from_chars(reference.data(), reference.data() + reference.size(), code, base);
-        if (error != std::errc() || end != reference.data() + reference.size() || code == 0 || code > 0x10ffff
-            || (code >= 0xd800 && code <= 0xdfff))
-            return false;
-        text::append(result, char32_t(code));
-        return true;
+        auto const c = character_of_reference(reference.substr(1));
+        if (c)
+            text::append(result, *c);
+        return c.has_value();
     }
     for (Entity const& entity : ENTITIES) {
         if (entity.name == reference) {
@@ -89,6 +82,19 @@ bool append_reference(std::string& result, std::string_view reference)
 }
 
 } // namespace
+
+std::optional<char32_t> character_of_reference(std::string_view digits)
+{
+    int const base = digits.starts_with('x') || digits.starts_with('X') ? 16 : 10;
+    if (base == 16)
+        digits.remove_prefix(1);
+    uint32_t code = 0;
+    auto const [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), code, base);
+    bool const is_character = code > 0 && code <= 0x10ffff && (code < 0xd800 || code > 0xdfff);
+    if (error != std::errc() || end != digits.data() + digits.size() || !is_character)
+        return std::nullopt;
+    return char32_t(code);
+}
 
 bool XmlReader::next()
 {

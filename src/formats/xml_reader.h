@@ -64,5 +64,7 @@ private:
 };
 
 std::optional<std::string> unescape_xml(std::string_view);
+// What "&#...;" stands for: "228" and "xe4" are "ä".
+std::optional<char32_t> character_of_reference(std::string_view digits);
 
 } // namespace vembra::formats

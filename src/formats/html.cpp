@@ -1,0 +1,455 @@
+#include "formats/html.h"
+
+#include "base/text.h"
+#include "formats/pipe_table.h"
+#include "formats/xml_reader.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <utility>
+#include <vector>
+
+namespace vembra::formats {
+
+namespace {
+
+constexpr size_t MIN_MAIN_CONTENT_BYTES = 240;
+constexpr size_t MIN_PAGE_BYTES = 120;
+constexpr size_t MAX_NESTED_TABLES = 64; // text of deeper ones belongs to the innermost of these
+
+using Names = std::initializer_list<std::string_view>;
+bool is_one_of(std::string_view name, Names names)
+{
+    return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+size_t heading_level(std::string_view name)
+{
+    return name.size() == 2 && name[0] == 'h' && name[1] >= '1' && name[1] <= '6' ? size_t(name[1] - '0') : 0;
+}
+
+struct Tag {
+    std::string name;
+    bool is_closing = false;
+    bool closes_itself = false;
+};
+
+Tag read_tag(std::string_view inside)
+{
+    inside = text::trim(inside);
+    Tag tag {.is_closing = inside.starts_with('/'), .closes_itself = inside.ends_with('/')};
+    inside = text::trim_start(text::trim_chars(inside, "/"));
+    tag.name = text::ascii_lower(inside.substr(0, std::min(inside.find_first_of(" \t\r\n\f"), inside.size())));
+    return tag;
+}
+
+class Renderer {
+public:
+    Renderer(std::string_view html, bool main_content_only)
+        : m_html(html)
+        , m_main_content_only(main_content_only)
+    {
+    }
+
+    std::string run()
+    {
+        while (m_at < m_html.size())
+            read_piece();
+        while (!m_tables.empty())
+            close_table();
+        return tidied();
+    }
+
+private:
+    // What an open table holds so far. Mail is laid out in tables within tables.
+    struct Table {
+        PipeTable rows;
+        std::vector<std::string> row;
+        std::string cell;
+        bool in_cell = false;
+        bool cell_goes_on = false; // its beginning was written out before an inner table
+    };
+
+    void read_piece()
+    {
+        if (m_html[m_at] != '<') {
+            size_t const end = std::min(m_html.find('<', m_at), m_html.size());
+            target() += decode_html_entities(m_html.substr(m_at, end - m_at));
+            m_at = end;
+            return;
+        }
+        if (m_html.substr(m_at).starts_with("<!--")) {
+            if (size_t const end = m_comment_ends.next(m_html, m_at + 4); end != m_html.npos) {
+                m_at = end + 3;
+                return;
+            }
+        }
+        size_t const end = m_tag_ends.next(m_html, m_at);
+        if (end == m_html.npos) {
+            ++m_at;
+            return;
+        }
+        Tag const tag = read_tag(m_html.substr(m_at + 1, end - m_at - 1));
+        m_at = end + 1;
+        if (tag.is_closing)
+            close(tag.name);
+        else if (!tag.closes_itself && is_skipped(tag.name))
+            skip_past_end_of(tag.name);
+        else
+            open(tag.name);
+    }
+
+    // Looks for the end tag alone: a "<" in a script begins no tag.
+    void skip_past_end_of(std::string_view name)
+    {
+        std::string const end_tag = "</" + std::string(name);
+        size_t at = text::find_ignoring_ascii_case(m_html, end_tag, m_at);
+        while (at != m_html.npos && at + end_tag.size() < m_html.size()
+            && !text::contains(" \t\r\n/>", m_html[at + end_tag.size()]))
+            at = text::find_ignoring_ascii_case(m_html, end_tag, at + 1);
+        size_t const end = at == m_html.npos ? m_html.npos : m_html.find('>', at);
+        m_at = end == m_html.npos ? m_html.size() : end + 1;
+    }
+
+    bool is_skipped(std::string_view name) const
+    {
+        return is_one_of(name, {"script", "style", "noscript", "svg", "nav", "footer"})
+            || (m_main_content_only && is_one_of(name, {"header", "aside"}));
+    }
+
+    void open(std::string_view name)
+    {
+        if (size_t const level = heading_level(name))
+            begin_block("\n\n" + std::string(level, '#') + " ");
+        else if (name == "li")
+            begin_block("\n- ");
+        else if (name == "br")
+            target() += '\n';
+        else if (is_one_of(name, {"p", "div"}))
+            begin_block(m_output.empty() || m_output.ends_with('\n') ? "" : "\n\n");
+        else if (name == "table")
+            open_table();
+        else if (name == "tr" && !m_tables.empty())
+            end_row(m_tables.back());
+        else if (is_one_of(name, {"td", "th"}) && !m_tables.empty()) {
+            end_cell(m_tables.back());
+            m_tables.back().in_cell = true;
+        }
+    }
+
+    void close(std::string_view name)
+    {
+        if (heading_level(name) || is_one_of(name, {"p", "div", "section", "article", "li", "blockquote"}))
+            begin_block(m_output.ends_with('\n') ? "" : "\n");
+        else if (is_one_of(name, {"td", "th"}) && !m_tables.empty())
+            close_cell(m_tables.back());
+        else if (name == "tr" && !m_tables.empty())
+            close_row(m_tables.back());
+        else if (name == "table" && !m_tables.empty())
+            close_table();
+    }
+
+    std::string& target() { return in_cell() ? m_tables.back().cell : m_output; }
+    bool in_cell() const { return !m_tables.empty() && m_tables.back().in_cell; }
+
+    // A cell is one line: what begins a new one elsewhere only parts the words there.
+    void begin_block(std::string_view mark)
+    {
+        if (in_cell())
+            m_tables.back().cell += ' ';
+        else
+            m_output += mark;
+    }
+
+    void open_table()
+    {
+        if (m_tables.size() == MAX_NESTED_TABLES)
+            return;
+        if (!m_tables.empty()) {
+            Table& outer = m_tables.back();
+            bool const in_cell = outer.in_cell;
+            end_row(outer);
+            write(outer.rows);
+            outer.in_cell = outer.cell_goes_on = in_cell;
+        }
+        m_tables.emplace_back();
+    }
+
+    // Many pages leave out the end tags of cells and rows.
+    void end_cell(Table& table)
+    {
+        if (!text::trim(table.cell).empty())
+            close_cell(table);
+        table.cell.clear();
+        table.in_cell = table.cell_goes_on = false;
+    }
+
+    void end_row(Table& table)
+    {
+        end_cell(table);
+        close_row(table);
+    }
+
+    void close_cell(Table& table)
+    {
+        std::string cell = text::collapse_white_space(table.cell);
+        if (!table.cell_goes_on || !cell.empty())
+            table.row.push_back(std::move(cell));
+        table.cell.clear();
+        table.in_cell = table.cell_goes_on = false;
+    }
+
+    void close_row(Table& table)
+    {
+        if (!table.row.empty())
+            table.rows.add_row(std::exchange(table.row, {}));
+    }
+
+    void close_table()
+    {
+        Table table = std::move(m_tables.back());
+        m_tables.pop_back();
+        end_row(table);
+        write(table.rows);
+    }
+
+    void write(PipeTable& table)
+    {
+        std::string const text = table.render();
+        table = {};
+        if (text.empty())
+            return;
+        if (!m_output.empty() && !m_output.ends_with('\n'))
+            m_output += "\n\n";
+        (m_output += text) += "\n\n";
+    }
+
+    // White space collapsed within lines; never more than one empty line in a row.
+    std::string tidied() const
+    {
+        std::string result;
+        bool after_text = true;
+        for (std::string_view line : text::lines(m_output)) {
+            std::string const tidy = text::collapse_white_space(line);
+            if (!tidy.empty() || after_text)
+                (result += tidy) += '\n';
+            after_text = !tidy.empty();
+        }
+        return std::string(text::trim(result));
+    }
+
+    // Finds a mark again and again, and remembers when there is none any more: a page full of "<" stays cheap.
+    struct Search {
+        std::string_view mark;
+        std::optional<size_t> found = std::nullopt;
+        size_t next(std::string_view text, size_t from)
+        {
+            if (!found || (*found != text.npos && *found < from))
+                found = text.find(mark, from);
+            return *found;
+        }
+    };
+
+    std::string_view m_html;
+    bool m_main_content_only;
+    size_t m_at = 0;
+    Search m_tag_ends {">"};
+    Search m_comment_ends {"-->"};
+    std::string m_output;
+    std::vector<Table> m_tables;
+};
+
+struct Entity {
+    std::string_view name;
+    std::string_view text;
+};
+constexpr Entity ENTITIES[] = {
+    {"amp", "&"},
+    {"lt", "<"},
+    {"gt", ">"},
+    {"quot", "\""},
+    {"apos", "'"},
+    {"nbsp", " "},
+    {"mdash", "—"},
+    {"ndash", "–"},
+    {"hellip", "…"},
+    // Without these, words and amounts can't be found again.
+    {"lsquo", "‘"},
+    {"rsquo", "’"},
+    {"ldquo", "“"},
+    {"rdquo", "”"},
+    {"euro", "€"},
+    {"OElig", "Œ"},
+    {"oelig", "œ"},
+    {"Scaron", "Š"},
+    {"scaron", "š"},
+};
+// From U+00C0.
+constexpr std::string_view LETTER_ENTITIES[] = {
+    "Agrave",
+    "Aacute",
+    "Acirc",
+    "Atilde",
+    "Auml",
+    "Aring",
+    "AElig",
+    "Ccedil",
+    "Egrave",
+    "Eacute",
+    "Ecirc",
+    "Euml",
+    "Igrave",
+    "Iacute",
+    "Icirc",
+    "Iuml",
+    "ETH",
+    "Ntilde",
+    "Ograve",
+    "Oacute",
+    "Ocirc",
+    "Otilde",
+    "Ouml",
+    "times",
+    "Oslash",
+    "Ugrave",
+    "Uacute",
+    "Ucirc",
+    "Uuml",
+    "Yacute",
+    "THORN",
+    "szlig",
+    "agrave",
+    "aacute",
+    "acirc",
+    "atilde",
+    "auml",
+    "aring",
+    "aelig",
+    "ccedil",
+    "egrave",
+    "eacute",
+    "ecirc",
+    "euml",
+    "igrave",
+    "iacute",
+    "icirc",
+    "iuml",
+    "eth",
+    "ntilde",
+    "ograve",
+    "oacute",
+    "ocirc",
+    "otilde",
+    "ouml",
+    "divide",
+    "oslash",
+    "ugrave",
+    "uacute",
+    "ucirc",
+    "uuml",
+    "yacute",
+    "thorn",
+    "yuml",
+};
+constexpr size_t MAX_ENTITY_BYTES = 12;
+
+bool append_entity(std::string& result, std::string_view name)
+{
+    if (name.starts_with('#')) {
+        auto const c = character_of_reference(name.substr(1));
+        if (c)
+            text::append(result, *c);
+        return c.has_value();
+    }
+    for (Entity const& entity : ENTITIES) {
+        if (entity.name == name) {
+            result += entity.text;
+            return true;
+        }
+    }
+    auto const letter = std::find(std::begin(LETTER_ENTITIES), std::end(LETTER_ENTITIES), name);
+    if (letter == std::end(LETTER_ENTITIES))
+        return false;
+    text::append(result, char32_t(0xc0 + (letter - std::begin(LETTER_ENTITIES))));
+    return true;
+}
+
+} // namespace
+
+std::string html_to_text(std::string_view html)
+{
+    std::string const title =
+        text::collapse_white_space(decode_html_entities(find_element_inner(html, "title").value_or("")));
+    auto main = find_element_inner(html, "main");
+    if (!main)
+        main = find_element_inner(html, "article");
+    if (main) {
+        std::string text = render_html_text(*main, true);
+        if (text.size() >= MIN_MAIN_CONTENT_BYTES)
+            return prepend_page_title(std::move(text), title);
+    }
+    std::string text = render_html_text(html, true);
+    if (text.size() < MIN_PAGE_BYTES)
+        text = render_html_text(html, false);
+    return prepend_page_title(std::move(text), title);
+}
+
+std::string render_html_text(std::string_view html, bool main_content_only)
+{
+    return Renderer(html, main_content_only).run();
+}
+
+std::optional<std::string_view> find_element_inner(std::string_view html, std::string_view tag)
+{
+    size_t const start = text::find_ignoring_ascii_case(html, "<" + std::string(tag));
+    if (start == html.npos)
+        return std::nullopt;
+    size_t const name_end = start + 1 + tag.size();
+    if (name_end >= html.size() || !text::contains("\t\n\r >", html[name_end]))
+        return std::nullopt;
+    size_t const inner = html.find('>', name_end);
+    if (inner == html.npos)
+        return std::nullopt;
+    size_t const end = text::find_ignoring_ascii_case(html, "</" + std::string(tag) + ">", inner + 1);
+    if (end == html.npos)
+        return std::nullopt;
+    return html.substr(inner + 1, end - inner - 1);
+}
+
+std::string decode_html_entities(std::string_view text)
+{
+    std::string result;
+    size_t from = 0;
+    for (size_t at; (at = text.find('&', from)) != text.npos;) {
+        result += text.substr(from, at - from);
+        std::string_view const name = text.substr(at + 1, MAX_ENTITY_BYTES + 1);
+        size_t const end = name.find(';');
+        if (end != name.npos && append_entity(result, name.substr(0, end))) {
+            from = at + 1 + end + 1;
+        } else {
+            result += '&';
+            from = at + 1;
+        }
+    }
+    result += text.substr(from);
+    return result;
+}
+
+std::string prepend_page_title(std::string text, std::string_view title)
+{
+    title = text::trim(title);
+    std::string_view const trimmed = text::trim(text);
+    if (trimmed.empty() || title.empty())
+        return text;
+    std::string_view const first_line = text::trim(trimmed.substr(0, trimmed.find('\n')));
+    if (first_line.starts_with("# ")) {
+        std::string const heading = text::ascii_lower(text::trim(first_line.substr(2)));
+        std::string const wanted = text::ascii_lower(title);
+        if (!heading.starts_with("from wikipedia")
+            && (text::contains(heading, wanted) || (heading.size() >= 6 && text::contains(wanted, heading))))
+            return text;
+    }
+    return "# " + std::string(title) + "\n\n" + text;
+}
+
+} // namespace vembra::formats

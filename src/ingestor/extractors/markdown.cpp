@@ -1,0 +1,186 @@
+#include "ingestor/extractors/markdown.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace vembra::ingestor::extractors::markdown {
+
+namespace {
+
+constexpr size_t MAX_SECTION_BYTES = 1'000;
+
+struct Heading {
+    size_t level;
+    std::string_view title;
+};
+
+size_t run_length(std::string_view line, char c)
+{
+    return std::min(line.find_first_not_of(c), line.size());
+}
+bool is_table_line(std::string_view trimmed)
+{
+    return trimmed.starts_with('|') && trimmed.size() >= 3;
+}
+
+// "=====" or "-----" under a line makes it a heading.
+size_t underline_level(std::string_view trimmed)
+{
+    if (trimmed.size() >= 3 && run_length(trimmed, '=') == trimmed.size())
+        return 1;
+    if (trimmed.size() >= 3 && run_length(trimmed, '-') == trimmed.size())
+        return 2;
+    return 0;
+}
+
+// The length of the fence that a line opens, or 0. "```code```" is a line of code, not the beginning of a block.
+size_t fence_length(std::string_view trimmed)
+{
+    if (!trimmed.starts_with("```") && !trimmed.starts_with("~~~"))
+        return 0;
+    size_t const run = run_length(trimmed, trimmed.front());
+    return trimmed.front() == '`' && text::contains(trimmed.substr(run), '`') ? 0 : run;
+}
+
+std::optional<Heading> hash_heading(std::string_view trimmed)
+{
+    size_t const level = run_length(trimmed, '#');
+    std::string_view title = trimmed.substr(level);
+    if (level < 1 || level > 6 || (!title.empty() && title.front() != ' ' && title.front() != '\t'))
+        return std::nullopt;
+    title = text::trim(title);
+    title = text::trim(title.substr(0, title.find_last_not_of('#') + 1));
+    return title.empty() ? std::nullopt : std::optional(Heading {level, title});
+}
+
+class Sectioniser {
+public:
+    explicit Sectioniser(std::string_view text)
+        : m_lines(text::lines(text))
+    {
+    }
+
+    Sections run()
+    {
+        read_front_matter();
+        while (m_at < m_lines.size())
+            read_line();
+        flush("Section");
+        return std::move(m_sections);
+    }
+
+private:
+    std::string_view trimmed(size_t at) const { return at < m_lines.size() ? text::trim(m_lines[at]) : ""; }
+
+    void read_front_matter()
+    {
+        std::string_view const delimiter = trimmed(0);
+        if (delimiter != "---" && delimiter != "+++")
+            return;
+        for (size_t end = 1; end < m_lines.size(); ++end) {
+            if (trimmed(end) != delimiter)
+                continue;
+            if (end > 1)
+                m_sections.push_back({"Frontmatter", joined_lines(1, end)});
+            m_at = end + 1;
+            return;
+        }
+    }
+
+    void read_line()
+    {
+        std::string_view const line = trimmed(m_at);
+        if (m_fence_length > 0) {
+            size_t const run = run_length(line, m_fence);
+            if (run >= m_fence_length && run == line.size())
+                m_fence_length = 0;
+            append(m_lines[m_at++]);
+        } else if (size_t const run = fence_length(line)) {
+            m_fence = line.front();
+            m_fence_length = run;
+            append(m_lines[m_at++]);
+        } else if (size_t const level = underline_level(trimmed(m_at + 1));
+                   level > 0 && !line.empty() && !line.starts_with('#')) {
+            open({level, line}, line);
+            m_at += 2;
+        } else if (auto const heading = hash_heading(line)) {
+            open(*heading, line);
+            ++m_at;
+        } else if (is_table_line(line)) {
+            size_t end = m_at;
+            while (is_table_line(trimmed(end)))
+                ++end;
+            std::string const table = joined_lines(m_at, end);
+            make_room(table.size());
+            append(table);
+            m_at = end;
+        } else {
+            make_room(line.size());
+            append(m_lines[m_at++]);
+        }
+    }
+
+    void open(Heading heading, std::string_view line)
+    {
+        flush("Preamble");
+        while (!m_headings.empty() && m_headings.back().level >= heading.level)
+            m_headings.pop_back();
+        m_headings.push_back(heading);
+        append(line);
+        m_buffer += '\n';
+    }
+
+    void make_room(size_t size)
+    {
+        if (!m_buffer.empty() && m_buffer.size() + size > MAX_SECTION_BYTES)
+            flush("Section");
+    }
+
+    void append(std::string_view piece)
+    {
+        if (!m_buffer.empty() && !m_buffer.ends_with('\n'))
+            m_buffer += '\n';
+        m_buffer += piece;
+    }
+
+    void flush(std::string_view label)
+    {
+        std::string_view const text = text::trim(m_buffer);
+        if (!text.empty()) {
+            ExtractedSection section {std::string(label), ""};
+            if (!m_headings.empty())
+                section.heading = "Heading: " + std::string(m_headings.back().title);
+            if (m_headings.size() >= 2) {
+                section.text = "Breadcrumb: ";
+                for (Heading const& heading : m_headings)
+                    (section.text += heading.title) += &heading == &m_headings.back() ? "\n" : " > ";
+            }
+            section.text += text;
+            m_sections.push_back(std::move(section));
+        }
+        m_buffer.clear();
+    }
+
+    std::string joined_lines(size_t from, size_t end) const
+    {
+        return text::join(std::vector(m_lines.begin() + ptrdiff_t(from), m_lines.begin() + ptrdiff_t(end)), "\n");
+    }
+
+    std::vector<std::string_view> m_lines;
+    size_t m_at = 0;
+    std::string m_buffer;
+    std::vector<Heading> m_headings; // from the outermost to the innermost
+    char m_fence = 0;
+    size_t m_fence_length = 0; // 0 outside fenced code
+    Sections m_sections;
+};
+
+} // namespace
+
+Sections extract_markdown(std::string_view text)
+{
+    return Sectioniser(text).run();
+}
+
+} // namespace vembra::ingestor::extractors::markdown

@@ -1,0 +1,85 @@
+#include "formats/html.h"
+
+#include <chrono>
+#include <gtest/gtest.h>
+
+using namespace vembra::formats;
+
+namespace {
+
+std::string repeated(std::string_view text, size_t count)
+{
+    std::string result;
+    while (count--)
+        result += text;
+    return result;
+}
+
+std::string rendered(std::string_view html)
+{
+    return render_html_text(html, false);
+}
+
+} // namespace
+
+TEST(Html, renders_text_with_light_marks)
+{
+    std::pair<std::string_view, std::string_view> const cases[] = {
+        {"<h2>Über  uns</h2><p>a\n b<br>c</p><ul><li>x<li>y</ul>", "## Über uns\na\nb\nc\n\n- x\n- y"},
+        {"a<script>if (a < b) {}</script><!-- <p>no --> b<SVG><text>c</text></SVG >", "a b"},
+        {"a<nav>b", "a"},
+        {"<script></scripts></script><style></style>a", "a"},
+        {"1 < 2 and <!-- open", "1 2 and !-- open"},
+        {"1 < 2", "1 2"},
+        {"x<footer/>y", "xy"},
+    };
+    for (auto const& [html, text] : cases)
+        EXPECT_EQ(rendered(html), text) << html;
+}
+
+TEST(Html, decodes_entities_once)
+{
+    EXPECT_EQ(decode_html_entities("&amp;lt; &#128512;&#x41;&nbsp;M&uuml;ller&rsquo;s &szlig;"), "&lt; 😀A Müller’s ß");
+    EXPECT_EQ(decode_html_entities("&copy; &#xD800; & &toolongforanentity; &#;"),
+        "&copy; &#xD800; & &toolongforanentity; &#;");
+}
+
+TEST(Html, renders_tables_as_pipe_tables)
+{
+    EXPECT_EQ(rendered("x<table><tr><th>A</th><th>B</th></tr><tr><td><p>a|b</p><p>c</p></td></tr></table>y"),
+        "x\n\n| A | B |\n| --- | --- |\n| a\\|b c | |\n\ny");
+    EXPECT_EQ(rendered("<table><tr><td>a<td>b<tr><td>c</table>"), "| a | b |\n| --- | --- |\n| c | |"); // no end tags
+}
+
+TEST(Html, tables_within_tables_lose_nothing)
+{
+    std::string const text = rendered("<table><tr><td>Dear Ann,<table><tr><td>42</td></tr></table>yours, Bob</td></tr>"
+                                      "<tr><td>footer</td></tr></table>");
+    EXPECT_EQ(text, "| Dear Ann, |\n| --- |\n\n| 42 |\n| --- |\n\n| yours, Bob |\n| --- |\n| footer |");
+}
+
+TEST(Html, prefers_the_marked_main_content_when_it_is_long_enough)
+{
+    auto const page = [](size_t length) {
+        return "<title>News</title>menu" + repeated("y", 120) + "<main>" + repeated("x", length) + "</main>";
+    };
+    EXPECT_EQ(html_to_text(page(240)), "# News\n\n" + repeated("x", 240));
+    EXPECT_TRUE(html_to_text(page(239)).starts_with("# News\n\nNewsmenu"));
+    EXPECT_EQ(html_to_text("<header>Only a header</header>"), "Only a header"); // a short page is taken whole
+}
+
+TEST(Html, a_title_is_not_said_twice)
+{
+    EXPECT_EQ(prepend_page_title("# The News Today\nx", "news today"), "# The News Today\nx");
+    EXPECT_EQ(prepend_page_title("# From Wikipedia, news\nx", "News"), "# News\n\n# From Wikipedia, news\nx");
+    EXPECT_EQ(prepend_page_title("", "News"), "");
+}
+
+TEST(Html, hostile_pages_take_linear_time)
+{
+    auto const start = std::chrono::steady_clock::now();
+    for (std::string_view piece : {"<", "<!--", "<table><tr><td>", "&", "<table", "<td>x"})
+        rendered(repeated(piece, 300'000));
+    rendered("<table><tr>" + repeated("<td>x", 100'000) + repeated("<tr><td>x", 100'000));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}

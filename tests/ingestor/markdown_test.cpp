@@ -1,0 +1,45 @@
+#include "ingestor/extractors/html_email.h"
+#include "ingestor/extractors/markdown.h"
+
+#include <gtest/gtest.h>
+
+using namespace vembra::ingestor;
+using extractors::markdown::extract_markdown;
+
+TEST(Markdown, sections_follow_the_headings)
+{
+    EXPECT_EQ(extract_markdown("---\nlang: de\n---\nbefore\n# A #\nx\n\ny\nB\n---\nz\n# C\n#none\n"),
+        (Sections {
+            {"Frontmatter", "lang: de"},
+            {"Preamble", "before"},
+            {"Heading: A", "# A #\nx\ny"},
+            {"Heading: B", "Breadcrumb: A > B\nB\nz"},
+            {"Heading: C", "# C\n#none"},
+        }));
+    EXPECT_EQ(extract_markdown("---\nopen"), (Sections {{"Section", "---\nopen"}}));
+    EXPECT_EQ(extract_markdown(""), Sections());
+}
+
+TEST(Markdown, cuts_long_text_but_no_table_and_no_code)
+{
+    std::string lines;
+    for (int i = 0; i < 30; ++i)
+        lines += std::string(99, 'x') + "\n";
+    Sections const plain = extract_markdown(lines);
+    ASSERT_EQ(plain.size(), 3u);
+    EXPECT_EQ(plain[0].text.size(), 999u);
+
+    EXPECT_EQ(extract_markdown("````\n# no heading\n```\n" + lines + "````\n").size(), 1u);
+    EXPECT_EQ(extract_markdown("```x``` is code\n# A").size(), 2u);
+    std::string table;
+    for (int i = 0; i < 30; ++i)
+        table += "| " + std::string(99, 'x') + " |\n";
+    EXPECT_EQ(extract_markdown("text\n" + table).size(), 2u);
+}
+
+TEST(Email, headers_come_first)
+{
+    EXPECT_EQ(extractors::html_email::extract_email(vembra::bytes_of("To: a@b\nSubject: S\n\n# Plan\ntext")),
+        (Sections {{"Email Headers", "Subject: S\nTo: a@b"}, {"Heading: Plan", "# Plan\ntext"}}));
+    EXPECT_EQ(extractors::html_email::extract_email({}), Sections());
+}
