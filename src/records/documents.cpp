@@ -147,4 +147,27 @@ RecordTable const& LegacyDocumentChunk::record()
     return table;
 }
 
+// The columns are those of the search's own query.
+RecordTable const& DocumentSearchHit::record()
+{
+    using H = DocumentSearchHit;
+    static RecordTable const table("DocumentSearchResult", "",
+        {
+            field(&H::artifact_id, "artifact_id"),
+            field(&H::chunk_id, "chunk_id"),
+            field(&H::vault_id, "vault_id"),
+            field(&H::source_kind, "source_kind"),
+            field(&H::title, "title"),
+            field(&H::file_path_or_url, "file_path_or_url"),
+            field(&H::project_name, "project_name"),
+            field(&H::locator_label, "locator_label"),
+            field(&H::snippet, "snippet"),
+            field(&H::score, "score"),
+            field(&H::last_accessed_ms, "last_accessed_ms"),
+            field(&H::byte_start, "byte_start"),
+            field(&H::byte_end, "byte_end"),
+        });
+    return table;
+}
+
 } // namespace vembra::records

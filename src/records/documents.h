@@ -113,4 +113,23 @@ struct LegacyDocumentChunk {
     bool operator==(LegacyDocumentChunk const&) const = default;
 };
 
+// A passage that a search found, with its document.
+struct DocumentSearchHit {
+    std::string artifact_id;
+    std::string chunk_id;
+    std::string vault_id;
+    DocumentSourceKind source_kind = DocumentSourceKind::PlainText;
+    std::string title;
+    std::string file_path_or_url;
+    std::optional<std::string> project_name;
+    std::optional<std::string> locator_label; // the section's heading, or "Page 3"
+    std::string snippet; // of the passage's text, the words asked for between <b> and </b>
+    float score = 0; // higher is better
+    int64_t last_accessed_ms = 0;
+    std::optional<uint64_t> byte_start;
+    std::optional<uint64_t> byte_end;
+
+    static RecordTable const& record();
+};
+
 } // namespace vembra::records

@@ -102,6 +102,18 @@ TEST_F(Documents, a_failing_passage_stores_nothing_of_its_vault_and_earlier_vaul
     EXPECT_EQ(documents::load_artifact_chunks_v2(*storage, "doc_2").value().at(0), good);
 }
 
+TEST_F(Documents, the_first_document_of_a_team_makes_its_vault)
+{
+    DocumentArtifact document = artifact("doc_1");
+    document.vault_id = "org:acme";
+    DocumentChunkV2 passage = chunk("doc_1", 0, "ours");
+    passage.vault_id = "org:acme";
+    ASSERT_TRUE(save_document(*storage, document, {passage}));
+    EXPECT_EQ(documents::load_artifact_chunks_v2(*storage, "doc_1").value(), std::vector {passage});
+    EXPECT_EQ(documents::list_document_artifacts(*storage, VaultId("org:acme"), 10).value().size(), 1U);
+    EXPECT_TRUE(documents::list_document_artifacts(*storage, VaultId("org:other"), 10).value().empty());
+}
+
 TEST_F(Documents, a_window_leaves_out_the_overviews_and_the_overview_list_takes_one_for_each_document)
 {
     auto overview = chunk("doc_1", 1, "written overview");

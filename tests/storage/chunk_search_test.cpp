@@ -1,0 +1,118 @@
+#include "storage/chunk_search.h"
+
+#include "base/text.h"
+#include "storage/documents.h"
+#include "support/documents.h"
+#include "support/temporary_storage.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::storage;
+using documents::search_chunks_fts;
+using test::artifact;
+using test::chunk;
+
+class ChunkSearch : public testing::Test {
+protected:
+    // Each document has one passage; its identifier tells it.
+    void store(std::string const& id, std::string text, std::string title = "Notes")
+    {
+        ASSERT_TRUE(save_document(*storage, artifact(id, std::move(title)), {chunk(id, 0, std::move(text))}));
+    }
+    std::string found(std::string_view question, size_t limit = 10, VaultId const& vault = {})
+    {
+        auto const hits = search_chunks_fts(*storage, vault, question, limit);
+        if (!hits)
+            return hits.error().message;
+        std::vector<std::string> ids;
+        for (auto const& hit : *hits)
+            ids.push_back(hit.artifact_id);
+        return text::join(ids, " ");
+    }
+
+    test::TemporaryStorage storage;
+};
+
+TEST_F(ChunkSearch, the_best_passage_comes_first_and_a_full_match_before_a_partial_one)
+{
+    store("long", "The budget was one of very many things that we talked about over lunch in the garden on that day.");
+    store("short", "budget budget budget");
+    for (int i = 0; i < 8; ++i)
+        store("other" + std::to_string(i), "unrelated words");
+    EXPECT_EQ(found("budget"), "short long");
+    EXPECT_EQ(found("budget", 0), "short");
+    EXPECT_EQ(found("what was the budget over lunch?"), "long");
+    EXPECT_EQ(found("budget zebra"), "short long"); // no passage has both
+}
+
+TEST_F(ChunkSearch, a_hit_tells_its_place_and_shows_its_words)
+{
+    auto passage = chunk("doc_1", 0, "We ship the parser on Friday.");
+    passage.page_number = 3;
+    passage.byte_start = 5;
+    passage.byte_end = 34;
+    ASSERT_TRUE(save_document(*storage, artifact("doc_1", "Plan"), {passage}));
+    auto const hits = search_chunks_fts(*storage, {}, "where is the ship parser?", 10).value();
+    ASSERT_EQ(hits.size(), 1U);
+    EXPECT_EQ(hits[0].snippet, "We <b>ship</b> the <b>parser</b> on Friday.");
+    EXPECT_EQ(hits[0].locator_label, "Page 3");
+    EXPECT_EQ(hits[0].title, "Plan");
+    EXPECT_EQ(hits[0].byte_end, 34U);
+    EXPECT_GT(hits[0].score, 0);
+}
+
+TEST_F(ChunkSearch, a_quoted_phrase_must_stand_somewhere_in_the_passage)
+{
+    std::string const far = std::string(900, 'x') + " alpha. " + std::string(900, 'y');
+    store("phrase", "release " + far + " release notes");
+    store("words", "notes on the release");
+    EXPECT_EQ(found("\"release notes\""), "phrase");
+    EXPECT_EQ(found("alpha \"release notes\""), "phrase"); // shown around alpha, far from the phrase
+    EXPECT_EQ(found("\"release note\""), "");
+}
+
+TEST_F(ChunkSearch, without_a_word_in_the_index_titles_and_texts_are_searched_as_they_stand)
+{
+    store("report", "numbers", "Quarterly Report PDF");
+    store("inside", "prefixneedlesuffix 100%");
+    EXPECT_EQ(found("report.pdf"), "report");
+    EXPECT_EQ(found("needle"), "inside");
+    EXPECT_EQ(found("%%"), "");
+    EXPECT_EQ(found("___"), "");
+    EXPECT_EQ(found("?"), "");
+}
+
+TEST_F(ChunkSearch, vaults_are_kept_apart)
+{
+    store("mine", "secret plan");
+    for (int i = 0; i < 3; ++i) {
+        auto document = artifact("theirs" + std::to_string(i));
+        document.vault_id = "imported";
+        auto passage = chunk(document.artifact_id, 0, "plan");
+        passage.vault_id = "imported";
+        ASSERT_TRUE(save_document(*storage, document, {passage}));
+    }
+    EXPECT_EQ(found("plan", 2), "mine");
+    EXPECT_EQ(found("secret", 2, VaultId("imported")), "");
+    EXPECT_EQ(found("plan", 2, VaultId("org:unknown")), "");
+}
+
+TEST_F(ChunkSearch, a_passage_that_cannot_be_opened_is_an_error_and_not_an_empty_answer)
+{
+    store("doc", "budget");
+    ASSERT_TRUE(storage->write(
+        {}, [](Connection& db) { return db.execute("UPDATE document_chunks_v2 SET raw_text = 'enc:v1:00'"); }));
+    EXPECT_THAT(found("budget"), testing::HasSubstr("28-byte minimum"));
+}
+
+TEST_F(ChunkSearch, older_passages_are_found_when_the_newer_ones_give_nothing)
+{
+    ASSERT_TRUE(save_document_artifact(*storage, artifact("old")));
+    ASSERT_TRUE(save_legacy_document_chunks(*storage,
+        {{.chunk_id = "old#0", .artifact_id = "old", .locator_label = "Line 4", .text_content = "the old budget"}}));
+    EXPECT_EQ(found("budget"), "old");
+    EXPECT_EQ(found("ld budg"), "old");
+    EXPECT_EQ(search_chunks_fts(*storage, {}, "budget", 1).value()[0].snippet, "the old <b>budget</b>");
+}
