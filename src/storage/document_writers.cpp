@@ -122,15 +122,45 @@ template <typename Chunk> static std::vector<Chunk const*> pointers(std::vector<
     return result;
 }
 
+static Result<void> write_document(Connection& db, ColumnCipher const& cipher, DocumentArtifact const& artifact,
+    std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
+{
+    TRY(delete_stale_chunks(db, cipher.vault(), artifact.artifact_id, chunks));
+    TRY(insert_document_artifact(db, artifact, cipher.vault()));
+    TRY(insert_legacy_chunks(db, cipher.vault(), pointers(legacy_chunks)));
+    return insert_chunks(db, cipher, pointers(chunks));
+}
+
+static Result<void> delete_earlier_versions(Connection& db, VaultId const& vault, DocumentArtifact const& artifact)
+{
+    std::vector<std::string> earlier;
+    TRY(db.each(
+        "SELECT artifact_id FROM document_artifacts WHERE file_path_or_url = ?1 AND vault_id = ?2 "
+        "AND artifact_id <> ?3 AND source_kind <> 'uiaViewport'",
+        [&](Row const& row) { earlier.emplace_back(row.text(0)); }, artifact.file_path_or_url, vault.text(),
+        artifact.artifact_id));
+    for (std::string const& id : earlier) {
+        // What the user did with the file stays linked to it.
+        TRY(db.run("UPDATE work_actions SET artifact_id = ?1 WHERE artifact_id = ?2", artifact.artifact_id, id));
+        TRY(purge_document_artifact(db, id, vault));
+    }
+    return {};
+}
+
 Result<void> save_document(Storage& storage, DocumentArtifact const& artifact,
     std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
 {
-    VaultId const vault(artifact.vault_id);
-    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<void> {
-        TRY(delete_stale_chunks(db, vault, artifact.artifact_id, chunks));
-        TRY(insert_document_artifact(db, artifact, vault));
-        TRY(insert_legacy_chunks(db, vault, pointers(legacy_chunks)));
-        return insert_chunks(db, cipher, pointers(chunks));
+    return storage.write(VaultId(artifact.vault_id), [&](Connection& db, ColumnCipher const& cipher) {
+        return write_document(db, cipher, artifact, chunks, legacy_chunks);
+    });
+}
+
+Result<void> replace_document(Storage& storage, DocumentArtifact const& artifact,
+    std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
+{
+    return storage.write(VaultId(artifact.vault_id), [&](Connection& db, ColumnCipher const& cipher) -> Result<void> {
+        TRY(write_document(db, cipher, artifact, chunks, legacy_chunks));
+        return delete_earlier_versions(db, cipher.vault(), artifact);
     });
 }
 

@@ -377,6 +377,8 @@ CREATE TABLE IF NOT EXISTS document_artifacts (
 CREATE INDEX IF NOT EXISTS idx_doc_artifacts_vault_time ON document_artifacts (vault_id, last_accessed_ms DESC);
 CREATE INDEX IF NOT EXISTS idx_doc_artifacts_blake3 ON document_artifacts (content_blake3);
 CREATE INDEX IF NOT EXISTS idx_doc_artifacts_path ON document_artifacts (file_path_or_url);
+CREATE INDEX IF NOT EXISTS idx_doc_artifacts_folded_path
+ON document_artifacts (LOWER(REPLACE(file_path_or_url, '\', '/')));
 
 CREATE TABLE IF NOT EXISTS document_chunks (
     chunk_id TEXT PRIMARY KEY,

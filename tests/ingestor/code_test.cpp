@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 using namespace vembra::ingestor;
+using namespace vembra::ingestor::extractors::code;
 
 static std::vector<std::string> headings(Sections const& sections)
 {
@@ -50,6 +51,13 @@ TEST(SourceCode, cuts_other_languages_into_overlapping_windows_that_close_their_
     Sections const sections = chunk_source_text(code, "a.kt");
     EXPECT_EQ(headings(sections),
         (std::vector<std::string> {"Lines 1–39", "Lines 30–81 (class Box)", "Lines 72–121", "Lines 112–141"}));
+}
+
+TEST(SourceCode, counts_lines_as_the_file_does)
+{
+    std::string const code = "import os\r\n\r\n\r\n\r\nx = 'a\ufb01'\n" + lines(4, "\n") + "y\n";
+    Sections const sections = chunk_source_code(vembra::bytes_of(code), "a.py");
+    EXPECT_EQ(sections, (Sections {{"Lines 1–10", "import os\n\n\n\nx = 'afi'\n\n\n\n\ny"}}));
 }
 
 TEST(SourceCode, names_definitions_as_people_do)

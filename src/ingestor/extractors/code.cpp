@@ -1,13 +1,15 @@
 #include "ingestor/extractors/code.h"
 
 #include "base/text.h"
+#include "formats/text_decoding.h"
 #include "ingestor/code_structure.h"
 #include "rules/language.h"
+#include "rules/secrets.h"
 
 #include <algorithm>
 #include <fmt/format.h>
 
-namespace vembra::ingestor {
+namespace vembra::ingestor::extractors::code {
 
 namespace {
 constexpr size_t WINDOW_LINES = 50;
@@ -193,6 +195,28 @@ private:
 };
 } // namespace
 
+// Line numbers must stay those of the file, so each line is cleaned by itself.
+static std::string clean_lines(std::string_view source)
+{
+    std::string result;
+    result.reserve(source.size());
+    while (!source.empty()) {
+        size_t const end = std::min(source.find_first_of("\r\n"), source.size());
+        result += formats::clean_text(source.substr(0, end));
+        source.remove_prefix(end);
+        if (source.empty())
+            break;
+        result += '\n';
+        source.remove_prefix(source.starts_with("\r\n") ? 2 : 1);
+    }
+    return result;
+}
+
+Sections chunk_source_code(ByteView file, std::string_view path)
+{
+    return chunk_source_text(rules::redact_secrets(clean_lines(formats::decode_text(file).text)), path);
+}
+
 Sections chunk_source_text(std::string_view code, std::string_view path)
 {
     SourceFile file(code);
@@ -205,4 +229,4 @@ Sections chunk_source_text(std::string_view code, std::string_view path)
     return file.cut_into_windows();
 }
 
-} // namespace vembra::ingestor
+} // namespace vembra::ingestor::extractors::code

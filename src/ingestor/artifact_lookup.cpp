@@ -1,0 +1,68 @@
+#include "ingestor/artifact_lookup.h"
+
+#include "base/text.h"
+#include "records/record.h"
+#include "storage/record_rows.h"
+
+#include <algorithm>
+
+namespace vembra::ingestor {
+
+using storage::Connection;
+using storage::DocumentArtifact;
+using storage::DocumentChunkV2;
+
+Result<std::optional<DocumentArtifact>> find_artifact_by_path_or_hash(
+    storage::Storage& storage, std::string_view path, std::string_view content_blake3)
+{
+    std::optional<DocumentArtifact> newest;
+    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        if (!vault.is_personal() && !vault.is_isolated())
+            continue; // it lives in the personal database, which has been asked
+        auto found = TRY(storage.read(vault, [&](Connection& db) {
+            return storage::load<DocumentArtifact>(db, nullptr,
+                "WHERE file_path_or_url = ?1 OR content_blake3 = ?2 ORDER BY last_accessed_ms DESC LIMIT 1", path,
+                content_blake3);
+        }));
+        if (!found.empty() && (!newest || found[0].last_accessed_ms > newest->last_accessed_ms))
+            newest = std::move(found[0]);
+    }
+    return newest;
+}
+
+static bool is_overview(DocumentChunkV2 const& chunk)
+{
+    return chunk.section_heading
+        && text::find_ignoring_ascii_case(*chunk.section_heading, "overview") != std::string::npos;
+}
+
+Result<std::optional<std::string>> load_previous_text_by_path(storage::Storage& storage, std::string_view path)
+{
+    std::string const folded = text::lower(text::replace_all(path, "\\", "/"));
+    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        if (!vault.is_personal() && !vault.is_isolated())
+            continue;
+        // An empty list when the vault has no such document.
+        auto const document = TRY(storage.read(vault, [&](Connection& db) {
+            return storage::load<DocumentArtifact>(db, nullptr,
+                "WHERE LOWER(REPLACE(file_path_or_url, '\\', '/')) = ?1 ORDER BY last_accessed_ms DESC LIMIT 1", folded);
+        }));
+        if (document.empty())
+            continue;
+        std::vector<DocumentChunkV2> chunks = TRY(storage.read(VaultId(document[0].vault_id),
+            [&](Connection& db, storage::ColumnCipher const& cipher) {
+                return storage::documents::list_artifact_chunks_v2(db, cipher, document[0].artifact_id);
+            }));
+        if (!std::ranges::all_of(chunks, is_overview))
+            std::erase_if(chunks, is_overview);
+        if (chunks.empty())
+            continue;
+        std::vector<std::string_view> texts;
+        for (DocumentChunkV2 const& chunk : chunks)
+            texts.push_back(chunk.raw_text);
+        return text::join(texts, "\n\n");
+    }
+    return std::optional<std::string>();
+}
+
+} // namespace vembra::ingestor

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "base/hex.h"
+#include "base/result.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace vembra::ingestor {
+
+// Files up to this size are read whole; of larger ones only the start is looked at.
+inline constexpr uint64_t LARGE_FILE_BYTES = 52'428'800;
+inline constexpr size_t LARGE_FILE_SAMPLE_BYTES = 4'194'304;
+
+struct DocumentFile {
+    Bytes content; // the whole file, or the sample of a large one
+    uint64_t size = 0;
+    std::string blake3; // of the whole file, always
+
+    bool is_large() const { return size > LARGE_FILE_BYTES; }
+};
+
+// `name` is what errors call the file.
+Result<DocumentFile> read_document_file(std::filesystem::path const&, std::string_view name);
+
+} // namespace vembra::ingestor

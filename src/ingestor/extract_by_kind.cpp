@@ -1,0 +1,54 @@
+#include "ingestor/extract_by_kind.h"
+
+#include "formats/text_decoding.h"
+#include "ingestor/extractors/binary_strings.h"
+#include "ingestor/extractors/code.h"
+#include "ingestor/extractors/markdown.h"
+#include "ingestor/format_detector.h"
+#include "rules/secrets.h"
+
+namespace vembra::ingestor {
+
+using Kind = records::DocumentSourceKind;
+
+namespace {
+struct Document {
+    ByteView file;
+    std::string_view path;
+    bool strict;
+};
+
+Extraction extract_text(Document const& document)
+{
+    std::string const text = formats::clean_text(formats::decode_text(document.file).text);
+    return extractors::markdown::extract_markdown(rules::redact_secrets(text));
+}
+
+Extraction extract_text_or_strings(Document const& document)
+{
+    return format_detector::looks_binary(document.file) ? extractors::binary_strings(document.file)
+                                                        : extract_text(document);
+}
+
+// One row for each kind with a reader of its own. Documents of all other kinds are read as text.
+struct Reader {
+    Kind kind;
+    Extraction (*extract)(Document const&);
+};
+constexpr Reader READERS[] = {
+    { Kind::Code, [](Document const& d) -> Extraction { return extractors::code::chunk_source_code(d.file, d.path); } },
+    { Kind::UiaViewport, extract_text },
+};
+}
+
+Extraction extract_by_kind(Kind kind, ByteView file, std::string_view path, bool strict)
+{
+    Document const document { file, path, strict };
+    for (Reader const& reader : READERS) {
+        if (reader.kind == kind)
+            return reader.extract(document);
+    }
+    return extract_text_or_strings(document);
+}
+
+} // namespace vembra::ingestor

@@ -1,0 +1,37 @@
+#include "ingestor/extractors/binary_strings.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace vembra::ingestor::extractors {
+
+Sections binary_strings(ByteView file)
+{
+    constexpr size_t SCANNED_BYTES = 65'536;
+    constexpr size_t SHORTEST_RUN = 6;
+    constexpr ptrdiff_t FEWEST_LETTERS = 3;
+    constexpr size_t MOST_RUNS = 30;
+    constexpr size_t MOST_CHARS = 1000;
+
+    std::string_view const scanned(reinterpret_cast<char const*>(file.data()), std::min(file.size(), SCANNED_BYTES));
+    std::vector<std::string_view> runs;
+    size_t start = 0;
+    for (size_t i = 0; i < scanned.size() && runs.size() < MOST_RUNS; ++i) {
+        if (scanned[i] >= 0x20 && scanned[i] <= 0x7e)
+            continue;
+        std::string_view const run = scanned.substr(start, i - start);
+        start = i + 1;
+        if (run.size() >= SHORTEST_RUN && std::ranges::count_if(run, text::is_ascii_letter) >= FEWEST_LETTERS
+            && std::ranges::find(runs, run) == runs.end())
+            runs.push_back(run);
+    }
+    if (runs.empty())
+        return {};
+    std::string const text = fmt::format(
+        "Binary container ({} bytes)\nExtracted Header Strings: {}", file.size(), text::join(runs, " | "));
+    return { { "Binary File Metadata", std::string(text::first_chars(text, MOST_CHARS)) } };
+}
+
+} // namespace vembra::ingestor::extractors

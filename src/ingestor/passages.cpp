@@ -1,0 +1,61 @@
+#include "ingestor/passages.h"
+
+#include "base/text.h"
+#include "crypto/hash.h"
+#include "ingestor/contextual_text.h"
+#include "ingestor/sections.h"
+#include "rules/personal_data.h"
+#include "rules/secrets.h"
+
+namespace vembra::ingestor {
+
+static std::optional<std::string> redacted_heading(std::optional<std::string> const& heading, bool strict)
+{
+    if (!heading)
+        return std::nullopt;
+    return rules::redact_phi(rules::redact_secrets(*heading), strict).text;
+}
+
+Passages make_passages(Sections const& sections, PassageContext const& context)
+{
+    Passages result;
+    result.chunks.reserve(sections.size());
+    result.legacy_chunks.reserve(sections.size());
+    ContextualText const contextual(context.title, context.project_name, context.source, context.strict);
+    rules::PieceRedactor secrets; // a private key may go on in the next section
+    uint64_t offset = 0;
+    for (size_t i = 0; i < sections.size(); ++i) {
+        auto [text, count] = rules::redact_phi(secrets.redact(sections[i].text).text, context.strict);
+        result.scrubbed_identifiers += count;
+        if (text::trim(text).empty())
+            continue;
+
+        std::optional<std::string> heading = redacted_heading(sections[i].heading, context.strict);
+        storage::DocumentChunkV2& chunk = result.chunks.emplace_back();
+        chunk.chunk_id = context.artifact_id + "#" + std::to_string(i);
+        chunk.artifact_id = context.artifact_id;
+        chunk.vault_id = context.vault.text();
+        chunk.chunk_index = uint32_t(i);
+        chunk.section_heading = section_label_from_heading(heading);
+        chunk.page_number = page_number_from_heading(heading);
+        chunk.contextual_text = contextual.of_passage(text, chunk.section_heading, chunk.page_number);
+        chunk.byte_start = offset;
+        chunk.byte_end = offset += text.size();
+        chunk.created_at_ms = context.now_ms;
+        chunk.hlc_timestamp = context.hlc_timestamp;
+
+        storage::LegacyDocumentChunk& legacy = result.legacy_chunks.emplace_back();
+        legacy.chunk_id = chunk.chunk_id;
+        legacy.artifact_id = chunk.artifact_id;
+        legacy.vault_id = chunk.vault_id;
+        legacy.chunk_index = chunk.chunk_index;
+        legacy.locator_label = std::move(heading);
+        legacy.text_blake3 = crypto::blake3_hex(bytes_of(text));
+        legacy.text_content = text;
+        legacy.created_at_ms = context.now_ms;
+        chunk.raw_text = std::move(text);
+    }
+    return result;
+}
+
+} // namespace vembra::ingestor

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "ingestor/extraction.h"
+#include "storage/documents.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace vembra::ingestor {
+
+// The passages of one document, ready to be stored.
+struct Passages {
+    std::vector<storage::DocumentChunkV2> chunks;
+    std::vector<storage::LegacyDocumentChunk> legacy_chunks;
+    uint32_t scrubbed_identifiers = 0; // personal data replaced in their text
+};
+
+// What the passages share with their document.
+struct PassageContext {
+    std::string artifact_id;
+    VaultId vault;
+    std::string title;
+    std::optional<std::string> project_name;
+    std::string source;
+    std::string hlc_timestamp;
+    int64_t now_ms = 0;
+    bool strict = false; // the vault's rule for personal data
+};
+
+// One passage for each section that holds text once its secrets and personal data are gone.
+Passages make_passages(Sections const&, PassageContext const&);
+
+} // namespace vembra::ingestor

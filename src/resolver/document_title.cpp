@@ -1,0 +1,132 @@
+#include "resolver/document_title.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace vembra::resolver {
+
+namespace {
+constexpr std::string_view APP_SUFFIXES[] = { " - Adobe Acrobat Reader (64-bit)", " - Adobe Acrobat Reader (32-bit)",
+    " - Adobe Acrobat Reader DC", " - Adobe Acrobat Reader", " - Adobe Acrobat Pro (64-bit)",
+    " - Adobe Acrobat Pro (32-bit)", " - Adobe Acrobat Pro DC", " - Adobe Acrobat Pro", " - Adobe Acrobat",
+    " - Google Chrome", " - Mozilla Firefox", " - Microsoft Edge", " - Microsoft\u200b Edge", " - Brave", " - Opera",
+    " - Vivaldi", " - SumatraPDF", " - Foxit PDF Reader", " - Foxit Reader", " - PDF-XChange Editor",
+    " - Microsoft Word", " - Word", " - Microsoft Excel", " - Excel", " - Microsoft PowerPoint", " - PowerPoint",
+    " - LibreOffice Writer", " - LibreOffice Calc", " - LibreOffice Impress", " - Notepad", " - Obsidian",
+    " - Visual Studio Code", " - Cursor", " - Windsurf", " - Google Docs", " - Google Sheets", " - Google Slides",
+    " - Personal", " - Work", " (64-bit)", " (32-bit)", " [Compatibility Mode]", " [Read-Only]", " (Read-Only)" };
+constexpr std::string_view FILE_SUFFIXES[]
+    = { ".pdf", ".docx", ".doc", ".xlsx", ".xls", ".pptx", ".ppt", ".markdown", ".md", ".txt", ".csv" };
+
+constexpr std::string_view EMPTY_TITLES[] = { "untitled", "untitled document", "document", "microsoft word",
+    "powerpoint presentation", "latex", "adobe acrobat", "pdf", "none", "null" };
+constexpr std::string_view EXPORT_PREFIXES[] = { "microsoft word - ", "microsoft powerpoint - ", "untitled-" };
+constexpr std::string_view FILE_NAME_ENDINGS[]
+    = { ".pdf", ".docx", ".doc", ".tex", ".dvi", ".ind", ".ps", ".pptx" };
+
+bool cut_first_suffix(std::string_view& title, auto const& suffixes)
+{
+    for (std::string_view const suffix : suffixes) {
+        if (text::ends_with_ignoring_ascii_case(title, suffix)) {
+            title = text::trim(title.substr(0, title.size() - suffix.size()));
+            return true;
+        }
+    }
+    return false;
+}
+
+// Two names that differ in blanks, marks and case only are the same name.
+std::string alphanumeric_key(std::string_view value)
+{
+    std::string key;
+    for (char const c : value) {
+        if (text::is_ascii_letter_or_digit(c))
+            key += text::ascii_lower(c);
+    }
+    return key;
+}
+
+std::string capitalised(std::string_view word)
+{
+    if (std::ranges::any_of(word.substr(1), text::is_ascii_upper))
+        return std::string(word);
+    size_t const first = text::character_at(word, 0).length;
+    return text::upper(word.substr(0, first)) + std::string(word.substr(first));
+}
+}
+
+std::optional<FileName> file_name_of(std::string_view path)
+{
+    while (!path.empty()) {
+        size_t const from = path.find_last_of("/\\") + 1;
+        std::string_view const component = path.substr(from);
+        if (component.empty() || component == "." || component == "..") {
+            path = path.substr(0, from ? from - 1 : 0);
+            continue;
+        }
+        std::string_view const name = text::trim(component);
+        size_t const dot = name.rfind('.');
+        if (dot == name.npos || dot == 0)
+            return FileName { std::string(name), "" };
+        return FileName { std::string(text::trim(name.substr(0, dot))), text::lower(name.substr(dot + 1)) };
+    }
+    return std::nullopt;
+}
+
+std::string document_title_from_path(std::string_view path)
+{
+    auto const name = file_name_of(path);
+    if (!name)
+        return "Untitled Document";
+    std::string spaced = text::replace_all(name->stem, "__", ": ");
+    std::ranges::replace_if(spaced, [](char c) { return c == '_' || c == '-'; }, ' ');
+    std::vector<std::string> words;
+    for (std::string_view const word : text::words(spaced))
+        words.push_back(capitalised(word));
+    return words.empty() ? name->stem : text::join(words, " ");
+}
+
+std::optional<std::string> title_from_viewer_window(std::string_view window_title, std::optional<std::string_view> stem)
+{
+    std::string_view title = text::trim(window_title);
+    for (bool marked = true; marked;) { // unsaved changes
+        marked = false;
+        for (std::string_view const mark : { "*", "\u25cf", "\u2022" }) {
+            if (title.starts_with(mark)) {
+                title.remove_prefix(mark.size());
+                marked = true;
+            }
+        }
+    }
+    title = text::trim(title);
+    if (title.ends_with(" Properties") || text::equals_ignoring_ascii_case(title, "Properties"))
+        return std::nullopt;
+    while (cut_first_suffix(title, APP_SUFFIXES)) { }
+    cut_first_suffix(title, FILE_SUFFIXES);
+
+    std::string result = text::collapse_white_space(title);
+    std::string const lowered = text::lower(result);
+    bool const is_address
+        = lowered.starts_with("http://") || lowered.starts_with("https://") || lowered.starts_with("file://");
+    if (text::char_len(result) <= 4 || is_address || text::contains(result, ":\\") || result.starts_with('/')
+        || (stem && alphanumeric_key(result) == alphanumeric_key(*stem)))
+        return std::nullopt;
+    return result;
+}
+
+bool is_meaningful_title(std::string_view candidate, std::optional<std::string_view> stem)
+{
+    size_t const length = text::char_len(candidate);
+    std::string const lowered = text::lower(candidate);
+    auto const is_lowered = [&](std::string_view title) { return lowered == title; };
+    auto const begins_lowered = [&](std::string_view prefix) { return lowered.starts_with(prefix); };
+    auto const ends_lowered = [&](std::string_view ending) { return lowered.ends_with(ending); };
+    return length >= 5 && length <= 250 && std::ranges::none_of(EMPTY_TITLES, is_lowered)
+        && std::ranges::none_of(EXPORT_PREFIXES, begins_lowered)
+        && std::ranges::none_of(FILE_NAME_ENDINGS, ends_lowered)
+        && !(stem && alphanumeric_key(candidate) == alphanumeric_key(*stem))
+        && std::ranges::any_of(candidate, text::is_ascii_letter);
+}
+
+} // namespace vembra::resolver

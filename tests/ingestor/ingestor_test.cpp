@@ -1,0 +1,144 @@
+#include "ingestor/ingestor.h"
+
+#include "support/temporary_storage.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using storage::Connection;
+using storage::DocumentArtifact;
+using storage::DocumentChunkV2;
+
+namespace {
+class IngestorTest : public testing::Test {
+protected:
+    std::filesystem::path write(std::string const& name, std::string_view content)
+    {
+        std::filesystem::path const path = storage.home() / name;
+        std::ofstream(path, std::ios::binary) << content;
+        return path;
+    }
+
+    Result<std::optional<DocumentArtifact>> ingest(std::filesystem::path const& path)
+    {
+        return ingestor.ingest_document({ .path = path, .hlc_timestamp = "h", .now_ms = ++now });
+    }
+
+    std::vector<DocumentChunkV2> chunks(DocumentArtifact const& artifact)
+    {
+        return storage::documents::load_artifact_chunks_v2(*storage, artifact.artifact_id).value();
+    }
+
+    int64_t count(std::string const& table)
+    {
+        return storage->read(VaultId(), [&](Connection& db) { return db.one<int64_t>("SELECT COUNT(*) FROM " + table); })
+            .value();
+    }
+
+    test::TemporaryStorage storage;
+    ingestor::Ingestor ingestor { storage.shared(), "dev_test" };
+    int64_t now = 1000;
+};
+}
+
+TEST_F(IngestorTest, stores_a_text_file_as_passages)
+{
+    auto const path = write("plan_for-may.md", "# Garden\nPlant the roses.\n\n# House\nPaint the door.\n");
+    DocumentArtifact const artifact = ingest(path).value().value();
+    EXPECT_EQ(artifact.title, "Garden");
+    EXPECT_EQ(artifact.artifact_id, "doc_" + artifact.content_blake3.substr(0, 16));
+    EXPECT_EQ(artifact.metadata_json,
+        R"({"extractionTelemetry":{"extractionTier":1,"detectedEncoding":"utf-8","usedOcr":false,"tableCount":0,"warnings":[],"passwordLocked":false}})");
+    auto const stored = chunks(artifact);
+    ASSERT_EQ(stored.size(), artifact.chunk_count);
+    EXPECT_NE(stored[0].raw_text.find("Plant the roses."), std::string::npos);
+    EXPECT_TRUE(stored[0].contextual_text.starts_with("[Document: Garden | ")) << stored[0].contextual_text;
+}
+
+TEST_F(IngestorTest, reads_nothing_again_until_the_file_changes)
+{
+    auto const path = write("a.txt", "First version about roses.");
+    auto const first = ingest(path).value().value();
+    auto const second = ingest(path).value().value();
+    EXPECT_EQ(second.artifact_id, first.artifact_id);
+    EXPECT_EQ(second.first_seen_ms, first.first_seen_ms);
+    EXPECT_GT(second.last_accessed_ms, first.last_accessed_ms);
+
+    write("a.txt", "Second version about tulips.");
+    auto const third = ingest(path).value().value();
+    EXPECT_NE(third.artifact_id, first.artifact_id);
+    EXPECT_EQ(count("document_artifacts"), 1);
+    EXPECT_EQ(count("document_chunks"), 1);
+    EXPECT_EQ(count("document_chunks_v2"), 1);
+    EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'roses'"), 0);
+    EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'tulips'"), 1);
+}
+
+TEST_F(IngestorTest, reads_a_document_again_that_lost_its_passages)
+{
+    auto const path = write("a.txt", "About roses.");
+    auto const artifact = ingest(path).value().value();
+    ASSERT_TRUE(storage->write(VaultId(), [](Connection& db) -> Result<void> {
+        TRY(db.run("DELETE FROM document_chunks"));
+        TRY(db.run("DELETE FROM document_chunks_v2"));
+        return {};
+    }));
+    ASSERT_TRUE(ingest(path));
+    EXPECT_EQ(chunks(artifact).size(), 1u);
+}
+
+TEST_F(IngestorTest, skips_what_is_no_document)
+{
+    EXPECT_EQ(ingest(storage.home() / "missing.txt").value(), std::nullopt);
+    EXPECT_EQ(ingest(storage.home()).value(), std::nullopt);
+    EXPECT_EQ(ingest(write("yarn.lock", "text")).value(), std::nullopt);
+}
+
+TEST_F(IngestorTest, finds_a_document_where_it_was_seen_last)
+{
+    auto const path = write("a.txt", "About roses.");
+    ingest(path).value();
+    auto const copy = write("b.txt", "About roses.");
+    EXPECT_EQ(ingest(copy).value()->file_path_or_url, copy.string());
+    write("a.txt", "About tulips.");
+    ingest(path).value();
+    EXPECT_EQ(count("document_artifacts"), 2); // the copy still says what it said
+}
+
+TEST_F(IngestorTest, keeps_a_private_key_out_that_runs_through_several_sections)
+{
+    std::string key = "# Key\n-----BEGIN RSA PRIVATE KEY-----\n";
+    for (int i = 0; i < 60; ++i)
+        key += "MIIEpAIBAAKCAQEA" + std::string(40, char('a' + i % 26)) + "\n";
+    key += "-----END RSA PRIVATE KEY-----\nThe end of the file.\n";
+    auto const artifact = ingest(write("key.yaml", key)).value().value();
+    for (DocumentChunkV2 const& chunk : chunks(artifact))
+        EXPECT_EQ(chunk.contextual_text.find("MIIEp"), std::string::npos);
+}
+
+TEST_F(IngestorTest, answers_clearly_for_odd_files)
+{
+    struct Case {
+        char const* name;
+        std::string content;
+        char const* encoding;
+        char const* text;
+    };
+    std::string const binary = std::string(400, '\0') + "libexample.so" + std::string(400, '\1');
+    Case const CASES[] = {
+        { "empty.txt", "", "utf-8", "No extractable text layer found" },
+        { "blank.txt", " \n \n", "utf-8", "No extractable text layer found" },
+        { "binary.txt", binary, "binary/unstructured", "Extracted Header Strings: libexample.so" },
+        { "latin.txt", "caf\xe9 au lait, s'il vous pla\xeet", "windows-1252", "café au lait" },
+        { "odd\n\xff name.txt", "About roses.", "utf-8", "About roses." },
+    };
+    for (Case const& c : CASES) {
+        auto const artifact = ingest(write(c.name, c.content)).value();
+        ASSERT_TRUE(artifact) << c.name;
+        EXPECT_NE(artifact->metadata_json->find(c.encoding), std::string::npos) << *artifact->metadata_json;
+        auto const stored = chunks(*artifact);
+        ASSERT_EQ(stored.size(), 1u) << c.name;
+        EXPECT_NE(stored[0].raw_text.find(c.text), std::string::npos) << stored[0].raw_text;
+    }
+}

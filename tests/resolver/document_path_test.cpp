@@ -1,0 +1,46 @@
+#include "resolver/document_path.h"
+#include "resolver/document_title.h"
+
+#include <gtest/gtest.h>
+
+using namespace vembra::resolver;
+
+TEST(DocumentPath, tells_documents_from_what_programs_keep)
+{
+    struct Case {
+        char const* path;
+        bool is_document;
+    };
+    constexpr Case CASES[] = {
+        { "C:\\Users\\ann\\AppData\\Local\\Temp\\report.docx", true },
+        { "C:\\Users\\ann\\AppData\\Local\\Notes\\report.docx", false },
+        { "C:/Users/ann/AppData/Roaming/note.txt", false },
+        { "/home/ann/~$budget.xlsx", false },
+        { "/home/ann/logs/a.txt", false },
+        { "/home/ann/photo.JPG", false },
+        { "/home/ann/drawing.svg", true },
+        { "/home/ann/yarn.lock", false },
+    };
+    for (Case const& c : CASES)
+        EXPECT_EQ(is_document_path(c.path), c.is_document) << c.path;
+}
+
+TEST(DocumentTitle, is_made_from_the_file_name)
+{
+    EXPECT_EQ(document_title_from_path("/a/q3__budget-review.xlsx"), "Q3: Budget Review");
+    EXPECT_EQ(document_title_from_path("C:\\a\\iPhone_notes"), "iPhone Notes");
+    EXPECT_EQ(document_title_from_path("/a/b/"), "B");
+    EXPECT_EQ(document_title_from_path("/a/.bashrc"), ".bashrc");
+    EXPECT_EQ(document_title_from_path("/a/---.txt"), "---");
+    EXPECT_EQ(document_title_from_path(""), "Untitled Document");
+}
+
+TEST(DocumentTitle, is_read_out_of_the_window_that_shows_it)
+{
+    EXPECT_EQ(title_from_viewer_window("report.pdf - Adobe Acrobat Reader (64-bit)", "report"), std::nullopt);
+    EXPECT_EQ(title_from_viewer_window("Quarterly Results 2024.pdf - Adobe Acrobat Reader DC - Google Chrome", "q4"),
+        "Quarterly Results 2024");
+    EXPECT_EQ(title_from_viewer_window("\u25cf The  plan - Visual Studio Code", "a"), "The plan");
+    EXPECT_EQ(title_from_viewer_window("report Properties", "a"), std::nullopt);
+    EXPECT_EQ(title_from_viewer_window("https://example.org/a - Google Chrome", "a"), std::nullopt);
+}
