@@ -45,12 +45,13 @@ Result<std::optional<std::string>> load_previous_text_by_path(storage::Storage& 
         // An empty list when the vault has no such document.
         auto const document = TRY(storage.read(vault, [&](Connection& db) {
             return storage::load<DocumentArtifact>(db, nullptr,
-                "WHERE LOWER(REPLACE(file_path_or_url, '\\', '/')) = ?1 ORDER BY last_accessed_ms DESC LIMIT 1", folded);
+                "WHERE LOWER(REPLACE(file_path_or_url, '\\', '/')) = ?1 ORDER BY last_accessed_ms DESC LIMIT 1",
+                folded);
         }));
         if (document.empty())
             continue;
-        std::vector<DocumentChunkV2> chunks = TRY(storage.read(VaultId(document[0].vault_id),
-            [&](Connection& db, storage::ColumnCipher const& cipher) {
+        std::vector<DocumentChunkV2> chunks =
+            TRY(storage.read(VaultId(document[0].vault_id), [&](Connection& db, storage::ColumnCipher const& cipher) {
                 return storage::documents::list_artifact_chunks_v2(db, cipher, document[0].artifact_id);
             }));
         if (!std::ranges::all_of(chunks, is_overview))

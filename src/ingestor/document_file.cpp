@@ -35,7 +35,7 @@ bool read_up_to(std::FILE* file, Bytes& content, size_t wanted)
     content.resize(filled);
     return !std::ferror(file);
 }
-}
+} // namespace
 
 Result<DocumentFile> read_document_file(std::filesystem::path const& path, std::string_view name)
 {
@@ -52,7 +52,7 @@ Result<DocumentFile> read_document_file(std::filesystem::path const& path, std::
     // One byte more than expected shows that the file ends there. Some files of the system tell no size at all.
     DocumentFile document;
     size_t const likely = std::clamp<uint64_t>(expected + 1, SMALLEST_READ_BYTES, LARGE_FILE_BYTES + 1);
-    for (size_t const wanted : { likely, size_t(LARGE_FILE_BYTES + 1) }) {
+    for (size_t const wanted : {likely, size_t(LARGE_FILE_BYTES + 1)}) {
         if (!read_up_to(file.get(), document.content, wanted))
             return system_failure("read file", name);
         if (document.content.size() < wanted)

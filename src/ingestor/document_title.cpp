@@ -22,8 +22,8 @@ Title title_in_front_matter(std::vector<std::string_view> const& lines)
             break;
         if (!trimmed.starts_with("title:"))
             continue;
-        std::string_view const value
-            = text::trim(text::trim_chars(text::trim_chars(text::trim(trimmed.substr(6)), "\""), "'"));
+        std::string_view const value =
+            text::trim(text::trim_chars(text::trim_chars(text::trim(trimmed.substr(6)), "\""), "'"));
         if (text::char_len(value) > 2)
             return std::string(value);
     }
@@ -36,8 +36,8 @@ Title title_in_heading(std::vector<std::string_view> const& lines)
         std::string_view const trimmed = text::trim(line);
         if (!trimmed.starts_with("# "))
             continue;
-        std::string_view const value
-            = text::trim(text::trim_chars(text::trim_chars(text::trim(trimmed.substr(2)), "*"), "`"));
+        std::string_view const value =
+            text::trim(text::trim_chars(text::trim_chars(text::trim(trimmed.substr(2)), "*"), "`"));
         if (text::char_len(value) >= 3 && !value.starts_with('[') && !value.starts_with("!["))
             return std::string(value);
     }
@@ -52,7 +52,7 @@ Title title_in_markdown(ByteView content)
     Title title = title_in_front_matter(lines);
     return title ? title : title_in_heading(lines);
 }
-}
+} // namespace
 
 std::string document_title(
     std::string_view path, ByteView content, Sections const&, std::optional<std::string> const& window_title)

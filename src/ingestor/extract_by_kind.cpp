@@ -3,6 +3,7 @@
 #include "formats/text_decoding.h"
 #include "ingestor/extractors/binary_strings.h"
 #include "ingestor/extractors/code.h"
+#include "ingestor/extractors/html_email.h"
 #include "ingestor/extractors/markdown.h"
 #include "ingestor/format_detector.h"
 #include "rules/secrets.h"
@@ -36,14 +37,17 @@ struct Reader {
     Extraction (*extract)(Document const&);
 };
 constexpr Reader READERS[] = {
-    { Kind::Code, [](Document const& d) -> Extraction { return extractors::code::chunk_source_code(d.file, d.path); } },
-    { Kind::UiaViewport, extract_text },
+    {Kind::Code, [](Document const& d) -> Extraction { return extractors::code::chunk_source_code(d.file, d.path); }},
+    {Kind::UiaViewport, extract_text},
+    {Kind::Html, [](Document const& d) -> Extraction { return extractors::html_email::extract_html(d.file); }},
+    {Kind::Email, [](Document const& d) -> Extraction { return extractors::html_email::extract_email(d.file); }},
+    {Kind::Mhtml, [](Document const& d) -> Extraction { return extractors::html_email::extract_email(d.file); }},
 };
-}
+} // namespace
 
 Extraction extract_by_kind(Kind kind, ByteView file, std::string_view path, bool strict)
 {
-    Document const document { file, path, strict };
+    Document const document {file, path, strict};
     for (Reader const& reader : READERS) {
         if (reader.kind == kind)
             return reader.extract(document);

@@ -7,15 +7,15 @@
 namespace vembra::resolver {
 
 namespace {
-constexpr std::string_view IGNORED_FOLDERS[]
-    = { "/logs/", "/cache/", "/crashdumps/", "/workspacestorage/", "/globalstorage/", "/appdata/roaming/", "/.gemini/",
-          "/~$" }; // the last begins the name of an office program's lock file
+constexpr std::string_view IGNORED_FOLDERS[] = {"/logs/", "/cache/", "/crashdumps/", "/workspacestorage/",
+    "/globalstorage/", "/appdata/roaming/", "/.gemini/",
+    "/~$"}; // the last begins the name of an office program's lock file
 constexpr std::string_view LOCAL_DATA = "/appdata/local/";
 constexpr std::string_view LOCAL_TEMPORARY = "/appdata/local/temp/";
-constexpr std::string_view IGNORED_ENDINGS[] = { ".vscdb", "workspace.json", ".tmp", ".lock", ".etl", ".ico", ".gif",
-    ".woff", ".woff2", ".ttf", ".eot", ".dll", ".exe" };
-constexpr std::string_view LOG_AND_PICTURE_ENDINGS[]
-    = { ".log", ".png", ".jpg", ".jpeg", ".webp", ".bmp", ".tif", ".tiff" };
+constexpr std::string_view IGNORED_ENDINGS[] = {".vscdb", "workspace.json", ".tmp", ".lock", ".etl", ".ico", ".gif",
+    ".woff", ".woff2", ".ttf", ".eot", ".dll", ".exe"};
+constexpr std::string_view LOG_AND_PICTURE_ENDINGS[] = {
+    ".log", ".png", ".jpg", ".jpeg", ".webp", ".bmp", ".tif", ".tiff"};
 
 bool ends_with_any(std::string_view text, auto const& endings)
 {
@@ -27,7 +27,7 @@ bool lies_in(std::string_view path, std::string_view folder)
 {
     return text::contains(path, folder) || text::contains(path, text::replace_all(folder, "/", "\\"));
 }
-}
+} // namespace
 
 bool is_ignored_path(std::string_view path)
 {

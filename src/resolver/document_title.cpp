@@ -7,7 +7,7 @@
 namespace vembra::resolver {
 
 namespace {
-constexpr std::string_view APP_SUFFIXES[] = { " - Adobe Acrobat Reader (64-bit)", " - Adobe Acrobat Reader (32-bit)",
+constexpr std::string_view APP_SUFFIXES[] = {" - Adobe Acrobat Reader (64-bit)", " - Adobe Acrobat Reader (32-bit)",
     " - Adobe Acrobat Reader DC", " - Adobe Acrobat Reader", " - Adobe Acrobat Pro (64-bit)",
     " - Adobe Acrobat Pro (32-bit)", " - Adobe Acrobat Pro DC", " - Adobe Acrobat Pro", " - Adobe Acrobat",
     " - Google Chrome", " - Mozilla Firefox", " - Microsoft Edge", " - Microsoft\u200b Edge", " - Brave", " - Opera",
@@ -15,15 +15,14 @@ constexpr std::string_view APP_SUFFIXES[] = { " - Adobe Acrobat Reader (64-bit)"
     " - Microsoft Word", " - Word", " - Microsoft Excel", " - Excel", " - Microsoft PowerPoint", " - PowerPoint",
     " - LibreOffice Writer", " - LibreOffice Calc", " - LibreOffice Impress", " - Notepad", " - Obsidian",
     " - Visual Studio Code", " - Cursor", " - Windsurf", " - Google Docs", " - Google Sheets", " - Google Slides",
-    " - Personal", " - Work", " (64-bit)", " (32-bit)", " [Compatibility Mode]", " [Read-Only]", " (Read-Only)" };
-constexpr std::string_view FILE_SUFFIXES[]
-    = { ".pdf", ".docx", ".doc", ".xlsx", ".xls", ".pptx", ".ppt", ".markdown", ".md", ".txt", ".csv" };
+    " - Personal", " - Work", " (64-bit)", " (32-bit)", " [Compatibility Mode]", " [Read-Only]", " (Read-Only)"};
+constexpr std::string_view FILE_SUFFIXES[] = {
+    ".pdf", ".docx", ".doc", ".xlsx", ".xls", ".pptx", ".ppt", ".markdown", ".md", ".txt", ".csv"};
 
-constexpr std::string_view EMPTY_TITLES[] = { "untitled", "untitled document", "document", "microsoft word",
-    "powerpoint presentation", "latex", "adobe acrobat", "pdf", "none", "null" };
-constexpr std::string_view EXPORT_PREFIXES[] = { "microsoft word - ", "microsoft powerpoint - ", "untitled-" };
-constexpr std::string_view FILE_NAME_ENDINGS[]
-    = { ".pdf", ".docx", ".doc", ".tex", ".dvi", ".ind", ".ps", ".pptx" };
+constexpr std::string_view EMPTY_TITLES[] = {"untitled", "untitled document", "document", "microsoft word",
+    "powerpoint presentation", "latex", "adobe acrobat", "pdf", "none", "null"};
+constexpr std::string_view EXPORT_PREFIXES[] = {"microsoft word - ", "microsoft powerpoint - ", "untitled-"};
+constexpr std::string_view FILE_NAME_ENDINGS[] = {".pdf", ".docx", ".doc", ".tex", ".dvi", ".ind", ".ps", ".pptx"};
 
 bool cut_first_suffix(std::string_view& title, auto const& suffixes)
 {
@@ -54,7 +53,7 @@ std::string capitalised(std::string_view word)
     size_t const first = text::character_at(word, 0).length;
     return text::upper(word.substr(0, first)) + std::string(word.substr(first));
 }
-}
+} // namespace
 
 std::optional<FileName> file_name_of(std::string_view path)
 {
@@ -68,8 +67,8 @@ std::optional<FileName> file_name_of(std::string_view path)
         std::string_view const name = text::trim(component);
         size_t const dot = name.rfind('.');
         if (dot == name.npos || dot == 0)
-            return FileName { std::string(name), "" };
-        return FileName { std::string(text::trim(name.substr(0, dot))), text::lower(name.substr(dot + 1)) };
+            return FileName {std::string(name), ""};
+        return FileName {std::string(text::trim(name.substr(0, dot))), text::lower(name.substr(dot + 1))};
     }
     return std::nullopt;
 }
@@ -80,7 +79,8 @@ std::string document_title_from_path(std::string_view path)
     if (!name)
         return "Untitled Document";
     std::string spaced = text::replace_all(name->stem, "__", ": ");
-    std::ranges::replace_if(spaced, [](char c) { return c == '_' || c == '-'; }, ' ');
+    std::ranges::replace_if(
+        spaced, [](char c) { return c == '_' || c == '-'; }, ' ');
     std::vector<std::string> words;
     for (std::string_view const word : text::words(spaced))
         words.push_back(capitalised(word));
@@ -92,7 +92,7 @@ std::optional<std::string> title_from_viewer_window(std::string_view window_titl
     std::string_view title = text::trim(window_title);
     for (bool marked = true; marked;) { // unsaved changes
         marked = false;
-        for (std::string_view const mark : { "*", "\u25cf", "\u2022" }) {
+        for (std::string_view const mark : {"*", "\u25cf", "\u2022"}) {
             if (title.starts_with(mark)) {
                 title.remove_prefix(mark.size());
                 marked = true;
@@ -107,8 +107,8 @@ std::optional<std::string> title_from_viewer_window(std::string_view window_titl
 
     std::string result = text::collapse_white_space(title);
     std::string const lowered = text::lower(result);
-    bool const is_address
-        = lowered.starts_with("http://") || lowered.starts_with("https://") || lowered.starts_with("file://");
+    bool const is_address =
+        lowered.starts_with("http://") || lowered.starts_with("https://") || lowered.starts_with("file://");
     if (text::char_len(result) <= 4 || is_address || text::contains(result, ":\\") || result.starts_with('/')
         || (stem && alphanumeric_key(result) == alphanumeric_key(*stem)))
         return std::nullopt;

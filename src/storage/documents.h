@@ -16,10 +16,10 @@ using records::LegacyDocumentChunk;
 Result<void> save_document(Storage&, DocumentArtifact const&, std::vector<DocumentChunkV2> const&,
     std::vector<LegacyDocumentChunk> const& = {});
 
-// The same for a file that may have changed: the passages of its earlier versions go too, those that were stored for the
-// same path from other content.
-Result<void> replace_document(Storage&, DocumentArtifact const&, std::vector<DocumentChunkV2> const&,
-    std::vector<LegacyDocumentChunk> const&);
+// The same for a file that may have changed: the passages of its earlier versions go too, those that were stored for
+// the same path from other content.
+Result<void> replace_document(
+    Storage&, DocumentArtifact const&, std::vector<DocumentChunkV2> const&, std::vector<LegacyDocumentChunk> const&);
 
 // The parts of a document, for what arrives piece by piece. The artifact goes first: a passage without one is refused.
 // Passages may belong to several vaults; each vault's are stored whole or not at all, in the order of the vaults'

@@ -22,7 +22,7 @@ protected:
 
     Result<std::optional<DocumentArtifact>> ingest(std::filesystem::path const& path)
     {
-        return ingestor.ingest_document({ .path = path, .hlc_timestamp = "h", .now_ms = ++now });
+        return ingestor.ingest_document({.path = path, .hlc_timestamp = "h", .now_ms = ++now});
     }
 
     std::vector<DocumentChunkV2> chunks(DocumentArtifact const& artifact)
@@ -32,15 +32,16 @@ protected:
 
     int64_t count(std::string const& table)
     {
-        return storage->read(VaultId(), [&](Connection& db) { return db.one<int64_t>("SELECT COUNT(*) FROM " + table); })
+        return storage->read(
+                          VaultId(), [&](Connection& db) { return db.one<int64_t>("SELECT COUNT(*) FROM " + table); })
             .value();
     }
 
     test::TemporaryStorage storage;
-    ingestor::Ingestor ingestor { storage.shared(), "dev_test" };
+    ingestor::Ingestor ingestor {storage.shared(), "dev_test"};
     int64_t now = 1000;
 };
-}
+} // namespace
 
 TEST_F(IngestorTest, stores_a_text_file_as_passages)
 {
@@ -127,11 +128,11 @@ TEST_F(IngestorTest, answers_clearly_for_odd_files)
     };
     std::string const binary = std::string(400, '\0') + "libexample.so" + std::string(400, '\1');
     Case const CASES[] = {
-        { "empty.txt", "", "utf-8", "No extractable text layer found" },
-        { "blank.txt", " \n \n", "utf-8", "No extractable text layer found" },
-        { "binary.txt", binary, "binary/unstructured", "Extracted Header Strings: libexample.so" },
-        { "latin.txt", "caf\xe9 au lait, s'il vous pla\xeet", "windows-1252", "café au lait" },
-        { "odd\n\xff name.txt", "About roses.", "utf-8", "About roses." },
+        {"empty.txt", "", "utf-8", "No extractable text layer found"},
+        {"blank.txt", " \n \n", "utf-8", "No extractable text layer found"},
+        {"binary.txt", binary, "binary/unstructured", "Extracted Header Strings: libexample.so"},
+        {"latin.txt", "caf\xe9 au lait, s'il vous pla\xeet", "windows-1252", "café au lait"},
+        {"odd\n\xff name.txt", "About roses.", "utf-8", "About roses."},
     };
     for (Case const& c : CASES) {
         auto const artifact = ingest(write(c.name, c.content)).value();

@@ -12,14 +12,14 @@ TEST(DocumentPath, tells_documents_from_what_programs_keep)
         bool is_document;
     };
     constexpr Case CASES[] = {
-        { "C:\\Users\\ann\\AppData\\Local\\Temp\\report.docx", true },
-        { "C:\\Users\\ann\\AppData\\Local\\Notes\\report.docx", false },
-        { "C:/Users/ann/AppData/Roaming/note.txt", false },
-        { "/home/ann/~$budget.xlsx", false },
-        { "/home/ann/logs/a.txt", false },
-        { "/home/ann/photo.JPG", false },
-        { "/home/ann/drawing.svg", true },
-        { "/home/ann/yarn.lock", false },
+        {"C:\\Users\\ann\\AppData\\Local\\Temp\\report.docx", true},
+        {"C:\\Users\\ann\\AppData\\Local\\Notes\\report.docx", false},
+        {"C:/Users/ann/AppData/Roaming/note.txt", false},
+        {"/home/ann/~$budget.xlsx", false},
+        {"/home/ann/logs/a.txt", false},
+        {"/home/ann/photo.JPG", false},
+        {"/home/ann/drawing.svg", true},
+        {"/home/ann/yarn.lock", false},
     };
     for (Case const& c : CASES)
         EXPECT_EQ(is_document_path(c.path), c.is_document) << c.path;

@@ -29,9 +29,9 @@ Sections binary_strings(ByteView file)
     }
     if (runs.empty())
         return {};
-    std::string const text = fmt::format(
-        "Binary container ({} bytes)\nExtracted Header Strings: {}", file.size(), text::join(runs, " | "));
-    return { { "Binary File Metadata", std::string(text::first_chars(text, MOST_CHARS)) } };
+    std::string const text =
+        fmt::format("Binary container ({} bytes)\nExtracted Header Strings: {}", file.size(), text::join(runs, " | "));
+    return {{"Binary File Metadata", std::string(text::first_chars(text, MOST_CHARS))}};
 }
 
 } // namespace vembra::ingestor::extractors
