@@ -19,6 +19,7 @@ outside_from_pkgconfig(secret libsecret-1)
 outside_from_pkgconfig(zstd libzstd)
 outside_from_pkgconfig(zip libzip)
 outside_from_pkgconfig(qpdf libqpdf)
+outside_from_pkgconfig(freetype freetype2)
 outside_from_pkgconfig(json nlohmann_json)
 
 # The unpacked sources lie in the user's cache, named by their list, so that further checkouts and builds find them.

@@ -132,7 +132,7 @@ bool is_unit_suffix_word(std::string_view word)
     size_t end = 1;
     while (end < word.size() && text::is_ascii_letter(word[end]))
         ++end;
-    return std::find(std::begin(UNITS), std::end(UNITS), word.substr(1, end - 1)) != std::end(UNITS);
+    return is_unit(word.substr(1, end - 1));
 }
 
 // Whether a letter, one character that `joins`, and a letter follow each other.
@@ -274,6 +274,8 @@ float score_latin_text(std::string_view text, Counts const& counts)
     return corrected(score, all, nul, damaged);
 }
 } // namespace
+
+bool is_unit(std::string_view letters) { return std::find(std::begin(UNITS), std::end(UNITS), letters) != std::end(UNITS); }
 
 float score_text_quality(std::string_view text)
 {

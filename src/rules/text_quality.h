@@ -9,4 +9,7 @@ namespace vembra::rules {
 float text_quality_score(std::string_view);
 float score_text_quality(std::string_view);
 
+// Whether letters behind a number are a unit: "KB", "GHz".
+bool is_unit(std::string_view letters);
+
 } // namespace vembra::rules

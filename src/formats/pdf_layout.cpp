@@ -1,0 +1,261 @@
+#include "formats/pdf_layout.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vembra::formats::pdf {
+
+using Runs = std::vector<TextRun const*>;
+
+static double right_edge(TextRun const* run)
+{
+    return run->x + run->width;
+}
+
+static double median_font_size(Runs const& runs)
+{
+    std::vector<double> sizes;
+    for (TextRun const* run : runs)
+        sizes.push_back(run->size);
+    auto const middle = sizes.begin() + ptrdiff_t(sizes.size() / 2);
+    std::nth_element(sizes.begin(), middle, sizes.end());
+    return *middle;
+}
+
+static std::vector<Runs> group_lines(Runs runs)
+{
+    std::vector<Runs> lines;
+    if (runs.empty())
+        return lines;
+    double const tolerance = std::max(0.4 * median_font_size(runs), 3.0);
+    std::stable_sort(runs.begin(), runs.end(),
+        [](TextRun const* a, TextRun const* b) { return a->y != b->y ? a->y > b->y : a->x < b->x; });
+    for (TextRun const* run : runs) {
+        if (lines.empty() || std::fabs(lines.back()[0]->y - run->y) > tolerance)
+            lines.emplace_back();
+        lines.back().push_back(run);
+    }
+    for (Runs& line : lines)
+        std::stable_sort(line.begin(), line.end(), [](TextRun const* a, TextRun const* b) { return a->x < b->x; });
+    return lines;
+}
+
+static size_t count_characters(Runs const& runs)
+{
+    size_t count = 0;
+    for (TextRun const* run : runs)
+        count += text::char_len(run->text);
+    return count;
+}
+
+// Two sides of a gap are columns when both hold running text; the cells of a table stay side by side.
+static bool are_columns(Runs const& left, Runs const& right)
+{
+    constexpr size_t FEWEST_LINES = 2, FEWEST_CHARACTERS = 20, RUNNING_TEXT = 18;
+    size_t const left_lines = group_lines(left).size(), right_lines = group_lines(right).size();
+    size_t const left_characters = count_characters(left), right_characters = count_characters(right);
+    if (left_lines < FEWEST_LINES || right_lines < FEWEST_LINES || left_characters < FEWEST_CHARACTERS
+        || right_characters < FEWEST_CHARACTERS)
+        return false;
+    return left_characters >= RUNNING_TEXT * left_lines || right_characters >= RUNNING_TEXT * right_lines
+        || left_lines != right_lines;
+}
+
+static std::optional<double> column_gap(Runs runs, double page_width)
+{
+    std::stable_sort(runs.begin(), runs.end(), [](TextRun const* a, TextRun const* b) { return a->x < b->x; });
+    double const left = runs[0]->x;
+    double covered = right_edge(runs[0]);
+    double const right = right_edge(*std::max_element(
+        runs.begin(), runs.end(), [](TextRun const* a, TextRun const* b) { return right_edge(a) < right_edge(b); }));
+    double widest = std::max(std::max({right - left, page_width, 100.0}) * 0.035, 18.0);
+    std::optional<double> cut;
+    for (TextRun const* run : runs) {
+        double const gap = run->x - covered;
+        if (gap >= widest) {
+            widest = gap;
+            cut = covered + gap / 2;
+        }
+        covered = std::max(covered, right_edge(run));
+    }
+    return cut;
+}
+
+static std::optional<double> row_gap(Runs runs)
+{
+    std::stable_sort(runs.begin(), runs.end(), [](TextRun const* a, TextRun const* b) { return a->y > b->y; });
+    double widest = std::max(2.5 * median_font_size(runs), 28.0);
+    std::optional<double> cut;
+    for (size_t i = 1; i < runs.size(); ++i) {
+        double const gap = runs[i - 1]->y - runs[i]->y;
+        if (gap >= widest) {
+            widest = gap;
+            cut = runs[i]->y + gap / 2;
+        }
+    }
+    return cut;
+}
+
+// Cuts the page where white space runs through it, first between columns, then between rows.
+static void segment_blocks(Runs runs, double page_width, int depth, std::vector<Runs>& blocks)
+{
+    constexpr int DEEPEST = 6;
+    if (runs.size() > 3 && depth < DEEPEST) {
+        auto cut_at = [&](auto&& is_first) {
+            Runs second;
+            auto const middle = std::stable_partition(runs.begin(), runs.end(), is_first);
+            second.assign(middle, runs.end());
+            runs.erase(middle, runs.end());
+            return second;
+        };
+        if (auto const x = column_gap(runs, page_width)) {
+            Runs left, right;
+            for (TextRun const* run : runs)
+                (run->x + run->width / 2 < *x ? left : right).push_back(run);
+            if (are_columns(left, right)) {
+                segment_blocks(std::move(left), page_width, depth + 1, blocks);
+                segment_blocks(std::move(right), page_width, depth + 1, blocks);
+                return;
+            }
+        }
+        if (auto const y = row_gap(runs)) {
+            Runs below = cut_at([&](TextRun const* run) { return run->y >= *y; });
+            segment_blocks(std::move(runs), page_width, depth + 1, blocks);
+            segment_blocks(std::move(below), page_width, depth + 1, blocks);
+            return;
+        }
+    }
+    blocks.push_back(std::move(runs));
+}
+
+struct LineCell {
+    double x = 0;
+    std::string text;
+};
+
+// The runs of a line with blanks where there is a gap. A gap as wide as `cell_gap` font sizes starts a new cell.
+static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
+{
+    std::vector<LineCell> cells;
+    double covered = 0;
+    TextRun const* previous = nullptr;
+    for (TextRun const* run : line) {
+        // Some writers make letters bold by showing them twice.
+        if (previous && run->text == previous->text && std::fabs(run->x - previous->x) < 0.3 * run->size)
+            continue;
+        double const gap = run->x - covered;
+        if (!previous || gap >= std::max(cell_gap * std::max(previous->size, run->size), 14.0)) {
+            cells.push_back({run->x, run->text});
+        } else {
+            std::string& text = cells.back().text;
+            bool const closes = std::string_view(".,;:)]").find(run->text[0]) != std::string_view::npos;
+            if (gap >= 0.16 * previous->size && !closes)
+                text += ' ';
+            text += run->text;
+        }
+        covered = previous ? std::max(covered, right_edge(run)) : right_edge(run);
+        previous = run;
+    }
+    return cells;
+}
+
+static std::string table_row(std::vector<std::string> const& columns)
+{
+    return "| " + text::join(columns, " | ") + " |";
+}
+
+// Lines of cells that stand under each other, as Markdown; nothing when they share no columns.
+static std::vector<std::string> table_rows(std::vector<std::vector<LineCell>> const& lines)
+{
+    constexpr double SAME_COLUMN = 18;
+    constexpr size_t MOST_COLUMNS = 12;
+    std::vector<double> anchors;
+    for (auto const& line : lines) {
+        for (LineCell const& cell : line) {
+            if (std::none_of(anchors.begin(), anchors.end(),
+                    [&](double anchor) { return std::fabs(anchor - cell.x) <= SAME_COLUMN; }))
+                anchors.push_back(cell.x);
+            if (anchors.size() > MOST_COLUMNS)
+                return {};
+        }
+    }
+    if (anchors.size() < 2)
+        return {};
+    std::sort(anchors.begin(), anchors.end());
+    std::vector<std::string> rows;
+    for (auto const& line : lines) {
+        std::vector<std::string> columns(anchors.size());
+        for (LineCell const& cell : line) {
+            auto const nearest = std::min_element(anchors.begin(), anchors.end(),
+                [&](double a, double b) { return std::fabs(a - cell.x) < std::fabs(b - cell.x); });
+            std::string& column = columns[size_t(nearest - anchors.begin())];
+            column += column.empty() ? "" : " ";
+            column += text::replace_all(cell.text, "|", "\\|");
+        }
+        rows.push_back(table_row(columns));
+        if (rows.size() == 1)
+            rows.push_back(table_row(std::vector<std::string>(anchors.size(), "---")));
+    }
+    return rows;
+}
+
+static std::string block_text(Runs const& block)
+{
+    constexpr double CELL_GAP = 1.5, NEVER = 1e9;
+    std::vector<Runs> const lines = group_lines(block);
+    std::vector<std::vector<LineCell>> cells;
+    for (Runs const& line : lines)
+        cells.push_back(split_line(line, CELL_GAP));
+
+    std::vector<std::string> written;
+    for (size_t first = 0, end; first < lines.size(); first = end) {
+        for (end = first; end < lines.size() && cells[end].size() > 1; ++end) { }
+        std::vector<std::string> rows;
+        if (end - first >= 2)
+            rows = table_rows({cells.begin() + ptrdiff_t(first), cells.begin() + ptrdiff_t(end)});
+        end = std::max(end, first + 1);
+        for (size_t line = first; rows.empty() && line < end; ++line)
+            written.push_back(split_line(lines[line], NEVER)[0].text);
+        written.insert(written.end(), rows.begin(), rows.end());
+    }
+    return text::join(written, "\n");
+}
+
+std::string layout_text(std::vector<TextRun> const& runs, double page_width)
+{
+    std::vector<std::string> texts;
+    // Text that stands sideways is read after the rest, as if the page were turned.
+    for (int turn = 0; turn < 4; ++turn) {
+        Runs upright;
+        for (TextRun const& run : runs) {
+            if (run.turn == turn)
+                upright.push_back(&run);
+        }
+        if (upright.empty())
+            continue;
+        std::vector<Runs> blocks;
+        segment_blocks(std::move(upright), page_width, 0, blocks);
+        for (Runs const& block : blocks)
+            texts.push_back(block_text(block));
+    }
+    return text::join(texts, "\n\n");
+}
+
+std::string plain_text(std::vector<TextRun> const& runs)
+{
+    std::string text;
+    TextRun const* previous = nullptr;
+    for (TextRun const& run : runs) {
+        if (previous && (run.turn != previous->turn || std::fabs(run.y - previous->y) > 2))
+            text += '\n';
+        else if (previous && run.x - right_edge(previous) > 1.5)
+            text += ' ';
+        text += run.text;
+        previous = &run;
+    }
+    return text;
+}
+
+} // namespace vembra::formats::pdf

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace vembra::formats::pdf {
+
+// The text of a string that is meant for people, like a title: UTF-16 when it begins with a byte order mark.
+std::string decode_text_string(std::string_view bytes);
+
+} // namespace vembra::formats::pdf

@@ -1,0 +1,220 @@
+#include "ingestor/extractors/pdf.h"
+
+#include "base/text.h"
+#include "formats/pdf_content.h"
+#include "formats/pdf_layout.h"
+#include "formats/pdf_outline.h"
+#include "rules/text_quality.h"
+#include "rules/text_repair.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace vembra::ingestor {
+
+using namespace formats::pdf;
+
+static Failure password_protected()
+{
+    return fail(ErrorCode::Locked, "PDF is password-protected and requires a user password");
+}
+
+static bool contains_token(std::string_view file, std::string_view token)
+{
+    for (size_t at = file.find(token); at != file.npos; at = file.find(token, at + 1)) {
+        if (at + token.size() == file.size() || is_delimiter(file[at + token.size()]))
+            return true;
+    }
+    return false;
+}
+
+// "/V 4" or "/V 5": the newer ways of encryption.
+static bool names_new_encryption(std::string_view file)
+{
+    for (size_t at = file.find("/V"); at != file.npos; at = file.find("/V", at + 2)) {
+        size_t digit = at + 2;
+        while (digit < file.size() && text::is_ascii_space(file[digit]))
+            ++digit;
+        if (digit == at + 2 || digit >= file.size() || (file[digit] != '4' && file[digit] != '5'))
+            continue;
+        if (digit + 1 == file.size() || is_delimiter(file[digit + 1]))
+            return true;
+    }
+    return false;
+}
+
+// Whether a file that can't be read at all looks like an encrypted one.
+static bool sniff_encrypted_pdf(std::string_view file)
+{
+    if (!text::contains(file.substr(0, 1024), "%PDF-") || !contains_token(file, "/Encrypt"))
+        return false;
+    auto has = [&](auto... tokens) { return (contains_token(file, tokens) && ...); };
+    return has("/Filter", "/Standard") || has("/O", "/U") || has("/OE", "/UE", "/Perms") || names_new_encryption(file);
+}
+
+// A damaged file may have lost the mark that it is encrypted, but still have the dictionary that tells how.
+static bool has_encryption_dictionary(Document& document)
+{
+    for (ObjectId id : document.object_ids()) {
+        Object const& object = document.load(id);
+        if (!object.at("Encrypt").is_null())
+            return true;
+        if (object.at("Filter").name() == "Standard" && !object.at("O").is_null() && !object.at("U").is_null())
+            return true;
+    }
+    return false;
+}
+
+struct PdfPage {
+    Page const* page = nullptr;
+    std::vector<TextRun> runs;
+    std::string text;
+};
+
+static bool is_at_edge(TextRun const& run, Page const& page)
+{
+    constexpr double BAND = 0.1;
+    double const height = run.turn % 2 ? page.width : page.height;
+    return run.y >= (1 - BAND) * height || run.y <= BAND * height;
+}
+
+static void remove_repeated_headers_footers(std::vector<PdfPage>& pages)
+{
+    constexpr size_t FEWEST_PAGES = 3;
+    if (pages.size() < FEWEST_PAGES)
+        return;
+    std::unordered_map<std::string, size_t> seen;
+    for (PdfPage const& page : pages) {
+        std::unordered_set<std::string> keys;
+        for (TextRun const& run : page.runs) {
+            if (is_at_edge(run, *page.page))
+                keys.insert(rules::boilerplate_key(run.text));
+        }
+        for (std::string const& key : keys)
+            ++seen[key];
+    }
+    size_t const often = std::max(FEWEST_PAGES, pages.size() / 2);
+    for (PdfPage& page : pages) {
+        std::erase_if(page.runs, [&](TextRun const& run) {
+            return is_at_edge(run, *page.page) && seen[rules::boilerplate_key(run.text)] >= often;
+        });
+    }
+}
+
+static bool is_usable(std::string_view text)
+{
+    return rules::score_text_quality(text) >= 0.65f && !rules::is_run_together_text(text);
+}
+
+static std::string choose_page_text(std::vector<TextRun> const& runs, double page_width)
+{
+    std::string const layout = layout_text(runs, page_width);
+    if (!rules::is_run_together_text(layout))
+        return rules::reflow_paragraphs(layout, rules::Blanks::Known);
+    // The places of the letters say that there are no blanks; perhaps their order tells more.
+    if (std::string const plain = plain_text(runs); is_usable(plain))
+        return rules::repair_extracted_text(plain);
+    return rules::repair_extracted_text(rules::respace_run_together_text(layout));
+}
+
+// Some documents keep a page's text in drawings that only a viewer's own program puts on the page.
+static std::string text_of_forms(Document& document, TextRunReader& reader, Page const& page)
+{
+    std::string text;
+    for (auto const& [name, entry] : document.get(page.resources, "XObject").entries()) {
+        std::vector<TextRun> const runs = reader.read_form(document.resolve(entry), page);
+        if (!runs.empty())
+            (text += layout_text(runs, page.width)) += "\n\n";
+    }
+    return rules::reflow_paragraphs(text, rules::Blanks::Known);
+}
+
+static std::string text_of_all_forms(Document& document, TextRunReader& reader, Page const& page)
+{
+    std::string text;
+    for (ObjectId id : document.object_ids()) {
+        std::vector<TextRun> const runs = reader.read_form(document.load(id), page);
+        if (!runs.empty())
+            (text += layout_text(runs, page.width)) += "\n\n";
+    }
+    return rules::reflow_paragraphs(text, rules::Blanks::Known);
+}
+
+static std::vector<PdfPage> read_pages(Document& document)
+{
+    TextRunReader reader(document);
+    std::vector<PdfPage> pages;
+    for (Page const& page : document.pages())
+        pages.push_back({&page, reader.read_page(page), {}});
+    remove_repeated_headers_footers(pages);
+    bool has_text = false;
+    for (PdfPage& page : pages) {
+        page.text = choose_page_text(page.runs, page.page->width);
+        if (page.text.empty())
+            page.text = text_of_forms(document, reader, *page.page);
+        has_text = has_text || !page.text.empty();
+        page.runs = {};
+    }
+    if (!has_text && !pages.empty())
+        pages[0].text = text_of_all_forms(document, reader, *pages[0].page);
+    return pages;
+}
+
+static void add_page_sections(Sections& sections, size_t number, std::string_view text)
+{
+    constexpr size_t LONGEST_WHOLE = 1200, LONGEST_PART = 1000;
+    std::string const title = fmt::format("Page {}", number);
+    if (text.size() <= LONGEST_WHOLE) {
+        sections.push_back({title, std::string(text)});
+        return;
+    }
+    std::string part;
+    size_t parts = 0;
+    auto part_title = [&] { return fmt::format("{} (Part {})", title, ++parts); };
+    for (std::string_view paragraph : text::split(text, text::contains(text, "\n\n") ? "\n\n" : "\n")) {
+        paragraph = text::trim(paragraph);
+        if (paragraph.empty())
+            continue;
+        if (!part.empty() && part.size() + paragraph.size() > LONGEST_PART)
+            sections.push_back({part_title(), std::exchange(part, {})});
+        part += part.empty() ? "" : "\n\n";
+        part += paragraph;
+    }
+    if (!part.empty())
+        sections.push_back({parts ? part_title() : title, std::move(part)});
+}
+
+static void add_document_section(Sections& sections, char const* title, std::vector<std::string> lines)
+{
+    std::erase_if(lines, [](std::string const& line) { return !rules::looks_like_text(line); });
+    if (!lines.empty())
+        sections.push_back({title, text::join(lines, "\n")});
+}
+
+Extraction extract_pdf(ByteView file)
+{
+    if (file.empty())
+        return Sections();
+    Result<Document> document = Document::open(file);
+    if (!document) {
+        if (document.error().code == ErrorCode::Locked || sniff_encrypted_pdf(text_of(file)))
+            return password_protected();
+        return fail(document.error().prefixed("Failed to parse PDF binary document: "));
+    }
+    Sections sections;
+    std::vector<PdfPage> const pages = read_pages(*document);
+    for (size_t i = 0; i < pages.size(); ++i) {
+        if (rules::looks_like_text(pages[i].text))
+            add_page_sections(sections, i + 1, pages[i].text);
+    }
+    add_document_section(sections, "Document Outline", outline_lines(*document));
+    add_document_section(sections, "Form Fields", form_field_lines(*document));
+    add_document_section(sections, "Annotations", annotation_lines(*document));
+    if (sections.empty() && (document->is_encrypted() || has_encryption_dictionary(*document)))
+        return password_protected();
+    return sections;
+}
+
+} // namespace vembra::ingestor

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// Text out of PDF files and recognised images has damage of its own: words cut at line ends, lost blanks and ligatures,
+// invisible characters, the same header on every page.
+namespace vembra::rules {
+
+// One line of text with everything mended that can be guessed. For text whose blanks can't be trusted.
+std::string repair_extracted_text(std::string_view);
+
+// Paragraphs, parted by empty lines, become one line each; rows of a Markdown table stay as they are. Where the places
+// of the letters told where the blanks are, guessing more would only cut names like "getElementById".
+enum class Blanks { Known, Guessed };
+std::string reflow_paragraphs(std::string_view, Blanks);
+
+std::string dehyphenate_lines(std::string_view);
+
+bool is_run_together_text(std::string_view); // hardly any blanks, though the script has them
+std::string respace_run_together_text(std::string_view);
+
+bool looks_like_text(std::string_view);
+
+// The same for "Page 3 of 10" and "page 4 of 10".
+std::string boilerplate_key(std::string_view);
+
+std::string normalize_ocr_text(std::string_view);
+
+} // namespace vembra::rules

@@ -1,0 +1,63 @@
+#include "ingestor/extractors/pdf.h"
+
+#include "support/pdf_file.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::ingestor;
+using test::pdf_lines;
+using test::PdfFile;
+
+static Sections extracted(PdfFile const& file)
+{
+    std::string const bytes = file.bytes();
+    return extract_pdf(bytes_of(bytes)).value();
+}
+
+TEST(Pdf, pages_become_sections_and_what_the_document_says_of_itself_follows)
+{
+    PdfFile file;
+    file.add_page(pdf_lines({"The harbour was quiet in the early morn-", "ing and the boats lay in a row."}));
+    int const comment = file.add_object("<< /Type /Annot /Contents (Check the date) >>");
+    file.add_page(pdf_lines({"A second page with 1,234,567 fish at 12:30."}), fmt::format("/Annots [{} 0 R]", comment));
+    file.add_object("<< /Title (Morning) /Next 8 0 R >>");
+    int const item = file.add_object("<< /Title (The fish) >>");
+    ASSERT_EQ(item, 9);
+    file.add_to_catalog("/Outlines << /First 8 0 R >> /AcroForm << /Fields [10 0 R] >>");
+    file.add_object("<< /T (Name) /V (Ada Lovelace) >>");
+    EXPECT_EQ(extracted(file),
+        (Sections {{"Page 1", "The harbour was quiet in the early morning and the boats lay in a row."},
+            {"Page 2", "A second page with 1,234,567 fish at 12:30."}, {"Document Outline", "- Morning"},
+            {"Form Fields", "Name: Ada Lovelace"}, {"Annotations", "Page 2: Check the date"}}));
+}
+
+TEST(Pdf, headers_and_footers_that_every_page_repeats_are_left_out)
+{
+    PdfFile file;
+    for (int page = 1; page <= 10; ++page)
+        file.add_page(fmt::format(
+            "BT /F1 10 Tf 72 400 Td (The text of this page is about boat {0}.) Tj 0 -370 Td (Page {0} of 10) Tj ET",
+            page * 7));
+    EXPECT_EQ(extracted(file)[3], (ExtractedSection {"Page 4", "The text of this page is about boat 28."}));
+}
+
+TEST(Pdf, files_that_cannot_be_read_say_why)
+{
+    auto error = [](std::string_view file) {
+        Extraction const result = extract_pdf(bytes_of(file));
+        return result ? Error("none") : result.error();
+    };
+    EXPECT_EQ(extract_pdf({}), Sections());
+    EXPECT_TRUE(error("/Encrypt /Filter /Standard ").message.starts_with("Failed to parse PDF binary document: "));
+    struct Case {
+        char const* rest;
+        bool is_encrypted;
+    };
+    for (auto const [rest, is_encrypted] :
+        {Case {"/V 4\n", true}, {"/V4\n", false}, {"/V 40\n", false}, {"/O /U ", true}}) {
+        Error const found = error(std::string("%PDF-1.7 /Encrypt ") + rest);
+        EXPECT_EQ(found.code == ErrorCode::Locked, is_encrypted) << rest << found.message;
+    }
+}
