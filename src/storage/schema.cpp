@@ -1,11 +1,13 @@
 #include "storage/schema.h"
 
+#include "base/text.h"
 #include "base/time.h"
 #include "platform/secret_protector.h"
 #include "protocol/hlc.h"
 #include "storage/connection.h"
 
-#include <tuple>
+#include <fmt/format.h>
+#include <unordered_set>
 
 namespace vembra::storage {
 
@@ -28,6 +30,23 @@ Result<void> apply_reader_pragmas(Connection& reader)
 {
     reader.set_busy_timeout(BUSY_TIMEOUT_MS);
     return reader.execute(CONNECTION_SETTINGS);
+}
+
+Result<void> add_column_if_missing(
+    Connection& db, std::string_view table, std::string_view column, std::string_view declaration)
+{
+    bool exists = false;
+    bool has_column = false;
+    TRY(db.each(
+        "SELECT name FROM pragma_table_info(?1)",
+        [&](Row const& row) {
+            exists = true;
+            has_column |= text::equals_ignoring_ascii_case(row.text(0), column);
+        },
+        table));
+    if (!exists || has_column)
+        return {};
+    return db.execute(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", table, column, declaration));
 }
 
 // Profiles of early versions hold their key in clear: exactly 64 hexadecimal digits.
@@ -75,11 +94,45 @@ static Result<void> seed_personal_vault(Connection& db, platform::SecretProtecto
     return {};
 }
 
+// Every "CREATE ... IF NOT EXISTS name" of the script.
+static std::vector<std::string_view> schema_object_names()
+{
+    constexpr std::string_view BEFORE_NAME = "IF NOT EXISTS ";
+    std::string_view const script = SCHEMA_SCRIPT;
+    std::vector<std::string_view> names;
+    for (size_t at = script.find(BEFORE_NAME); at != script.npos; at = script.find(BEFORE_NAME, at)) {
+        at += BEFORE_NAME.size();
+        names.push_back(script.substr(at, script.find_first_of(" (\n", at) - at));
+    }
+    return names;
+}
+
+// Both programs start often, and nearly always on a file that is complete. Seeing that takes no write lock and leaves
+// nothing to sync.
+static Result<bool> is_current(Connection& db)
+{
+    std::unordered_set<std::string> present;
+    TRY(db.each("SELECT name FROM sqlite_master", [&](Row const& row) { present.emplace(row.text(0)); }));
+    static std::vector<std::string_view> const needed = schema_object_names();
+    for (std::string_view name : needed) {
+        if (!present.contains(std::string(name)))
+            return false;
+    }
+    return db.one<bool>(R"(SELECT EXISTS(SELECT 1 FROM schema_migrations WHERE version = ?1)
+        AND EXISTS(SELECT 1 FROM daemon_kv_settings WHERE setting_key = 'device_id')
+        AND EXISTS(SELECT 1 FROM vault_profiles WHERE vault_id = 'personal')
+        AND NOT EXISTS(SELECT 1 FROM vault_profiles WHERE length(trim(dek_wrapped_hex)) = 64))",
+        SCHEMA_VERSION);
+}
+
 Result<std::string> apply_schema_and_migrations(Connection& db, platform::SecretProtector& protector)
 {
     db.set_busy_timeout(BUSY_TIMEOUT_MS);
     std::string journal_mode = TRY(db.one<std::string>("PRAGMA journal_mode = WAL"));
     TRY(db.execute(CONNECTION_SETTINGS));
+
+    if (TRY(is_current(db)))
+        return journal_mode;
 
     // One transaction, so that a start that is cut short leaves the file as it was.
     Transaction transaction = TRY(db.transaction());

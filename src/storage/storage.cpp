@@ -1,59 +1,30 @@
 #include "storage/storage.h"
 
 #include "base/log.h"
-#include "crypto/hash.h"
-#include "crypto/labels.h"
 #include "platform/files.h"
 #include "platform/secret_protector.h"
 #include "storage/audit_keys.h"
 #include "storage/database_key.h"
+#include "storage/isolated_vaults.h"
 #include "storage/vault_files.h"
 #include "storage/vault_keys.h"
 
-#include <fmt/format.h>
-#include <unordered_map>
+#include <algorithm>
+#include <iterator>
+#include <unordered_set>
 
 namespace fs = std::filesystem;
 
 namespace vembra::storage {
 
-// The database of an organisation's or a team's vault, opened when it is first needed. Its lock serialises the opening.
-struct IsolatedVault {
-    std::mutex opening;
-    std::shared_ptr<Database> database;
-};
-
 struct Storage::State {
     StorageOptions options;
-    fs::path vaults_folder;
-    std::optional<fs::path> vector_cache_folder;
     std::shared_ptr<Database> system;
     std::shared_ptr<Database> personal;
     std::unique_ptr<VaultKeys> keys;
     std::unique_ptr<AuditKeys> audit_keys;
-
-    std::mutex isolated_mutex;
-    std::unordered_map<VaultId, std::shared_ptr<IsolatedVault>> isolated;
-
-    Result<std::shared_ptr<Database>> open_vault_db(VaultId const&, bool create);
-    Result<std::shared_ptr<Database>> open_vault_file(VaultId const&, fs::path const&, bool create);
+    std::unique_ptr<IsolatedVaults> isolated;
 };
-
-static Result<void> create_folder(fs::path const& folder)
-{
-    std::error_code error;
-    fs::create_directories(folder, error);
-    if (error)
-        return fail(ErrorCode::Io, fmt::format("Storage I/O error: {}: {}", folder.string(), error.message()));
-    return {};
-}
-
-// Held while database files are keyed and brought up to date, so that two programs that start together end with one
-// set of keys.
-static Result<platform::FileLock> lock_opening(fs::path const& system_database)
-{
-    return platform::FileLock::acquire(with_suffix(system_database, ".lock"));
-}
 
 static Result<std::shared_ptr<Database>> keyed_open(fs::path const& path, platform::SecretProtector& protector)
 {
@@ -63,25 +34,39 @@ static Result<std::shared_ptr<Database>> keyed_open(fs::path const& path, platfo
 
 Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
 {
-    auto state = std::make_unique<State>();
-    fs::path const database = options.database;
-    if (database.has_parent_path())
-        TRY(create_folder(database.parent_path()));
     if (!options.protector)
         options.protector = platform::user_secret_protector();
-    state->options = std::move(options);
-    platform::SecretProtector& protector = *state->options.protector;
+    std::shared_ptr<Storage> const storage(new Storage(std::make_unique<State>()));
+    State& state = *storage->m_state;
+    state.options = std::move(options);
+
+    fs::path const& database = state.options.database;
+    fs::path const vaults = vaults_folder(database);
+    fs::path const opening_lock = with_suffix(database, ".lock");
+    TRY(create_data_folder(vaults)); // beside the database, so this makes its folder too
     {
-        platform::FileLock const opening = TRY(lock_opening(database));
-        state->system = TRY(keyed_open(database, protector));
-        state->vaults_folder = storage::vaults_folder(database);
-        TRY(create_folder(state->vaults_folder));
-        state->personal = TRY(keyed_open(state->vaults_folder / "personal.db", protector));
+        // Two programs that start together must end with one set of keys.
+        platform::FileLock const opening = TRY(platform::FileLock::acquire(opening_lock));
+        state.system = TRY(keyed_open(database, *state.options.protector));
+        state.personal = TRY(keyed_open(vaults / "personal.db", *state.options.protector));
     }
-    state->vector_cache_folder = storage::vector_cache_folder(database);
-    state->keys = std::make_unique<VaultKeys>(state->system, state->options.protector);
-    state->audit_keys = std::make_unique<AuditKeys>(state->system, state->options.protector, *state->keys);
-    return std::shared_ptr<Storage>(new Storage(std::move(state)));
+    state.keys = std::make_unique<VaultKeys>(state.system, state.options.protector);
+    state.audit_keys = std::make_unique<AuditKeys>(state.system, state.options.protector, *state.keys);
+    state.isolated = std::make_unique<IsolatedVaults>(IsolatedVaults::Surroundings {
+        .storage = *storage,
+        .system = state.system,
+        .keys = *state.keys,
+        .leases = state.options.leases,
+        .protector = state.options.protector,
+        .vaults_folder = vaults,
+        .opening_lock = opening_lock,
+    });
+
+    for (UpkeepStep const& step : state.options.upkeep) {
+        if (auto done = step.run(*storage); !done)
+            log::warn("vembra_storage", "{}: {}", step.failure, done.error().message);
+    }
+    return storage;
 }
 
 Storage::Storage(std::unique_ptr<State> state)
@@ -96,7 +81,7 @@ fs::path const& Storage::database_path() const
 }
 std::optional<fs::path> Storage::vector_cache_folder() const
 {
-    return m_state->vector_cache_folder;
+    return storage::vector_cache_folder(m_state->options.database);
 }
 
 static Database::Locked lock(Database& database, bool write)
@@ -114,64 +99,40 @@ Result<Database::Locked> Storage::lock_vault(VaultId const& vault, Access access
     bool const write = access == Access::Write;
     if (!vault.is_isolated())
         return lock(*m_state->personal, write);
-    std::shared_ptr<Database> const database = TRY(m_state->open_vault_db(vault, write));
+    std::shared_ptr<Database> const database =
+        TRY(m_state->isolated->open(vault, write ? Missing::Create : Missing::LeaveMissing));
     return database ? lock(*database, write) : Database::Locked();
 }
 
-Result<std::shared_ptr<Database>> Storage::State::open_vault_db(VaultId const& vault, bool create)
-{
-    std::shared_ptr<IsolatedVault> entry;
-    {
-        std::scoped_lock const lock(isolated_mutex);
-        std::shared_ptr<IsolatedVault>& found = isolated[vault];
-        if (!found)
-            found = std::make_shared<IsolatedVault>();
-        entry = found;
-    }
-    std::scoped_lock const lock(entry->opening);
-    if (!entry->database)
-        entry->database = TRY(open_vault_file(vault, vaults_folder / isolated_vault_file_name(vault).value(), create));
-    return entry->database;
-}
-
-Result<std::shared_ptr<Database>> Storage::State::open_vault_file(
-    VaultId const& vault, fs::path const& path, bool create)
-{
-    if (create) {
-        TRY(create_folder(path.parent_path()));
-    } else {
-        std::error_code error;
-        if (!fs::exists(path, error) && !error)
-            return std::shared_ptr<Database>();
-    }
-    auto const vault_key = create ? keys->of_or_new(vault) : keys->of(vault);
-    if (!vault_key)
-        return fail(ErrorCode::Locked,
-            fmt::format(
-                "Enterprise vault '{}' is locked: active TPM/Secure Enclave OrgDbKeyLease required", vault.text()));
-    SecretBytes const key = crypto::derive_key(crypto::labels::ISOLATED_DATABASE_KEY, vault_key->view());
-    platform::FileLock const opening = TRY(lock_opening(options.database));
-    return Database::open(path.string(), key, *options.protector);
-}
-
+// One vault that can't be opened for now must not keep the others from being served.
 Result<std::vector<VaultId>> Storage::list_vault_ids()
 {
-    std::vector<VaultId> profiled;
-    TRY(read_system([&](Connection& db) {
-        return db.each("SELECT vault_id FROM vault_profiles ORDER BY created_at_ms ASC",
-            [&](Row const& row) { profiled.emplace_back(row.text(0)); });
+    std::vector<VaultId> known;
+    TRY(read_system([&](Connection& system) {
+        return system.each("SELECT vault_id FROM vault_profiles ORDER BY created_at_ms ASC",
+            [&](Row const& row) { known.emplace_back(row.text(0)); });
     }));
+    std::ranges::copy(m_state->isolated->opened(), std::back_inserter(known));
+
     std::vector<VaultId> served {VaultId::personal()};
-    for (VaultId const& vault : profiled) {
-        if (!vault.is_isolated())
+    std::unordered_set<VaultId> seen;
+    for (VaultId const& vault : known) {
+        if (!vault.is_isolated() || !seen.insert(vault).second)
             continue;
-        auto const database = m_state->open_vault_db(vault, false);
-        if (!database)
-            log::warn("vembra_storage", "Vault '{}' is left out: {}", vault.text(), database.error().message);
-        else if (*database)
+        auto const database = m_state->isolated->open(vault, Missing::LeaveMissing);
+        if (database && *database)
             served.push_back(vault);
+        else if (!database && database.error().code != ErrorCode::Locked)
+            log::warn("vembra_storage", "Vault '{}' is left out: {}", vault.text(), database.error().message);
     }
     return served;
+}
+
+Result<void> Storage::write_each_vault(std::function<Result<void>(VaultId const&, Connection&)> const& fn)
+{
+    for (VaultId const& vault : TRY(list_vault_ids()))
+        TRY(write(vault, [&](Connection& db) { return fn(vault, db); }));
+    return {};
 }
 
 Result<ColumnCipher> Storage::cipher(VaultId const& vault)
@@ -200,6 +161,11 @@ VaultKeys& Storage::keys()
 platform::SecretProtector& Storage::protector()
 {
     return *m_state->options.protector;
+}
+
+IsolatedVaults& Storage::isolated_vaults()
+{
+    return *m_state->isolated;
 }
 
 } // namespace vembra::storage

@@ -7,6 +7,7 @@
 #include "storage/database.h"
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -16,6 +17,8 @@
 
 namespace vembra::storage {
 
+class IsolatedVaults;
+class OrganisationLeases;
 class Storage;
 class VaultKeys;
 
@@ -24,9 +27,18 @@ template <typename T> struct ResultValue<Result<T>> {
     using Type = T;
 };
 
+// Work on what is stored that is due at every start, on files of any age. What it did stays when it fails, and the
+// start goes on.
+struct UpkeepStep {
+    std::string failure; // what the log says, before the cause
+    std::function<Result<void>(Storage&)> run;
+};
+
 struct StorageOptions {
     std::filesystem::path database; // the system database; everything else lies beside it
     std::shared_ptr<platform::SecretProtector> protector; // seals the keys on disk; the user's own when empty
+    std::shared_ptr<OrganisationLeases> leases; // without them the vaults of an enrolled organisation stay closed
+    std::vector<UpkeepStep> upkeep; // in this order
 };
 
 // All databases of one data folder. It decides which file serves a vault, opens and keys it, and hands out its
@@ -61,11 +73,14 @@ public:
         return in_transaction(*connection, fn);
     }
 
-    Result<std::vector<VaultId>> list_vault_ids(); // "personal" first
+    Result<std::vector<VaultId>> list_vault_ids(); // "personal" first; without those that can't be opened for now
+    // The first failing vault ends it.
+    Result<void> write_each_vault(std::function<Result<void>(VaultId const&, Connection&)> const&);
     Result<ColumnCipher> cipher(VaultId const&);
     Result<SecretBytes> audit_key(VaultId const&); // of the vault's audit chain
     VaultKeys& keys();
     platform::SecretProtector& protector(); // for secrets that are kept in settings
+    IsolatedVaults& isolated_vaults();
 
     std::filesystem::path const& database_path() const;
     std::optional<std::filesystem::path> vector_cache_folder() const;

@@ -4,6 +4,9 @@
 #include "base/text.h"
 #include "crypto/hash.h"
 #include "platform/data_folders.h"
+#include "platform/files.h"
+
+#include <fmt/format.h>
 
 namespace fs = std::filesystem;
 
@@ -84,6 +87,27 @@ std::optional<std::string> isolated_vault_file_name(VaultId const& vault)
     if (vault.is_space())
         return "spaces/" + sanitize_vault_file_stem(vault.body()) + ".db";
     return std::nullopt;
+}
+
+Error storage_io_error(fs::path const& path, std::error_code error)
+{
+    return {ErrorCode::Io, fmt::format("Storage I/O error: {}: {}", path.string(), error.message())};
+}
+
+Result<bool> file_exists(fs::path const& path)
+{
+    std::error_code error;
+    bool const exists = fs::exists(path, error);
+    if (error)
+        return fail(storage_io_error(path, error));
+    return exists;
+}
+
+Result<void> create_data_folder(fs::path const& folder)
+{
+    if (auto created = platform::create_folders(folder); !created)
+        return fail(created.error().prefixed("Storage I/O error: "));
+    return {};
 }
 
 } // namespace vembra::storage

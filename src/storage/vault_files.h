@@ -1,13 +1,15 @@
 #pragma once
 
+#include "base/result.h"
 #include "records/vault_id.h"
 
 #include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <system_error>
 
-// Where the files of a data folder lie. Nothing here touches the disk.
+// Where the files of a data folder lie.
 namespace vembra::storage {
 
 std::filesystem::path default_workstream_db_path();
@@ -22,5 +24,9 @@ std::optional<std::filesystem::path> vector_cache_folder(std::filesystem::path c
 // Relative to the vaults folder; nothing for a vault that lives in the personal database.
 std::optional<std::string> isolated_vault_file_name(VaultId const&);
 std::string sanitize_vault_file_stem(std::string_view body);
+
+Error storage_io_error(std::filesystem::path const&, std::error_code);
+Result<bool> file_exists(std::filesystem::path const&); // a failure to look isn't taken for "no"
+Result<void> create_data_folder(std::filesystem::path const&);
 
 } // namespace vembra::storage

@@ -54,3 +54,19 @@ TEST(Storage, organisation_and_space_vaults_live_in_files_of_their_own)
     EXPECT_EQ(storage->list_vault_ids().value(), (std::vector {VaultId(), organisation, space}));
     EXPECT_TRUE(std::filesystem::exists(storage.database_path().parent_path() / "vaults" / "org_acme.db"));
 }
+
+TEST(Storage, upkeep_goes_on_after_a_step_that_fails)
+{
+    std::vector<std::string> served;
+    UpkeepStep const broken {"Broken step", [](Storage&) -> Result<void> { return fail("on purpose"); }};
+    UpkeepStep const each_vault {"Visit of the vaults", [&](Storage& storage) {
+                                     return storage.write_each_vault([&](VaultId const& vault, Connection&) {
+                                         served.push_back(vault.text());
+                                         return Result<void>();
+                                     });
+                                 }};
+    test::TemporaryStorage storage(StorageOptions {.upkeep = {broken, each_vault}});
+    ASSERT_TRUE(add_project(*storage, VaultId("org:acme"), "mast"));
+    storage.reopen();
+    EXPECT_EQ(served, (std::vector<std::string> {"personal", "personal", "org:acme"}));
+}

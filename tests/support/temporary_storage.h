@@ -11,14 +11,19 @@ namespace vembra::test {
 //     ASSERT_TRUE(storage->write(vault, [&](Connection& db) { ... }));
 class TemporaryStorage {
 public:
-    TemporaryStorage() { open(); }
+    explicit TemporaryStorage(storage::StorageOptions options = {})
+        : m_options(std::move(options))
+    {
+        m_options.database = home() / "data" / "vembra_workstream.db";
+        open();
+    }
 
     storage::Storage& operator*() const { return *m_storage; }
     storage::Storage* operator->() const { return m_storage.get(); }
     std::shared_ptr<storage::Storage> const& shared() const { return m_storage; }
 
     std::filesystem::path const& home() const { return m_home.path(); }
-    std::filesystem::path database_path() const { return home() / "data" / "vembra_workstream.db"; }
+    std::filesystem::path const& database_path() const { return m_options.database; }
 
     // As after a restart of the program; what shared() gave before must be gone.
     void reopen()
@@ -28,9 +33,10 @@ public:
     }
 
 private:
-    void open() { m_storage = storage::Storage::open({.database = database_path()}).value(); }
+    void open() { m_storage = storage::Storage::open(m_options).value(); }
 
     TemporaryHome m_home;
+    storage::StorageOptions m_options;
     std::shared_ptr<storage::Storage> m_storage;
 };
 

@@ -1,0 +1,42 @@
+#include "records/compliance_mode.h"
+
+#include "base/text.h"
+
+namespace vembra {
+
+namespace {
+
+struct Word {
+    std::string_view text;
+    ComplianceMode mode;
+};
+constexpr Word WORDS[] = {
+    {"standard", ComplianceMode::Standard},
+    {"hipaaStrict", ComplianceMode::HipaaStrict},
+    {"gdprStrict", ComplianceMode::GdprStrict},
+    {"soc2Audit", ComplianceMode::Soc2Audit},
+    {"hipaa_strict", ComplianceMode::HipaaStrict},
+    {"hipaa", ComplianceMode::HipaaStrict},
+    {"gdpr_strict", ComplianceMode::GdprStrict},
+    {"gdpr", ComplianceMode::GdprStrict},
+    {"soc2_audit", ComplianceMode::Soc2Audit},
+    {"soc2", ComplianceMode::Soc2Audit},
+};
+
+} // namespace
+
+std::string_view name_of(ComplianceMode mode)
+{
+    return WORDS[size_t(mode)].text;
+}
+
+ComplianceMode parse_compliance_mode(std::string_view text)
+{
+    for (Word const& word : WORDS) {
+        if (text::equals_ignoring_ascii_case(text::trim(text), word.text))
+            return word.mode;
+    }
+    return ComplianceMode::Standard;
+}
+
+} // namespace vembra

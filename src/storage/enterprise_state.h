@@ -1,0 +1,43 @@
+#pragma once
+
+#include "base/result.h"
+#include "records/vault_id.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What an organisation has decided about its data on this device, as far as the store must obey it.
+namespace vembra::storage {
+
+class Connection;
+
+enum class ByodPolicyMode : uint8_t { ManagedOnly, AttestedByod, ZeroDiskByod };
+
+struct LocalEnterpriseState {
+    std::optional<std::string> tenant_id;
+    std::optional<std::string> control_plane_url;
+    std::optional<std::string> issuer_public_key_hex;
+    uint64_t policy_epoch = 0;
+    uint64_t user_authz_epoch = 0;
+    int64_t last_seen_unix = 0;
+    bool personal_vault_allowed = true;
+    bool read_access_locked = false;
+    ByodPolicyMode byod_policy_mode = ByodPolicyMode::AttestedByod;
+
+    bool enrolled() const { return (control_plane_url && !control_plane_url->empty()) || policy_epoch > 0; }
+    bool zero_disk() const { return enrolled() && byod_policy_mode == ByodPolicyMode::ZeroDiskByod; }
+};
+
+// Of the organisation that was heard from last; the defaults when the device knows none. All of these take a connection
+// of the system database, and any failure is an error: a decision that can't be read isn't taken for "no decision".
+Result<LocalEnterpriseState> load_enterprise_state(Connection& system);
+Result<bool> vault_read_access_locked(Connection& system, VaultId const&);
+Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::string_view tenant);
+
+// Writers call this first: the table grew, and the schema script makes only its first columns.
+Result<void> ensure_local_enterprise_state_table(Connection& system);
+
+} // namespace vembra::storage

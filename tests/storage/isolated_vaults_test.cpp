@@ -1,0 +1,148 @@
+#include "storage/isolated_vaults.h"
+
+#include "storage/enterprise_state.h"
+#include "storage/organisation_leases.h"
+#include "support/temporary_storage.h"
+
+#include <gtest/gtest.h>
+#include <map>
+
+using namespace vembra;
+using namespace vembra::storage;
+
+namespace {
+
+// An organisation whose leases the test decides.
+class Leases : public OrganisationLeases {
+public:
+    Result<void> resolve_org_db_key(Storage&, std::string_view, int64_t, uint64_t) override
+    {
+        if (expired)
+            return fail(ErrorCode::Locked, "the lease ran out");
+        return {};
+    }
+    std::optional<SecretBytes> held_organisation_key(std::string_view) override
+    {
+        return organisation_key.empty() ? std::nullopt : std::optional(organisation_key.copy());
+    }
+    std::optional<SpaceKey> held_space_key(std::string_view space) override
+    {
+        auto const found = space_keys.find(std::string(space));
+        if (found == space_keys.end())
+            return std::nullopt;
+        return SpaceKey {found->second.key.copy(), found->second.expires_at_unix};
+    }
+    void forget_space_key(std::string_view space) override { space_keys.erase(std::string(space)); }
+    std::optional<SecretBytes> stored_organisation_key(Storage&, std::string_view) override { return std::nullopt; }
+
+    bool expired = false;
+    SecretBytes organisation_key;
+    std::map<std::string, SpaceKey> space_keys;
+};
+
+class IsolatedVault : public testing::Test {
+protected:
+    void enterprise(std::string const& changes)
+    {
+        ASSERT_TRUE(storage->write_system([&](Connection& system) -> Result<void> {
+            TRY(ensure_local_enterprise_state_table(system));
+            TRY(system.execute("INSERT OR IGNORE INTO local_enterprise_state (tenant_id) VALUES ('acme')"));
+            return system.execute(changes);
+        }));
+    }
+    Result<int64_t> add_note(VaultId const& vault)
+    {
+        return storage->write(vault, [](Connection& db) {
+            return db.run("INSERT INTO decisions_and_notes (id, created_at) VALUES (lower(hex(randomblob(8))), 1)");
+        });
+    }
+    Result<int> notes(VaultId const& vault)
+    {
+        return storage->read(
+            vault, [](Connection& db) { return db.one<int>("SELECT count(*) FROM decisions_and_notes"); });
+    }
+
+    std::shared_ptr<Leases> leases = std::make_shared<Leases>();
+    test::TemporaryStorage storage {StorageOptions {.leases = leases}};
+    VaultId const vault {"org:acme"};
+    std::filesystem::path const file = storage.database_path().parent_path() / "vaults" / "org_acme.db";
+};
+
+} // namespace
+
+TEST_F(IsolatedVault, is_closed_while_its_organisation_says_so)
+{
+    ASSERT_TRUE(add_note(vault));
+    struct {
+        char const* change;
+        bool open;
+    } const cases[] = {
+        {"UPDATE local_enterprise_state SET read_access_locked = 1", false},
+        {"UPDATE local_enterprise_state SET read_access_locked = 0, pending_shred_command_id = 'c'", false},
+        {"UPDATE local_enterprise_state SET pending_shred_command_id = NULL", true},
+        {"INSERT INTO local_enterprise_state (tenant_id, read_access_locked) VALUES ('other', 1)", true},
+        // What can't be read isn't taken for "not locked".
+        {"ALTER TABLE local_enterprise_state RENAME COLUMN read_access_locked TO lost", false},
+    };
+    for (auto const& [change, open] : cases) {
+        enterprise(change);
+        EXPECT_EQ(notes(vault).has_value(), open) << change;
+        EXPECT_EQ(storage->list_vault_ids().value().size(), open ? 2 : 1) << change;
+    }
+    EXPECT_TRUE(storage->isolated_vaults().open(vault, Missing::LeaveMissing, Gates::Apply).error().message.size());
+}
+
+TEST_F(IsolatedVault, keeps_nothing_on_the_disk_when_its_organisation_forbids_it)
+{
+    enterprise(
+        "UPDATE local_enterprise_state SET byod_policy_mode = ' Zero_Disk_BYOD ', control_plane_url = 'https://a'");
+    EXPECT_EQ(notes(vault).value(), 0);
+    ASSERT_TRUE(add_note(vault));
+    EXPECT_EQ(notes(vault).value(), 1);
+    EXPECT_FALSE(std::filesystem::exists(file));
+    storage->isolated_vaults().forget_vault(vault);
+    EXPECT_EQ(notes(vault).value(), 0);
+}
+
+TEST_F(IsolatedVault, opens_only_while_its_lease_lasts)
+{
+    enterprise("UPDATE local_enterprise_state SET policy_epoch = 1");
+    leases->organisation_key = SecretBytes::random(32);
+    ASSERT_TRUE(add_note(vault));
+    leases->expired = true;
+    EXPECT_EQ(notes(vault).error().message, "the lease ran out");
+    leases->expired = false;
+    EXPECT_EQ(notes(vault).value(), 1);
+
+    // The file belongs to the lease's key: neither another one nor the vault's own opens it or replaces it.
+    storage->isolated_vaults().forget_vault(vault);
+    SecretBytes const key = std::exchange(leases->organisation_key, SecretBytes::random(32));
+    EXPECT_EQ(notes(vault).error().code, ErrorCode::Unreadable);
+    leases->organisation_key = {};
+    EXPECT_EQ(add_note(vault).error().code, ErrorCode::Locked);
+    leases->organisation_key = key.copy();
+    EXPECT_EQ(notes(vault).value(), 1);
+}
+
+TEST_F(IsolatedVault, of_a_space_closes_when_its_key_expires)
+{
+    enterprise("UPDATE local_enterprise_state SET policy_epoch = 1");
+    VaultId const space("space:mast");
+    leases->space_keys["mast"] = {SecretBytes::random(32), INT64_MAX};
+    ASSERT_TRUE(add_note(space));
+    leases->space_keys["mast"].expires_at_unix = 1;
+    EXPECT_EQ(notes(space).error().code, ErrorCode::Locked);
+    EXPECT_TRUE(leases->space_keys.empty());
+}
+
+TEST_F(IsolatedVault, moves_from_where_earlier_versions_kept_it)
+{
+    VaultId const space("space:mast");
+    ASSERT_TRUE(add_note(space));
+    storage->isolated_vaults().forget_vault(space);
+    std::filesystem::path const vaults = file.parent_path();
+    std::filesystem::rename(vaults / "spaces" / "mast.db", vaults / "space_mast.db");
+    EXPECT_EQ(notes(space).value(), 0);
+    ASSERT_TRUE(add_note(space));
+    EXPECT_EQ(notes(space).value(), 2);
+}
