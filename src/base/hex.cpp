@@ -2,26 +2,32 @@
 
 #include "base/text.h"
 
+#include <array>
+
 namespace vembra {
+
+// Every stored text passes through here, so both ways are one look in a table for each digit.
+static constexpr char DIGITS[] = "0123456789abcdef";
+static constexpr uint8_t NO_DIGIT = 0xff;
+static constexpr std::array<uint8_t, 256> VALUES = [] {
+    std::array<uint8_t, 256> values {};
+    values.fill(NO_DIGIT);
+    for (uint8_t value = 0; value < 16; ++value) {
+        values[uint8_t(DIGITS[value])] = value;
+        values[uint8_t(text::ascii_upper(DIGITS[value]))] = value;
+    }
+    return values;
+}();
 
 std::string hex_encode(ByteView bytes)
 {
-    static constexpr char DIGITS[] = "0123456789abcdef";
-    std::string result;
-    result.reserve(bytes.size() * 2);
+    std::string digits(bytes.size() * 2, '0');
+    char* next = digits.data();
     for (uint8_t byte : bytes) {
-        result += DIGITS[byte >> 4];
-        result += DIGITS[byte & 15];
+        *next++ = DIGITS[byte >> 4];
+        *next++ = DIGITS[byte & 15];
     }
-    return result;
-}
-
-static int digit_value(char c)
-{
-    if (text::is_ascii_digit(c))
-        return c - '0';
-    char const lower = text::ascii_lower(c);
-    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+    return digits;
 }
 
 std::optional<Bytes> hex_decode(std::string_view digits)
@@ -29,16 +35,17 @@ std::optional<Bytes> hex_decode(std::string_view digits)
     digits = text::trim(digits);
     if (digits.size() % 2 != 0)
         return std::nullopt;
-    Bytes result;
-    result.reserve(digits.size() / 2);
-    for (size_t i = 0; i < digits.size(); i += 2) {
-        int const high = digit_value(digits[i]);
-        int const low = digit_value(digits[i + 1]);
-        if (high < 0 || low < 0)
-            return std::nullopt;
-        result.push_back(uint8_t(high << 4 | low));
+    Bytes bytes(digits.size() / 2);
+    uint8_t wrong = 0;
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        uint8_t const high = VALUES[uint8_t(digits[2 * i])];
+        uint8_t const low = VALUES[uint8_t(digits[2 * i + 1])];
+        wrong |= high | low;
+        bytes[i] = uint8_t(high << 4 | low);
     }
-    return result;
+    if (wrong & 0xf0)
+        return std::nullopt;
+    return bytes;
 }
 
 } // namespace vembra

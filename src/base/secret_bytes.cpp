@@ -1,9 +1,12 @@
 #include "base/secret_bytes.h"
 
 #include <cstring>
+#include <functional>
+#include <mutex>
 #include <new>
 #include <sodium.h>
 #include <utility>
+#include <vector>
 
 namespace vembra {
 
@@ -14,13 +17,63 @@ static void start_sodium()
         throw std::bad_alloc();
 }
 
+// Keys are short and come and go with every use of a vault, while locking memory costs many system calls. So they share
+// one locked block, which lives as long as the program; longer secrets get memory of their own.
+class KeyMemory {
+public:
+    static KeyMemory& instance()
+    {
+        static auto* const memory = new KeyMemory;
+        return *memory;
+    }
+
+    uint8_t* take(size_t size)
+    {
+        if (size <= SLOT_SIZE) {
+            std::scoped_lock const lock(m_mutex);
+            if (!m_free.empty()) {
+                uint8_t* const slot = m_free.back();
+                m_free.pop_back();
+                return slot;
+            }
+        }
+        return static_cast<uint8_t*>(sodium_malloc(size));
+    }
+
+    void give_back(uint8_t* data)
+    {
+        if (std::less<>()(data, m_block) || !std::less<>()(data, m_block + BLOCK_SIZE))
+            return sodium_free(data);
+        sodium_memzero(data, SLOT_SIZE);
+        std::scoped_lock const lock(m_mutex);
+        m_free.push_back(data);
+    }
+
+private:
+    static constexpr size_t SLOT_SIZE = 64;
+    static constexpr size_t BLOCK_SIZE = 16 * 1024;
+
+    KeyMemory()
+    {
+        start_sodium();
+        m_block = static_cast<uint8_t*>(sodium_malloc(BLOCK_SIZE));
+        if (!m_block)
+            throw std::bad_alloc();
+        for (size_t at = 0; at < BLOCK_SIZE; at += SLOT_SIZE)
+            m_free.push_back(m_block + at);
+    }
+
+    uint8_t* m_block = nullptr;
+    std::mutex m_mutex;
+    std::vector<uint8_t*> m_free;
+};
+
 SecretBytes::SecretBytes(size_t size)
     : m_size(size)
 {
     if (size == 0)
         return;
-    start_sodium();
-    m_data = static_cast<uint8_t*>(sodium_malloc(size));
+    m_data = KeyMemory::instance().take(size);
     if (!m_data)
         throw std::bad_alloc();
     std::memset(m_data, 0, size);
@@ -46,7 +99,11 @@ SecretBytes& SecretBytes::operator=(SecretBytes&& other) noexcept
     return *this;
 }
 
-SecretBytes::~SecretBytes() { sodium_free(m_data); }
+SecretBytes::~SecretBytes()
+{
+    if (m_data)
+        KeyMemory::instance().give_back(m_data);
+}
 
 SecretBytes SecretBytes::random(size_t size)
 {
