@@ -131,6 +131,12 @@ bool XmlReader::next()
     return false;
 }
 
+void XmlReader::skip_element()
+{
+    size_t const outside = depth() - 1;
+    while (next() && depth() > outside) { }
+}
+
 bool XmlReader::read_markup()
 {
     size_t const end = end_of_tag(m_rest);

@@ -31,6 +31,7 @@ public:
     }
 
     bool next(); // false at the end and at a fault
+    void skip_element(); // after a start tag: goes on behind its end tag
     std::optional<std::string> const& error() const { return m_error; }
 
     Event event() const { return m_event; }

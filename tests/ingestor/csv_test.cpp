@@ -1,4 +1,5 @@
 #include "ingestor/extractors/csv.h"
+#include "support/sections.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,6 @@
 #include "ingestor/extractors/html_email.h"
 #include "ingestor/extractors/markdown.h"
+#include "support/sections.h"
 
 #include <gtest/gtest.h>
 

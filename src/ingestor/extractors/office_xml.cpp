@@ -1,0 +1,62 @@
+#include "ingestor/extractors/office_xml.h"
+
+#include "base/text.h"
+#include "formats/text_decoding.h"
+#include "formats/xml_reader.h"
+
+#include <tuple>
+#include <vector>
+
+namespace vembra::ingestor::extractors {
+
+using formats::XmlReader;
+
+std::string read_part(formats::ZipArchive& archive, std::string_view name)
+{
+    auto const bytes = archive.read_zip_entry(name);
+    return bytes ? formats::decode_text(*bytes).text : "";
+}
+
+std::string drawingml_paragraph_text(std::string_view part)
+{
+    std::string result;
+    bool in_text = false;
+    for (XmlReader xml(part); xml.next();) {
+        if (xml.is_start("a:t"))
+            in_text = true;
+        else if (xml.is_end("a:t"))
+            in_text = false;
+        else if (xml.is_end("a:p") && !result.empty() && !result.ends_with('\n'))
+            result += '\n';
+        else if (xml.event() == XmlReader::Event::Text && in_text)
+            result += xml.text().value_or("");
+    }
+    return std::string(text::trim(result));
+}
+
+std::string drawingml_value_list(std::string_view part)
+{
+    std::vector<std::string> values;
+    std::string value;
+    bool in_value = false;
+    for (XmlReader xml(part); xml.next();) {
+        if (xml.is_start("a:t") || xml.is_start("c:v")) {
+            value.clear();
+            in_value = true;
+        } else if (xml.is_end("a:t") || xml.is_end("c:v")) {
+            if (std::string_view const trimmed = text::trim(value); !trimmed.empty())
+                values.emplace_back(trimmed);
+            in_value = false;
+        } else if (xml.event() == XmlReader::Event::Text && in_value) {
+            value += xml.text().value_or("");
+        }
+    }
+    return text::join(values, " | ");
+}
+
+bool slide_shape_order(SlideText const& a, SlideText const& b)
+{
+    return std::tuple(!a.is_title, a.y, a.x) < std::tuple(!b.is_title, b.y, b.x);
+}
+
+} // namespace vembra::ingestor::extractors

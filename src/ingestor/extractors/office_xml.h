@@ -1,0 +1,29 @@
+#pragma once
+
+#include "formats/zip.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// What the readers of Word, PowerPoint and Excel files share.
+namespace vembra::ingestor::extractors {
+
+// An entry as text; empty when it can't be read.
+std::string read_part(formats::ZipArchive&, std::string_view name);
+
+// The text of a drawing, slide or note, a line for each paragraph.
+std::string drawingml_paragraph_text(std::string_view xml);
+// The texts and values of a chart: "Sales | 2023 | 2024".
+std::string drawingml_value_list(std::string_view xml);
+
+struct SlideText {
+    std::string text;
+    int64_t x = 0;
+    int64_t y = 0;
+    bool is_title = false;
+};
+// The order in which people read a slide: titles, then from top to bottom, then from left to right.
+bool slide_shape_order(SlideText const&, SlideText const&);
+
+} // namespace vembra::ingestor::extractors

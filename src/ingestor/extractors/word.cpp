@@ -1,0 +1,199 @@
+#include "ingestor/extractors/word.h"
+
+#include "base/text.h"
+#include "formats/text_decoding.h"
+#include "formats/xml_reader.h"
+#include "formats/zip.h"
+#include "ingestor/extractors/office_xml.h"
+#include "ingestor/extractors/word_body.h"
+
+#include <algorithm>
+
+namespace vembra::ingestor::extractors {
+
+using formats::XmlReader;
+
+namespace {
+
+std::string header_or_footer_text(std::string_view part)
+{
+    std::string result;
+    bool in_text = false;
+    for (XmlReader xml(part); xml.next();) {
+        if (xml.event() == XmlReader::Event::Start && is_left_out(xml.name()))
+            xml.skip_element();
+        else if (xml.is_start("w:t"))
+            in_text = true;
+        else if (xml.is_end("w:t"))
+            in_text = false;
+        else if (xml.opens("w:br") || xml.opens("w:cr"))
+            result += '\n';
+        else if (xml.opens("w:tab"))
+            result += '\t';
+        else if (xml.is_end("w:p") && !result.empty() && !result.ends_with('\n'))
+            result += '\n';
+        else if (xml.event() == XmlReader::Event::Text && in_text)
+            result += xml.text().value_or("");
+    }
+    return std::string(text::trim(result));
+}
+
+// Most documents repeat one header in several parts.
+std::string all_headers_or_footers(formats::ZipArchive& archive, std::string_view prefix)
+{
+    std::vector<std::string> texts;
+    for (std::string const& name : archive.names_like(prefix, ".xml")) {
+        std::string text = header_or_footer_text(read_part(archive, name));
+        if (!text.empty() && std::find(texts.begin(), texts.end(), text) == texts.end())
+            texts.push_back(std::move(text));
+    }
+    return text::join(texts, "\n");
+}
+
+// The run text of each element with this name, handed on together with the element's start tag.
+template <typename Note> void each_note(std::string_view part, std::string_view element, Note&& note)
+{
+    std::string label;
+    std::string text;
+    bool is_open = false;
+    bool in_text = false;
+    for (XmlReader xml(part); xml.next();) {
+        if (xml.is_start(element)) {
+            is_open = true;
+            text.clear();
+            label = note.label(xml);
+        } else if (xml.is_end(element)) {
+            is_open = false;
+            if (std::string_view const trimmed = text::trim(text); !trimmed.empty() && !label.empty())
+                note.lines.push_back(label + std::string(trimmed));
+        } else if (xml.is_start("w:t")) {
+            in_text = is_open;
+        } else if (xml.is_end("w:t")) {
+            in_text = false;
+        } else if (xml.is_end("w:p") && is_open) {
+            text += ' ';
+        } else if (xml.event() == XmlReader::Event::Text && in_text) {
+            text += xml.text().value_or("");
+        }
+    }
+}
+
+struct Notes {
+    std::vector<std::string> lines;
+    bool counts_from_minus_one = false;
+
+    // Two separators come first: 0 and 1, or -1 and 0 when Word wrote the file.
+    std::string label(XmlReader const& xml)
+    {
+        std::string_view const id = xml.xml_attribute_value("w:id").value_or("");
+        counts_from_minus_one |= id == "-1";
+        bool const is_separator = id == "-1" || id == "0" || (id == "1" && !counts_from_minus_one);
+        return is_separator ? "" : "[" + std::string(id) + "] ";
+    }
+};
+struct Comments {
+    std::vector<std::string> lines;
+    static std::string label(XmlReader const& xml)
+    {
+        return std::string(xml.xml_attribute_value("w:author").value_or("Reviewer")) + ": ";
+    }
+};
+
+template <typename Kind>
+std::string notes_text(formats::ZipArchive& archive, std::string_view part, std::string_view element)
+{
+    Kind notes;
+    each_note(read_part(archive, part), element, notes);
+    return text::join(notes.lines, "\n");
+}
+
+std::string diagrams_text(formats::ZipArchive& archive)
+{
+    std::vector<std::string> texts;
+    for (std::string const& name : archive.names_like("word/diagrams/data", ".xml")) {
+        if (std::string text = drawingml_value_list(read_part(archive, name)); !text.empty())
+            texts.push_back(std::move(text));
+    }
+    return text::join(texts, "\n");
+}
+
+// "[+] (Ann, 2024-01-02T03:04:05Z): inserted text"
+std::string change_label(XmlReader const& xml)
+{
+    std::string_view const author = xml.xml_attribute_value("w:author").value_or("");
+    std::string_view const date = xml.xml_attribute_value("w:date").value_or("");
+    if (author.empty() && date.empty())
+        return "";
+    std::string label = xml.name() == "w:ins" ? "[+]" : "[-]";
+    if (!author.empty())
+        (label += " (") += std::string(author) + (date.empty() ? "" : ", ") + std::string(date) + ")";
+    return label + ": ";
+}
+
+std::string tracked_changes_text(std::string_view document)
+{
+    std::vector<std::string> lines;
+    if (!text::contains(document, "<w:del") && !text::contains(document, "<w:ins"))
+        return "";
+    std::string label; // of the open change
+    std::string text;
+    size_t depth = 0;
+    bool in_text = false;
+    for (XmlReader xml(document); xml.next();) {
+        bool const is_text = xml.name() == "w:t" || xml.name() == "w:delText";
+        if (label.empty()) {
+            if (xml.is_start("w:ins") || xml.is_start("w:del")) {
+                label = change_label(xml);
+                depth = xml.depth();
+                text.clear();
+            }
+        } else if (xml.event() == XmlReader::Event::Text) {
+            if (in_text)
+                text += xml.text().value_or("");
+        } else if (xml.event() == XmlReader::Event::Start && is_text) {
+            in_text = true;
+        } else if (xml.event() == XmlReader::Event::End && is_text) {
+            in_text = false;
+        } else if (xml.event() == XmlReader::Event::End && xml.depth() < depth) {
+            if (std::string_view const trimmed = text::trim(text); !trimmed.empty())
+                lines.push_back(label + std::string(trimmed));
+            label.clear();
+        }
+    }
+    return lines.empty() ? "" : "## Tracked Changes (Redlines)\n" + text::join(lines, "\n");
+}
+
+} // namespace
+
+Extraction extract_zip_document(ByteView bytes)
+{
+    if (bytes.empty())
+        return Sections();
+    auto opened = formats::ZipArchive::open(bytes);
+    if (!opened)
+        return fail(opened.error().prefixed("Invalid .docx ZIP archive: "));
+    formats::ZipArchive& archive = *opened;
+    TRY(archive.check_zip_entry_budget());
+    auto const part = archive.read_zip_entry("word/document.xml");
+    if (!part)
+        return fail(part.error().prefixed("Failed to read word/document.xml: "));
+    std::string const document = formats::decode_text(*part).text;
+    Sections sections = TRY(extract_word_body(document));
+
+    std::pair<char const*, std::string> const supplements[] = {
+        {"Header", all_headers_or_footers(archive, "word/header")},
+        {"Footer", all_headers_or_footers(archive, "word/footer")},
+        {"Footnotes", notes_text<Notes>(archive, "word/footnotes.xml", "w:footnote")},
+        {"Endnotes", notes_text<Notes>(archive, "word/endnotes.xml", "w:endnote")},
+        {"Comments", notes_text<Comments>(archive, "word/comments.xml", "w:comment")},
+        {"Diagram", diagrams_text(archive)},
+        {"Tracked Changes (Redlines)", tracked_changes_text(document)},
+    };
+    for (auto const& [heading, text] : supplements) {
+        if (!text.empty())
+            sections.push_back({heading, text});
+    }
+    return sections;
+}
+
+} // namespace vembra::ingestor::extractors

@@ -1,0 +1,280 @@
+#include "ingestor/extractors/word_body.h"
+
+#include "base/text.h"
+#include "formats/pipe_table.h"
+#include "formats/xml_reader.h"
+#include "ingestor/extractors/word.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fmt/format.h>
+
+namespace vembra::ingestor::extractors {
+
+using formats::XmlReader;
+
+namespace {
+
+constexpr size_t SECTION_BYTES = 1'000;
+constexpr unsigned MAX_GRID_SPAN = 64;
+constexpr size_t MAX_SPANNED_CELLS = 100'000; // in a whole document
+
+struct Paragraph {
+    std::string text;
+    bool is_heading = false;
+    bool in_text_box = false;
+};
+struct Cell {
+    std::vector<std::string> paragraphs;
+    unsigned grid_span = 1;
+};
+struct Table {
+    formats::PipeTable rows;
+    std::vector<Cell> row;
+    std::optional<Cell> cell;
+};
+
+template <typename Number> std::optional<Number> number(std::optional<std::string_view> text)
+{
+    Number value = 0;
+    if (!text || std::from_chars(text->data(), text->data() + text->size(), value).ptr != text->data() + text->size()
+        || text->empty())
+        return std::nullopt;
+    return value;
+}
+
+class Body {
+public:
+    explicit Body(std::string_view xml)
+        : m_xml(xml)
+    {
+    }
+
+    Extraction read()
+    {
+        while (m_xml.next()) {
+            switch (m_xml.event()) {
+            case XmlReader::Event::Start:
+                start(m_xml.name());
+                break;
+            case XmlReader::Event::Empty:
+                mark(m_xml.name());
+                break;
+            case XmlReader::Event::End:
+                end(m_xml.name());
+                break;
+            case XmlReader::Event::Text:
+                add_text();
+                break;
+            case XmlReader::Event::CData:
+                break;
+            }
+        }
+        if (m_xml.error())
+            return fail(ErrorCode::Unreadable, "Error parsing document.xml: " + *m_xml.error());
+        end_text_box();
+        keep_unused_heading();
+        if (!text::trim(m_buffer).empty())
+            flush();
+        return std::move(m_sections);
+    }
+
+private:
+    void start(std::string_view name)
+    {
+        if (is_left_out(name)) {
+            m_xml.skip_element();
+        } else if (name == "w:p") {
+            m_paragraphs.push_back({.in_text_box = m_text_box_depth > 0});
+            if (m_text_box_depth == 0 && m_tables.empty())
+                m_range_end = ++m_paragraph_count;
+        } else if (name == "w:t") {
+            m_in_text = true;
+        } else if (name == "w:tbl") {
+            m_tables.emplace_back();
+        } else if (name == "w:tr" && !m_tables.empty()) {
+            m_tables.back().row.clear();
+        } else if (name == "w:tc" && !m_tables.empty()) {
+            m_tables.back().cell.emplace();
+        } else if (name == "w:txbxContent") {
+            ++m_text_box_depth;
+        } else {
+            mark(name);
+        }
+    }
+
+    // What an element says whether it is empty or not.
+    void mark(std::string_view name)
+    {
+        if (name == "w:gridSpan") {
+            auto const span = number<unsigned>(m_xml.xml_attribute_value("w:val"));
+            if (span && !m_tables.empty() && m_tables.back().cell)
+                m_tables.back().cell->grid_span = std::max(*span, 1u);
+            return;
+        }
+        if (m_paragraphs.empty())
+            return;
+        Paragraph& paragraph = m_paragraphs.back();
+        if (name == "w:br" || name == "w:cr")
+            paragraph.text += '\n';
+        else if (name == "w:tab")
+            paragraph.text += '\t';
+        else if (name == "w:pStyle")
+            paragraph.is_heading |= is_heading_style(m_xml.xml_attribute_value("w:val").value_or(""));
+        else if (name == "w:outlineLvl")
+            paragraph.is_heading |= number<uint8_t>(m_xml.xml_attribute_value("w:val")).value_or(9) < 9;
+    }
+
+    void add_text()
+    {
+        if (m_in_text && !m_paragraphs.empty())
+            m_paragraphs.back().text += m_xml.text().value_or("");
+    }
+
+    void end(std::string_view name)
+    {
+        if (name == "w:t") {
+            m_in_text = false;
+        } else if (name == "w:p" && !m_paragraphs.empty()) {
+            Paragraph const paragraph = std::move(m_paragraphs.back());
+            m_paragraphs.pop_back();
+            end_paragraph(paragraph);
+        } else if (name == "w:txbxContent" && m_text_box_depth > 0 && --m_text_box_depth == 0) {
+            end_text_box();
+        } else if (!m_tables.empty()) {
+            end_in_table(name);
+        }
+    }
+
+    void end_paragraph(Paragraph const& paragraph)
+    {
+        std::string_view const text = text::trim(paragraph.text);
+        if (text.empty())
+            return;
+        if (paragraph.in_text_box) {
+            m_text_box.emplace_back(text);
+        } else if (!m_tables.empty()) {
+            if (m_tables.back().cell)
+                m_tables.back().cell->paragraphs.emplace_back(text);
+        } else if (paragraph.is_heading) {
+            keep_unused_heading();
+            if (!text::trim(m_buffer).empty())
+                flush_and_start_range();
+            m_heading = std::string(text);
+            m_heading_is_used = false;
+        } else {
+            append(text);
+            if (m_buffer.size() >= SECTION_BYTES)
+                flush_and_start_range();
+        }
+    }
+
+    // A heading stands over its sections. One without text of its own, such as a title over the first chapter, would be
+    // lost: it becomes text.
+    void keep_unused_heading()
+    {
+        if (m_heading && !m_heading_is_used && text::trim(m_buffer).empty())
+            append(*m_heading);
+    }
+
+    void end_text_box()
+    {
+        std::string const text = text::join(std::exchange(m_text_box, {}), "\n");
+        if (!text::trim(text).empty())
+            append(text::trim(text));
+    }
+
+    void end_in_table(std::string_view name)
+    {
+        Table& table = m_tables.back();
+        if (name == "w:tc" && table.cell) {
+            table.row.push_back(std::move(*table.cell));
+            table.cell.reset();
+        } else if (name == "w:tr" && !table.row.empty()) {
+            table.rows.add_row(cell_texts(std::exchange(table.row, {})));
+        } else if (name == "w:tbl") {
+            std::string text = table.rows.render();
+            m_tables.pop_back();
+            if (text.empty())
+                return;
+            if (m_tables.empty())
+                append(text);
+            else if (m_tables.back().cell)
+                m_tables.back().cell->paragraphs.push_back(std::move(text));
+        }
+    }
+
+    std::vector<std::string> cell_texts(std::vector<Cell> const& row)
+    {
+        std::vector<std::string> texts;
+        for (Cell const& cell : row) {
+            texts.push_back(text::join(cell.paragraphs, " "));
+            size_t const spanned = std::min<size_t>(std::min(cell.grid_span, MAX_GRID_SPAN) - 1, m_spanned_cells_left);
+            m_spanned_cells_left -= spanned;
+            texts.resize(texts.size() + spanned);
+        }
+        return texts;
+    }
+
+    void append(std::string_view text)
+    {
+        if (!m_buffer.empty())
+            m_buffer += "\n\n";
+        m_buffer += text;
+    }
+
+    void flush_and_start_range()
+    {
+        flush();
+        m_range_start = m_paragraph_count + 1;
+    }
+
+    void flush()
+    {
+        m_sections.push_back(
+            {m_heading ? "Section: " + *m_heading : fmt::format("Paragraphs {}–{}", m_range_start, m_range_end),
+                std::string(text::trim(m_buffer))});
+        m_heading_is_used = true;
+        m_buffer.clear();
+    }
+
+    XmlReader m_xml;
+    std::vector<Paragraph> m_paragraphs; // the open ones; a text box holds some within others
+    std::vector<Table> m_tables;
+    bool m_in_text = false;
+    unsigned m_text_box_depth = 0;
+    std::vector<std::string> m_text_box;
+    size_t m_spanned_cells_left = MAX_SPANNED_CELLS;
+
+    std::string m_buffer;
+    std::optional<std::string> m_heading;
+    bool m_heading_is_used = false;
+    size_t m_paragraph_count = 0;
+    size_t m_range_start = 1;
+    size_t m_range_end = 0;
+    Sections m_sections;
+};
+
+} // namespace
+
+Extraction extract_word_body(std::string_view xml)
+{
+    return Body(xml).read();
+}
+
+bool is_left_out(std::string_view element)
+{
+    // A fallback repeats a drawing's text for old programs.
+    constexpr std::string_view LEFT_OUT[] = {"w:del", "w:moveFrom", "w:fldSimple", "w:instrText", "mc:Fallback"};
+    return std::find(std::begin(LEFT_OUT), std::end(LEFT_OUT), element) != std::end(LEFT_OUT);
+}
+
+bool is_heading_style(std::string_view style)
+{
+    // Word drops the "Ü" of "Überschrift" from the identifier.
+    constexpr std::string_view WORDS[] = {"heading", "title", "berschrift", "titre", "encabezado", "заголовок"};
+    std::string const lower = text::lower(style);
+    return std::any_of(std::begin(WORDS), std::end(WORDS), [&](auto word) { return text::contains(lower, word); });
+}
+
+} // namespace vembra::ingestor::extractors

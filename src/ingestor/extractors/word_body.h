@@ -1,0 +1,15 @@
+#pragma once
+
+#include "ingestor/extraction.h"
+
+#include <string_view>
+
+namespace vembra::ingestor::extractors {
+
+// The sections of word/document.xml.
+Extraction extract_word_body(std::string_view xml);
+
+// Elements that hold no text of the document as it reads now.
+bool is_left_out(std::string_view element);
+
+} // namespace vembra::ingestor::extractors

@@ -1,0 +1,125 @@
+#include "ingestor/extractors/word.h"
+#include "support/sections.h"
+#include "support/zip_files.h"
+
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::ingestor;
+using extractors::extract_zip_document;
+
+namespace {
+
+std::string p(std::string const& text, std::string const& properties = "")
+{
+    return "<w:p><w:pPr>" + properties + "</w:pPr><w:r><w:t>" + text + "</w:t></w:r></w:p>";
+}
+std::string heading(std::string const& text)
+{
+    return p(text, R"(<w:pStyle w:val="Heading1"/>)");
+}
+std::string row(std::string const& cells)
+{
+    return "<w:tr>" + cells + "</w:tr>";
+}
+std::string cell(std::string const& content)
+{
+    return "<w:tc>" + content + "</w:tc>";
+}
+
+Extraction extracted(std::string const& body, std::vector<std::pair<std::string, std::string>> parts = {})
+{
+    parts.insert(parts.begin(), {"word/document.xml", "<w:document><w:body>" + body + "</w:body></w:document>"});
+    return extract_zip_document(tests::make_zip(parts));
+}
+
+} // namespace
+
+TEST(Word, sections_stand_under_the_last_heading)
+{
+    EXPECT_EQ(extracted(p("before") + heading("Intro") + p("A &amp; B") + p("<w:br/>")
+                  + p("C", R"(<w:outlineLvl w:val="9"/>)") + p("End", R"(<w:outlineLvl w:val="0"/>)") + p("d"))
+                  .value(),
+        (Sections {{"Paragraphs 1–2", "before"}, {"Section: Intro", "A & B\n\nC"}, {"Section: End", "d"}}));
+}
+
+TEST(Word, headings_without_text_are_kept_as_text)
+{
+    EXPECT_EQ(extracted(heading("Report") + heading("Intro") + p("text") + heading("The End")).value(),
+        (Sections {{"Section: Report", "Report"}, {"Section: Intro", "text"}, {"Section: The End", "The End"}}));
+}
+
+TEST(Word, long_text_is_cut_at_paragraphs)
+{
+    std::string body;
+    for (int i = 0; i < 12; ++i)
+        body += p(std::string(150, 'x'));
+    Sections const sections = extracted(body).value();
+    ASSERT_EQ(sections.size(), 2u);
+    EXPECT_EQ(sections[0].heading, "Paragraphs 1–7");
+    EXPECT_EQ(sections[1].heading, "Paragraphs 8–12");
+}
+
+TEST(Word, tables_become_pipe_tables)
+{
+    std::string const inner = "<w:tbl>" + row(cell(p("in"))) + "</w:tbl>";
+    EXPECT_EQ(
+        extracted("<w:tbl>" + row(cell(p("A")) + cell(p("B")))
+            + row(cell(R"(<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>)" + p("a|b") + p("c")) + cell(inner)) + "</w:tbl>")
+            .value(),
+        (Sections {{"Paragraphs 1–0", "| A | B |  |\n| --- | --- | --- |\n| a\\|b c |  | \\| in \\|\n\\| --- \\| |"}}));
+}
+
+TEST(Word, deleted_text_is_listed_but_not_part_of_the_text)
+{
+    EXPECT_EQ(
+        extracted(
+            "<w:p><w:r><w:t>stay</w:t></w:r><w:del w:author=\"Ann\" w:date=\"2024\"><w:r><w:delText>gone</w:delText>"
+            "</w:r></w:del><w:rPr><w:del/></w:rPr><w:ins><w:r><w:t>ed</w:t></w:r></w:ins></w:p>")
+            .value(),
+        (Sections {{"Paragraphs 1–1", "stayed"},
+            {"Tracked Changes (Redlines)", "## Tracked Changes (Redlines)\n[-] (Ann, 2024): gone"}}));
+}
+
+TEST(Word, a_text_box_is_read_once)
+{
+    EXPECT_EQ(extracted("<w:p><w:r><mc:AlternateContent><mc:Choice><w:txbxContent>" + p("box")
+                  + "</w:txbxContent></mc:Choice>"
+                    "<mc:Fallback><w:txbxContent>"
+                  + p("box")
+                  + "</w:txbxContent></mc:Fallback></mc:AlternateContent>"
+                    "<w:t>around</w:t></w:r></w:p>")
+                  .value(),
+        (Sections {{"Paragraphs 1–1", "box\n\naround"}}));
+}
+
+TEST(Word, the_other_parts_follow)
+{
+    auto const note = [](std::string const& id, std::string const& text) {
+        return "<w:footnote w:id=\"" + id + "\">" + p(text) + "</w:footnote>";
+    };
+    EXPECT_EQ(extracted(p("text"),
+                  {{"word/header2.xml", "<w:hdr>" + p("Top") + "</w:hdr>"},
+                      {"word/header1.xml", "<w:hdr>" + p("Top") + "</w:hdr>"},
+                      {"word/footnotes.xml", "<n>" + note("0", "x") + note("1", "y") + note("2", "see") + "</n>"},
+                      {"word/endnotes.xml", "<n></o>"},
+                      {"word/comments.xml", "<c><w:comment>" + p("Why?") + "</w:comment></c>"}})
+                  .value(),
+        (Sections {
+            {"Paragraphs 1–1", "text"}, {"Header", "Top"}, {"Footnotes", "[2] see"}, {"Comments", "Reviewer: Why?"}}));
+    // Word itself begins with -1, and its first note is 1.
+    EXPECT_EQ(
+        extracted("", {{"word/footnotes.xml", "<n>" + note("-1", "") + note("0", "") + note("1", "first") + "</n>"}})
+            .value(),
+        (Sections {{"Footnotes", "[1] first"}}));
+}
+
+TEST(Word, says_why_a_file_cannot_be_read)
+{
+    auto const message = [](Extraction const& extraction) { return extraction ? "" : extraction.error().message; };
+    EXPECT_EQ(extract_zip_document({}).value(), Sections());
+    EXPECT_TRUE(message(extract_zip_document(bytes_of("no zip"))).starts_with("Invalid .docx ZIP archive: "));
+    EXPECT_TRUE(message(extract_zip_document(tests::make_zip({{"a", ""}})))
+                    .starts_with("Failed to read word/document.xml: Missing 'word/document.xml' inside ZIP archive: "));
+    EXPECT_TRUE(message(extracted("</w:p>")).starts_with("Error parsing document.xml: "));
+}
