@@ -1,6 +1,7 @@
 #include "records/app_category.h"
 
 #include "base/text.h"
+#include "records/record.h"
 
 #include <array>
 #include <string>
@@ -55,6 +56,17 @@ AppCategory parse_app_category(std::string_view text)
         }
     }
     return AppCategory::General;
+}
+
+EnumTexts const& texts_of(AppCategory)
+{
+    static EnumTexts const texts = [] {
+        EnumTexts made {.from_column = [](std::string_view text) { return int(parse_app_category(text)); }};
+        for (Category const& category : CATEGORIES)
+            made.names.push_back(category.name);
+        return made;
+    }();
+    return texts;
 }
 
 } // namespace vembra::records

@@ -6,6 +6,8 @@
 
 namespace vembra::records {
 
+struct EnumTexts;
+
 // What kind of work an activity belongs to.
 enum class AppCategory : uint8_t {
     Coding,
@@ -24,5 +26,6 @@ enum class AppCategory : uint8_t {
 std::string_view name_of(AppCategory); // "DataAnalytics": in columns and in JSON
 std::optional<AppCategory> app_category_named(std::string_view); // the exact name only, as JSON has it
 AppCategory parse_app_category(std::string_view); // also everyday words; General for all others
+EnumTexts const& texts_of(AppCategory);
 
 } // namespace vembra::records

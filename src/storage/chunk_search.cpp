@@ -107,10 +107,10 @@ Tables::Tables(bool is_sealed)
     by_expression = fmt::format("WITH top AS (SELECT rowid AS id, rank FROM {0} WHERE {0} MATCH ?1 "
                                 "ORDER BY rank ASC LIMIT ?2) {1}",
         index, ranked);
-    by_expression_and_vault =
-        fmt::format("WITH top AS (SELECT f.rowid AS id, f.rank AS rank FROM {0} f JOIN {1} c ON c.rowid = f.rowid "
-                    "WHERE {0} MATCH ?1 AND c.vault_id = ?3 ORDER BY f.rank ASC LIMIT ?2) {2}",
-            index, table, ranked);
+    by_expression_and_vault = fmt::format(
+        "WITH top AS (SELECT f.rowid AS id, f.rank AS rank FROM {0} f CROSS JOIN {1} c ON c.rowid = f.rowid "
+        "WHERE {0} MATCH ?1 AND c.vault_id = ?3 ORDER BY f.rank ASC LIMIT ?2) {2}",
+        index, table, ranked);
     std::string const in_vault = select("0.95", table + " c") + "WHERE c.vault_id = ?1 ";
     constexpr std::string_view WITHOUT_SEPARATORS =
         "LOWER(REPLACE(REPLACE(REPLACE(REPLACE({}, ' ', ''), '-', ''), '_', ''), '.', '')) LIKE ?3 ESCAPE '\\'";

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "records/activity.h"
+#include "storage/storage.h"
+
+namespace vembra::storage::sessions {
+
+using records::ActivitySession;
+
+// Stores a session with its search entry, and links it to its project, which is made when it is new.
+Result<void> save_activity_session(Storage&, ActivitySession const&);
+Result<void> write_activity_session(Connection&, ColumnCipher const&, ActivitySession const&);
+
+// A deletion from another device: the session with its search entry, actions and vectors.
+Result<void> purge_activity_session(Connection&, std::string_view id, VaultId const&);
+
+// The sessions of a vault that answer a question, best first. With `broaden`, a question that few sessions answer whole
+// is also answered in part. Questions with fewer than two letters or digits find nothing.
+Result<std::vector<ActivitySession>> search_sessions_fts(
+    Storage&, VaultId const&, std::string_view question, size_t limit, bool broaden);
+
+bool session_mentions_phrase(ActivitySession const&, std::string_view phrase); // as whole words, in any case
+
+} // namespace vembra::storage::sessions

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "records/activity.h"
+#include "storage/storage.h"
+
+namespace vembra::storage {
+
+using records::WorkAction;
+
+// Stores what the user did. Its session and its document are linked when they are stored in the same database; writing
+// the action again once they are there adds the link, and never removes one.
+Result<void> insert_work_action(Storage&, WorkAction const&);
+Result<void> write_work_action(Connection&, ColumnCipher const&, WorkAction);
+Result<void> purge_work_action(Connection&, std::string_view action_id, VaultId const&);
+
+namespace documents {
+
+// Newest first, of one session or of all; at least 1 and at most 100.
+Result<std::vector<WorkAction>> list_work_actions(
+    Storage&, VaultId const&, std::optional<std::string> const& session_id, size_t limit);
+
+} // namespace documents
+
+} // namespace vembra::storage

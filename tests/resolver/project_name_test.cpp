@@ -1,0 +1,14 @@
+#include "resolver/project_name.h"
+
+#include <gtest/gtest.h>
+
+using vembra::resolver::is_plausible_project_name;
+
+TEST(ProjectName, leaves_out_what_is_no_project)
+{
+    for (auto const* name : {"apollo", " Vembra ", "a1", "notes (draft)", "my.app"})
+        EXPECT_TRUE(is_plausible_project_name(name)) << name;
+    for (auto const* name : {"", "x", "Desktop", "setup.EXE", "C:", "D:\\", "Local Disk (C:)", "report (2)",
+             "0123456789abcdef0123456789ABCDEF01234567", "models--x", "node_modules"})
+        EXPECT_FALSE(is_plausible_project_name(name)) << name;
+}
