@@ -112,6 +112,7 @@ std::vector<std::string_view> lines(std::string_view); // without "\n" or "\r\n"
 std::vector<std::string_view> words(std::string_view); // at white space
 // Takes the next word off the front; empty when there is none. For text too long to list its words.
 std::string_view next_word(std::string_view& rest);
+std::vector<std::string_view> alphanumeric_runs(std::string_view); // letters and numbers; all else separates
 
 std::string replace_all(std::string_view, std::string_view from, std::string_view to);
 std::string collapse_white_space(std::string_view); // trimmed, each run one blank

@@ -1,0 +1,29 @@
+#include "rag/query/phrases.h"
+
+#include "base/text.h"
+
+namespace vembra::rag {
+
+bool is_word_char(char32_t c)
+{
+    return c == '_' || text::is_letter_or_number(c);
+}
+
+bool contains_phrase_bounded(std::string_view text, std::string_view phrase)
+{
+    phrase = text::trim(phrase);
+    if (phrase.empty())
+        return false;
+    bool const word_first = is_word_char(text::character_at(phrase, 0).value);
+    bool const word_last = is_word_char(text::character_before(phrase, phrase.size()).value);
+    for (size_t at = 0; (at = text::find_ignoring_ascii_case(text, phrase, at)) != text.npos; ++at) {
+        size_t const end = at + phrase.size();
+        bool const free_before = at == 0 || !word_first || !is_word_char(text::character_before(text, at).value);
+        bool const free_after = end == text.size() || !word_last || !is_word_char(text::character_at(text, end).value);
+        if (free_before && free_after)
+            return true;
+    }
+    return false;
+}
+
+} // namespace vembra::rag
