@@ -161,12 +161,19 @@ std::string_view trim_end(std::string_view text)
 
 std::string_view trim(std::string_view text) { return trim_end(trim_start(text)); }
 
+std::string_view trim_start_chars(std::string_view text, std::string_view ascii_characters)
+{
+    return text.substr(std::min(text.find_first_not_of(ascii_characters), text.size()));
+}
+
+std::string_view trim_end_chars(std::string_view text, std::string_view ascii_characters)
+{
+    return text.substr(0, text.find_last_not_of(ascii_characters) + 1);
+}
+
 std::string_view trim_chars(std::string_view text, std::string_view ascii_characters)
 {
-    size_t const first = text.find_first_not_of(ascii_characters);
-    if (first == text.npos)
-        return {};
-    return text.substr(first, text.find_last_not_of(ascii_characters) - first + 1);
+    return trim_start_chars(trim_end_chars(text, ascii_characters), ascii_characters);
 }
 
 std::string ascii_lower(std::string_view text)

@@ -93,6 +93,18 @@ std::string_view trim(std::string_view);
 std::string_view trim_start(std::string_view);
 std::string_view trim_end(std::string_view);
 std::string_view trim_chars(std::string_view, std::string_view ascii_characters);
+std::string_view trim_start_chars(std::string_view, std::string_view ascii_characters);
+std::string_view trim_end_chars(std::string_view, std::string_view ascii_characters);
+// Without the characters at both ends that don't belong.
+template<typename Belongs>
+std::string_view trim_unless(std::string_view text, Belongs const& belongs)
+{
+    while (!text.empty() && !belongs(character_at(text, 0).value))
+        text.remove_prefix(character_at(text, 0).length);
+    while (!text.empty() && !belongs(character_before(text, text.size()).value))
+        text.remove_suffix(character_before(text, text.size()).length);
+    return text;
+}
 
 std::string ascii_lower(std::string_view);
 std::string ascii_upper(std::string_view);

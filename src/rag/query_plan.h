@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/text.h"
+#include "rag/query/task_classifier.h"
 
 #include <algorithm>
 #include <optional>
@@ -30,10 +31,18 @@ public:
             m_queries.push_back({std::string(text), std::move(facet)});
     }
     size_t size() const { return m_queries.size(); }
+    bool empty() const { return m_queries.empty(); }
     std::vector<SubQuery> const& queries() const { return m_queries; }
 
 private:
     std::vector<SubQuery> m_queries;
 };
+
+// Splits a comparison, an enumeration or several questions in one into two to four questions; a simple question has no
+// plan. `question` comes without its directives.
+QueryPlan plan_sub_queries(std::string_view question, TaskArchetype);
+
+// The directives of the whole question that hold for each of its parts: all but those that name a document.
+std::string carried_directives(std::string_view question);
 
 } // namespace vembra::rag

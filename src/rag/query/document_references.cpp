@@ -147,17 +147,8 @@ bool can_begin_title(std::string_view word, TitleCue const& cue)
 
 std::string_view title_core(std::string_view word)
 {
-    auto const belongs = [](char32_t c) { return text::is_letter_or_number(c) || c == '-' || c == ':' || c == '_'; };
-    while (!word.empty() && !belongs(text::character_at(word, 0).value))
-        word.remove_prefix(text::character_at(word, 0).length);
-    while (!word.empty() && !belongs(text::character_before(word, word.size()).value))
-        word.remove_suffix(text::character_before(word, word.size()).length);
-    return word;
-}
-
-std::string_view strip_end(std::string_view word, std::string_view set)
-{
-    return word.substr(0, word.find_last_not_of(set) + 1);
+    return text::trim_unless(
+        word, [](char32_t c) { return text::is_letter_or_number(c) || c == '-' || c == ':' || c == '_'; });
 }
 
 std::string collect_title(std::vector<std::string_view> const& words)
@@ -167,7 +158,7 @@ std::string collect_title(std::vector<std::string_view> const& words)
     for (std::string_view word : words) {
         if (word.starts_with('@'))
             break;
-        std::string_view const spoken = strip_end(word, "?!;");
+        std::string_view const spoken = text::trim_end_chars(word, "?!;");
         bool ends = spoken.size() < word.size();
         word = spoken;
         if (word.empty())
@@ -189,14 +180,14 @@ std::string collect_title(std::vector<std::string_view> const& words)
         bool const trails_off = word.ends_with("...");
         ends |= word.ends_with('.') && !trails_off;
         if (title.empty() || !trails_off)
-            word = strip_end(word, ".,");
+            word = text::trim_end_chars(word, ".,");
         title.insert(title.end(), pending.begin(), pending.end());
         pending.clear();
         title.push_back(word);
         if (ends)
             break;
     }
-    return std::string(text::trim(strip_end(text::join(title, " "), ",;?!")));
+    return std::string(text::trim(text::trim_end_chars(text::join(title, " "), ",;?!")));
 }
 
 std::vector<std::string> title_after_cue(std::string_view question)

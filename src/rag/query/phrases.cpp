@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 
+#include <algorithm>
+
 namespace vembra::rag {
 
 bool is_word_char(char32_t c)
@@ -24,6 +26,29 @@ bool contains_phrase_bounded(std::string_view text, std::string_view phrase)
             return true;
     }
     return false;
+}
+
+bool contains_any_phrase_bounded(std::string_view text, Phrases phrases)
+{
+    return std::any_of(
+        phrases.begin(), phrases.end(), [&](std::string_view phrase) { return contains_phrase_bounded(text, phrase); });
+}
+
+bool contains_any(std::string_view lowered, Phrases phrases)
+{
+    return std::any_of(
+        phrases.begin(), phrases.end(), [&](std::string_view phrase) { return text::contains(lowered, phrase); });
+}
+
+bool starts_with_any(std::string_view lowered, Phrases beginnings)
+{
+    return std::any_of(beginnings.begin(), beginnings.end(),
+        [&](std::string_view beginning) { return lowered.starts_with(beginning); });
+}
+
+bool is_one_of(std::string_view word, Phrases words)
+{
+    return std::find(words.begin(), words.end(), word) != words.end();
 }
 
 } // namespace vembra::rag

@@ -118,7 +118,7 @@ private:
         std::string const lowered = text::ascii_lower(normalized);
         if (take_operand_directive(normalized, lowered))
             return;
-        std::string_view const bare = std::string_view(lowered).substr(0, lowered.find_last_not_of(':') + 1);
+        std::string_view const bare = text::trim_end_chars(lowered, ":");
         if (take_glued_directive(bare) || take_bare_directive(bare) || take_path(token))
             return;
         m_kept.emplace_back(token);

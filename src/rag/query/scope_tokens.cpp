@@ -69,11 +69,6 @@ std::string_view strip_enclosing(std::string_view text, char quote)
     return text;
 }
 
-std::string_view strip_trailing(std::string_view text, std::string_view set)
-{
-    return text.substr(0, text.find_last_not_of(set) + 1);
-}
-
 // Whether a directive stands behind all the punctuation and quotes.
 bool holds_directive(std::string_view text)
 {
@@ -87,7 +82,7 @@ bool holds_directive(std::string_view text)
 
 std::string_view strip_leading_punctuation(std::string_view text)
 {
-    return text.substr(std::min(text.find_first_not_of(SCOPE_PUNCTUATION), text.size()));
+    return text::trim_start_chars(text, SCOPE_PUNCTUATION);
 }
 
 std::vector<std::string_view> scope_token_split(std::string_view question)
@@ -143,7 +138,7 @@ std::string_view normalize_scope_token(std::string_view token)
 {
     for (size_t before = token.size() + 1; token.size() < before;) {
         before = token.size();
-        token = strip_trailing(strip_leading_punctuation(text::trim(token)), TRAILING_OF_TOKEN);
+        token = text::trim_end_chars(strip_leading_punctuation(text::trim(token)), TRAILING_OF_TOKEN);
         for (char quote : {'"', '\''}) {
             std::string_view const inner = strip_enclosing(token, quote);
             if (inner.size() < token.size() && std::count(inner.begin(), inner.end(), quote) % 2 == 0
@@ -156,14 +151,14 @@ std::string_view normalize_scope_token(std::string_view token)
 
 std::string_view clean_scope_value(std::string_view operand)
 {
-    operand = strip_trailing(text::trim(operand), SCOPE_PUNCTUATION);
+    operand = text::trim_end_chars(text::trim(operand), SCOPE_PUNCTUATION);
     for (char quote : {'"', '\''}) {
         if (std::string_view const inner = strip_enclosing(operand, quote); inner.size() < operand.size())
             return text::trim(inner);
     }
     if (operand.starts_with('"') || operand.starts_with('\''))
         operand.remove_prefix(1);
-    return text::trim(strip_trailing(operand, TRAILING_OF_OPERAND));
+    return text::trim(text::trim_end_chars(operand, TRAILING_OF_OPERAND));
 }
 
 } // namespace vembra::rag

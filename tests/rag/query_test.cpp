@@ -1,0 +1,186 @@
+#include "rag/query/intents.h"
+#include "rag/query/phrases.h"
+#include "rag/query/small_talk.h"
+#include "rag/query/source_kinds.h"
+#include "rag/query/task_classifier.h"
+#include "rag/query/terms.h"
+#include "rag/query_plan.h"
+
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::rag;
+
+TEST(Intents, are_told_by_wording)
+{
+    struct Case {
+        bool (*detector)(std::string_view);
+        char const* yes;
+        char const* no;
+    };
+    Case const cases[] = {
+        {is_current_document_query, "Summarize this paper", "how does this docker file use the authorization flow"},
+        {is_file_edit_query, "Show my edits", "what has changed"},
+        {is_file_edit_query, "WHAT CHANGED", "changing rooms"},
+        {is_decision_listing_query, "decisions?", "indecisive choices"},
+        {is_decision_listing_query, " Notes. ", "my notes on it"},
+        {is_decision_listing_query, "why did we take that decision", "deciding"},
+        {is_architecture_query, "describe the architecture", "architecture"},
+        {is_handoff_query, "where did I leave off?", "where did I leave my keys"},
+        {is_multi_source_summary_query, "Summarize the code and the documents and our decisions",
+            "summarize the paper"},
+        {is_multi_source_summary_query, "executive summary of papers and decisions", "summary of papers and decisions"},
+        {is_cross_source_query, "compare the parseConfig function with the design doc", "call parseConfig"},
+        {is_cross_source_query, "what note mentions user.name", "what note mentions bob"},
+        {is_repository_inventory_query, "Which repos do we track?", "show the repository names"},
+    };
+    for (Case const& one : cases) {
+        EXPECT_TRUE(one.detector(one.yes)) << one.yes;
+        EXPECT_FALSE(one.detector(one.no)) << one.no;
+    }
+}
+
+TEST(Intents, phrases_are_found_between_word_boundaries)
+{
+    EXPECT_FALSE(contains_phrase_bounded("decisions made", "decision"));
+    EXPECT_TRUE(contains_phrase_bounded("undecision, the Decision, then", " decision "));
+    EXPECT_FALSE(contains_phrase_bounded("anything", "  "));
+    EXPECT_FALSE(contains_phrase_bounded("éric", "ric"));
+    EXPECT_TRUE(contains_phrase_bounded("a vs.b", "vs."));
+}
+
+TEST(SmallTalk, needs_no_memory)
+{
+    for (char const* message : {"Hi there!", "hello again team", "thanks so much, vembra", "good night", "?!",
+             "help me with the usage guide", "what can you do?", "Assistant, who are you"})
+        EXPECT_TRUE(is_small_talk_query(message)) << message;
+    for (char const* message : {"Thanks, that's awesome!", "thanks?", "bye?", "hi, can you find my notes",
+             "good night, see the notes.md", "help me fix the build", "hello @docs", "what is the cache"})
+        EXPECT_FALSE(is_small_talk_query(message)) << message;
+}
+
+TEST(SourceKinds, follow_from_words_for_files)
+{
+    using enum records::DocumentSourceKind;
+    struct Case {
+        char const* question;
+        std::vector<std::string_view> extensions;
+        std::vector<records::DocumentSourceKind> kinds;
+    };
+    Case const cases[] = {
+        {"my tax return in xlsx", {".ofx", ".xbrl", ".xlsx"}, {FinancialLedger, Xlsx}},
+        {"tax figures in csv and xlsx",
+            {".ofx", ".xbrl", ".xlsx", ".csv", ".tsv", ".ods", ".parquet", ".sql", ".sqlite"},
+            {FinancialLedger, Xlsx, Csv, StructuredData, OpenDocument}},
+        {"slides from the presentation", {".pptx", ".ppt"}, {Pptx}},
+        {"the slides and keynotes", {}, {}},
+        {"a c-cda export", {".dcm", ".edi", ".hl7"}, {ClinicalRecord, MedicalImagingMeta, EdiTransaction}},
+    };
+    for (Case const& one : cases) {
+        SourceKindCues const cues = infer_scope_source_kinds(one.question);
+        EXPECT_EQ(cues.extensions, one.extensions) << one.question;
+        EXPECT_EQ(cues.kinds, one.kinds) << one.question;
+    }
+}
+
+TEST(TaskClassifier, goes_by_wording_first)
+{
+    using enum TaskArchetype;
+    struct Case {
+        char const* question;
+        TaskArchetype archetype;
+        float confidence;
+        AnswerStyle style = AnswerStyle::Standard;
+        AnswerFormat format = AnswerFormat::Unspecified;
+    };
+    Case const cases[] = {
+        {"", Explanation, 0.6f},
+        {"Make it shorter", MetaRefinement, 0.94f, AnswerStyle::Concise},
+        {"explain #3", MetaRefinement, 0.94f},
+        {"explain how X works", Explanation, 0.88f},
+        {"Is VS Code better", Explanation, 0.6f},
+        {"emacs vs code vs vim", Comparison, 0.94f},
+        {"Compare the two errors", Comparison, 0.94f},
+        {"What decisions did we make", DecisionReview, 0.90f},
+        {"what is the total", AggregationTemporal, 0.89f},
+        {"Write a function that parses dates", Drafting, 0.92f, AnswerStyle::Standard, AnswerFormat::CodeOrDiff},
+        {"who wrote it, as a table in json", DirectLookup, 0.86f, AnswerStyle::Concise, AnswerFormat::Json},
+        {"whoami in the debugger", Explanation, 0.6f},
+        {"where is it, in detail", DirectLookup, 0.86f, AnswerStyle::DeepDive},
+    };
+    for (Case const& one : cases) {
+        TaskClassification const expected {one.confidence, one.archetype, one.format, one.style, false};
+        EXPECT_EQ(classify_task_archetype(one.question), expected) << one.question;
+    }
+}
+
+TEST(TaskClassifier, compares_with_examples_where_the_wording_says_nothing)
+{
+    // A model that knows one subject: tables.
+    auto const embed = [](std::string_view text) -> Result<vector::Int8Embedding> {
+        bool const table = text.find("table") != text.npos;
+        return vector::quantize_int8(std::array {table ? 1.0f : 0.0f, table ? 0.0f : 1.0f});
+    };
+    auto const broken = [](std::string_view) -> Result<vector::Int8Embedding> { return fail("no model yet"); };
+    EXPECT_FALSE(classify_task_archetype("table please", broken).from_exemplar);
+    TaskClassification const found = classify_task_archetype("table please", embed);
+    EXPECT_TRUE(found.from_exemplar);
+    EXPECT_EQ(found.archetype, TaskArchetype::MetaRefinement);
+}
+
+TEST(Terms, carry_the_meaning_of_a_question)
+{
+    using Texts = std::vector<std::string>;
+    EXPECT_EQ(query_content_terms("what did i change in v2 of the api? the api!"), (Texts {"change", "v2", "api"}));
+    EXPECT_EQ(specific_terms({"2024", "repo", "api", "cache"}), (Texts {"cache"}));
+    EXPECT_EQ(hyphenated_identifiers("see ABC-1234, A-12 or X-123. well-known"),
+        (std::vector<HyphenatedIdentifier> {{"abc-1234", {"1234"}, {"abc"}}, {"x-123", {"123"}, {"x"}}}));
+    std::pair<char const*, char const*> const stems[] = {{"implementations", "implement"}, {"deployments", "deploy"},
+        {"classes", "class"}, {"meetings", "meeting"}, {"rings", "rings"}};
+    for (auto const& [word, stem] : stems)
+        EXPECT_EQ(light_stem(word), stem);
+}
+
+TEST(Terms, are_covered_by_other_forms_and_near_misses)
+{
+    struct Case {
+        char const* term;
+        char const* evidence;
+        bool covered;
+    };
+    Case const cases[] = {{"recieve", "We Receive it", true}, {"cahce", "the cache", false},
+        {"policies", "policies", true}, {"policies", "one policy", false}, {"deploy", "Deployments", true},
+        {"employ", "Deployments", false}, {"server", "two servers", true}};
+    for (Case const& one : cases) {
+        TokenSet const tokens = evidence_token_set(one.evidence);
+        EXPECT_EQ(term_covered(one.term, tokens, stems_of(tokens)), one.covered) << one.term << ": " << one.evidence;
+    }
+    EXPECT_TRUE(within_edit_distance("größe", "grösse", 2));
+    EXPECT_FALSE(within_edit_distance("größe", "grösse", 1));
+    EXPECT_FALSE(within_edit_distance(std::string(65, 'a'), std::string(64, 'a'), 1));
+}
+
+TEST(QueryPlan, splits_compound_questions_only)
+{
+    using Queries = std::vector<SubQuery>;
+    std::pair<char const*, Queries> const cases[] = {
+        {"compare alpha vs beta performance",
+            {{"alpha performance", "performance"}, {"beta performance", "performance"}}},
+        {"Compare alpha vs beta", {{"alpha", {}}, {"beta", {}}}},
+        {"summarize progress across alpha, beta and gamma",
+            {{"alpha progress", {}}, {"beta progress", {}}, {"gamma progress", {}}}},
+        {"progress across a1, a2, a3, a4 and a5", {}},
+        {"compare the risks across legal and finance", {{"legal risks", {}}, {"finance risks", {}}}},
+        {"what do a.pdf, b.docx and c.xlsx say about pricing",
+            {{"a.pdf what do say about pricing", {}}, {"b.docx what do say about pricing", {}},
+                {"c.xlsx what do say about pricing", {}}}},
+        {"what do a.pdf and b.docx say about pricing", {}},
+        {"explain the cache? how is it evicted? who? who owns it?",
+            {{"explain the cache", {}}, {"how is it evicted", {}}, {"who owns it", {}}}},
+        {"why is it slow", {}},
+    };
+    for (auto const& [question, expected] : cases)
+        EXPECT_EQ(plan_sub_queries(question, classify_task_archetype(question).archetype).queries(), expected)
+            << question;
+    EXPECT_EQ(carried_directives("@project:alpha compare @doc:x a vs b @code"), "@project:alpha @code");
+}
