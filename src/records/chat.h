@@ -3,8 +3,12 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace vembra::records {
+
+class RecordTable;
+struct EnumTexts;
 
 // One source that an answer cites.
 struct ChatCitation {
@@ -25,6 +29,7 @@ struct ChatCitation {
     std::optional<uint32_t> lines_added;
     std::optional<uint32_t> lines_removed;
 
+    static RecordTable const& record();
     bool operator==(ChatCitation const&) const = default;
 };
 
@@ -44,7 +49,45 @@ struct ChatRetrievalStats {
     std::optional<std::string> grounding_mode;
     std::optional<std::string> task_archetype;
 
+    static RecordTable const& record();
     bool operator==(ChatRetrievalStats const&) const = default;
+};
+
+// Who answers in a conversation: a model on this machine, one in the cloud with the user's own key, or none.
+enum class ModelTier : uint8_t { Local, ByokCloud, OfflineExtractive };
+EnumTexts const& texts_of(ModelTier);
+
+struct ChatThread {
+    std::string id;
+    std::string vault_id;
+    std::string title;
+    ModelTier model_tier = ModelTier::OfflineExtractive;
+    std::string model_name;
+    std::string active_scope_json; // kept as it came
+    int64_t created_at_ms = 0;
+    int64_t updated_at_ms = 0;
+    std::string hlc_timestamp;
+    bool pinned = false;
+    bool archived = false;
+
+    static RecordTable const& record();
+    bool operator==(ChatThread const&) const = default;
+};
+
+// One turn of a conversation.
+struct ChatMessage {
+    std::string id;
+    std::string thread_id;
+    std::string vault_id;
+    std::string role; // "user" or "assistant"
+    std::string content;
+    std::vector<ChatCitation> citations;
+    std::optional<ChatRetrievalStats> retrieval_stats;
+    int64_t created_at_ms = 0;
+    std::string hlc_timestamp;
+
+    static RecordTable const& record();
+    bool operator==(ChatMessage const&) const = default;
 };
 
 } // namespace vembra::records
