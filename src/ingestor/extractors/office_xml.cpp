@@ -26,7 +26,7 @@ std::string drawingml_paragraph_text(std::string_view part)
             in_text = true;
         else if (xml.is_end("a:t"))
             in_text = false;
-        else if (xml.is_end("a:p") && !result.empty() && !result.ends_with('\n'))
+        else if ((xml.is_end("a:p") || xml.opens("a:br")) && !result.empty() && !result.ends_with('\n'))
             result += '\n';
         else if (xml.event() == XmlReader::Event::Text && in_text)
             result += xml.text().value_or("");
