@@ -38,6 +38,8 @@ Reader::Kind Reader::peek()
 
 Failure Reader::failure(std::string message) const
 {
+    if (!m_tells_place)
+        return fail(ErrorCode::Invalid, std::move(message));
     std::string_view const before = m_text.substr(0, m_at);
     size_t line = 1;
     size_t line_start = 0;
@@ -325,6 +327,14 @@ Result<std::optional<std::string_view>> Reader::next_key()
 }
 
 // Goes through nested values without recursion: they may be as deep as they like.
+Result<std::string_view> Reader::raw()
+{
+    skip_white_space();
+    size_t const start = m_at;
+    TRY(skip());
+    return m_text.substr(start, m_at - start);
+}
+
 Result<void> Reader::skip()
 {
     std::string open; // the closing brackets still to come

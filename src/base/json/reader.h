@@ -25,6 +25,14 @@ public:
     {
     }
 
+    // Errors about a value that was taken out of a greater text can't tell a place that the reader knows.
+    static Reader of_single_value(std::string_view text)
+    {
+        Reader reader(text);
+        reader.m_tells_place = false;
+        return reader;
+    }
+
     enum class Kind { Null, Boolean, Number, String, Array, Object, Nothing };
     Kind peek(); // by the next value's first character
 
@@ -55,6 +63,7 @@ public:
 
     Result<std::string_view> text(); // a string; the view lasts until the next call
     Result<void> skip(); // any one value
+    Result<std::string_view> raw(); // any one value as it stands in the text
 
     // Calls each() for every element, which reads it.
     template <typename Each> Result<void> array(Each&& each)
@@ -101,6 +110,7 @@ private:
     std::string_view m_text;
     size_t m_at = 0;
     int m_nesting_budget;
+    bool m_tells_place = true;
     bool m_is_first = false; // no element of the innermost array or object has been read yet
     std::string m_scratch;
 };

@@ -1,0 +1,62 @@
+#include "commands/document_commands.h"
+
+#include "commands/registry.h"
+#include "daemon/runtime_state.h"
+#include "storage/chunk_search.h"
+
+namespace vembra::commands {
+
+using records::DocumentArtifact;
+using records::DocumentChunkV2;
+using records::DocumentSearchHit;
+
+namespace {
+constexpr uint64_t DEFAULT_LIMIT = 20;
+
+Result<DocumentArtifact> ingest_document_path(Context const& context, std::string file_path)
+{
+    daemon::DaemonRuntimeState& daemon = context.daemon;
+    if (daemon.is_locked())
+        return fail(ErrorCode::Locked, "Vault is locked");
+    std::optional<DocumentArtifact> const artifact = TRY(daemon.ingestor().ingest_document({
+        .path = file_path,
+        .vault = daemon.active_vault_id(),
+        .hlc_timestamp = daemon.hlc().now(),
+        .now_ms = daemon.clock().now_ms(),
+    }));
+    if (!artifact)
+        return fail(ErrorCode::NotFound, "Could not extract document from path: " + file_path);
+    context.emit("document-ingested", *artifact);
+    return *artifact;
+}
+
+Result<std::vector<DocumentArtifact>> get_recent_document_artifacts(Context const& context, std::optional<uint64_t> limit)
+{
+    daemon::DaemonRuntimeState& daemon = context.daemon;
+    return storage::documents::list_document_artifacts(
+        daemon.storage(), daemon.active_vault_id(), limit.value_or(DEFAULT_LIMIT));
+}
+
+Result<std::vector<DocumentChunkV2>> get_document_chunks_v2(Context const& context, std::string artifact_id)
+{
+    return storage::documents::load_artifact_chunks_v2(context.daemon.storage(), artifact_id);
+}
+
+Result<std::vector<DocumentSearchHit>> search_document_passages(
+    Context const& context, std::string query, std::optional<uint64_t> limit)
+{
+    daemon::DaemonRuntimeState& daemon = context.daemon;
+    return storage::documents::search_chunks_fts(
+        daemon.storage(), daemon.active_vault_id(), query, limit.value_or(DEFAULT_LIMIT));
+}
+}
+
+void add_document_commands(CommandRegistry& commands)
+{
+    commands.add("ingest_document_path", "Ingest document", { "filePath" }, ingest_document_path);
+    commands.add("get_recent_document_artifacts", "Recent documents", { "limit" }, get_recent_document_artifacts);
+    commands.add("get_document_chunks_v2", "Document chunks v2", { "artifactId" }, get_document_chunks_v2);
+    commands.add("search_document_passages", "Document passages search", { "query", "limit" }, search_document_passages);
+}
+
+} // namespace vembra::commands

@@ -1,0 +1,86 @@
+#include "commands/registry.h"
+
+#include "base/text.h"
+#include "commands/document_commands.h"
+
+#include <algorithm>
+#include <charconv>
+#include <exception>
+#include <fmt/format.h>
+
+namespace vembra::commands {
+
+Arguments::Arguments(std::string_view command, std::string_view json)
+    : m_command(command)
+{
+    json::Reader reader(json);
+    if (reader.peek() != json::Reader::Kind::Object)
+        return; // what is no object has no members
+    auto const read = reader.object([&](std::string_view key) -> Result<void> {
+        std::string name(key);
+        m_members.emplace_back(std::move(name), TRY(reader.raw()));
+        return {};
+    });
+    if (!read)
+        m_members.clear();
+}
+
+std::optional<std::string_view> Arguments::find(std::string_view key) const
+{
+    auto const found = std::find_if(m_members.rbegin(), m_members.rend(), [&](auto& member) { return member.first == key; });
+    return found == m_members.rend() ? std::nullopt : std::optional(found->second);
+}
+
+Failure Arguments::missing(std::string_view key) const
+{
+    return invalid(key, fmt::format("command {} missing required key {}", m_command, key));
+}
+
+Failure Arguments::invalid(std::string_view key, std::string_view cause) const
+{
+    return fail(ErrorCode::Invalid, fmt::format("invalid args `{}` for command `{}`: {}", key, m_command, cause));
+}
+
+Result<Channel> Arguments::channel(std::string_view value)
+{
+    constexpr std::string_view PREFIX = "__CHANNEL__:";
+    Channel channel;
+    char const* const end = value.data() + value.size();
+    if (value.starts_with(PREFIX)) {
+        auto const [stopped, error] = std::from_chars(value.data() + PREFIX.size(), end, channel.id);
+        if (error == std::errc() && stopped == end)
+            return channel;
+    }
+    return fail(ErrorCode::Invalid,
+        fmt::format("invalid channel value `{}`, expected a string in the `__CHANNEL__:ID` format", value));
+}
+
+void CommandRegistry::add(std::string_view name, std::string_view label, Function function)
+{
+    m_commands.emplace(name, Command { std::string(label), std::move(function) });
+}
+
+Result<std::string> CommandRegistry::call(
+    Context const& context, std::string_view command, std::string_view arguments) const
+{
+    auto const found = m_commands.find(command);
+    if (found == m_commands.end())
+        return fail(ErrorCode::NotFound, fmt::format("Command {} not found", command));
+    try {
+        return found->second.function(context, Arguments(command, arguments));
+    } catch (std::exception const& error) {
+        return fail(fmt::format("{} worker join error: {}", found->second.label, error.what()));
+    }
+}
+
+CommandRegistry const& registry()
+{
+    static CommandRegistry const commands = [] {
+        CommandRegistry result;
+        add_document_commands(result);
+        return result;
+    }();
+    return commands;
+}
+
+} // namespace vembra::commands

@@ -1,0 +1,143 @@
+#pragma once
+
+#include "base/json/reader.h"
+#include "records/record.h"
+
+#include <array>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+
+namespace vembra::daemon {
+class DaemonRuntimeState;
+}
+
+// What the program can do, by name. A command is a name, its arguments and a function on the runtime state; it knows no
+// window, so that the desktop program, the tests and a test tool call it alike.
+namespace vembra::commands {
+
+// Takes what commands tell while they run and after it.
+class EventSink {
+public:
+    virtual ~EventSink() = default;
+    virtual void emit(std::string_view event, std::string_view json) = 0;             // to everyone who listens
+    virtual void send(uint32_t channel, std::string_view json) = 0;                   // to the caller alone
+};
+
+struct Context {
+    daemon::DaemonRuntimeState& daemon;
+    EventSink& events;
+
+    template<typename T>
+    void emit(std::string_view event, T const& value) const
+    {
+        events.emit(event, records::serialize(value));
+    }
+};
+
+// An argument: the caller opened this channel and hears what is sent on it.
+struct Channel {
+    uint32_t id = 0;
+};
+
+// The members of a call's arguments object.
+class Arguments {
+public:
+    Arguments(std::string_view command, std::string_view json);
+
+    template<typename T>
+    Result<T> get(std::string_view key) const
+    {
+        std::optional<std::string_view> const json = find(key);
+        if constexpr (records::IS_OPTIONAL<T>) {
+            if (!json || *json == "null")
+                return T();
+            return TRY(get<typename T::value_type>(key));
+        } else {
+            if (!json)
+                return missing(key);
+            if constexpr (std::is_same_v<T, Channel>) {
+                return channel(TRY(get<std::string>(key)));
+            } else {
+                json::Reader reader = json::Reader::of_single_value(*json);
+                T value {};
+                if (auto const read = records::read_value(reader, value); !read)
+                    return invalid(key, read.error().message);
+                return value;
+            }
+        }
+    }
+
+private:
+    std::optional<std::string_view> find(std::string_view key) const;
+    Failure missing(std::string_view key) const;
+    Failure invalid(std::string_view key, std::string_view cause) const;
+    static Result<Channel> channel(std::string_view value);
+
+    std::string_view m_command;
+    std::vector<std::pair<std::string, std::string_view>> m_members;
+};
+
+class CommandRegistry {
+public:
+    // `function` takes the context and one parameter for each key, in their order. An optional parameter's key may be
+    // missing or null. `label` names the work should it throw.
+    template<typename Value, typename... Parameters>
+    void add(std::string_view name, std::string_view label, std::array<std::string_view, sizeof...(Parameters)> keys,
+        Result<Value> (*function)(Context const&, Parameters...))
+    {
+        add(name, label, [keys, function](Context const& context, Arguments const& arguments) -> Result<std::string> {
+            return run(context, arguments, keys, function, std::index_sequence_for<Parameters...>());
+        });
+    }
+
+    // Runs a command on this thread. The answer is JSON; an error's message is what the user reads.
+    Result<std::string> call(Context const&, std::string_view command, std::string_view arguments) const;
+
+private:
+    using Function = std::function<Result<std::string>(Context const&, Arguments const&)>;
+    struct Command {
+        std::string label;
+        Function function;
+    };
+
+    void add(std::string_view name, std::string_view label, Function);
+
+    template<typename Value, typename... Parameters, size_t... Indices>
+    static Result<std::string> run(Context const& context, [[maybe_unused]] Arguments const& arguments,
+        [[maybe_unused]] std::array<std::string_view, sizeof...(Parameters)> const& keys,
+        Result<Value> (*function)(Context const&, Parameters...), std::index_sequence<Indices...>)
+    {
+        using Taken = std::tuple<std::decay_t<Parameters>...>;
+        [[maybe_unused]] Taken taken;
+        Result<void> reading;
+        // The first argument that fails ends the call; later ones aren't looked at.
+        ([&] {
+            auto value = arguments.template get<std::tuple_element_t<Indices, Taken>>(keys[Indices]);
+            if (!value)
+                reading = fail(std::move(value).error());
+            else
+                std::get<Indices>(taken) = std::move(*value);
+            return reading.has_value();
+        }() && ...);
+        TRY(reading);
+        if constexpr (std::is_void_v<Value>) {
+            TRY(function(context, std::move(std::get<Indices>(taken))...));
+            return "null";
+        } else {
+            return records::serialize(TRY(function(context, std::move(std::get<Indices>(taken))...)));
+        }
+    }
+
+    std::map<std::string, Command, std::less<>> m_commands;
+};
+
+// All commands of the program.
+CommandRegistry const& registry();
+
+} // namespace vembra::commands
