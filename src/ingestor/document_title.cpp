@@ -1,7 +1,14 @@
 #include "ingestor/document_title.h"
 
 #include "base/text.h"
+#include "formats/pdf_document.h"
+#include "formats/pdf_text_string.h"
+#include "formats/xml_reader.h"
+#include "formats/zip.h"
 #include "resolver/document_title.h"
+#include "resolver/title_from_text.h"
+#include "rules/text_quality.h"
+#include "rules/text_repair.h"
 
 #include <algorithm>
 
@@ -52,21 +59,73 @@ Title title_in_markdown(ByteView content)
     Title title = title_in_front_matter(lines);
     return title ? title : title_in_heading(lines);
 }
-} // namespace
+
+// What the file says in its properties.
+Title title_in_pdf_metadata(formats::pdf::Document& pdf, std::optional<std::string_view> stem)
+{
+    constexpr float CLEAN_ENOUGH = 0.6F;
+    auto const& title = pdf.get(pdf.resolve(pdf.trailer().at("Info")), "Title");
+    std::string const repaired = rules::repair_extracted_text(formats::pdf::decode_text_string(title.string().value_or("")));
+    std::string_view const trimmed = text::trim(repaired);
+    if (!resolver::is_meaningful_title(trimmed, stem) || rules::score_text_quality(trimmed) < CLEAN_ENOUGH)
+        return std::nullopt;
+    return std::string(trimmed);
+}
+
+Title title_in_pdf(ByteView content, Sections const& sections, std::optional<std::string_view> stem)
+{
+    if (auto pdf = formats::pdf::Document::open(content)) {
+        if (Title title = title_in_pdf_metadata(*pdf, stem))
+            return title;
+    }
+    if (sections.empty())
+        return std::nullopt;
+    Title title = resolver::title_from_text(sections[0].text);
+    return title && resolver::is_meaningful_title(*title, stem) ? title : std::nullopt;
+}
+
+Title title_in_docx(ByteView content, Sections const& sections, std::optional<std::string_view> stem)
+{
+    if (auto archive = formats::ZipArchive::open(content)) {
+        Bytes const properties = archive->read_zip_entry("docProps/core.xml").value_or(Bytes());
+        bool inside = false;
+        for (formats::XmlReader xml(text_of(properties)); xml.next();) {
+            if (xml.event() != formats::XmlReader::Event::Text) {
+                inside = xml.is_start("dc:title") || xml.is_start("title");
+                continue;
+            }
+            std::string const title = text::collapse_white_space(xml.text().value_or(""));
+            if (inside && resolver::is_meaningful_title(title, stem))
+                return title;
+        }
+    }
+    constexpr std::string_view SECTION = "Section: ";
+    if (sections.empty() || !sections[0].heading || !sections[0].heading->starts_with(SECTION))
+        return std::nullopt;
+    std::string_view const title = text::trim(std::string_view(*sections[0].heading).substr(SECTION.size()));
+    return resolver::is_meaningful_title(title, stem) ? Title(title) : std::nullopt;
+}
+}
 
 std::string document_title(
-    std::string_view path, ByteView content, Sections const&, std::optional<std::string> const& window_title)
+    std::string_view path, ByteView content, Sections const& sections, std::optional<std::string> const& window_title)
 {
     auto const name = resolver::file_name_of(path);
     std::string const stem = name ? text::lower(name->stem) : std::string();
     // Cover letters are told apart by whom they are for, which only their names say.
-    if (stem.starts_with("cover letter") || text::contains(stem, "cover_letter"))
+    if (!name || stem.starts_with("cover letter") || text::contains(stem, "cover_letter"))
         return resolver::document_title_from_path(path);
 
     Title title;
     if (window_title)
-        title = resolver::title_from_viewer_window(*window_title, name ? std::optional(name->stem) : std::nullopt);
-    if (!title && name && (name->extension == "md" || name->extension == "markdown"))
+        title = resolver::title_from_viewer_window(*window_title, name->stem);
+    if (title || content.empty())
+        return title ? *title : resolver::document_title_from_path(path);
+    if (name->extension == "pdf" || text_of(content).starts_with("%PDF"))
+        title = title_in_pdf(content, sections, name->stem);
+    else if (name->extension == "docx")
+        title = title_in_docx(content, sections, name->stem);
+    else if (name->extension == "md" || name->extension == "markdown")
         title = title_in_markdown(content);
     return title ? *title : resolver::document_title_from_path(path);
 }

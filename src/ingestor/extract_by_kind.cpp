@@ -5,6 +5,7 @@
 #include "ingestor/extractors/code.h"
 #include "ingestor/extractors/html_email.h"
 #include "ingestor/extractors/markdown.h"
+#include "ingestor/extractors/pdf.h"
 #include "ingestor/format_detector.h"
 #include "rules/secrets.h"
 
@@ -31,12 +32,23 @@ Extraction extract_text_or_strings(Document const& document)
                                                         : extract_text(document);
 }
 
+// A locked PDF is stored all the same, so that the user learns why its text isn't found.
+Extraction extract_pdf_or_say_locked(Document const& document)
+{
+    Extraction sections = extract_pdf(document.file);
+    if (!sections && sections.error().code == ErrorCode::Locked)
+        return Sections {{"Document Status",
+            "This PDF is password-protected. Unlock or supply a decrypted copy to index its text."}};
+    return sections;
+}
+
 // One row for each kind with a reader of its own. Documents of all other kinds are read as text.
 struct Reader {
     Kind kind;
     Extraction (*extract)(Document const&);
 };
 constexpr Reader READERS[] = {
+    { Kind::Pdf, extract_pdf_or_say_locked },
     {Kind::Code, [](Document const& d) -> Extraction { return extractors::code::chunk_source_code(d.file, d.path); }},
     {Kind::UiaViewport, extract_text},
     {Kind::Html, [](Document const& d) -> Extraction { return extractors::html_email::extract_html(d.file); }},
