@@ -30,7 +30,8 @@ Result<DocumentArtifact> ingest_document_path(Context const& context, std::strin
     return *artifact;
 }
 
-Result<std::vector<DocumentArtifact>> get_recent_document_artifacts(Context const& context, std::optional<uint64_t> limit)
+Result<std::vector<DocumentArtifact>> get_recent_document_artifacts(
+    Context const& context, std::optional<uint64_t> limit)
 {
     daemon::DaemonRuntimeState& daemon = context.daemon;
     return storage::documents::list_document_artifacts(
@@ -49,14 +50,14 @@ Result<std::vector<DocumentSearchHit>> search_document_passages(
     return storage::documents::search_chunks_fts(
         daemon.storage(), daemon.active_vault_id(), query, limit.value_or(DEFAULT_LIMIT));
 }
-}
+} // namespace
 
 void add_document_commands(CommandRegistry& commands)
 {
-    commands.add("ingest_document_path", "Ingest document", { "filePath" }, ingest_document_path);
-    commands.add("get_recent_document_artifacts", "Recent documents", { "limit" }, get_recent_document_artifacts);
-    commands.add("get_document_chunks_v2", "Document chunks v2", { "artifactId" }, get_document_chunks_v2);
-    commands.add("search_document_passages", "Document passages search", { "query", "limit" }, search_document_passages);
+    commands.add("ingest_document_path", "Ingest document", {"filePath"}, ingest_document_path);
+    commands.add("get_recent_document_artifacts", "Recent documents", {"limit"}, get_recent_document_artifacts);
+    commands.add("get_document_chunks_v2", "Document chunks v2", {"artifactId"}, get_document_chunks_v2);
+    commands.add("search_document_passages", "Document passages search", {"query", "limit"}, search_document_passages);
 }
 
 } // namespace vembra::commands

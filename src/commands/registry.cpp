@@ -27,7 +27,8 @@ Arguments::Arguments(std::string_view command, std::string_view json)
 
 std::optional<std::string_view> Arguments::find(std::string_view key) const
 {
-    auto const found = std::find_if(m_members.rbegin(), m_members.rend(), [&](auto& member) { return member.first == key; });
+    auto const found =
+        std::find_if(m_members.rbegin(), m_members.rend(), [&](auto& member) { return member.first == key; });
     return found == m_members.rend() ? std::nullopt : std::optional(found->second);
 }
 
@@ -57,7 +58,7 @@ Result<Channel> Arguments::channel(std::string_view value)
 
 void CommandRegistry::add(std::string_view name, std::string_view label, Function function)
 {
-    m_commands.emplace(name, Command { std::string(label), std::move(function) });
+    m_commands.emplace(name, Command {std::string(label), std::move(function)});
 }
 
 Result<std::string> CommandRegistry::call(

@@ -25,16 +25,15 @@ namespace vembra::commands {
 class EventSink {
 public:
     virtual ~EventSink() = default;
-    virtual void emit(std::string_view event, std::string_view json) = 0;             // to everyone who listens
-    virtual void send(uint32_t channel, std::string_view json) = 0;                   // to the caller alone
+    virtual void emit(std::string_view event, std::string_view json) = 0; // to everyone who listens
+    virtual void send(uint32_t channel, std::string_view json) = 0; // to the caller alone
 };
 
 struct Context {
     daemon::DaemonRuntimeState& daemon;
     EventSink& events;
 
-    template<typename T>
-    void emit(std::string_view event, T const& value) const
+    template <typename T> void emit(std::string_view event, T const& value) const
     {
         events.emit(event, records::serialize(value));
     }
@@ -50,8 +49,7 @@ class Arguments {
 public:
     Arguments(std::string_view command, std::string_view json);
 
-    template<typename T>
-    Result<T> get(std::string_view key) const
+    template <typename T> Result<T> get(std::string_view key) const
     {
         std::optional<std::string_view> const json = find(key);
         if constexpr (records::IS_OPTIONAL<T>) {
@@ -87,7 +85,7 @@ class CommandRegistry {
 public:
     // `function` takes the context and one parameter for each key, in their order. An optional parameter's key may be
     // missing or null. `label` names the work should it throw.
-    template<typename Value, typename... Parameters>
+    template <typename Value, typename... Parameters>
     void add(std::string_view name, std::string_view label, std::array<std::string_view, sizeof...(Parameters)> keys,
         Result<Value> (*function)(Context const&, Parameters...))
     {
@@ -108,7 +106,7 @@ private:
 
     void add(std::string_view name, std::string_view label, Function);
 
-    template<typename Value, typename... Parameters, size_t... Indices>
+    template <typename Value, typename... Parameters, size_t... Indices>
     static Result<std::string> run(Context const& context, [[maybe_unused]] Arguments const& arguments,
         [[maybe_unused]] std::array<std::string_view, sizeof...(Parameters)> const& keys,
         Result<Value> (*function)(Context const&, Parameters...), std::index_sequence<Indices...>)

@@ -20,7 +20,7 @@ public:
     Clock& clock() { return m_clock; }
 
     VaultId active_vault_id() const { return VaultId::personal(); }
-    bool is_locked() const { return false; }
+    bool is_locked() const; // the key of the active vault is missing for now
 
 private:
     DaemonRuntimeState(std::shared_ptr<storage::Storage>, std::string const& device_id, Clock&);

@@ -65,7 +65,8 @@ Title title_in_pdf_metadata(formats::pdf::Document& pdf, std::optional<std::stri
 {
     constexpr float CLEAN_ENOUGH = 0.6F;
     auto const& title = pdf.get(pdf.resolve(pdf.trailer().at("Info")), "Title");
-    std::string const repaired = rules::repair_extracted_text(formats::pdf::decode_text_string(title.string().value_or("")));
+    std::string const repaired =
+        rules::repair_extracted_text(formats::pdf::decode_text_string(title.string().value_or("")));
     std::string_view const trimmed = text::trim(repaired);
     if (!resolver::is_meaningful_title(trimmed, stem) || rules::score_text_quality(trimmed) < CLEAN_ENOUGH)
         return std::nullopt;
@@ -105,7 +106,7 @@ Title title_in_docx(ByteView content, Sections const& sections, std::optional<st
     std::string_view const title = text::trim(std::string_view(*sections[0].heading).substr(SECTION.size()));
     return resolver::is_meaningful_title(title, stem) ? Title(title) : std::nullopt;
 }
-}
+} // namespace
 
 std::string document_title(
     std::string_view path, ByteView content, Sections const& sections, std::optional<std::string> const& window_title)

@@ -48,7 +48,7 @@ struct Reader {
     Extraction (*extract)(Document const&);
 };
 constexpr Reader READERS[] = {
-    { Kind::Pdf, extract_pdf_or_say_locked },
+    {Kind::Pdf, extract_pdf_or_say_locked},
     {Kind::Code, [](Document const& d) -> Extraction { return extractors::code::chunk_source_code(d.file, d.path); }},
     {Kind::UiaViewport, extract_text},
     {Kind::Html, [](Document const& d) -> Extraction { return extractors::html_email::extract_html(d.file); }},

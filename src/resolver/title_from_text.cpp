@@ -11,35 +11,35 @@ namespace vembra::resolver {
 namespace {
 using Title = std::optional<std::string>;
 
-constexpr std::string_view SUBJECT_LINE_PREFIXES[] = { "subject:", "sub ject:", "re:", "regarding:" };
-constexpr std::string_view SUBJECT_MARKERS[] = { "Sub ject: ", "Subject: ", "RE: ", "Regarding: " };
-constexpr std::string_view CITATION_MARKERS[] = { "ACM Reference Format:", "Reference Format:" };
-constexpr std::string_view LICENCE_MARKERS[] = { "license . ", "license. ", "License . ", "License. " };
-constexpr std::string_view ARTICLE_TYPE_PREFIXES[] = { "Original Research Article ", "Research Article ",
+constexpr std::string_view SUBJECT_LINE_PREFIXES[] = {"subject:", "sub ject:", "re:", "regarding:"};
+constexpr std::string_view SUBJECT_MARKERS[] = {"Sub ject: ", "Subject: ", "RE: ", "Regarding: "};
+constexpr std::string_view CITATION_MARKERS[] = {"ACM Reference Format:", "Reference Format:"};
+constexpr std::string_view LICENCE_MARKERS[] = {"license . ", "license. ", "License . ", "License. "};
+constexpr std::string_view ARTICLE_TYPE_PREFIXES[] = {"Original Research Article ", "Research Article ",
     "Original Article ", "Short Communication ", "Technical Note ", "Review Article ", "Case Report ", "Brief Report ",
-    "Communication ", "Perspective ", "Review ", "Article " };
-constexpr std::string_view SECTION_MARKERS[] = { " National Science Foundation", " Project Description",
+    "Communication ", "Perspective ", "Review ", "Article "};
+constexpr std::string_view SECTION_MARKERS[] = {" National Science Foundation", " Project Description",
     " Principal Investigator", " Focus Areas:", " APPLICATION SUBMISSION DETAILS", " Abstract ", " ABSTRACT ",
     " Executive Summary", " 1. Introduction", " 1 Introduction", " I. Introduction", " Department of ",
-    " University of ", " Institute of " };
-constexpr std::string_view ARTICLE_LINES[] = { "review", "article", "original article", "research article",
+    " University of ", " Institute of "};
+constexpr std::string_view ARTICLE_LINES[] = {"review", "article", "original article", "research article",
     "original research", "communication", "short communication", "case report", "perspective", "technical note",
-    "brief report", "preprint" };
-constexpr std::string_view BOILERPLATE_PREFIXES[] = { "page ", "academic editor:", "received:", "revised:", "accepted:",
-    "published:", "copyright:", "licensee ", "this article is", "citation:", "journal of ", "issn ", "doi:", "http://",
-    "https://", "arxiv:", "volume ", "issue ", "department of ", "division of ", "faculty of ", "school of ",
-    "college of ", "institute of ", "university", "email:", "e-mail:", "tel:", "phone:", "fax:", "to: ", "from: ",
-    "dear ", "date: " };
-constexpr std::string_view CONTINUATION_ENDINGS[] = { " of", " for", " in", " on", " to", " and", " with", ":", "-" };
+    "brief report", "preprint"};
+constexpr std::string_view BOILERPLATE_PREFIXES[] = {"page ",
+    "academic editor:", "received:", "revised:", "accepted:", "published:", "copyright:", "licensee ",
+    "this article is", "citation:", "journal of ", "issn ", "doi:", "http://", "https://", "arxiv:", "volume ",
+    "issue ", "department of ", "division of ", "faculty of ", "school of ", "college of ", "institute of ",
+    "university", "email:", "e-mail:", "tel:", "phone:", "fax:", "to: ", "from: ", "dear ", "date: "};
+constexpr std::string_view CONTINUATION_ENDINGS[] = {" of", " for", " in", " on", " to", " and", " with", ":", "-"};
 
 // Capitalised words that stand in titles, not in names of people.
-constexpr std::string_view TOPIC_WORDS[] = { "systems", "system", "networks", "network", "algorithms", "algorithm",
+constexpr std::string_view TOPIC_WORDS[] = {"systems", "system", "networks", "network", "algorithms", "algorithm",
     "models", "model", "framework", "frameworks", "review", "analysis", "finance", "management", "learning",
     "computing", "architecture", "architectures", "optimization", "research", "applications", "application", "methods",
     "method", "intelligence", "security", "privacy", "scheduling", "scheduler", "protocols", "protocol", "hardware",
     "software", "database", "databases", "inference", "generation", "discovery", "enrichment", "metadata", "science",
     "engineering", "processing", "evaluation", "benchmark", "benchmarks", "survey", "overview", "study", "approach",
-    "design", "control", "synthesis", "retrieval", "quantization", "clusters", "workloads", "centers", "machines" };
+    "design", "control", "synthesis", "retrieval", "quantization", "clusters", "workloads", "centers", "machines"};
 
 bool begins_with_any(std::string_view text, auto const& prefixes)
 {
@@ -101,7 +101,7 @@ Title title_after_subject_marker(std::string_view text)
         if (at >= LAST_START)
             continue;
         std::string_view const rest = text.substr(at + marker.size());
-        size_t end = find_first_known(rest, { "Dear ", "\n", ". We are pleased", ". I am writing" });
+        size_t end = find_first_known(rest, {"Dear ", "\n", ". We are pleased", ". I am writing"});
         if (end == rest.npos)
             end = text::char_boundary(rest, MOST_BYTES);
         if (Title title = title_of(cleaned(rest.substr(0, end)), 10, 220))
@@ -131,14 +131,14 @@ Title title_in_citation(std::string_view text)
         if (at == text.npos)
             continue;
         std::string_view rest = text.substr(at + marker.size());
-        size_t const year = find_first_known(rest, { ". 20", ". 19" });
+        size_t const year = find_first_known(rest, {". 20", ". 19"});
         if (year == rest.npos)
             continue;
         size_t start = std::min(year + YEAR_BYTES, rest.size());
         while (start < rest.size() && text::char_boundary(rest, start) != start)
             ++start;
         rest.remove_prefix(start);
-        size_t const end = find_first_known(rest, { ". In ", ". in ", ". https://", ". DOI:" });
+        size_t const end = find_first_known(rest, {". In ", ". in ", ". https://", ". DOI:"});
         if (end == rest.npos)
             continue;
         if (Title title = title_of(without_line_hyphens(text::trim(rest.substr(0, end))), 10, 200))
@@ -167,8 +167,8 @@ bool looks_like_title_line(std::string_view line)
     if (words.size() >= 2 && words.size() <= 4 && std::ranges::all_of(words, looks_like_name_word))
         return false; // somebody's name
     std::string const lowered = text::ascii_lower(line);
-    if (begins_with_any(lowered, std::initializer_list<std::string_view> { "dear ", "to: ", "from: " })
-        || find_first_known(lowered, { "department of", "university", "institute of", "editor-in-chief" }) != lowered.npos
+    if (begins_with_any(lowered, std::initializer_list<std::string_view> {"dear ", "to: ", "from: "})
+        || find_first_known(lowered, {"department of", "university", "institute of", "editor-in-chief"}) != lowered.npos
         || std::string_view(".;,!").find(line.back()) != std::string_view::npos)
         return false;
     if (!text::is_ascii_upper(line[0]) && !text::is_ascii_digit(line[0]))
@@ -214,8 +214,8 @@ Title title_in_lines(std::vector<std::string_view> const& lines)
     return std::nullopt;
 }
 
-// In "A Title Of Words Jane Doe1, John Roe2" the affiliation mark at word 6 tells that four words are the title. Nothing
-// when the word is no such mark or no author stands before it.
+// In "A Title Of Words Jane Doe1, John Roe2" the affiliation mark at word 6 tells that four words are the title.
+// Nothing when the word is no such mark or no author stands before it.
 std::optional<size_t> title_words_before(std::vector<std::string_view> const& words, size_t mark)
 {
     std::string_view const word = words[mark];
@@ -271,14 +271,14 @@ Title title_before_authors(std::string_view text)
         return std::nullopt;
     return title_of(text::trim(trim_end_of(text.substr(0, cut), ".,;")), 10, 220);
 }
-}
+} // namespace
 
 Title title_from_text(std::string_view text)
 {
     text = text::trim(text);
     if (text.empty())
         return std::nullopt;
-    for (auto const pass : { title_in_subject_lines, title_after_subject_marker, title_in_citation }) {
+    for (auto const pass : {title_in_subject_lines, title_after_subject_marker, title_in_citation}) {
         if (Title title = pass(text))
             return title;
     }

@@ -1,0 +1,44 @@
+#include "commands/registry.h"
+#include "daemon/runtime_state.h"
+#include "support/temporary_home.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+
+namespace {
+struct KeptEvents : commands::EventSink {
+    void emit(std::string_view event, std::string_view json) override
+    {
+        kept.push_back(std::string(event) + std::string(json));
+    }
+    void send(uint32_t, std::string_view) override { }
+    std::vector<std::string> kept;
+};
+} // namespace
+
+TEST(DocumentCommands, store_list_and_search_a_file)
+{
+    test::TemporaryHome home;
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    KeptEvents events;
+    auto const call = [&](std::string_view command, std::string const& arguments) {
+        return commands::registry().call({*daemon, events}, command, arguments);
+    };
+    std::string const path = home.path() / "roses.txt";
+    std::ofstream(path) << "Roses need water every morning.";
+
+    std::string const artifact = call("ingest_document_path", R"({"filePath": ")" + path + "\"}").value();
+    EXPECT_EQ(events.kept, (std::vector<std::string> {"document-ingested" + artifact}));
+    std::string const id = records::deserialize<records::DocumentArtifact>(artifact)->artifact_id;
+
+    EXPECT_EQ(call("get_recent_document_artifacts", "{}").value(), "[" + artifact + "]");
+    EXPECT_NE(
+        call("get_document_chunks_v2", R"({"artifactId": ")" + id + "\"}")->find("every morning"), std::string::npos);
+    EXPECT_NE(call("search_document_passages", R"({"query": "water roses"})")->find(id), std::string::npos);
+    EXPECT_EQ(call("get_document_chunks_v2", R"({"artifactId": "doc_0"})").value(), "[]");
+    EXPECT_EQ(call("ingest_document_path", R"({"filePath": "/missing"})").error().message,
+        "Could not extract document from path: /missing");
+    EXPECT_EQ(events.kept.size(), 1u);
+}

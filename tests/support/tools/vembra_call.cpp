@@ -1,0 +1,101 @@
+// Runs commands of the program without a window:
+//
+//     vembra-call DATABASE COMMAND JSON    prints the command's answer
+//     vembra-call DATABASE                 reads one request a line, {"cmd": …, "args": …}, and prints one line for
+//     each
+//                                          answer, event and channel message
+//
+// It exits with 1 when a single command fails.
+#include "commands/registry.h"
+#include "daemon/runtime_state.h"
+
+#include <iostream>
+#include <mutex>
+
+using namespace vembra;
+
+namespace {
+class PrintedEvents : public commands::EventSink {
+public:
+    void emit(std::string_view event, std::string_view json) override
+    {
+        print([&](json::Writer& writer) {
+            writer.member("event", event);
+            writer.key("payload");
+            writer.raw(json);
+        });
+    }
+    void send(uint32_t channel, std::string_view json) override
+    {
+        print([&](json::Writer& writer) {
+            writer.member("channel", channel);
+            writer.key("message");
+            writer.raw(json);
+        });
+    }
+    void answer(Result<std::string> const& answer)
+    {
+        print([&](json::Writer& writer) {
+            writer.key(answer ? "ok" : "error");
+            answer ? writer.raw(*answer) : writer.write(answer.error().message);
+        });
+    }
+
+private:
+    void print(std::function<void(json::Writer&)> const& write_members)
+    {
+        std::string line;
+        json::Writer writer(line);
+        writer.begin_object();
+        write_members(writer);
+        writer.end_object();
+        std::lock_guard const lock(m_mutex);
+        std::cout << line << std::endl;
+    }
+    std::mutex m_mutex;
+};
+
+class NoEvents : public commands::EventSink {
+    void emit(std::string_view, std::string_view) override { }
+    void send(uint32_t, std::string_view) override { }
+};
+
+Result<std::string> call_line(commands::Context const& context, std::string const& line)
+{
+    std::string command;
+    std::string arguments = "{}";
+    json::Reader reader(line);
+    TRY(reader.object([&](std::string_view key) -> Result<void> {
+        if (key == "cmd")
+            return reader.read(command);
+        std::string_view const value = TRY(reader.raw());
+        if (key == "args")
+            arguments = value;
+        return {};
+    }));
+    return commands::registry().call(context, command, arguments);
+}
+} // namespace
+
+int main(int count, char** arguments)
+{
+    if (count < 2) {
+        std::cerr << "vembra-call DATABASE [COMMAND [JSON]]\n";
+        return 2;
+    }
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = arguments[1]});
+    if (!daemon) {
+        std::cerr << daemon.error().message << "\n";
+        return 1;
+    }
+    if (count > 2) {
+        NoEvents events;
+        auto const answer =
+            commands::registry().call({**daemon, events}, arguments[2], count > 3 ? arguments[3] : "{}");
+        (answer ? std::cout : std::cerr) << (answer ? *answer : answer.error().message) << "\n";
+        return answer ? 0 : 1;
+    }
+    PrintedEvents events;
+    for (std::string line; std::getline(std::cin, line);)
+        events.answer(call_line({**daemon, events}, line));
+}
