@@ -1,21 +1,11 @@
+#include "support/program.h"
 #include "support/temporary_home.h"
 
-#include <cstdio>
 #include <cstdlib>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
 using namespace vembra;
-
-static std::string output_of(std::string const& command)
-{
-    std::string output;
-    FILE* const pipe = ::popen((command + " 2>&1").c_str(), "r");
-    for (int c; (c = std::fgetc(pipe)) != EOF;)
-        output += char(c);
-    output += fmt::format("exit {}", ::pclose(pipe));
-    return output;
-}
 
 // Assistants start the server with little more than these two variables.
 TEST(SecondProgram, opens_the_store_with_only_home_and_path_set)
@@ -24,7 +14,18 @@ TEST(SecondProgram, opens_the_store_with_only_home_and_path_set)
     std::string const open_store = VEMBRA_BIN_DIR "/open-store";
     std::string const bare =
         fmt::format("env -i HOME='{}' PATH='{}' {}", home.path().string(), std::getenv("PATH"), open_store);
-    EXPECT_EQ(output_of(open_store + " first"), "first\nexit 0");
-    EXPECT_EQ(output_of(bare + " second"), "first\nsecond\nexit 0");
-    EXPECT_EQ(output_of(open_store), "first\nsecond\nexit 0");
+    EXPECT_EQ(test::output_of(open_store + " first"), "first\nexit 0");
+    EXPECT_EQ(test::output_of(bare + " second"), "first\nsecond\nexit 0");
+    EXPECT_EQ(test::output_of(open_store), "first\nsecond\nexit 0");
+}
+
+TEST(SecondProgram, started_at_the_same_moment_ends_with_the_same_keys)
+{
+    for (int round = 0; round < 50; ++round) {
+        test::TemporaryHome home;
+        std::string const open_store = VEMBRA_BIN_DIR "/open-store";
+        std::string const both = fmt::format("{0} {1} > /dev/null & {0} {2} > /dev/null; wait", open_store, "a", "b");
+        ASSERT_EQ(test::output_of(both), "exit 0") << "round " << round;
+        ASSERT_EQ(test::output_of(open_store), "a\nb\nexit 0") << "round " << round;
+    }
 }

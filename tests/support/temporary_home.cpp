@@ -5,9 +5,18 @@
 
 namespace vembra::test {
 
+// In memory where there is room, because syncing a disk takes up most of the time of a small test.
+static std::filesystem::path place()
+{
+    constexpr uintmax_t ENOUGH = 1 << 30;
+    std::error_code error;
+    auto const memory = std::filesystem::space("/dev/shm", error);
+    return !error && memory.available > ENOUGH ? "/dev/shm" : std::filesystem::temp_directory_path();
+}
+
 TemporaryHome::TemporaryHome()
 {
-    std::string path = (std::filesystem::temp_directory_path() / "vembra-test-XXXXXX").string();
+    std::string path = (place() / "vembra-test-XXXXXX").string();
     if (!::mkdtemp(path.data()))
         throw std::runtime_error("No temporary folder can be made");
     m_path = path;

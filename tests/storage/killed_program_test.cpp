@@ -1,0 +1,62 @@
+#include "base/text.h"
+#include "support/program.h"
+#include "support/temporary_home.h"
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <thread>
+
+using namespace vembra;
+
+static std::string killed_store(std::filesystem::path const& home, std::string const& argument)
+{
+    return test::output_of(fmt::format("env -i HOME='{}' {}/killed-store {}", home.string(), VEMBRA_BIN_DIR, argument));
+}
+
+// Every change to the disk on the way from nothing to a written store, but of a long run of writes only some.
+static std::vector<size_t> kill_points(std::string_view changes)
+{
+    constexpr size_t STEP_IN_RUN = 50;
+    std::vector<size_t> points;
+    for (size_t i = 0; i < changes.size(); ++i) {
+        if (changes[i] != 'w' || i == 0 || changes[i - 1] != 'w' || i % STEP_IN_RUN == 0)
+            points.push_back(i + 1);
+    }
+    return points;
+}
+
+TEST(KilledProgram, leaves_a_store_that_opens_with_all_that_was_committed)
+{
+    test::TemporaryHome const home;
+    std::string const whole = killed_store(home.path() / "whole", "0");
+    std::vector<std::string_view> const lines = text::lines(whole);
+    ASSERT_GE(lines.size(), 8u) << whole;
+    std::vector<size_t> const points = kill_points(lines[6]);
+    EXPECT_GT(points.size(), 50u);
+
+    std::atomic<size_t> next = 0;
+    std::vector<std::string> lost(points.size());
+    auto work = [&] {
+        for (size_t i; (i = next++) < points.size();) {
+            std::filesystem::path const own_home = home.path() / std::to_string(i);
+            std::string const committed = killed_store(own_home, std::to_string(points[i]));
+            std::string const left = killed_store(own_home, "check");
+            std::vector<std::string_view> const notes = text::lines(left);
+            bool whole = left.ends_with("exit 0");
+            for (std::string_view note : text::lines(committed))
+                whole &= !text::is_ascii_digit(note[0]) || std::ranges::find(notes, note) != notes.end();
+            if (!whole)
+                lost[i] = fmt::format("killed at change {}: committed\n{}\nleft\n{}", points[i], committed, left);
+        }
+    };
+    {
+        std::vector<std::jthread> workers;
+        for (int i = 0; i < 4; ++i)
+            workers.emplace_back(work);
+    }
+    for (std::string const& report : lost)
+        EXPECT_EQ(report, "");
+}
