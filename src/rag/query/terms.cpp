@@ -152,15 +152,19 @@ TokenSet stems_of(TokenSet const& tokens)
     return stems;
 }
 
-bool term_covered(std::string_view term, TokenSet const& tokens, TokenSet const& stems)
+bool term_present(std::string_view term, TokenSet const& tokens, TokenSet const& stems)
 {
     std::string const stem(light_stem(term));
-    if (tokens.contains(std::string(term)) || tokens.contains(std::string(singular(term)))
-        || (stem.size() >= SHORTEST_STEM && stems.contains(stem)))
-        return true;
-    return term.size() >= SHORTEST_FUZZY_TERM
-        && std::any_of(
-            tokens.begin(), tokens.end(), [&](std::string const& token) { return fuzzy_term_equal(term, token); });
+    return tokens.contains(std::string(term)) || tokens.contains(std::string(singular(term)))
+        || (stem.size() >= SHORTEST_STEM && stems.contains(stem));
+}
+
+bool term_covered(std::string_view term, TokenSet const& tokens, TokenSet const& stems)
+{
+    return term_present(term, tokens, stems)
+        || (term.size() >= SHORTEST_FUZZY_TERM
+            && std::any_of(
+                tokens.begin(), tokens.end(), [&](std::string const& token) { return fuzzy_term_equal(term, token); }));
 }
 
 bool fuzzy_term_equal(std::string_view a, std::string_view b)

@@ -29,7 +29,8 @@ TokenSet evidence_token_set(std::string_view evidence);
 std::string_view light_stem(std::string_view word);
 TokenSet stems_of(TokenSet const& tokens);
 
-// Also in another number, as another form of the word, or mistyped.
+// In any number and form of the word; the second also when mistyped.
+bool term_present(std::string_view term, TokenSet const& tokens, TokenSet const& stems);
 bool term_covered(std::string_view term, TokenSet const& tokens, TokenSet const& stems);
 bool fuzzy_term_equal(std::string_view a, std::string_view b);
 

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vembra::rag {
+
+// Whether a document is one of those that a question names: by path or title, with other punctuation between the words,
+// or with a slip in the file name. Made once for a question and asked for every document.
+class DocumentNames {
+public:
+    DocumentNames() = default;
+    explicit DocumentNames(std::span<std::string const> names);
+    bool match(std::string_view path_or_url, std::string_view title) const; // never, without names
+    bool empty() const { return m_names.empty(); }
+
+private:
+    struct Name {
+        std::string path; // as a path in lower case
+        std::string words;
+        std::string letters; // the words without blanks
+    };
+    std::vector<Name> m_names;
+};
+
+inline bool document_matches_names(
+    std::string_view path_or_url, std::string_view title, std::span<std::string const> names)
+{
+    return DocumentNames(names).match(path_or_url, title);
+}
+
+// Lower-case words with single blanks between them.
+std::string normalize_words(std::string_view text);
+// In lower case, with "/" for "\" and without one at the end.
+std::string normalize_scope_path(std::string_view path);
+// Whether a path names this file, allowing for slips. Both come normalised.
+bool file_name_matches(std::string_view requested, std::string_view path);
+
+} // namespace vembra::rag

@@ -1,0 +1,187 @@
+#include "base/text.h"
+#include "base/time.h"
+#include "rag/query/phrases.h"
+#include "rag/rank/evidence.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace vembra::rag {
+
+namespace {
+using Citations = std::span<records::ChatCitation const>;
+using Words = std::vector<std::string_view>;
+
+constexpr std::string_view COMMON_TECHNICAL_WORDS[] = {"sha256", "sha512", "aes256", "aes128", "ed25519", "x25519",
+    "base64", "utf16be", "sqlite3", "iso20022", "oatuh2", "oauth2", "float32", "float64", "vembra"};
+constexpr std::string_view CODE_NAME_LEADS[] = {"project", "operation", "codename", "initiative"};
+constexpr std::string_view NO_CODE_NAMES[] = {"architecture", "architectural", "intelligence", "overview", "summary",
+    "decisions", "decision", "management", "workspace", "workspaces", "structure"};
+constexpr std::string_view PORT_WORDS[] = {"port", "ports", "tcp", "udp", "listen", "listening", "bind", "socket"};
+constexpr std::string_view UNITS[] = {"px", "mb", "gb", "kb", "-bit", "bit", "hz", "ms"};
+constexpr int64_t LARGEST_TIME_IN_SECONDS = 99'999'999'999;
+constexpr size_t SHORTEST_TECHNICAL_WORD = 6;
+constexpr size_t SHORTEST_PART = 4;
+constexpr size_t SHORTEST_CODE_NAME = 5;
+
+template <typename Range, typename Predicate> bool any(Range const& range, Predicate const& predicate)
+{
+    return std::any_of(range.begin(), range.end(), predicate);
+}
+
+template <typename Range, typename Predicate> bool all(Range const& range, Predicate const& predicate)
+{
+    return std::all_of(range.begin(), range.end(), predicate);
+}
+
+bool misses_identifier(std::string_view question, Evidence const& evidence)
+{
+    auto const stands_in = [](HyphenatedIdentifier const& identifier, PassageEvidence const& passage) {
+        auto const is_token = [&](std::string const& part) { return passage.tokens.contains(part); };
+        auto const occurs = [&](std::string const& part) {
+            return is_token(part) || text::contains(passage.text, part);
+        };
+        return text::contains(passage.text, identifier.token)
+            || (all(identifier.digit_parts, occurs) && any(identifier.letter_parts, is_token));
+    };
+    return any(hyphenated_identifiers(question), [&](HyphenatedIdentifier const& identifier) {
+        return !any(evidence.passages, [&](PassageEvidence const& passage) { return stands_in(identifier, passage); });
+    });
+}
+
+std::optional<CivilTime> date_in(std::string_view word) // 2026-01-31
+{
+    if (word.size() != 10 || word[4] != '-' || word[7] != '-')
+        return std::nullopt;
+    CivilTime date;
+    auto const read = [&](size_t at, size_t length, int& value) {
+        char const* const end = word.data() + at + length;
+        return text::is_ascii_digit(word[at]) && std::from_chars(word.data() + at, end, value).ptr == end;
+    };
+    bool const whole = read(0, 4, date.year) && read(5, 2, date.month) && read(8, 2, date.day);
+    return whole ? std::optional(date) : std::nullopt;
+}
+
+bool is_of_day(records::ChatCitation const& citation, CivilTime const& date)
+{
+    int64_t const time = citation.timestamp_ms;
+    bool const in_seconds = time > 0 && time <= LARGEST_TIME_IN_SECONDS;
+    CivilTime const found = civil_from_utc_ms(in_seconds ? time * SECOND_MS : time);
+    return found.year == date.year && found.month == date.month && found.day == date.day;
+}
+
+bool misses_date(Words const& words, Citations citations, Evidence const& evidence)
+{
+    return any(words, [&](std::string_view word) {
+        word = text::trim_unless(word, [](char32_t c) { return c == '-' || (c >= '0' && c <= '9'); });
+        auto const date = date_in(word);
+        return date && !evidence.contains(word)
+            && !any(citations, [&](auto const& citation) { return is_of_day(citation, *date); });
+    });
+}
+
+// "parseConfigFile" has the parts "parse", "config" and "file".
+std::vector<std::string> camel_parts(std::string_view word)
+{
+    std::vector<std::string> parts;
+    std::string part;
+    auto const close = [&] {
+        if (part.size() >= SHORTEST_PART)
+            parts.push_back(text::ascii_lower(part));
+        part.clear();
+    };
+    for (char c : word) {
+        if (!text::is_ascii_letter(c)
+            || (text::is_ascii_upper(c) && !part.empty() && text::is_ascii_lower(part.back())))
+            close();
+        if (text::is_ascii_letter(c))
+            part += c;
+    }
+    close();
+    return parts;
+}
+
+bool misses_technical_word(Words const& words, Evidence const& evidence)
+{
+    return any(words, [&](std::string_view word) {
+        if (text::contains(word, '@') || text::contains(word, "://"))
+            return false;
+        word = text::trim_unless(word, text::is_letter_or_number);
+        std::string const lowered = text::ascii_lower(word);
+        if (word.size() < SHORTEST_TECHNICAL_WORD || !all(word, text::is_ascii_letter_or_digit)
+            || is_one_of(lowered, COMMON_TECHNICAL_WORDS))
+            return false;
+        bool const camel = std::adjacent_find(word.begin(), word.end(), [](char a, char b) {
+            return text::is_ascii_lower(a) && text::is_ascii_upper(b);
+        }) != word.end();
+        auto const letters = std::count_if(word.begin(), word.end(), text::is_ascii_letter);
+        bool const mixed = letters >= 4 && size_t(letters) < word.size();
+        std::vector<std::string> const parts = camel_parts(word);
+        if (!mixed && !(camel && parts.size() >= 2))
+            return false;
+        if (evidence.covers(lowered) || evidence.contains(lowered))
+            return false;
+        return mixed || !all(parts, [&](std::string const& part) { return evidence.covers(part); });
+    });
+}
+
+bool misses_code_name(Words const& words, Evidence const& evidence) // "project Falcon"
+{
+    for (size_t i = 1; i < words.size(); ++i) {
+        std::string_view const name = text::trim_unless(words[i], text::is_letter);
+        std::string const lowered = text::ascii_lower(name);
+        if (name.size() >= SHORTEST_CODE_NAME && text::is_ascii_upper(name[0]) && !is_one_of(lowered, NO_CODE_NAMES)
+            && is_one_of(text::ascii_lower(text::trim_unless(words[i - 1], text::is_letter)), CODE_NAME_LEADS)
+            && !evidence.covers(lowered) && !evidence.contains(lowered))
+            return true;
+    }
+    return false;
+}
+
+// Whether four digits are a port, a size or a part of an address.
+bool is_other_number(std::string_view before, std::string_view after)
+{
+    if (before.ends_with(':') || starts_with_any(text::ascii_lower(after.substr(0, 4)), UNITS))
+        return true;
+    if (text::contains(before.substr(before.find_last_of(" \t\r\n") + 1), "://"))
+        return true;
+    std::string_view label = before;
+    while (!label.empty() && (text::is_ascii_space(label.back()) || text::contains("#:=", label.back())))
+        label.remove_suffix(1);
+    size_t from = label.size();
+    while (from > 0 && (text::is_ascii_letter_or_digit(label[from - 1]) || label[from - 1] == '_'))
+        --from;
+    return is_one_of(text::ascii_lower(label.substr(from)), PORT_WORDS);
+}
+
+// Only years that people rarely write for something else, and none that has come already: the current year is in
+// questions about everything.
+bool misses_year(std::string_view question, Evidence const& evidence, int current_year)
+{
+    for (size_t from = 0; from < question.size();) {
+        size_t end = from;
+        while (end < question.size() && text::is_ascii_digit(question[end]))
+            ++end;
+        std::string const digits(question.substr(from, end - from));
+        if (digits.size() == 4) {
+            int const year = std::stoi(digits);
+            bool const tested = (year >= 1800 && year <= 2005) || (year > std::max(2027, current_year) && year <= 2099);
+            if (tested && !evidence.tokens.contains(digits)
+                && !is_other_number(question.substr(0, from), question.substr(end)))
+                return true;
+        }
+        from = end + 1;
+    }
+    return false;
+}
+} // namespace
+
+bool misses_a_named_detail(std::string_view question, Citations citations, Evidence const& evidence, int current_year)
+{
+    Words const words = text::words(question);
+    return misses_identifier(question, evidence) || misses_date(words, citations, evidence)
+        || misses_technical_word(words, evidence) || misses_code_name(words, evidence)
+        || misses_year(question, evidence, current_year);
+}
+
+} // namespace vembra::rag
