@@ -3,9 +3,13 @@
 #include "formats/text_decoding.h"
 #include "ingestor/extractors/binary_strings.h"
 #include "ingestor/extractors/code.h"
+#include "ingestor/extractors/csv.h"
 #include "ingestor/extractors/html_email.h"
 #include "ingestor/extractors/markdown.h"
 #include "ingestor/extractors/pdf.h"
+#include "ingestor/extractors/pptx.h"
+#include "ingestor/extractors/word.h"
+#include "ingestor/extractors/xlsx.h"
 #include "ingestor/format_detector.h"
 #include "rules/secrets.h"
 
@@ -49,6 +53,10 @@ struct Reader {
 };
 constexpr Reader READERS[] = {
     {Kind::Pdf, extract_pdf_or_say_locked},
+    {Kind::Docx, [](Document const& d) { return extractors::extract_zip_document(d.file); }},
+    {Kind::Pptx, [](Document const& d) { return extractors::extract_pptx_slides(d.file); }},
+    {Kind::Xlsx, [](Document const& d) { return extractors::xlsx::extract_xlsx(d.file); }},
+    {Kind::Csv, [](Document const& d) -> Extraction { return extractors::csv::extract_delimited_text(d.file); }},
     {Kind::Code, [](Document const& d) -> Extraction { return extractors::code::chunk_source_code(d.file, d.path); }},
     {Kind::UiaViewport, extract_text},
     {Kind::Html, [](Document const& d) -> Extraction { return extractors::html_email::extract_html(d.file); }},

@@ -9,7 +9,7 @@ namespace vembra::ingestor::extractors::html_email {
 
 Sections extract_html(ByteView bytes)
 {
-    return markdown::extract_markdown(formats::html_to_text(formats::decode_text(bytes).text));
+    return markdown::extract_markdown(formats::clean_text(formats::html_to_text(formats::decode_text(bytes).text)));
 }
 
 Sections extract_email(ByteView bytes)
@@ -19,7 +19,7 @@ Sections extract_email(ByteView bytes)
     if (std::string headers = formats::split_mail_headers(raw).main_header_lines(); !headers.empty())
         sections.push_back({"Email Headers", std::move(headers)});
     if (auto const body = formats::extract_mime_part(raw)) {
-        for (ExtractedSection& section : markdown::extract_markdown(body->text))
+        for (ExtractedSection& section : markdown::extract_markdown(formats::clean_text(body->text)))
             sections.push_back(std::move(section));
     }
     return sections;
