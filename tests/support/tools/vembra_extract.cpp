@@ -1,0 +1,30 @@
+// Prints the sections that each file named on the command line gives, to compare them with another program's.
+#include "ingestor/extract_by_kind.h"
+#include "ingestor/format_detector.h"
+
+#include <fstream>
+#include <iostream>
+#include <iterator>
+
+using namespace vembra;
+using namespace vembra::ingestor;
+
+int main(int argc, char** argv)
+{
+    for (int i = 1; i < argc; ++i) {
+        std::string const path = argv[i];
+        std::ifstream file(path, std::ios::binary);
+        std::string const content((std::istreambuf_iterator<char>(file)), {});
+        ByteView const bytes = bytes_of(content);
+        std::string const extension = format_detector::extension_of(path);
+        auto const kind =
+            format_detector::detect_format(bytes, extension).value_or(format_detector::kind_of_path(path));
+        std::cout << "=== " << path << " (" << records::name_of(kind) << ")\n";
+        Extraction const sections = extract_by_kind(kind, bytes, path, false);
+        if (!sections)
+            std::cout << "error: " << sections.error().message << "\n";
+        else
+            for (ExtractedSection const& section : *sections)
+                std::cout << "[" << section.heading.value_or("-") << "]\n" << section.text << "\n";
+    }
+}
