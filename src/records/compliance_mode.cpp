@@ -1,6 +1,7 @@
 #include "records/compliance_mode.h"
 
 #include "base/text.h"
+#include "records/record.h"
 
 namespace vembra {
 
@@ -37,6 +38,15 @@ ComplianceMode parse_compliance_mode(std::string_view text)
             return word.mode;
     }
     return ComplianceMode::Standard;
+}
+
+records::EnumTexts const& texts_of(ComplianceMode)
+{
+    static records::EnumTexts const texts {
+        .names = {"standard", "hipaaStrict", "gdprStrict", "soc2Audit"},
+        .from_column = [](std::string_view text) { return int(parse_compliance_mode(text)); },
+    };
+    return texts;
 }
 
 } // namespace vembra

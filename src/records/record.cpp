@@ -29,6 +29,12 @@ Field Field::without_column() &&
     return std::move(*this);
 }
 
+Field Field::as(std::string_view json_key) &&
+{
+    key = json_key;
+    return std::move(*this);
+}
+
 Field Field::or_default() &&
 {
     required = false;

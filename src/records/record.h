@@ -60,6 +60,7 @@ struct Field {
     Update update = Update::Replace;
 
     Field without_column() &&;
+    Field as(std::string_view json_key) &&; // where the column has another name
     Field or_default() &&; // JSON may lack it
     Field or_left_out() &&; // JSON lacks it when it is empty
     Field encrypted() &&; // the column holds the text sealed for its vault and row

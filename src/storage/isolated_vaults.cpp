@@ -49,7 +49,7 @@ Result<std::shared_ptr<Database>> IsolatedVaults::open(VaultId const& vault, Mis
     if (!exists && missing == Missing::LeaveMissing)
         return std::shared_ptr<Database>();
     // Found outside the slot's lock, because a new key is written to the system database.
-    SecretBytes const key = passage.lease_key ? passage.lease_key->copy() : TRY(key_of_vault(vault, exists));
+    SecretBytes const key = TRY(database_key(vault, exists, passage));
 
     std::scoped_lock const lock(slot->opening);
     if (!slot->database)
@@ -144,13 +144,16 @@ Result<std::optional<SecretBytes>> IsolatedVaults::current_lease_key(VaultId con
         fmt::format("SpaceDekLease for '{}' expired at {} (now={})", id, space->expires_at_unix, now));
 }
 
-// A key is made only for a vault without a file: another one could never open what is there.
-Result<SecretBytes> IsolatedVaults::key_of_vault(VaultId const& vault, bool exists)
+// A database keeps the kind of key that it was made with, whatever its organisation lends later. A key is made only for
+// a vault without a file: another one could never open what is there.
+Result<SecretBytes> IsolatedVaults::database_key(VaultId const& vault, bool exists, Passage const& passage)
 {
     auto const key = exists ? m_around.keys.of(vault) : m_around.keys.of_or_new(vault);
-    if (key)
+    if (passage.lease_key && !TRY(m_around.keys.has_own_key(vault)))
+        return passage.lease_key->copy();
+    if (key && TRY(m_around.keys.has_own_key(vault)))
         return crypto::derive_key(crypto::labels::ISOLATED_DATABASE_KEY, key->view());
-    ErrorCode const code = key.error().code == ErrorCode::NoRow ? ErrorCode::Locked : key.error().code;
+    ErrorCode const code = key || key.error().code == ErrorCode::NoRow ? ErrorCode::Locked : key.error().code;
     return fail(code,
         fmt::format("Enterprise vault '{}' is locked: active TPM/Secure Enclave OrgDbKeyLease required", vault.text()));
 }

@@ -62,7 +62,7 @@ private:
     Result<Passage> pass_beside_gates(VaultId const&);
     Result<void> resolve_lease(std::string_view tenant);
     Result<std::optional<SecretBytes>> current_lease_key(VaultId const&);
-    Result<SecretBytes> key_of_vault(VaultId const&, bool exists);
+    Result<SecretBytes> database_key(VaultId const&, bool exists, Passage const&);
 
     Result<void> prepare_place(VaultId const&, std::filesystem::path const&);
     Result<std::shared_ptr<Database>> open_file(

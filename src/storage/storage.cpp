@@ -50,7 +50,7 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
         state.system = TRY(keyed_open(database, *state.options.protector));
         state.personal = TRY(keyed_open(vaults / "personal.db", *state.options.protector));
     }
-    state.keys = std::make_unique<VaultKeys>(state.system, state.options.protector);
+    state.keys = std::make_unique<VaultKeys>(state.system, state.options.protector, state.options.leases);
     state.audit_keys = std::make_unique<AuditKeys>(state.system, state.options.protector, *state.keys);
     state.isolated = std::make_unique<IsolatedVaults>(IsolatedVaults::Surroundings {
         .storage = *storage,

@@ -109,8 +109,9 @@ private:
             using Answer = std::invoke_result_t<Function, Connection&, ColumnCipher const&>;
             return [&]() -> Answer {
                 auto const key = access == Access::Write ? cipher_for_writing(vault) : cipher(vault);
-                if (!key && access == Access::Read && vault.is_isolated() && key.error().code == ErrorCode::NoRow)
-                    return nothing<Answer>(); // a vault that nobody has made yet
+                if (!key && access == Access::Read && key.error().code == ErrorCode::NoRow)
+                    return on_connection<Answer>(
+                        vault, access, [&](Connection&) -> Answer { return fail(key.error()); });
                 if (!key)
                     return fail(key.error());
                 return on_connection<Answer>(vault, access, [&](Connection& db) { return fn(db, *key); });

@@ -124,6 +124,26 @@ TEST_F(IsolatedVault, opens_only_while_its_lease_lasts)
     EXPECT_EQ(notes(vault).value(), 1);
 }
 
+TEST_F(IsolatedVault, keeps_its_own_key_when_its_organisation_lends_one_later)
+{
+    ASSERT_TRUE(add_note(vault));
+    enterprise("UPDATE local_enterprise_state SET policy_epoch = 1");
+    leases->organisation_key = SecretBytes::random(32);
+    storage->isolated_vaults().forget_vault(vault);
+    EXPECT_EQ(notes(vault).value(), 1);
+}
+
+TEST_F(IsolatedVault, seals_its_texts_with_the_lent_key_and_never_stores_it)
+{
+    enterprise("UPDATE local_enterprise_state SET policy_epoch = 1");
+    leases->organisation_key = SecretBytes::random(32);
+    auto const seal = [](Connection&, ColumnCipher const& cipher) { return cipher.seal("row", "plan"); };
+    std::string const sealed = storage->write(vault, seal).value();
+    EXPECT_EQ(storage->cipher(vault).value().open("row", sealed).value(), "plan");
+    leases->organisation_key = {};
+    EXPECT_EQ(storage->cipher(vault).error().code, ErrorCode::Locked);
+}
+
 TEST_F(IsolatedVault, of_a_space_closes_when_its_key_expires)
 {
     enterprise("UPDATE local_enterprise_state SET policy_epoch = 1");

@@ -1,0 +1,80 @@
+#include "storage/vault_profiles.h"
+
+#include "storage/audit_log.h"
+#include "storage/record_rows.h"
+#include "storage/storage.h"
+#include "storage/vault_keys.h"
+
+#include <algorithm>
+
+namespace vembra::storage {
+
+using records::KeyWrappingResult;
+using records::VaultProfile;
+
+static Result<std::vector<VaultProfile>> load_profiles(
+    Connection& system, std::string_view conditions, auto const&... args)
+{
+    std::vector<VaultProfile> profiles = TRY(load<VaultProfile>(system, nullptr, conditions, args...));
+    for (VaultProfile& profile : profiles)
+        profile.key_generation = std::max<uint64_t>(profile.key_generation, 1);
+    return profiles;
+}
+
+Result<VaultProfile> get_vault_profile(Storage& storage, VaultId const& vault)
+{
+    return storage.read_system([&](Connection& system) -> Result<VaultProfile> {
+        std::vector<VaultProfile> found = TRY(load_profiles(system, "WHERE vault_id = ?1", vault.text()));
+        if (found.empty())
+            return fail(ErrorCode::NoRow, "SQLite error: Query returned no rows");
+        return std::move(found.front());
+    });
+}
+
+Result<std::vector<VaultProfile>> list_vault_profiles(Storage& storage)
+{
+    return storage.read_system([](Connection& system) { return load_profiles(system, "ORDER BY created_at_ms ASC"); });
+}
+
+// A vault whose key was destroyed together with its data holds an empty text, and starts anew.
+static constexpr char UPSERT[] = R"(INSERT INTO vault_profiles
+        (vault_id, display_name, vault_kind, compliance_mode, retention_days, allow_cloud_llm, sync_provider,
+        key_generation, created_at_ms, updated_at_ms, dek_wrapped_hex)
+    VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11)
+    ON CONFLICT(vault_id) DO UPDATE SET
+        display_name = excluded.display_name,
+        vault_kind = excluded.vault_kind,
+        compliance_mode = excluded.compliance_mode,
+        retention_days = excluded.retention_days,
+        allow_cloud_llm = excluded.allow_cloud_llm,
+        sync_provider = excluded.sync_provider,
+        updated_at_ms = excluded.updated_at_ms,
+        dek_wrapped_hex = CASE dek_wrapped_hex WHEN '' THEN excluded.dek_wrapped_hex ELSE dek_wrapped_hex END)";
+
+Result<void> upsert_vault_profile(Storage& storage, VaultProfile const& profile, std::optional<SecretBytes> key)
+{
+    VaultId const vault(profile.vault_id);
+    std::string const stored = TRY(storage.keys().stored_form_for_new(vault, std::move(key)));
+    TRY(storage.write_system([&](Connection& system) {
+        return system.run(UPSERT, vault.text(), profile.display_name,
+            texts_of(profile.kind).names[size_t(profile.kind)], name_of(profile.compliance_mode),
+            profile.retention_days, profile.allow_cloud_llm, profile.sync_provider,
+            std::max<uint64_t>(profile.key_generation, 1), profile.created_at_ms, profile.updated_at_ms, stored);
+    }));
+    return vault.is_isolated() ? compliance::ensure_vault_audit_genesis(storage, vault) : Result<void>();
+}
+
+Result<std::optional<KeyWrappingResult>> read_wrapped_vault_key(Storage& storage, VaultId const& vault)
+{
+    return storage.read_system([&](Connection& system) -> Result<std::optional<KeyWrappingResult>> {
+        auto found = TRY(load<KeyWrappingResult>(system, nullptr, "WHERE vault_id = ?1", vault.text()));
+        if (found.empty())
+            return std::nullopt;
+        KeyWrappingResult& key = found.front();
+        key.iterations = std::max(key.iterations, 1u);
+        key.parallelism = std::max(key.parallelism, 1u);
+        return std::move(key);
+    });
+}
+
+} // namespace vembra::storage

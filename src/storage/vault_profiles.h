@@ -1,0 +1,26 @@
+#pragma once
+
+#include "base/result.h"
+#include "base/secret_bytes.h"
+#include "records/vault_id.h"
+#include "records/vault_profile.h"
+
+#include <optional>
+#include <vector>
+
+namespace vembra::storage {
+
+class Storage;
+
+Result<records::VaultProfile> get_vault_profile(Storage&, VaultId const&); // the error NoRow when there is none
+Result<std::vector<records::VaultProfile>> list_vault_profiles(Storage&); // oldest first
+
+// Makes a vault with its key, its database and the first entry of its audit log, or changes how an existing one is
+// kept. That keeps its key and the generation of the key, so that what it holds stays readable. `key` is for a new
+// vault that other devices have as well; without it the key is random, or the one that the organisation lends.
+Result<void> upsert_vault_profile(
+    Storage&, records::VaultProfile const&, std::optional<SecretBytes> key = std::nullopt);
+
+Result<std::optional<records::KeyWrappingResult>> read_wrapped_vault_key(Storage&, VaultId const&);
+
+} // namespace vembra::storage
