@@ -1,10 +1,12 @@
 #include "ingestor/artifact_lookup.h"
 
+#include "base/pattern.h"
 #include "base/text.h"
 #include "records/record.h"
 #include "storage/record_rows.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace vembra::ingestor {
 
@@ -30,10 +32,42 @@ Result<std::optional<DocumentArtifact>> find_artifact_by_path_or_hash(
     return newest;
 }
 
+static size_t number_of(std::string_view digits)
+{
+    size_t number = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    return number;
+}
+
 static bool is_overview(DocumentChunkV2 const& chunk)
 {
     return chunk.section_heading
         && text::find_ignoring_ascii_case(*chunk.section_heading, "overview") != std::string::npos;
+}
+
+std::string text_of_passages(std::vector<DocumentChunkV2> const& chunks)
+{
+    static Pattern const line_range("^Lines (\\d+)\u2013(\\d+)");
+    bool const only_overviews = std::ranges::all_of(chunks, is_overview);
+    std::string result;
+    size_t next_line = 1;
+    for (DocumentChunkV2 const& chunk : chunks) {
+        if (is_overview(chunk) && !only_overviews)
+            continue;
+        std::string_view text = chunk.raw_text;
+        auto const range = chunk.section_heading ? line_range.find(*chunk.section_heading) : std::nullopt;
+        if (range) {
+            for (size_t line = number_of((*range)[1]); line < next_line && !text.empty(); ++line)
+                text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
+            next_line = std::max(next_line, number_of((*range)[2]) + 1);
+        }
+        if (text.empty())
+            continue;
+        if (!result.empty())
+            result += range ? "\n" : "\n\n";
+        result += text;
+    }
+    return result;
 }
 
 Result<std::optional<std::string>> load_previous_text_by_path(storage::Storage& storage, std::string_view path)
@@ -54,14 +88,8 @@ Result<std::optional<std::string>> load_previous_text_by_path(storage::Storage& 
             TRY(storage.read(VaultId(document[0].vault_id), [&](Connection& db, storage::ColumnCipher const& cipher) {
                 return storage::documents::list_artifact_chunks_v2(db, cipher, document[0].artifact_id);
             }));
-        if (!std::ranges::all_of(chunks, is_overview))
-            std::erase_if(chunks, is_overview);
-        if (chunks.empty())
-            continue;
-        std::vector<std::string_view> texts;
-        for (DocumentChunkV2 const& chunk : chunks)
-            texts.push_back(chunk.raw_text);
-        return text::join(texts, "\n\n");
+        if (!chunks.empty())
+            return text_of_passages(chunks);
     }
     return std::optional<std::string>();
 }

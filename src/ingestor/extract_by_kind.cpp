@@ -46,6 +46,11 @@ Extraction extract_pdf_or_say_locked(Document const& document)
     return sections;
 }
 
+template <auto extract> Extraction from_file(Document const& document)
+{
+    return extract(document.file);
+}
+
 // One row for each kind with a reader of its own. Documents of all other kinds are read as text.
 struct Reader {
     Kind kind;
@@ -53,15 +58,15 @@ struct Reader {
 };
 constexpr Reader READERS[] = {
     {Kind::Pdf, extract_pdf_or_say_locked},
-    {Kind::Docx, [](Document const& d) { return extractors::extract_zip_document(d.file); }},
-    {Kind::Pptx, [](Document const& d) { return extractors::extract_pptx_slides(d.file); }},
-    {Kind::Xlsx, [](Document const& d) { return extractors::xlsx::extract_xlsx(d.file); }},
-    {Kind::Csv, [](Document const& d) -> Extraction { return extractors::csv::extract_delimited_text(d.file); }},
+    {Kind::Docx, from_file<extractors::extract_zip_document>},
+    {Kind::Pptx, from_file<extractors::extract_pptx_slides>},
+    {Kind::Xlsx, from_file<extractors::xlsx::extract_xlsx>},
+    {Kind::Csv, from_file<extractors::csv::extract_delimited_text>},
     {Kind::Code, [](Document const& d) -> Extraction { return extractors::code::chunk_source_code(d.file, d.path); }},
     {Kind::UiaViewport, extract_text},
-    {Kind::Html, [](Document const& d) -> Extraction { return extractors::html_email::extract_html(d.file); }},
-    {Kind::Email, [](Document const& d) -> Extraction { return extractors::html_email::extract_email(d.file); }},
-    {Kind::Mhtml, [](Document const& d) -> Extraction { return extractors::html_email::extract_email(d.file); }},
+    {Kind::Html, from_file<extractors::html_email::extract_html>},
+    {Kind::Email, from_file<extractors::html_email::extract_email>},
+    {Kind::Mhtml, from_file<extractors::html_email::extract_email>},
 };
 } // namespace
 

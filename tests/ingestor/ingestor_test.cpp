@@ -1,5 +1,6 @@
 #include "ingestor/ingestor.h"
 
+#include "storage/work_actions.h"
 #include "support/temporary_storage.h"
 
 #include <fstream>
@@ -87,6 +88,26 @@ TEST_F(IngestorTest, reads_a_document_again_that_lost_its_passages)
     }));
     ASSERT_TRUE(ingest(path));
     EXPECT_EQ(chunks(artifact).size(), 1u);
+}
+
+TEST_F(IngestorTest, records_edits_of_known_documents_only)
+{
+    std::string text;
+    for (int i = 0; i < 200; ++i)
+        text += "val line" + std::to_string(i) + " = " + std::to_string(i) + "\n";
+    auto const path = write("a.kt", text); // cut into windows that overlap
+    ingest(path).value();
+    EXPECT_EQ(count("work_actions"), 0);
+
+    text.replace(text.find("val line47 "), 11, "val changed ");
+    write("a.kt", text);
+    ingest(path).value();
+    ingest(path).value();
+    auto const actions = storage::documents::list_work_actions(*storage, VaultId(), {}, 10).value();
+    ASSERT_EQ(actions.size(), 1u);
+    EXPECT_EQ(actions[0].summary, "Edited a.kt (+1/-1 lines)");
+    EXPECT_EQ(actions[0].diff_patch,
+        "@@ -47,3 +47,3 @@\n val line46 = 46\n-val line47 = 47\n+val changed = 47\n val line48 = 48");
 }
 
 TEST_F(IngestorTest, skips_what_is_no_document)
