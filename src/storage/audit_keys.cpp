@@ -65,6 +65,7 @@ Result<std::string> AuditKeys::make(VaultId const& vault)
     TRY(system->run("INSERT INTO daemon_kv_settings (setting_key, setting_value, updated_at_ms) VALUES (?1, ?2, ?3) "
                     "ON CONFLICT(setting_key) DO NOTHING",
         setting_of(vault), std::string(PROTECTED) + hex_encode(*blob), now_ms()));
+    TRY(system->sync());
     return system->one<std::string>(
         "SELECT setting_value FROM daemon_kv_settings WHERE setting_key = ?1", setting_of(vault));
 }

@@ -162,6 +162,19 @@ Result<void> Connection::Running::finish_binding(bool bound)
     return {};
 }
 
+Result<void> Connection::sync()
+{
+    if (in_transaction())
+        return fail(ErrorCode::Database, "SQLite error: what isn't committed yet can't be made to last");
+    sqlite3_file* log = nullptr;
+    int result = sqlite3_file_control(m_database, "main", SQLITE_FCNTL_JOURNAL_POINTER, &log);
+    if (result == SQLITE_OK && log && log->pMethods) // a database in memory has none
+        result = log->pMethods->xSync(log, SQLITE_SYNC_NORMAL);
+    if (result != SQLITE_OK)
+        return fail(code_of(result), fmt::format("SQLite error: {}", sqlite3_errstr(result)));
+    return {};
+}
+
 Result<Transaction> Connection::transaction()
 {
     bool const nested = in_transaction();

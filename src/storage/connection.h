@@ -75,6 +75,9 @@ public:
     Result<void> execute(std::string const& batch); // statements without values or rows
     bool in_transaction() const;
     Result<Transaction> transaction(); // takes the write lock at once; inside another one it is a savepoint
+    // A commit reaches the disk some time later. After this it has, so that a power cut can't take a key away from what
+    // was sealed with it.
+    Result<void> sync();
     void set_busy_timeout(int ms);
     sqlite3* handle() { return m_database; }
 

@@ -31,11 +31,11 @@ Result<std::shared_ptr<Database>> Database::open(
     return database;
 }
 
-Database::Locked Database::lock(std::mutex& mutex, Connection& connection)
+Database::Locked Database::lock(Lock& lock, Connection& connection)
 {
     Locked locked;
     locked.m_owner = shared_from_this();
-    locked.m_lock = std::unique_lock(mutex);
+    locked.m_lock = std::unique_lock(lock);
     locked.m_connection = &connection;
     return locked;
 }
@@ -43,7 +43,7 @@ Database::Locked Database::lock(std::mutex& mutex, Connection& connection)
 Database::Locked Database::writer()
 {
     Locked locked = lock(m_writing, *m_writer);
-    if (locked->in_transaction())
+    if (!m_writing.is_nested() && locked->in_transaction())
         (void)locked->execute("ROLLBACK"); // left open by a holder that failed half-way
     return locked;
 }

@@ -20,7 +20,29 @@ public:
     static Result<std::shared_ptr<Database>> open(
         std::string const& path_or_uri, SecretBytes const& key, platform::SecretProtector&);
 
-    // A connection for as long as this object lives.
+private:
+    // Knows whether its own thread holds it already.
+    class Lock {
+    public:
+        void lock()
+        {
+            m_mutex.lock();
+            ++m_depth;
+        }
+        void unlock()
+        {
+            --m_depth;
+            m_mutex.unlock();
+        }
+        bool is_nested() const { return m_depth > 1; }
+
+    private:
+        std::recursive_mutex m_mutex;
+        int m_depth = 0;
+    };
+
+public:
+    // A connection for as long as this object lives. The thread that has it may ask for it again.
     class Locked {
     public:
         Locked() = default; // no connection
@@ -31,19 +53,19 @@ public:
     private:
         friend class Database;
         std::shared_ptr<Database> m_owner; // a forgotten vault's database stays open while it is used
-        std::unique_lock<std::mutex> m_lock;
+        std::unique_lock<Lock> m_lock;
         Connection* m_connection = nullptr;
     };
-    Locked writer(); // always handed out outside any transaction
+    Locked writer(); // outside any transaction, except for one that this thread has open
     Locked reader();
 
 private:
-    Locked lock(std::mutex&, Connection&);
+    Locked lock(Lock&, Connection&);
 
     std::unique_ptr<Connection> m_writer;
     std::unique_ptr<Connection> m_reader;
-    std::mutex m_writing;
-    std::mutex m_reading;
+    Lock m_writing;
+    Lock m_reading;
 };
 
 } // namespace vembra::storage

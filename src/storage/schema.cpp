@@ -146,6 +146,7 @@ Result<std::string> apply_schema_and_migrations(Connection& db, platform::Secret
                "ON CONFLICT(version) DO NOTHING",
         SCHEMA_VERSION, now, SCHEMA_DESCRIPTION));
     TRY(transaction.commit());
+    TRY(db.sync());
     return journal_mode;
 }
 

@@ -5,6 +5,7 @@
 #include "storage/column_cipher.h"
 #include "storage/connection.h"
 #include "storage/database.h"
+#include "storage/upkeep.h"
 
 #include <filesystem>
 #include <functional>
@@ -27,18 +28,11 @@ template <typename T> struct ResultValue<Result<T>> {
     using Type = T;
 };
 
-// Work on what is stored that is due at every start, on files of any age. What it did stays when it fails, and the
-// start goes on.
-struct UpkeepStep {
-    std::string failure; // what the log says, before the cause
-    std::function<Result<void>(Storage&)> run;
-};
-
 struct StorageOptions {
     std::filesystem::path database; // the system database; everything else lies beside it
     std::shared_ptr<platform::SecretProtector> protector; // seals the keys on disk; the user's own when empty
     std::shared_ptr<OrganisationLeases> leases; // without them the vaults of an enrolled organisation stay closed
-    std::vector<UpkeepStep> upkeep; // in this order
+    std::vector<UpkeepStep> upkeep = startup_upkeep();
 };
 
 // All databases of one data folder. It decides which file serves a vault, opens and keys it, and hands out its
@@ -51,7 +45,8 @@ public:
     // Runs fn on the database of a vault. fn is fn(Connection&) or fn(Connection&, ColumnCipher const&) and returns a
     // Result; with the second form the vault's key is found before the connection is locked, and a locked vault is the
     // error ErrorCode::Locked. A vault that has no database yet holds nothing: read() gives an empty value without
-    // calling fn, write() creates it. write() is one transaction: what fn did is undone when it fails.
+    // calling fn, write() creates it. write() is one transaction: what fn did is undone when it fails. A write
+    // inside a write of the same vault is part of it.
     template <typename Function> auto read(VaultId const& vault, Function&& fn)
     {
         return on_vault(vault, Access::Read, std::forward<Function>(fn));

@@ -82,10 +82,14 @@ Result<SecretBytes> VaultKeys::of_or_new(VaultId const& vault)
         return key;
     // Another program may be making the same vault: the first row stays, and both read it back.
     std::string const stored = TRY(stored_form_for_new(vault));
-    TRY(m_system->writer()->run(R"(INSERT INTO vault_profiles
+    {
+        Database::Locked const system = m_system->writer();
+        TRY(system->run(R"(INSERT INTO vault_profiles
             (vault_id, display_name, vault_kind, dek_wrapped_hex, created_at_ms, updated_at_ms)
         VALUES (?1, ?2, 'organization', ?3, ?4, ?4) ON CONFLICT(vault_id) DO NOTHING)",
-        vault.text(), vault.body(), stored, now_ms()));
+            vault.text(), vault.body(), stored, now_ms()));
+        TRY(system->sync());
+    }
     return of(vault);
 }
 

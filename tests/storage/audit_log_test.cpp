@@ -63,8 +63,8 @@ TEST_F(AuditLogTest, the_chain_notices_a_changed_removed_or_foreign_row)
     vault = VaultId("notes");
     ASSERT_TRUE(append_audit_event(*storage, vault, "DATA_EXPORTED", "elsewhere"));
     EXPECT_TRUE(verify().valid);
-    change("UPDATE compliance_audit_log SET vault_id = 'personal'");
-    vault = VaultId::personal();
+    change("UPDATE compliance_audit_log SET vault_id = 'letters' WHERE vault_id = 'notes'");
+    vault = VaultId("letters");
     EXPECT_EQ(verify().broken_at_seq, 1);
 }
 

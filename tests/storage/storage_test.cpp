@@ -2,8 +2,8 @@
 
 #include "support/temporary_storage.h"
 
-#include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace vembra;
 using namespace vembra::storage;
@@ -69,4 +69,30 @@ TEST(Storage, upkeep_goes_on_after_a_step_that_fails)
     ASSERT_TRUE(add_project(*storage, VaultId("org:acme"), "mast"));
     storage.reopen();
     EXPECT_EQ(served, (std::vector<std::string> {"personal", "personal", "org:acme"}));
+}
+
+TEST(Storage, a_write_inside_a_write_is_part_of_it)
+{
+    test::TemporaryStorage storage;
+    VaultId const vault;
+    auto const failed = storage->write(vault, [&](Connection&) -> Result<void> {
+        TRY(add_project(*storage, vault, "inner"));
+        return fail("on purpose");
+    });
+    EXPECT_FALSE(failed);
+    ASSERT_TRUE(storage->write(vault, [&](Connection&) { return add_project(*storage, vault, "kept"); }));
+    EXPECT_EQ(project_names(*storage, vault), std::vector<std::string> {"kept"});
+}
+
+TEST(Storage, threads_that_make_the_same_vault_share_it)
+{
+    test::TemporaryStorage storage;
+    VaultId const vault("org:acme");
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 8; ++i)
+            threads.emplace_back([&, i] { EXPECT_TRUE(add_project(*storage, vault, std::to_string(i))); });
+    }
+    storage.reopen();
+    EXPECT_EQ(project_names(*storage, vault).size(), 8u);
 }
