@@ -34,6 +34,16 @@ bool contains_any_phrase_bounded(std::string_view text, Phrases phrases)
         phrases.begin(), phrases.end(), [&](std::string_view phrase) { return contains_phrase_bounded(text, phrase); });
 }
 
+bool says_versus(std::string_view text)
+{
+    constexpr std::string_view VERSUS = " vs ";
+    for (size_t at = 0; (at = text::find_ignoring_ascii_case(text, VERSUS, at)) != text.npos; ++at) {
+        if (!text::starts_with_ignoring_ascii_case(text.substr(at + VERSUS.size()), "code"))
+            return true;
+    }
+    return text::find_ignoring_ascii_case(text, " vs. ") != text.npos;
+}
+
 bool contains_any(std::string_view lowered, Phrases phrases)
 {
     return std::any_of(

@@ -14,6 +14,8 @@ bool is_word_char(char32_t); // a letter, a number or "_"
 bool contains_phrase_bounded(std::string_view text, std::string_view phrase);
 bool contains_any_phrase_bounded(std::string_view text, Phrases phrases);
 
+bool says_versus(std::string_view text); // "vim vs emacs", but not the editor "VS Code"
+
 // Plain comparisons: the caller has lower-cased the text, and a phrase may end in the middle of a word.
 bool contains_any(std::string_view lowered, Phrases phrases);
 bool starts_with_any(std::string_view lowered, Phrases beginnings);

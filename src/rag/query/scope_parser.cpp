@@ -230,6 +230,13 @@ private:
 };
 } // namespace
 
+bool ScopeDirectives::is_given() const
+{
+    return start_ms || end_ms || !doc_scopes.empty() || !file_scopes.empty() || !project_scopes.empty()
+        || !workspace_scopes.empty() || !branch_scopes.empty() || active_window || current_workspace || docs_only
+        || code_only || web_only || activity_only || decisions_only;
+}
+
 ScopeDirectives parse_scope_directives(std::string_view question, int64_t now_ms, TimeZone const& zone)
 {
     return Parser(question, now_ms, zone).parse();

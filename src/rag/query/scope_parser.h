@@ -28,6 +28,7 @@ struct ScopeDirectives {
     bool activity_only = false;
     bool decisions_only = false;
 
+    bool is_given() const; // whether it restricts anything
     bool operator==(ScopeDirectives const&) const = default;
 };
 

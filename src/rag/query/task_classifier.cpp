@@ -89,30 +89,10 @@ constexpr std::string_view EXEMPLARS[][2] = {
     {"make it shorter format as a table or adjust the tone", "tell me more about item 2 or exclude that part"}};
 constexpr float SIMILAR_ENOUGH = 0.5f;
 
-// "vim vs emacs", but not the editor "VS Code".
-bool says_versus(std::string_view text)
-{
-    constexpr std::string_view VERSUS = " vs ";
-    for (size_t at = 0; (at = text.find(VERSUS, at)) != text.npos; ++at) {
-        if (!text.substr(at + VERSUS.size()).starts_with("code"))
-            return true;
-    }
-    return false;
-}
-
 bool fits(ArchetypeRule const& rule, std::string_view text)
 {
     return (rule.archetype == TaskArchetype::Comparison && says_versus(text)) || starts_with_any(text, rule.beginnings)
         || contains_any_phrase_bounded(text, rule.phrases);
-}
-
-AnswerFormat detect_answer_format(std::string_view text)
-{
-    for (FormatRule const& rule : FORMATS) {
-        if (contains_any_phrase_bounded(text, rule.phrases))
-            return rule.format;
-    }
-    return AnswerFormat::Unspecified;
 }
 
 AnswerStyle detect_answer_style(std::string_view text, TaskArchetype archetype)
@@ -194,6 +174,15 @@ TaskClassification classify(std::string_view text, std::string_view question, Em
     return {};
 }
 } // namespace
+
+AnswerFormat detect_answer_format(std::string_view text)
+{
+    for (FormatRule const& rule : FORMATS) {
+        if (contains_any_phrase_bounded(text, rule.phrases))
+            return rule.format;
+    }
+    return AnswerFormat::Unspecified;
+}
 
 std::string_view name_of(TaskArchetype archetype)
 {

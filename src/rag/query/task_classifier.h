@@ -32,6 +32,8 @@ enum class AnswerFormat : uint8_t {
     Json
 };
 
+AnswerFormat detect_answer_format(std::string_view question);
+
 enum class AnswerStyle : uint8_t { Concise, Standard, DeepDive };
 
 struct TaskClassification {

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "records/chat.h"
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace vembra::llm {
+
+struct DocumentAuthorship {
+    std::vector<std::string> authors; // each once
+    std::string document_title;
+    std::string source_label; // where the names stand
+};
+
+// By what the passages say: an overview that names the authors, or else a first page. The names are guessed from
+// capitals, so that a wrong one is rarer than none.
+std::optional<DocumentAuthorship> find_document_authors(std::span<records::ChatCitation const>);
+
+} // namespace vembra::llm
