@@ -1,0 +1,235 @@
+#include "llm/answer/focused_blocks.h"
+
+#include "base/text.h"
+#include "llm/answer/document_authors.h"
+#include "llm/answer/passage_text.h"
+#include "rag/query/phrases.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <map>
+
+namespace vembra::llm {
+
+namespace {
+using records::ChatCitation;
+
+constexpr std::string_view WORKSPACE_LABEL = "Neural Workspace Intelligence";
+constexpr std::string_view WORKSPACE_TITLE = "### 🚀 Neural Workspace & Project Intelligence";
+constexpr std::string_view WORKSPACE_SUMMARY = "**Executive Architecture & Overview:**";
+constexpr std::string_view WORKSPACE_FACTS[] = {"**Domain:**", "**Primary Objective:**", "**Active Focus State:**",
+    "**Tech Stack & Tools:**", "**Key Components & Artifacts:**", "**Methodologies & Patterns:**"};
+constexpr std::string_view WORKSPACE_LISTS[] = {"**Recent Achievements:**", "**Next Steps & Active Tasks:**", "-"};
+constexpr std::string_view OVERVIEW_LABEL = "Neural Intelligence Overview";
+constexpr std::string_view OVERVIEW_TITLE = "### 📄 Vivade Duvavada Daviverovode Overview";
+constexpr std::string_view HEADINGS[] = {"**", "###"};
+constexpr size_t SHORTEST_QUOTE = 41;
+constexpr size_t LONGEST_ABSTRACT = 600;
+
+std::string read_workspace_overview(std::string_view snippet)
+{
+    std::string block;
+    std::vector<std::string_view> const lines = text::lines(snippet);
+    for (size_t i = 0; i < lines.size(); ++i) {
+        std::string_view const line = text::trim(lines[i]);
+        if (line.starts_with(WORKSPACE_TITLE) && line.substr(WORKSPACE_TITLE.size()).starts_with(':')) {
+            block += fmt::format("**Project:** {}\n\n", text::trim(line.substr(WORKSPACE_TITLE.size() + 1)));
+        } else if (rag::starts_with_any(line, WORKSPACE_FACTS)) {
+            block += fmt::format("{}\n\n", line);
+        } else if (line.starts_with(WORKSPACE_SUMMARY)) {
+            block += fmt::format("{}\n", WORKSPACE_SUMMARY);
+            if (std::string_view const next = i + 1 < lines.size() ? text::trim(lines[i + 1]) : ""; !next.empty())
+                block += fmt::format("> {}\n\n", next);
+        } else if (rag::starts_with_any(line, WORKSPACE_LISTS)) {
+            block += fmt::format("{}\n", line);
+        }
+    }
+    return std::string(text::trim(block));
+}
+
+// The lines below a heading of an overview, up to the next one.
+std::vector<std::string_view> lines_below(std::string_view snippet, std::string_view heading)
+{
+    std::vector<std::string_view> found;
+    bool below = false;
+    for (std::string_view line : text::lines(snippet)) {
+        line = text::trim(line);
+        if (below && rag::starts_with_any(line, HEADINGS))
+            break;
+        if (below && !line.empty())
+            found.push_back(line);
+        below |= line.starts_with(heading);
+    }
+    return found;
+}
+
+std::string summary_in_overview(ChatCitation const& citation)
+{
+    if (citation.locator_label != OVERVIEW_LABEL && !text::contains(citation.snippet, OVERVIEW_TITLE))
+        return {};
+    std::string const summary = text::join(lines_below(citation.snippet, "**Executive Summary:**"), " ");
+    if (summary.empty())
+        return {};
+    std::vector<std::string_view> takeaways = lines_below(citation.snippet, "**Key Takeaways:**");
+    std::erase_if(takeaways, [](std::string_view line) { return !line.starts_with('-'); });
+    return takeaways.empty() ? fmt::format("> {}", summary)
+                             : fmt::format("> {}\n\n**Key Takeaways:**\n{}", summary, text::join(takeaways, "\n"));
+}
+
+std::string abstract_in(ChatCitation const& citation)
+{
+    constexpr std::string_view ABSTRACT = "Abstract";
+    std::string_view const snippet = citation.snippet;
+    size_t const at = snippet.find(ABSTRACT);
+    if (at == snippet.npos)
+        return {};
+    std::string_view const rest = text::trim_start(snippet.substr(at + ABSTRACT.size()));
+    std::string const abstract =
+        one_line(rest.substr(0, std::min(rest.find("\n\n"), text::char_boundary(rest, LONGEST_ABSTRACT))));
+    return abstract.size() >= SHORTEST_QUOTE ? "> " + abstract : "";
+}
+
+std::string first_sentence_of(ChatCitation const& citation)
+{
+    std::string const text = one_line(citation.snippet);
+    for (size_t from = 0; from < text.size();) {
+        size_t const end = std::min(text.find_first_of(".!?", from), text.size());
+        std::string_view const sentence = text::trim(std::string_view(text).substr(from, end - from));
+        if (sentence.size() >= SHORTEST_QUOTE)
+            return fmt::format("> {}.", sentence);
+        from = end + 1;
+    }
+    return {};
+}
+
+std::string first_of(Citations const& documents, std::string (*read)(ChatCitation const&))
+{
+    for (ChatCitation const* document : documents) {
+        if (std::string text = read(*document); !text.empty())
+            return text;
+    }
+    return {};
+}
+
+std::string with_heading(std::string_view heading, std::string_view text)
+{
+    return text::trim(text).empty() ? "" : fmt::format("{}\n\n{}\n\n", heading, text);
+}
+} // namespace
+
+std::string show_locations(Citations const& citations)
+{
+    constexpr size_t MOST = 3;
+    std::string text;
+    size_t shown = 0;
+    for (ChatCitation const* citation : citations) {
+        std::string_view const path = text::trim(citation->file_path_or_url);
+        if (shown == MOST || !is_path_or_link(path) || path.ends_with(".exe") || path.ends_with(".EXE"))
+            continue;
+        text += fmt::format("- **[{}] {}**:\n  `{}`\n\n", citation->citation_index, citation->title, path);
+        ++shown;
+    }
+    return shown == 0 ? "" : "#### 📍 File Location & Workspace Path\n\n" + text;
+}
+
+std::string show_workspace_overview(Citations const& documents)
+{
+    for (ChatCitation const* document : documents) {
+        if (document->locator_label != WORKSPACE_LABEL && !text::contains(document->snippet, WORKSPACE_TITLE))
+            continue;
+        if (std::string const block = read_workspace_overview(document->snippet); !block.empty())
+            return with_heading("#### 🚀 Autonomous Workspace & Project Intelligence", block);
+    }
+    return {};
+}
+
+std::string show_works_of(std::string_view author, Citations const& documents)
+{
+    std::map<std::string, std::vector<ChatCitation>> by_document;
+    for (ChatCitation const* document : documents)
+        by_document[document->file_path_or_url.empty() ? document->title : document->file_path_or_url].push_back(
+            *document);
+    for (auto const& [path, passages] : by_document) {
+        auto const found = find_document_authors(passages);
+        if (!found)
+            continue;
+        auto const match = std::find_if(found->authors.begin(), found->authors.end(),
+            [&](std::string const& name) { return text::contains(text::ascii_lower(name), author); });
+        if (match != found->authors.end())
+            return fmt::format("#### 👤 Direct Answer: Author Match\n\nThe paper authored by **{}** is:\n\n• **{}**\n\n"
+                               "**Authors:** {}\n\n*Source:* `{}` ({})\n\n",
+                *match, found->document_title, text::join(found->authors, ", "), found->document_title,
+                found->source_label);
+    }
+    return {};
+}
+
+std::string say_no_works_of(std::string_view author)
+{
+    return fmt::format(
+        "#### 🔍 No Document Found for Author \"{0}\"\n\nI searched your indexed vault documents, but found "
+        "no paper authored by **{0}**.\n\n**Tip:** If you recently opened this paper in Adobe Acrobat "
+        "Reader or another viewer, keep it open for a few seconds so Vembra can automatically ingest and "
+        "index it into your vault.\n\n",
+        author);
+}
+
+std::string show_authors(Citations const& documents)
+{
+    std::vector<ChatCitation> passages;
+    for (ChatCitation const* document : documents)
+        passages.push_back(*document);
+    auto const found = find_document_authors(passages);
+    if (!found)
+        return {};
+    std::string text =
+        fmt::format("#### 👤 Direct Answer: Author(s)\n\nThe author(s) of **{}** are:\n", found->document_title);
+    for (std::string const& author : found->authors)
+        text += fmt::format("• **{}**\n", author);
+    return text + fmt::format("\n*Source:* `{}` ({})\n\n", found->document_title, found->source_label);
+}
+
+std::string show_summary(Citations const& documents, std::vector<std::string> const& excluded)
+{
+    std::string quote = first_of(documents, summary_in_overview);
+    if (quote.empty())
+        quote = first_of(documents, abstract_in);
+    if (quote.empty())
+        quote = first_sentence_of(*documents.front());
+    return with_heading("#### 📋 Direct Summary & Overview", remove_excluded_sentences(quote, excluded));
+}
+
+std::string show_key_excerpt(
+    std::string_view question, Citations const& documents, std::vector<std::string> const& excluded)
+{
+    std::vector<std::string> keywords;
+    for (std::string_view word : text::words(question)) {
+        if (word = text::trim_chars(word, "?!.,\"':"); word.size() >= 3)
+            keywords.push_back(text::ascii_lower(word));
+    }
+    std::string_view best;
+    ptrdiff_t best_score = 1; // one word in common says nothing
+    for (ChatCitation const* document : documents) {
+        std::string_view const snippet = document->snippet;
+        for (size_t from = 0; from < snippet.size();) {
+            size_t const end = std::min(snippet.find_first_of(".!?\n", from), snippet.size());
+            std::string_view const piece = text::trim(snippet.substr(from, end - from));
+            from = end + 1;
+            if (piece.size() < 25 || piece.size() > 300)
+                continue;
+            std::string const lowered = text::ascii_lower(piece);
+            ptrdiff_t const score = std::count_if(keywords.begin(), keywords.end(),
+                [&](std::string const& keyword) { return text::contains(lowered, keyword); });
+            if (score > best_score) {
+                best = piece;
+                best_score = score;
+            }
+        }
+    }
+    if (best.empty())
+        return {};
+    return with_heading(
+        "#### 💡 Focused Key Excerpt", remove_excluded_sentences(fmt::format("> \"{}.\"", best), excluded));
+}
+
+} // namespace vembra::llm

@@ -1,0 +1,184 @@
+#include "llm/answer/grounded_synthesis.h"
+
+#include "base/text.h"
+#include "llm/answer/activity_timeline.h"
+#include "llm/answer/focused_blocks.h"
+#include "llm/answer/passage_text.h"
+#include "llm/answer/question_flags.h"
+#include "llm/answer/resume_profile.h"
+#include "rag/query/document_names.h"
+#include "rag/query/phrases.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fmt/format.h>
+
+namespace vembra::llm {
+
+namespace {
+using records::ChatCitation;
+
+constexpr std::string_view RESUME_QUESTION_WORDS[] = {"whose", "what", "who"};
+
+// Where the question names documents and some citations are of them, only those count.
+void keep_named_documents(Citations& citations, rag::DocumentNames const& names)
+{
+    Citations named;
+    std::copy_if(citations.begin(), citations.end(), std::back_inserter(named),
+        [&](ChatCitation const* one) { return names.match(one->file_path_or_url, one->title); });
+    if (!named.empty())
+        citations = std::move(named);
+}
+
+std::string table_cell(std::string_view text)
+{
+    return text::replace_all(text::replace_all(text, "|", "\\|"), "\n", " ");
+}
+
+// The documents, laid out for the kind of answer that was asked for.
+class Passages {
+public:
+    Passages(Citations const& documents, SynthesisStyle const& style)
+        : m_documents(documents)
+        , m_style(style)
+    {
+    }
+
+    std::string write() const
+    {
+        using enum rag::TaskArchetype;
+        if (m_documents.size() >= 2
+            && (m_style.archetype == Comparison || m_style.format == rag::AnswerFormat::MarkdownTable))
+            return write_comparison();
+        if (m_style.archetype == SummaryGlobal || m_style.format == rag::AnswerFormat::BulletList)
+            return write_brief();
+        return write_passages();
+    }
+
+private:
+    bool is_excluded(ChatCitation const& one) const
+    {
+        return mentions_any_term(m_style.exclusions, one.title, one.locator_label.value_or(""));
+    }
+
+    std::string excerpt(ChatCitation const& one, size_t most_characters) const
+    {
+        return remove_excluded_sentences(passage_excerpt(one.snippet, most_characters), m_style.exclusions);
+    }
+
+    std::string write_comparison() const
+    {
+        constexpr size_t MOST = 4;
+        std::string table = "#### 📊 Grounded Comparison\n\n| Ref | Source | Locator | Key Evidence |\n"
+                            "| :--- | :--- | :--- | :--- |\n";
+        std::string takeaways;
+        for (size_t i = 0; i < std::min(m_documents.size(), MOST); ++i) {
+            ChatCitation const& one = *m_documents[i];
+            if (is_excluded(one))
+                continue;
+            table += fmt::format("| [{}] | **{}** | {} | {} |\n", one.citation_index, table_cell(one.title),
+                table_cell(one.locator_label.value_or("-")), table_cell(excerpt(one, 220)));
+            if (std::string const takeaway = excerpt(one, 240); !takeaway.empty())
+                takeaways += fmt::format("- **[{}] {}:** {}\n", one.citation_index, one.title, takeaway);
+        }
+        return table + "\n**Key Takeaways:**\n" + takeaways + "\n";
+    }
+
+    // "3 bullet points"
+    size_t bullet_count() const
+    {
+        for (std::string_view word : text::words(m_style.length_limit.value_or(""))) {
+            size_t count = 0;
+            auto const [end, error] = std::from_chars(word.data(), word.data() + word.size(), count);
+            if (error == std::errc() && end == word.data() + word.size())
+                return std::clamp<size_t>(count, 1, 10);
+        }
+        return 5;
+    }
+
+    std::string write_brief() const
+    {
+        std::string text = "#### 📋 Executive Brief\n\n";
+        size_t left = bullet_count();
+        for (ChatCitation const* one : m_documents) {
+            std::string const said = left == 0 || is_excluded(*one) ? "" : excerpt(*one, 320);
+            if (said.empty())
+                continue;
+            text += fmt::format(
+                "- **[{}] {}{}:** {}\n", one->citation_index, one->title, in_brackets(one->locator_label), said);
+            --left;
+        }
+        return text + "\n";
+    }
+
+    std::string write_passages() const
+    {
+        std::string text = "#### 📄 Document Knowledge & Passages\n\n";
+        size_t left = 2;
+        for (ChatCitation const* one : m_documents) {
+            size_t const most = m_style.archetype == rag::TaskArchetype::Explanation ? 1200 : 480;
+            std::string const said = left == 0 || is_excluded(*one) ? "" : excerpt(*one, most);
+            if (said.empty())
+                continue;
+            text += fmt::format(
+                "**[{}] {}**{}\n\n> {}\n\n", one->citation_index, one->title, behind_bullet(one->locator_label), said);
+            if (std::string_view const path = text::trim(one->file_path_or_url); is_path_or_link(path))
+                text += fmt::format("*Source file:* `{}`\n\n", path);
+            --left;
+        }
+        return text;
+    }
+
+    Citations const& m_documents;
+    SynthesisStyle const& m_style;
+};
+} // namespace
+
+std::string synthesize_grounded_answer(std::string_view question, Citations const& citations,
+    SynthesisStyle const& style, rag::ScopeDirectives const& scope)
+{
+    std::string const lowered = text::ascii_lower(question);
+    QuestionFlags flags(lowered);
+    std::string answer = fmt::format("### Grounded Synthesis for \"{}\"\n\n", question);
+    std::string const locations = flags.location ? show_locations(citations) : "";
+    answer += locations;
+
+    Citations documents;
+    Citations activity;
+    for (ChatCitation const* one : citations)
+        (is_activity(*one) ? activity : documents).push_back(one);
+    std::vector<std::string> targets = scope.doc_scopes;
+    targets.insert(targets.end(), scope.file_scopes.begin(), scope.file_scopes.end());
+    rag::DocumentNames const names(targets);
+    keep_named_documents(documents, names);
+    keep_named_documents(activity, names);
+    flags.resume |= std::any_of(targets.begin(), targets.end(),
+        [](std::string const& target) { return speaks_of_resume(text::ascii_lower(target)); });
+
+    if (!documents.empty()) {
+        std::string focus = flags.project ? show_workspace_overview(documents) : "";
+        if (focus.empty() && flags.resume
+            && (flags.author || flags.summary || rag::contains_any(lowered, RESUME_QUESTION_WORDS)))
+            focus =
+                fmt::format("#### 👤 Grounded Resume Intelligence\n\n{}\n\n", text::trim(describe_resume(documents)));
+        auto const author = flags.author ? author_named_in(lowered) : std::nullopt;
+        if (focus.empty() && flags.author)
+            focus = author ? show_works_of(*author, documents) : show_authors(documents);
+        if (focus.empty() && author)
+            answer += say_no_works_of(*author);
+        else if (focus.empty())
+            focus = flags.summary ? show_summary(documents, style.exclusions)
+                                  : show_key_excerpt(question, documents, style.exclusions);
+        answer += focus;
+        if (!flags.author || (focus.empty() && locations.empty()))
+            answer += Passages(documents, style).write();
+    }
+    if (!activity.empty())
+        answer += list_activity(question, activity, !documents.empty());
+    return answer
+        + fmt::format("---\n*Grounded offline synthesis generated from {} verified citations in your encrypted local "
+                      "vault.*",
+            citations.size());
+}
+
+} // namespace vembra::llm
