@@ -91,7 +91,9 @@ bool ContentReader::next()
             read_string();
         } else if (c == '/') {
             read_name();
-        } else if (c == '<' && m_content.substr(m_at, 2) != "<<") {
+        } else if (c == '<' && m_content.substr(m_at, 2) == "<<") {
+            m_at += 2;
+        } else if (c == '<') {
             read_hex_string();
         } else if (c == '%') {
             m_at = std::min(m_content.find_first_of("\r\n", m_at), m_content.size());

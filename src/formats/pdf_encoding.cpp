@@ -286,13 +286,25 @@ static char32_t numbered_cyrillic(std::string_view digits)
     return number == 61352 ? U'№' : 0;
 }
 
-static std::string composed(char32_t letter, char32_t accent)
+static char32_t composed(char32_t letter, char32_t accent)
 {
     UErrorCode status = U_ZERO_ERROR;
     UChar32 const both = icu::Normalizer2::getNFCInstance(status)->composePair(UChar32(letter), UChar32(accent));
-    std::string text;
-    text::append(text, both >= 0 ? char32_t(both) : letter);
-    return text;
+    return both >= 0 ? char32_t(both) : 0;
+}
+
+char32_t with_accent(char32_t letter, char32_t accent)
+{
+    constexpr std::pair<char32_t, char32_t> SPACING[] = {{U'`', 0x300}, {U'´', 0x301}, {U'ˆ', 0x302}, {U'^', 0x302},
+        {U'˜', 0x303}, {U'~', 0x303}, {U'¯', 0x304}, {U'˘', 0x306}, {U'˙', 0x307}, {U'¨', 0x308}, {U'˚', 0x30A},
+        {U'˝', 0x30B}, {U'ˇ', 0x30C}, {U'¸', 0x327}, {U'˛', 0x328}};
+    if (letter == U'ı' || letter == U'ȷ')
+        letter = letter == U'ı' ? U'i' : U'j';
+    for (auto const& [spacing, combining] : SPACING) {
+        if (accent == spacing || accent == combining)
+            return composed(letter, combining);
+    }
+    return 0;
 }
 
 std::string text_of_glyph(std::string_view name)
@@ -342,8 +354,11 @@ std::string text_of_glyph(std::string_view name)
     }
     if (name.size() > 1 && text::is_ascii_letter(name[0])) {
         for (Named const& accent : ACCENTS) {
-            if (name.substr(1) == accent.name)
-                return composed(char32_t(name[0]), accent.character);
+            if (name.substr(1) != accent.name)
+                continue;
+            char32_t const letter = composed(char32_t(name[0]), accent.character);
+            text::append(text, letter ? letter : char32_t(name[0]));
+            return text;
         }
     }
     return text;
@@ -384,6 +399,8 @@ char32_t character_of(BaseEncoding encoding, uint8_t code)
         return WIN_ANSI[code];
     if (encoding == BaseEncoding::MacRoman)
         return MAC_ROMAN[code];
+    if (encoding == BaseEncoding::Unknown)
+        return code;
     // A byte that the standard leaves open is most often meant as Latin-1 by a careless writer.
     char32_t const standard = code > 0xA0 ? STANDARD[code - 0xA1] : 0;
     return standard ? standard : code;

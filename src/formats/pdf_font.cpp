@@ -46,53 +46,77 @@ static std::optional<BaseEncoding> base_encoding(std::string_view name)
     return name == "StandardEncoding" ? std::optional(BaseEncoding::Standard) : std::nullopt;
 }
 
+// Fonts made of pictures have no names for their glyphs. Nearly all are TeX's, which keeps its ligatures in two places.
+static std::string_view ligature_of_tex(uint8_t code)
+{
+    constexpr std::string_view LIGATURES[] = {"ff", "fi", "fl", "ffi", "ffl"};
+    for (uint8_t const first : {11, 27}) {
+        if (code >= first && code < first + 5)
+            return LIGATURES[code - first];
+    }
+    return {};
+}
+
 void Font::read_simple(Document& document, Object const& dictionary, ToUnicodeMap const& texts)
 {
     Object const& encoding = document.get(dictionary, "Encoding");
     auto const base =
         base_encoding(encoding.is_dictionary() ? document.get(encoding, "BaseEncoding").name() : encoding.name());
 
-    std::array<std::string, 256> differences;
     int64_t code = 0;
     for (Object const& element : document.get(encoding, "Differences").elements()) {
         Object const& value = document.resolve(element);
         if (auto const next = value.integer())
             code = *next >= 0 && *next <= 255 ? *next : code;
         else if (code <= 255)
-            differences[size_t(code++)] = text_of_glyph(value.name());
+            m_glyphs[size_t(code++)].text = text_of_glyph(value.name());
     }
-    // Without a named encoding, an embedded font's own holds.
-    std::array<std::string, 256> built_in;
-    if (!base && texts.empty())
-        built_in = texts_of_codes(bytes_of(font_program(document, document.get(dictionary, "FontDescriptor"))));
-
     for (uint32_t i = 0; i < 256; ++i) {
-        std::string& text = m_glyphs[i].text;
+        std::string text;
         if (texts.append(text, i))
-            continue;
-        text = !differences[i].empty() ? differences[i] : built_in[i];
-        if (!text.empty())
-            continue;
-        char32_t const character = character_of(base.value_or(BaseEncoding::Standard), uint8_t(i));
-        if (!text::is_control(character))
-            text::append(text, character);
+            m_glyphs[i].text = std::move(text);
     }
-    read_simple_widths(document, dictionary);
+    bool const is_measured = read_simple_widths(document, dictionary);
+    fill_simple(document, dictionary, base);
+    for (size_t i = 0; !is_measured && i < 256; ++i)
+        m_glyphs[i].width = standard_width(document.get(dictionary, "BaseFont").name(), m_glyphs[i].text);
 }
 
-void Font::read_simple_widths(Document& document, Object const& dictionary)
+// The codes whose meaning the document doesn't tell: an embedded font may, and the rest is what such bytes usually
+// mean.
+void Font::fill_simple(Document& document, Object const& dictionary, std::optional<BaseEncoding> base)
 {
+    auto is_open = [](Glyph const& glyph) { return glyph.text.empty() && glyph.width > 0; };
+    if (!base && std::any_of(m_glyphs.begin(), m_glyphs.end(), is_open)) {
+        auto built_in = texts_of_codes(bytes_of(font_program(document, document.get(dictionary, "FontDescriptor"))));
+        for (size_t i = 0; i < 256; ++i) {
+            if (m_glyphs[i].text.empty())
+                m_glyphs[i].text = std::move(built_in[i]);
+        }
+    }
+    bool const is_drawn = document.get(dictionary, "Subtype").name() == "Type3";
+    for (size_t i = 0; i < 256; ++i) {
+        std::string& text = m_glyphs[i].text;
+        char32_t const character =
+            character_of(base.value_or(is_drawn ? BaseEncoding::Unknown : BaseEncoding::Standard), uint8_t(i));
+        if (!text.empty())
+            continue;
+        if (!text::is_control(character))
+            text::append(text, character);
+        else if (is_drawn)
+            text = ligature_of_tex(uint8_t(i));
+    }
+}
+
+bool Font::read_simple_widths(Document& document, Object const& dictionary)
+{
+    Object::Array const& widths = document.get(dictionary, "Widths").elements();
+    if (widths.empty())
+        return false;
     // A font drawn by the document itself has a scale of its own.
     Object const& matrix = document.get(dictionary, "FontMatrix");
     double const scale =
         matrix.elements().empty() ? 0.001 : document.resolve(matrix.elements()[0]).number().value_or(0.001);
-    Object::Array const& widths = document.get(dictionary, "Widths").elements();
-    if (widths.empty()) {
-        std::string_view const name = document.get(dictionary, "BaseFont").name();
-        for (size_t i = 0; i < 256; ++i)
-            m_glyphs[i].width = standard_width(name, m_glyphs[i].text);
-        return;
-    }
     double const missing =
         document.get(document.get(dictionary, "FontDescriptor"), "MissingWidth").number().value_or(0);
     int64_t const first = document.get(dictionary, "FirstChar").integer().value_or(0);
@@ -101,6 +125,7 @@ void Font::read_simple_widths(Document& document, Object const& dictionary)
         double const width = listed ? document.resolve(widths[size_t(i - first)]).number().value_or(missing) : missing;
         m_glyphs[size_t(i)].width = float(width * scale);
     }
+    return true;
 }
 
 static std::shared_ptr<ToUnicodeMap const> texts_by_glyph_number(std::string const& program)

@@ -2,6 +2,7 @@
 
 #include "formats/pdf_codes.h"
 #include "formats/pdf_document.h"
+#include "formats/pdf_encoding.h"
 
 #include <array>
 #include <functional>
@@ -20,6 +21,7 @@ public:
     Font(Document&, Object const& dictionary, Fallback const& fallback);
 
     bool is_vertical() const { return m_vertical; }
+    size_t glyph_count(std::string_view shown) const { return m_composite ? shown.size() / 2 : shown.size(); }
 
     // Calls each(text, width, is_blank) for every glyph. The width is a share of the font size; `is_blank` tells the
     // single byte 32, to which word spacing is added.
@@ -48,7 +50,8 @@ private:
         float width = 0;
     };
     void read_simple(Document&, Object const& dictionary, ToUnicodeMap const&);
-    void read_simple_widths(Document&, Object const& dictionary);
+    bool read_simple_widths(Document&, Object const& dictionary); // false when the document doesn't tell them
+    void fill_simple(Document&, Object const& dictionary, std::optional<BaseEncoding>);
     void read_composite(Document&, Object const& dictionary, ToUnicodeMap, Fallback const&);
     void read_composite_widths(Document&, Object const& descendant);
 

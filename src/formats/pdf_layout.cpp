@@ -1,9 +1,12 @@
 #include "formats/pdf_layout.h"
 
 #include "base/text.h"
+#include "formats/pdf_right_to_left.h"
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <limits>
 
 namespace vembra::formats::pdf {
 
@@ -83,6 +86,92 @@ static std::optional<double> column_gap(Runs runs, double page_width)
     return cut;
 }
 
+// Lines that fill most of their column, as those of a paragraph do.
+static bool is_running_text(Runs const& runs)
+{
+    constexpr size_t FEWEST_LINES = 4, RUNNING_TEXT = 18;
+    std::vector<Runs> const lines = group_lines(runs);
+    if (lines.size() < FEWEST_LINES || count_characters(runs) < RUNNING_TEXT * lines.size())
+        return false;
+    double left = lines[0][0]->x, right = left;
+    for (TextRun const* run : runs) {
+        left = std::min(left, run->x);
+        right = std::max(right, right_edge(run));
+    }
+    auto const full = std::count_if(lines.begin(), lines.end(),
+        [&](Runs const& line) { return right_edge(line.back()) - left >= 0.6 * (right - left); });
+    return size_t(full) * 2 >= lines.size();
+}
+
+struct Columns {
+    double x = 0; // where the right one begins
+    double top = 0;
+    double bottom = 0;
+    size_t runs = 0;
+};
+
+// The tallest part of a block between the lines that reach across `x`.
+static Columns part_with_columns(Runs const& runs, double x, double gutter)
+{
+    std::vector<double> across {std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity()};
+    for (TextRun const* run : runs) {
+        if (run->x < x - 1 && right_edge(run) > x - gutter)
+            across.push_back(run->y);
+    }
+    std::sort(across.begin(), across.end(), std::greater<>());
+    std::vector<std::pair<size_t, size_t>> sides(across.size());
+    for (TextRun const* run : runs) {
+        size_t const part =
+            size_t(std::lower_bound(across.begin(), across.end(), run->y, std::greater<>()) - across.begin());
+        if (across[part] != run->y)
+            ++(run->x < x - 1 ? sides[part].first : sides[part].second);
+    }
+    Columns best {.x = x};
+    for (size_t part = 1; part < across.size(); ++part) {
+        size_t const count = std::min(sides[part].first, sides[part].second);
+        if (count > best.runs)
+            best = {x, across[part - 1], across[part], count};
+    }
+    return best;
+}
+
+// Columns of running text that share a block with lines across both, as on the first page of an article.
+static std::optional<Columns> find_columns(Runs const& runs)
+{
+    constexpr size_t FEWEST_LINES = 4, MOST_TRIED = 6;
+    double const gutter = std::max(0.6 * median_font_size(runs), 5.0);
+    std::vector<double> edges;
+    for (TextRun const* run : runs)
+        edges.push_back(run->x);
+    std::sort(edges.begin(), edges.end());
+    struct Edge {
+        size_t lines;
+        double x;
+    };
+    std::vector<Edge> candidates;
+    for (size_t first = 0, end; first < edges.size(); first = end) {
+        for (end = first; end < edges.size() && edges[end] <= edges[first] + 2; ++end) { }
+        if (first > 0 && end - first >= FEWEST_LINES)
+            candidates.push_back({end - first, edges[first]});
+    }
+    std::stable_sort(candidates.begin(), candidates.end(), [](Edge a, Edge b) { return a.lines > b.lines; });
+    candidates.resize(std::min(candidates.size(), MOST_TRIED));
+    std::optional<Columns> best;
+    for (Edge const& edge : candidates) {
+        Columns const columns = part_with_columns(runs, edge.x, gutter);
+        if (columns.runs < FEWEST_LINES || (best && columns.runs <= best->runs))
+            continue;
+        Runs left, right;
+        for (TextRun const* run : runs) {
+            if (run->y < columns.top && run->y > columns.bottom)
+                (run->x < edge.x - 1 ? left : right).push_back(run);
+        }
+        if (is_running_text(left) && is_running_text(right))
+            best = columns;
+    }
+    return best;
+}
+
 static std::optional<double> row_gap(Runs runs)
 {
     std::stable_sort(runs.begin(), runs.end(), [](TextRun const* a, TextRun const* b) { return a->y > b->y; });
@@ -101,7 +190,7 @@ static std::optional<double> row_gap(Runs runs)
 // Cuts the page where white space runs through it, first between columns, then between rows.
 static void segment_blocks(Runs runs, double page_width, int depth, std::vector<Runs>& blocks)
 {
-    constexpr int DEEPEST = 6;
+    constexpr int DEEPEST = 12;
     if (runs.size() > 3 && depth < DEEPEST) {
         auto cut_at = [&](auto&& is_first) {
             Runs second;
@@ -119,6 +208,20 @@ static void segment_blocks(Runs runs, double page_width, int depth, std::vector<
                 segment_blocks(std::move(right), page_width, depth + 1, blocks);
                 return;
             }
+        }
+        if (auto const columns = find_columns(runs)) {
+            Runs parts[4];
+            for (TextRun const* run : runs)
+                parts[run->y >= columns->top        ? 0
+                        : run->y <= columns->bottom ? 3
+                        : run->x < columns->x - 1   ? 1
+                                                    : 2]
+                    .push_back(run);
+            for (Runs& part : parts) {
+                if (!part.empty())
+                    segment_blocks(std::move(part), page_width, depth + 1, blocks);
+            }
+            return;
         }
         if (auto const y = row_gap(runs)) {
             Runs below = cut_at([&](TextRun const* run) { return run->y >= *y; });
@@ -157,6 +260,10 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
         }
         covered = previous ? std::max(covered, right_edge(run)) : right_edge(run);
         previous = run;
+    }
+    for (LineCell& cell : cells) {
+        if (has_right_to_left(cell.text))
+            cell.text = in_reading_order(cell.text);
     }
     return cells;
 }
