@@ -333,8 +333,10 @@ std::vector<std::string> fts_query_terms(std::string_view question)
 {
     QuotedText const quoted = split_quoted_phrases(question);
     std::vector<std::string> terms;
-    for (std::string const& phrase : quoted.phrases)
-        add_phrase_term(phrase, terms);
+    for (std::string const& phrase : quoted.phrases) {
+        if (terms.size() < MOST_NAMES)
+            add_phrase_term(phrase, terms);
+    }
     std::vector<std::string> code_terms;
     std::string plain;
     for (std::string_view word : text::words(quoted.rest)) {
@@ -342,6 +344,7 @@ std::vector<std::string> fts_query_terms(std::string_view question)
         if (!piece.empty() && !add_code_terms(piece, code_terms))
             plain.append(piece).append(" ");
     }
+    code_terms.resize(std::min(code_terms.size(), MOST_NAMES));
     for (std::string& term : keyword_fts_terms(query_keywords(plain, code_terms.empty())))
         terms.push_back(std::move(term));
     std::ranges::move(code_terms, std::back_inserter(terms));
@@ -399,7 +402,7 @@ std::vector<std::string> like_search_terms(std::string_view question)
 {
     std::vector<std::string> terms;
     auto const add = [&](std::string_view term) {
-        if (text::char_len(term) >= 2)
+        if (text::char_len(term) >= 2 && terms.size() < MOST_NAMES)
             add_once(terms, text::ascii_lower(term));
     };
     add(text::trim(trim_quotes(text::trim(question))));

@@ -23,6 +23,9 @@ std::string query_focus_phrase(std::string_view question);
 // others.
 std::vector<std::string> query_keywords(std::string_view text, bool fallback = true);
 
+// A pasted log is a question too. What it names beyond this many phrases, and as many other names, takes no part.
+inline constexpr size_t MOST_NAMES = 32;
+
 // Terms for MATCH, each quoted, so that nothing in a question is ever read as an operator.
 std::vector<std::string> fts_query_terms(std::string_view question);
 std::vector<std::string> keyword_fts_terms(std::vector<std::string> const& keywords);

@@ -20,12 +20,14 @@ static void add_once(std::vector<std::string>& list, std::string text, size_t fe
 Highlighter::Highlighter(std::string_view question)
 {
     QuotedText const quoted = split_quoted_phrases(question);
-    for (std::string const& phrase : quoted.phrases)
-        add_once(m_phrases, text::ascii_lower(phrase));
+    for (std::string const& phrase : quoted.phrases) {
+        if (m_phrases.size() < MOST_NAMES)
+            add_once(m_phrases, text::ascii_lower(phrase));
+    }
     m_needles = m_phrases;
     for (std::string_view word : text::words(quoted.rest)) {
         std::string_view const piece = text::trim_chars(word, "!\"'(),:;?[]{}");
-        if (piece.find_first_of("_-.") != piece.npos)
+        if (piece.find_first_of("_-.") != piece.npos && m_needles.size() < MOST_NAMES)
             add_once(m_needles, text::ascii_lower(piece));
     }
     m_keywords = query_keywords(quoted.rest);

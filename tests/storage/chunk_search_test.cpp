@@ -116,3 +116,26 @@ TEST_F(ChunkSearch, older_passages_are_found_when_the_newer_ones_give_nothing)
     EXPECT_EQ(found("ld budg"), "old");
     EXPECT_EQ(search_chunks_fts(*storage, {}, "budget", 1).value()[0].snippet, "the old <b>budget</b>");
 }
+
+TEST_F(ChunkSearch, compacting_the_file_leaves_passages_and_index_together)
+{
+    store("first", "apple");
+    store("second", "pear");
+    ASSERT_TRUE(storage->write({}, [](Connection& db) { return purge_document_artifact(db, "first", {}); }));
+    auto const compacted = storage->read({}, [](Connection& db) { return db.execute("VACUUM"); });
+    ASSERT_TRUE(compacted) << compacted.error().message;
+    EXPECT_EQ(found("pear"), "second");
+    store("second", "plum");
+    EXPECT_EQ(found("pear"), "");
+    EXPECT_EQ(found("plum"), "second");
+}
+
+TEST_F(ChunkSearch, a_pasted_log_is_a_question_like_any_other)
+{
+    for (int i = 0; i < 50; ++i)
+        store("doc" + std::to_string(i), "at module.function" + std::to_string(i) + " (src/main.rs:12)");
+    std::string log;
+    for (int i = 0; i < 5000; ++i)
+        log += "at module.function" + std::to_string(i) + " (src/main.rs:" + std::to_string(i) + ")\n";
+    EXPECT_THAT(found(log, 3), testing::HasSubstr("doc"));
+}
