@@ -4,6 +4,7 @@
 #include "formats/pdf_content.h"
 #include "formats/pdf_layout.h"
 #include "formats/pdf_outline.h"
+#include "ingestor/ocr.h"
 #include "rules/text_quality.h"
 #include "rules/text_repair.h"
 
@@ -162,6 +163,29 @@ static std::vector<PdfPage> read_pages(Document& document)
     return pages;
 }
 
+static bool has_readable_text(std::vector<PdfPage> const& pages)
+{
+    std::string text;
+    for (PdfPage const& page : pages)
+        (text += page.text) += '\n';
+    return rules::score_text_quality(text) >= 0.45f;
+}
+
+// The text of scanned pages, as far as this machine can read pictures.
+static Sections recognized_sections(ByteView file, std::vector<PdfPage> const& pages)
+{
+    std::vector<double> widths;
+    for (PdfPage const& page : pages)
+        widths.push_back(page.page->width);
+    Sections sections;
+    for (RecognizedPage const& page : recognize_pdf_pages(file, widths).value_or(std::vector<RecognizedPage>())) {
+        std::string text = rules::reflow_paragraphs(rules::normalize_ocr_text(page.text), rules::Blanks::Known);
+        if (!text.empty())
+            sections.push_back({fmt::format("Page {} (OCR)", page.number), std::move(text)});
+    }
+    return sections;
+}
+
 static void add_page_sections(Sections& sections, size_t number, std::string_view text)
 {
     constexpr size_t LONGEST_WHOLE = 1200, LONGEST_PART = 1000;
@@ -203,9 +227,10 @@ Extraction extract_pdf(ByteView file)
             return password_protected();
         return fail(document.error().prefixed("Failed to parse PDF binary document: "));
     }
-    Sections sections;
     std::vector<PdfPage> const pages = read_pages(*document);
-    for (size_t i = 0; i < pages.size(); ++i) {
+    Sections sections = has_readable_text(pages) ? Sections() : recognized_sections(file, pages);
+    bool const is_recognized = !sections.empty();
+    for (size_t i = 0; !is_recognized && i < pages.size(); ++i) {
         if (rules::looks_like_text(pages[i].text))
             add_page_sections(sections, i + 1, pages[i].text);
     }

@@ -1,0 +1,127 @@
+#include "ingestor/ocr.h"
+
+#include "base/text.h"
+#include "base/work_pool.h"
+#include "formats/image_size.h"
+#include "platform/child_process.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <fmt/format.h>
+#include <unicode/locid.h>
+
+namespace vembra::ingestor {
+
+using platform::ChildCommand;
+using platform::ChildInput;
+using platform::ChildResult;
+using platform::run_child;
+using namespace std::chrono_literals;
+
+static constexpr size_t MEMORY_LIMIT = size_t(2) << 30;
+
+// The user's language and English, as far as they are installed: "deu+eng".
+static Result<std::string> recognition_languages()
+{
+    ChildResult const listed = TRY(run_child({.arguments = {"tesseract", "--list-langs"}}));
+    std::vector<std::string_view> const installed = text::lines(listed.output);
+    std::string languages;
+    for (std::string const& wanted : {std::string(icu::Locale::getDefault().getISO3Language()), std::string("eng")}) {
+        if (std::find(installed.begin(), installed.end(), wanted) != installed.end()
+            && !text::contains(languages, wanted))
+            languages += (languages.empty() ? "" : "+") + wanted;
+    }
+    if (languages.empty())
+        return fail(ErrorCode::NotFound, "no language is installed for tesseract");
+    return languages;
+}
+
+static Result<std::string> recognize(ChildInput const& image, std::string const& languages)
+{
+    ChildResult result = TRY(run_child({.arguments = {"tesseract", "stdin", "stdout", "-l", languages},
+        .input = &image,
+        .time_limit = 30s,
+        .memory_limit = MEMORY_LIMIT,
+        .in_background = true,
+        // One thread for each picture is faster in all than several for one.
+        .environment = {"OMP_THREAD_LIMIT=1"}}));
+    if (result.exit_code != 0)
+        return fail(ErrorCode::Unreadable, text::collapse_white_space(result.errors));
+    return std::move(result.output);
+}
+
+Result<std::string> recognize_image_text(ByteView image)
+{
+    constexpr uint32_t LARGEST_SIDE = 10'000;
+    if (image.empty())
+        return std::string();
+    if (auto const size = formats::read_image_size(image)) {
+        if (std::min(size->width, size->height) == 0 || std::max(size->width, size->height) > LARGEST_SIDE)
+            return std::string();
+    }
+    Result<std::string> const languages = recognition_languages();
+    if (!languages)
+        return fail(languages.error().prefixed("WinRT OcrEngine unavailable: "));
+    Result<std::string> const text = recognize(TRY(ChildInput::from(image)), *languages);
+    if (!text && text.error().code == ErrorCode::Unreadable)
+        return fail(text.error().prefixed("Invalid or unsupported raster image stream: "));
+    if (!text)
+        return fail(text.error().prefixed("WinRT RecognizeAsync failed: "));
+    std::vector<std::string_view> lines;
+    for (std::string_view line : text::lines(*text)) {
+        if (line = text::trim(line); !line.empty())
+            lines.push_back(line);
+    }
+    return text::join(lines, "\n");
+}
+
+static Result<std::string> recognize_page(
+    ChildInput const& file, size_t number, double width, std::string const& languages)
+{
+    int const pixels = int(std::clamp(std::round(2 * width), 1200.0, 2400.0));
+    std::string const page = std::to_string(number);
+    ChildResult const image = TRY(run_child({.arguments = {"pdftoppm", "-f", page, "-l", page, "-gray", "-scale-to-x",
+                                                 std::to_string(pixels), "-scale-to-y", "-1", "/dev/stdin"},
+        .input = &file,
+        .time_limit = 15s,
+        .memory_limit = MEMORY_LIMIT,
+        .in_background = true}));
+    if (image.output.empty())
+        return std::string();
+    return recognize(TRY(ChildInput::from(bytes_of(image.output))), languages);
+}
+
+Result<std::vector<RecognizedPage>> recognize_pdf_pages(ByteView file, std::span<double const> page_widths)
+{
+    constexpr size_t MOST_PAGES = 25;
+    constexpr auto BUDGET = 15s;
+    auto const start = std::chrono::steady_clock::now();
+    std::string const languages = TRY(recognition_languages());
+    ChildInput const input = TRY(ChildInput::from(file));
+
+    std::vector<std::string> texts(std::min(page_widths.size(), MOST_PAGES));
+    std::atomic<size_t> next = 0;
+    auto work = [&] {
+        for (size_t i = next++; i < texts.size() && std::chrono::steady_clock::now() - start < BUDGET; i = next++)
+            texts[i] = recognize_page(input, i + 1, page_widths[i], languages).value_or("");
+    };
+    // Half of the machine stays for its user.
+    size_t const helpers = std::min<size_t>(std::thread::hardware_concurrency() / 2, texts.size());
+    std::vector<std::future<void>> others;
+    for (size_t i = 1; i < helpers; ++i)
+        others.push_back(WorkPool::shared().run(work));
+    work();
+    for (std::future<void>& other : others)
+        other.wait();
+
+    std::vector<RecognizedPage> pages;
+    for (size_t i = 0; i < texts.size(); ++i) {
+        if (!text::trim(texts[i]).empty())
+            pages.push_back({i + 1, std::move(texts[i])});
+    }
+    return pages;
+}
+
+} // namespace vembra::ingestor

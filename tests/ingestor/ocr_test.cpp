@@ -1,0 +1,57 @@
+#include "ingestor/ocr.h"
+
+#include "ingestor/extractors/pdf.h"
+#include "platform/child_process.h"
+#include "support/pdf_file.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::ingestor;
+using test::PdfFile;
+
+// A page as a scanner sees it.
+static std::string picture_of(std::vector<std::string> const& lines)
+{
+    PdfFile file;
+    file.add_page(test::pdf_lines(lines));
+    std::string const bytes = file.bytes();
+    platform::ChildInput const input = platform::ChildInput::from(bytes_of(bytes)).value();
+    return platform::run_child({.arguments = {"pdftoppm", "-gray", "-r", "150", "/dev/stdin"}, .input = &input})
+        .value()
+        .output;
+}
+
+TEST(Ocr, reads_pictures_and_the_pages_of_scanned_documents)
+{
+    std::string const picture = picture_of({"The harbour was quiet this morning.", "Two boats came back."});
+    EXPECT_EQ(
+        recognize_image_text(bytes_of(picture)).value(), "The harbour was quiet this morning.\nTwo boats came back.");
+
+    PdfFile scan;
+    constexpr size_t WIDTH = 1275, HEIGHT = 1650;
+    int const image = scan.add_stream(std::string_view(picture).substr(picture.size() - WIDTH * HEIGHT),
+        fmt::format("/Subtype /Image /Width {} /Height {} /ColorSpace /DeviceGray /BitsPerComponent 8", WIDTH, HEIGHT));
+    std::string const resources = fmt::format("/Resources << /XObject << /Scan {} 0 R >> >>", image);
+    scan.add_page("", resources);
+    scan.add_page("612 0 0 792 0 0 cm /Scan Do", resources);
+    std::string const bytes = scan.bytes();
+    EXPECT_EQ(extract_pdf(bytes_of(bytes)).value(),
+        (Sections {{"Page 2 (OCR)", "The harbour was quiet this morning. Two boats came back."}}));
+}
+
+TEST(Ocr, says_why_there_is_no_text)
+{
+    EXPECT_EQ(recognize_image_text({}).value(), "");
+    EXPECT_EQ(recognize_image_text(bytes_of("P5 10001 100 255 and much too little for that")).value(), "");
+    EXPECT_TRUE(recognize_image_text(bytes_of("no picture"))
+                    .error()
+                    .message.starts_with("Invalid or unsupported raster image stream: "));
+
+    std::string const path = getenv("PATH");
+    setenv("PATH", "/nowhere", 1);
+    Error const error = recognize_image_text(bytes_of("no picture")).error();
+    setenv("PATH", path.c_str(), 1);
+    EXPECT_TRUE(error.message.starts_with("WinRT OcrEngine unavailable: ")) << error.message;
+}
