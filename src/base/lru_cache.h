@@ -61,6 +61,11 @@ public:
             m_index.erase(found);
         }
     }
+    template <typename Condition> void remove_if(Condition&& condition) // on the key
+    {
+        std::erase_if(m_index, [&](auto const& entry) { return condition(entry.first); });
+        m_entries.remove_if([&](auto const& entry) { return condition(entry.first); });
+    }
     void clear()
     {
         m_index.clear();

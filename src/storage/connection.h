@@ -4,6 +4,7 @@
 #include "base/result.h"
 #include "records/column_value.h"
 
+#include <atomic>
 #include <concepts>
 #include <cstdint>
 #include <memory>
@@ -80,6 +81,7 @@ public:
     Result<void> sync();
     void set_busy_timeout(int ms);
     sqlite3* handle() { return m_database; }
+    uint64_t number() const { return m_number; } // no other connection of this run has or had it
 
     // Gives the number of changed rows.
     template<typename... Args>
@@ -207,6 +209,8 @@ private:
     Error error() const;
 
     sqlite3* m_database;
+    uint64_t const m_number = ++s_opened;
+    static inline std::atomic<uint64_t> s_opened = 0;
     std::unordered_map<std::string, sqlite3_stmt*> m_statements;
 };
 

@@ -8,6 +8,7 @@
 #include "storage/isolated_vaults.h"
 #include "storage/vault_files.h"
 #include "storage/vault_keys.h"
+#include "vector/index_cache.h"
 
 #include <algorithm>
 #include <iterator>
@@ -24,6 +25,7 @@ struct Storage::State {
     std::unique_ptr<VaultKeys> keys;
     std::unique_ptr<AuditKeys> audit_keys;
     std::unique_ptr<IsolatedVaults> isolated;
+    std::unique_ptr<vector::HnswIndexCache> vector_indexes;
 };
 
 static Result<std::shared_ptr<Database>> keyed_open(fs::path const& path, platform::SecretProtector& protector)
@@ -61,6 +63,7 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
         .vaults_folder = vaults,
         .opening_lock = opening_lock,
     });
+    state.vector_indexes = std::make_unique<vector::HnswIndexCache>(vector_cache_folder(database), vaults);
 
     for (UpkeepStep const& step : state.options.upkeep) {
         if (auto done = step.run(*storage); !done)
@@ -79,9 +82,9 @@ fs::path const& Storage::database_path() const
 {
     return m_state->options.database;
 }
-std::optional<fs::path> Storage::vector_cache_folder() const
+vector::HnswIndexCache& Storage::vector_indexes()
 {
-    return storage::vector_cache_folder(m_state->options.database);
+    return *m_state->vector_indexes;
 }
 
 static Database::Locked lock(Database& database, bool write)

@@ -16,6 +16,10 @@
 #include <utility>
 #include <vector>
 
+namespace vembra::vector {
+class HnswIndexCache;
+}
+
 namespace vembra::storage {
 
 class IsolatedVaults;
@@ -78,7 +82,7 @@ public:
     IsolatedVaults& isolated_vaults();
 
     std::filesystem::path const& database_path() const;
-    std::optional<std::filesystem::path> vector_cache_folder() const;
+    vector::HnswIndexCache& vector_indexes();
 
 private:
     enum class Access { Read, Write };

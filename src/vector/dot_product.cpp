@@ -56,7 +56,8 @@ __attribute__((target("avx512f,avx512bw,avx512vnni"))) static int32_t dot_produc
         excess = _mm512_dpbusd_epi32(excess, top_bits, bytes_b);
     }
     __m512i const sum = _mm512_sub_epi32(raised, excess);
-    return sum_of_lanes(_mm256_add_epi32(_mm512_castsi512_si256(sum), _mm512_maskz_extracti64x4_epi64(0xff, sum, 1)));
+    return sum_of_lanes(
+        _mm256_add_epi32(_mm512_maskz_extracti64x4_epi64(0xff, sum, 0), _mm512_maskz_extracti64x4_epi64(0xff, sum, 1)));
 }
 
 #endif

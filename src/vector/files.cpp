@@ -37,7 +37,7 @@ void secure_delete_file(std::filesystem::path const& path)
     if (!std::filesystem::exists(path, ignored))
         return;
     uintmax_t left = std::filesystem::file_size(path, ignored);
-    int const file = left > 0 && !ignored ? ::open(path.c_str(), O_WRONLY | O_CLOEXEC) : -1;
+    int const file = left > 0 && !ignored ? ::open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC) : -1;
     if (file >= 0) {
         static constexpr std::array<char, 65536> ZEROS {};
         while (left > 0) {

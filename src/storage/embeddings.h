@@ -1,0 +1,33 @@
+#pragma once
+
+#include "base/time.h"
+#include "records/app_category.h"
+#include "records/embedding_target_kind.h"
+#include "storage/storage.h"
+#include "vector/int8_embedding.h"
+
+#include <span>
+
+namespace vembra::storage {
+
+// One vector to store, with the text that it stands for. The row only refers to what its caller holds.
+struct Int8EmbeddingRow {
+    std::string_view target_id;
+    records::EmbeddingTargetKind target_kind = records::EmbeddingTargetKind::Session;
+    VaultId vault;
+    std::string_view model_name;
+    vector::Int8Embedding const& embedding;
+    std::string_view summary_text;
+    std::optional<std::string_view> project_name;
+    std::optional<std::string_view> git_branch;
+    std::string_view app_name;
+    records::AppCategory app_category = records::AppCategory::General;
+    int64_t start_time = 0;
+    int64_t duration_seconds = 0;
+};
+
+// Writes vectors in place of those that the same targets had. Each vault's rows are stored whole or not at all, in the
+// order of the vaults' texts.
+Result<void> upsert_int8_embeddings(Storage&, std::span<Int8EmbeddingRow const>, Clock const& = system_clock());
+
+} // namespace vembra::storage

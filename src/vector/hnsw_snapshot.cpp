@@ -1,0 +1,122 @@
+#include "vector/hnsw_snapshot.h"
+
+#include "crypto/aead.h"
+#include "crypto/hash.h"
+#include "crypto/labels.h"
+#include "platform/files.h"
+#include "records/record.h"
+#include "vector/files.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fmt/format.h>
+
+namespace vembra::vector {
+
+namespace {
+
+constexpr std::string_view FILE_MAGIC {"VBHNE01\0", 8};
+constexpr size_t USUAL_DIMS = 384;
+
+// What stands in the clear beside the snapshot.
+struct HnswDiskMeta {
+    int64_t row_count = 0;
+    int64_t max_created_at_ms = 0;
+    uint64_t dims = 0;
+    std::string entries_blake3;
+
+    static records::RecordTable const& record()
+    {
+        using M = HnswDiskMeta;
+        static records::RecordTable const table("HnswDiskMeta", "",
+            {
+                records::field(&M::row_count, "row_count"),
+                records::field(&M::max_created_at_ms, "max_created_at_ms"),
+                records::field(&M::dims, "dims"),
+                records::field(&M::entries_blake3, "entries_blake3"),
+            });
+        return table;
+    }
+};
+
+HnswDiskMeta meta_of(NamedGraph const& graph)
+{
+    HnswDiskMeta meta {int64_t(graph.names.size()), 0, graph.graph->vectors().dims(), {}};
+    crypto::Blake3 digest;
+    for (std::string const& name : graph.names) {
+        int64_t created_at_ms = 0; // a name begins with it
+        std::from_chars(name.data(), name.data() + name.size(), created_at_ms);
+        meta.max_created_at_ms = std::max(meta.max_created_at_ms, created_at_ms);
+        digest.update(name).update("\n");
+    }
+    meta.entries_blake3 = hex_encode(digest.finish());
+    return meta;
+}
+
+} // namespace
+
+SnapshotPlace::SnapshotPlace(VaultId const& vault, size_t dims, std::string_view model,
+    std::filesystem::path const& cache_folder, std::filesystem::path const& vaults_folder)
+    : owner(fmt::format("{}{}|{}|{}", crypto::labels::INDEX_SNAPSHOT, vault.text(), dims, model))
+    , dims(dims)
+{
+    std::string const whole = file_safe_component(vault.text());
+    std::filesystem::path folder = cache_folder;
+    std::string name = fmt::format("{}_{}d", whole, dims);
+    unsealed = cache_folder / (name + ".vbhnsw");
+    if (vault.is_space()) {
+        folder = vaults_folder / "spaces";
+        name = file_safe_component(vault.body()) + (dims == USUAL_DIMS ? "" : fmt::format("_{}d", dims));
+    }
+    snapshot = folder / (name + ".vbhnsw.enc");
+    meta = folder / (name + ".meta.json");
+}
+
+// Two programs may write at the same time and leave the snapshot of one beside the other's meta file. The digest in
+// the associated data makes such a pair useless instead of wrong.
+static std::string associated_data(SnapshotPlace const& place, HnswDiskMeta const& meta)
+{
+    return place.owner + "|" + meta.entries_blake3;
+}
+
+static Result<NamedGraph> read_snapshot(SnapshotPlace const& place, SecretBytes const& key)
+{
+    std::optional<Bytes> const text = TRY(platform::read_file(place.meta));
+    std::optional<Bytes> const sealed = TRY(platform::read_file(place.snapshot));
+    if (!text || !sealed)
+        return fail(ErrorCode::NotFound, "No HNSW snapshot");
+    auto const meta = TRY(records::deserialize<HnswDiskMeta>(text_of(*text)));
+    if (!text_of(*sealed).starts_with(FILE_MAGIC))
+        return fail(ErrorCode::Unreadable, "Invalid encrypted HNSW magic header (expected VBHNE01)");
+
+    Bytes plain = TRY(crypto::decrypt_aead_frame(
+        key.view(), ByteView(*sealed).subspan(FILE_MAGIC.size()), bytes_of(associated_data(place, meta))));
+    Result<NamedGraph> graph = decode_graph(plain);
+    wipe(plain);
+    if (graph && graph->graph->vectors().dims() != place.dims)
+        return fail(ErrorCode::Unreadable, "The HNSW snapshot holds vectors of another length");
+    return graph;
+}
+
+std::optional<NamedGraph> load_snapshot(SnapshotPlace const& place, SecretBytes const& key)
+{
+    secure_delete_file(place.unsealed);
+    Result<NamedGraph> graph = read_snapshot(place, key);
+    return graph ? std::optional(std::move(*graph)) : std::nullopt;
+}
+
+Result<void> save_snapshot(SnapshotPlace const& place, NamedGraph const& graph, SecretBytes const& key)
+{
+    HnswDiskMeta const meta = meta_of(graph);
+    Bytes plain = encode_graph(graph);
+    Result<Bytes> frame = crypto::aead_seal_with_aad(key.view(), plain, bytes_of(associated_data(place, meta)));
+    wipe(plain);
+    Bytes content(FILE_MAGIC.begin(), FILE_MAGIC.end());
+    std::ranges::copy(TRY(std::move(frame)), std::back_inserter(content));
+
+    TRY(platform::create_folders(place.snapshot.parent_path()));
+    TRY(platform::replace_file(place.snapshot, content));
+    return platform::replace_file(place.meta, bytes_of(records::serialize(meta)));
+}
+
+} // namespace vembra::vector

@@ -1,0 +1,118 @@
+#include "vector/index_cache.h"
+
+#include "base/work_pool.h"
+#include "vector/hnsw_snapshot.h"
+
+namespace vembra::vector {
+
+constexpr size_t MOST_INDEXES = 32;
+
+// Below this, comparing all vectors is quicker than loading a graph. Team spaces keep theirs in any case.
+static size_t fewest_linked_rows(VaultId const& vault)
+{
+    return vault.is_space() ? 1 : 64;
+}
+
+HnswIndexCache::HnswIndexCache(std::optional<std::filesystem::path> cache_folder, std::filesystem::path vaults_folder)
+    : m_cache_folder(std::move(cache_folder))
+    , m_vaults_folder(std::move(vaults_folder))
+    , m_indexes(MOST_INDEXES)
+{
+}
+
+HnswIndexCache::~HnswIndexCache()
+{
+    {
+        std::lock_guard const lock(m_mutex);
+        m_stop.request_stop();
+    }
+    wait_until_idle();
+}
+
+std::optional<CachedIndex> HnswIndexCache::find(IndexKey const& key)
+{
+    std::lock_guard const lock(m_mutex);
+    CachedIndex const* found = m_indexes.get(key);
+    return found ? std::optional(*found) : std::nullopt;
+}
+
+void HnswIndexCache::put(IndexKey const& key, CachedIndex index)
+{
+    std::lock_guard const lock(m_mutex);
+    m_indexes.put(key, std::move(index));
+}
+
+void HnswIndexCache::invalidate_vault_indexes(VaultId const& vault)
+{
+    std::unique_lock lock(m_mutex);
+    m_indexes.remove_if([&](IndexKey const& key) { return key.vault == vault; });
+    if (m_at_work == vault) {
+        m_stop.request_stop();
+        m_idle.wait(lock, [&] { return m_at_work != vault; });
+    }
+}
+
+void HnswIndexCache::wait_until_idle()
+{
+    std::unique_lock lock(m_mutex);
+    m_idle.wait(lock, [&] { return !m_at_work; });
+}
+
+void HnswIndexCache::improve(IndexKey const& key, SecretBytes const& vault_key)
+{
+    std::lock_guard const lock(m_mutex);
+    CachedIndex const* cached = m_indexes.get(key);
+    if (!cached || m_at_work || !cached->index->wants_linking(fewest_linked_rows(key.vault)))
+        return;
+    m_at_work = key.vault;
+    m_stop = {};
+    auto const own_key = std::make_shared<SecretBytes>(vault_key.copy());
+    WorkPool::shared().post([this, key, own_key, stop = m_stop.get_token()] {
+        // Whatever happens in between, the next graph can be made afterwards.
+        std::shared_ptr<void> const done(nullptr, [this](void*) {
+            std::lock_guard const lock(m_mutex);
+            m_at_work.reset();
+            m_idle.notify_all();
+        });
+        link(key, *own_key, stop);
+    });
+}
+
+void HnswIndexCache::link(IndexKey const& key, SecretBytes const& vault_key, std::stop_token stop)
+{
+    std::optional<SnapshotPlace> place;
+    if (m_cache_folder)
+        place.emplace(key.vault, key.dims, key.model, *m_cache_folder, m_vaults_folder);
+
+    std::optional<CachedIndex> cached = find(key);
+    if (place && cached && !cached->index->has_graph()) {
+        if (std::optional<NamedGraph> const kept = load_snapshot(*place, vault_key))
+            use_graph(key, *kept);
+        cached = find(key);
+    }
+    if (!cached || !cached->index->wants_linking(fewest_linked_rows(key.vault)))
+        return;
+    std::optional<NamedGraph> const made = cached->index->link(stop);
+    if (!made)
+        return;
+    use_graph(key, *made);
+    // A graph that can't be kept is made again by the next start.
+    if (place && !stop.stop_requested())
+        (void)save_snapshot(*place, *made, vault_key);
+}
+
+// Rows may have come and gone while the graph was made.
+void HnswIndexCache::use_graph(IndexKey const& key, NamedGraph const& graph)
+{
+    while (std::optional<CachedIndex> const cached = find(key)) {
+        auto linked = std::make_shared<HnswIndex const>(cached->index->linked_by(graph));
+        std::lock_guard const lock(m_mutex);
+        CachedIndex* const now = m_indexes.get(key);
+        if (now && now->index == cached->index) {
+            now->index = std::move(linked);
+            return;
+        }
+    }
+}
+
+} // namespace vembra::vector

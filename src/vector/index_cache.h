@@ -1,0 +1,91 @@
+#pragma once
+
+#include "base/lru_cache.h"
+#include "base/secret_bytes.h"
+#include "records/vault_id.h"
+#include "vector/hnsw_index.h"
+
+#include <compare>
+#include <condition_variable>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+namespace vembra::vector {
+
+// Vectors of different models or lengths can't be compared, so each has an index of its own.
+struct IndexKey {
+    VaultId vault;
+    std::string model;
+    size_t dims;
+
+    auto operator<=>(IndexKey const&) const = default;
+};
+
+// What the table looked like when an index was made. While a connection's data version stays the same, nobody has
+// written to the database; otherwise the rows that differ tell what to read again.
+struct TableState {
+    uint64_t connection = 0;
+    int64_t data_version = 0;
+    int64_t schema_version = 0; // a compacted database counts its rows anew and tells so by this
+
+    struct RowStamp {
+        int64_t created_at_ms;
+        int64_t row_id;
+        auto operator<=>(RowStamp const&) const = default;
+    };
+    std::vector<RowStamp> rows; // in order
+};
+
+struct CachedIndex {
+    std::shared_ptr<TableState const> state;
+    std::shared_ptr<HnswIndex const> index;
+};
+
+} // namespace vembra::vector
+
+template <> struct std::hash<vembra::vector::IndexKey> {
+    size_t operator()(vembra::vector::IndexKey const& key) const
+    {
+        return std::hash<std::string>()(key.vault.text() + '|' + key.model) + key.dims;
+    }
+};
+
+namespace vembra::vector {
+
+// The indexes that searches have needed, the least recently used forgotten first. Graphs are loaded and made on a
+// thread of their own, while searches go on without them.
+class HnswIndexCache {
+public:
+    // Without a cache folder nothing is kept on disk.
+    HnswIndexCache(std::optional<std::filesystem::path> cache_folder, std::filesystem::path vaults_folder);
+    ~HnswIndexCache();
+
+    std::optional<CachedIndex> find(IndexKey const&);
+    void put(IndexKey const&, CachedIndex);
+    // Also ends the making of a graph for this vault, so that nothing of it is written afterwards.
+    void invalidate_vault_indexes(VaultId const&);
+
+    // Starts to load or make the graph of a cached index if that pays and no other graph is being made. The key seals
+    // what is kept on disk.
+    void improve(IndexKey const&, SecretBytes const& vault_key);
+    void wait_until_idle();
+
+private:
+    void link(IndexKey const&, SecretBytes const& vault_key, std::stop_token);
+    void use_graph(IndexKey const&, NamedGraph const&);
+
+    std::optional<std::filesystem::path> const m_cache_folder;
+    std::filesystem::path const m_vaults_folder;
+
+    std::mutex m_mutex;
+    std::condition_variable m_idle;
+    LruCache<IndexKey, CachedIndex> m_indexes;
+    std::optional<VaultId> m_at_work; // whose graph is being made
+    std::stop_source m_stop;
+};
+
+} // namespace vembra::vector
