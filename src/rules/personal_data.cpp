@@ -1,6 +1,7 @@
 #include "rules/personal_data.h"
 
 #include "base/text.h"
+#include "rules/secrets.h"
 #include "rules/text_rules.h"
 
 #include <algorithm>
@@ -147,6 +148,11 @@ static TextRules const& strict_rules()
 {
     static TextRules const rules {RULES};
     return rules;
+}
+
+std::string redact_secrets_and_phi(std::string_view text, bool strict)
+{
+    return redact_phi(redact_secrets(text), strict).text;
 }
 
 Redacted redact_phi(std::string_view text, bool strict)

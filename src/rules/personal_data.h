@@ -2,6 +2,7 @@
 
 #include "rules/text_rules.h"
 
+#include <string>
 #include <string_view>
 
 namespace vembra::rules {
@@ -9,6 +10,9 @@ namespace vembra::rules {
 // Puts marks like "[REDACTED_SSN]" in the place of personal and health data. Strict mode also takes names, dates,
 // addresses, telephone numbers and links.
 Redacted redact_phi(std::string_view text, bool strict);
+
+// Secrets first, then personal and health data: what every answer goes through before it leaves.
+std::string redact_secrets_and_phi(std::string_view text, bool strict);
 
 // Whether 13 to 19 digits, with blanks and hyphens between them, are the number of a payment card.
 bool luhn_card_candidate(std::string_view);

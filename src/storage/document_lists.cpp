@@ -16,6 +16,17 @@ Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage& storage, 
     });
 }
 
+Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage& storage, std::string_view artifact_id)
+{
+    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        auto found = TRY(storage.read(vault,
+            [&](Connection& db) { return load<DocumentArtifact>(db, nullptr, "WHERE artifact_id = ?1", artifact_id); }));
+        if (!found.empty())
+            return std::optional(std::move(found.front()));
+    }
+    return std::optional<DocumentArtifact>();
+}
+
 Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
     Connection& db, ColumnCipher const& cipher, std::string_view artifact_id)
 {

@@ -3,6 +3,7 @@
 #include "records/documents.h"
 #include "storage/storage.h"
 
+#include <optional>
 #include <utility>
 
 namespace vembra::storage {
@@ -37,6 +38,9 @@ namespace documents {
 
 // The documents of a vault, the most recently used first; the program's own ("vembra://") are left out.
 Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage&, VaultId const&, size_t limit);
+
+// A document by its identifier, in the first vault that has it.
+Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage&, std::string_view artifact_id);
 
 // All passages of a document in their order, as it is stored in one vault, or in the first vault that has it.
 Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(

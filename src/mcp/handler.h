@@ -1,0 +1,26 @@
+#pragma once
+
+#include "mcp/protocol/session.h"
+
+#include <memory>
+
+namespace vembra::daemon {
+class DaemonRuntimeState;
+}
+
+namespace vembra::mcp {
+
+// Answers the requests of one client.
+class McpServerHandler final : public RequestHandler {
+public:
+    explicit McpServerHandler(std::shared_ptr<daemon::DaemonRuntimeState>);
+    Answer handle_request(Request const&) override;
+
+private:
+    Answer call_tool(Request const&);
+
+    std::shared_ptr<daemon::DaemonRuntimeState> m_daemon;
+    Json m_tools;
+};
+
+} // namespace vembra::mcp

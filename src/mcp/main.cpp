@@ -1,0 +1,62 @@
+#include "base/log.h"
+#include "daemon/runtime_state.h"
+#include "mcp/command_line.h"
+#include "mcp/handler.h"
+#include "mcp/tools/tool.h"
+
+#include <csignal>
+#include <cstdio>
+#include <fmt/format.h>
+#include <unistd.h>
+#include <vector>
+
+using namespace vembra;
+
+static constexpr std::string_view TARGET = "vembra_mcp";
+
+// The client that started the server reads only protocol messages, so it is told in one why the server ends.
+static void report_offline_database(std::filesystem::path const& path, std::string const& cause)
+{
+    log::error(TARGET, "Failed to open database at {}: {}; local database offline. Exiting.", path.string(), cause);
+    fmt::print(stderr, "FATAL [vembra-mcp]: Failed to open database at {}: {}\n", path.string(), cause);
+    mcp::Json const message = { { "jsonrpc", "2.0" }, { "id", nullptr },
+        { "error",
+            { { "code", -32000 }, { "message", "Vembra local database offline: " + cause },
+                { "data", { { "kind", "DatabaseOffline" }, { "path", path.string() } } } } } };
+    fmt::print(stdout, "{}\n", message.dump(-1, ' ', false, mcp::Json::error_handler_t::replace));
+    std::fflush(stdout);
+}
+
+int main(int count, char** values)
+{
+    std::signal(SIGPIPE, SIG_IGN);
+    log::start("info,vembra_mcp=debug");
+    log::info(TARGET, "Starting Vembra Universal Model Context Protocol (MCP) Server");
+
+    std::vector<std::string_view> const arguments(values, values + count);
+    std::filesystem::path const path = mcp::resolve_db_path(arguments);
+    log::info(TARGET, "Connecting to Vembra local SQLite WAL database at: {}", path.string());
+    auto daemon = daemon::DaemonRuntimeState::open({ .database = path });
+    if (!daemon) {
+        report_offline_database(path, daemon.error().message);
+        return 1;
+    }
+    log::info(TARGET, "Connected to Vembra local SQLite WAL database at {}", path.string());
+    if ((*daemon)->is_locked())
+        log::warn(TARGET, "Active vault is currently passphrase-locked at startup");
+    if (mcp::asks_for_http(arguments)) {
+        fmt::print(stderr, "FATAL [vembra-mcp]: This version serves standard input and output only\n");
+        return 1;
+    }
+
+    log::info(TARGET, "Vembra MCP Server initialized with {} tools over stdio transport", mcp::tools::all_tools().size());
+    mcp::McpServerHandler handler(*daemon);
+    auto const served = mcp::Session(handler, STDIN_FILENO, STDOUT_FILENO).serve();
+    if (!served) {
+        log::error(TARGET, "Vembra MCP Server error: {}", served.error().message);
+        fmt::print(stderr, "Error: {}\n", served.error().message);
+        return 1;
+    }
+    log::info(TARGET, "Vembra MCP Server shutdown cleanly");
+    return 0;
+}

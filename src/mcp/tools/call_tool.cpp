@@ -1,0 +1,116 @@
+#include "base/text.h"
+#include "daemon/runtime_state.h"
+#include "mcp/tools/memory_context.h"
+#include "mcp/tools/tool.h"
+#include "rules/personal_data.h"
+#include "storage/audit_log.h"
+#include "storage/vault_profiles.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace vembra::mcp::tools {
+
+namespace {
+constexpr Tool TOOLS[] = {
+    { "search_workstream", search_workstream },
+    { "search_documents", search_documents },
+    { "get_document_chunks", get_document_chunks },
+};
+
+bool keeps_personal_data_strictly(ComplianceMode mode)
+{
+    return mode == ComplianceMode::HipaaStrict || mode == ComplianceMode::GdprStrict;
+}
+
+// A vault without a profile is an ordinary one. A profile that can't be read may forbid anything, so it forbids all.
+records::VaultProfile profile_of(storage::Storage& storage, VaultId const& vault)
+{
+    auto profile = storage::get_vault_profile(storage, vault);
+    if (profile)
+        return std::move(*profile);
+    records::VaultProfile otherwise { .vault_id = vault.text(), .display_name = "Personal Vault" };
+    if (profile.error().code != ErrorCode::NoRow) {
+        otherwise.compliance_mode = ComplianceMode::HipaaStrict;
+        otherwise.allow_cloud_llm = false;
+    }
+    return otherwise;
+}
+
+Result<void> check_vault_is_open(storage::Storage& storage, VaultId const& vault)
+{
+    auto const key = storage.cipher(vault);
+    if (key)
+        return {};
+    if (key.error().code != ErrorCode::Locked)
+        return fail(key.error());
+    return fail(ErrorCode::Locked,
+        fmt::format("VAULT_LOCKED: Vembra vault '{}' is passphrase-locked ({}). Open the Vembra desktop app and unlock your "
+                    "vault with your passphrase, then retry.",
+            vault.text(), key.error().message));
+}
+
+// What the audit log can't take doesn't fail the call.
+void audit(storage::Storage& storage, ToolCall const& call, std::string_view tool, std::string_view detail)
+{
+    std::string const redacted
+        = rules::redact_secrets_and_phi(detail, keeps_personal_data_strictly(call.profile.compliance_mode));
+    (void)storage::compliance::append_audit_event(
+        storage, call.vault, "MCP_TOOL_INVOKED", fmt::format("tool={} client=mcp_stdio {}", tool, redacted));
+}
+}
+
+std::span<Tool const> all_tools()
+{
+    return TOOLS;
+}
+
+Result<std::string> required_text(Json const& arguments, std::string_view name)
+{
+    std::optional<std::string> const value = optional_text(arguments, name);
+    if (!value)
+        return fail(ErrorCode::Invalid, fmt::format("Missing required '{}' argument", name));
+    std::string trimmed(text::trim(*value));
+    if (trimmed.empty())
+        return fail(ErrorCode::Invalid, fmt::format("Argument '{}' cannot be empty", name));
+    return trimmed;
+}
+
+std::optional<std::string> optional_text(Json const& arguments, std::string_view name)
+{
+    auto const found = arguments.find(name);
+    return found != arguments.end() && found->is_string() ? std::optional(found->get<std::string>()) : std::nullopt;
+}
+
+size_t limit(Json const& arguments, size_t otherwise, size_t most)
+{
+    auto const found = arguments.find("limit");
+    return found != arguments.end() && found->is_number_unsigned() ? std::min(found->get<size_t>(), most) : otherwise;
+}
+
+Result<ToolResult> call_tool(
+    daemon::DaemonRuntimeState& daemon, std::string_view name, Json const& arguments, std::stop_token cancelled)
+{
+    auto const named_vault = arguments.find("vault_id");
+    if (named_vault != arguments.end() && !named_vault->is_null())
+        return fail(ErrorCode::Invalid,
+            "Access denied: caller-supplied 'vault_id' overrides are disabled; MCP tools are strictly bound to the active "
+            "authorized vault.");
+    VaultId const vault = daemon.active_vault_id();
+    TRY(check_vault_is_open(daemon.storage(), vault));
+    auto const tool
+        = std::find_if(std::begin(TOOLS), std::end(TOOLS), [&](Tool const& known) { return known.name == name; });
+    if (tool == std::end(TOOLS))
+        return fail(ErrorCode::NotFound, fmt::format("Unknown Vembra MCP tool '{}'", name));
+
+    ToolCall const call { daemon, vault, profile_of(daemon.storage(), vault), arguments, std::move(cancelled) };
+    ToolAnswer answer = TRY(tool->run(call));
+    bool const strict = keeps_personal_data_strictly(call.profile.compliance_mode);
+    std::string const redacted = rules::redact_secrets_and_phi(answer.text, strict);
+    answer.structured["vaultId"] = vault.text();
+    audit(daemon.storage(), call, name, answer.audit_detail);
+    return ToolResult { answer.head + (tool->wrapped ? wrap_memory_context(vault.text(), name, redacted) : redacted),
+        std::move(answer.structured) };
+}
+
+} // namespace vembra::mcp::tools

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "base/result.h"
+#include "mcp/protocol/versions.h"
+#include "records/vault_id.h"
+#include "records/vault_profile.h"
+
+#include <span>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+namespace vembra::daemon {
+class DaemonRuntimeState;
+}
+
+namespace vembra::mcp::tools {
+
+// One call of a tool, bound to the vault that the server may serve.
+struct ToolCall {
+    daemon::DaemonRuntimeState& daemon;
+    VaultId vault;
+    records::VaultProfile profile;
+    Json const& arguments; // an object
+    std::stop_token cancelled;
+};
+
+struct ToolAnswer {
+    std::string head = {}; // the server's own words before the memory's
+    std::string text; // Markdown, in which the memory's texts stand
+    // What the announced schema names, but for the text: that one is to be read in its wrapper only.
+    Json structured = Json::object();
+    std::string audit_detail;
+};
+
+struct Tool {
+    std::string_view name;
+    Result<ToolAnswer> (*run)(ToolCall const&);
+    bool wrapped = true; // marks its text as untrusted
+};
+
+// The tools that this program has. Those of the catalogue that aren't here aren't announced.
+std::span<Tool const> all_tools();
+
+Result<ToolAnswer> ask_memory(ToolCall const&);
+Result<ToolAnswer> search_workstream(ToolCall const&);
+Result<ToolAnswer> search_documents(ToolCall const&);
+Result<ToolAnswer> get_document_chunks(ToolCall const&);
+
+// How tools read their arguments. The required text is trimmed and not empty; a limit that is no whole number from 0 on
+// counts as not given.
+Result<std::string> required_text(Json const& arguments, std::string_view name);
+std::optional<std::string> optional_text(Json const& arguments, std::string_view name);
+size_t limit(Json const& arguments, size_t otherwise, size_t most);
+
+// Runs a tool from the request to the finished result: its vault, redaction, the wrapper, the audit.
+struct ToolResult {
+    std::string text;
+    Json structured;
+};
+Result<ToolResult> call_tool(
+    daemon::DaemonRuntimeState&, std::string_view name, Json const& arguments, std::stop_token cancelled);
+
+} // namespace vembra::mcp::tools
