@@ -58,3 +58,14 @@ endforeach()
 find_package(Python3 COMPONENTS Interpreter REQUIRED)
 add_test(NAME folders_use_only_the_folders_above_them
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/include_direction.py ${CMAKE_SOURCE_DIR})
+
+# The protocol's public client talks to the server.
+find_program(NPM npm)
+set(client ${CMAKE_BINARY_DIR}/protocol_client)
+add_test(NAME protocol_client_is_installed COMMAND sh -c
+    "mkdir -p '${client}' && cp '${CMAKE_SOURCE_DIR}'/tests/mcp/client/* '${CMAKE_SOURCE_DIR}'/tests/mcp/client/.npmrc '${client}' \
+     && cd '${client}' && { cmp -s package-lock.json installed || { '${NPM}' ci --no-progress && cp package-lock.json installed; }; }")
+add_test(NAME the_public_client_gets_answers_from_every_tool
+    COMMAND node ${client}/client.mjs ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
+set_tests_properties(protocol_client_is_installed PROPERTIES FIXTURES_SETUP protocol_client)
+set_tests_properties(the_public_client_gets_answers_from_every_tool PROPERTIES FIXTURES_REQUIRED protocol_client TIMEOUT 60)

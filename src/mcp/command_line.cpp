@@ -38,7 +38,7 @@ std::filesystem::path resolve_db_path(std::span<std::string_view const> argument
 
 bool asks_for_http(std::span<std::string_view const> arguments)
 {
-    static constexpr std::string_view PAIR[] = { "--transport", "http" };
+    static constexpr std::string_view PAIR[] = {"--transport", "http"};
     return std::search(arguments.begin(), arguments.end(), std::begin(PAIR), std::end(PAIR)) != arguments.end()
         || std::find(arguments.begin(), arguments.end(), "--transport=http") != arguments.end();
 }

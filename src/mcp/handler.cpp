@@ -27,20 +27,20 @@ Answer McpServerHandler::handle_request(Request const& request)
     if (method == "tools/call")
         return call_tool(request);
     if (method == "tools/list")
-        return Json { { "tools", m_tools } };
+        return Json {{"tools", m_tools}};
     if (method == "resources/list")
-        return Json { { "resources", resource_list() } };
+        return Json {{"resources", resource_list()}};
     if (method == "resources/templates/list")
-        return Json { { "resourceTemplates", Json::array() } };
+        return Json {{"resourceTemplates", Json::array()}};
     if (method == "prompts/list")
-        return Json { { "prompts", prompt_list() } };
+        return Json {{"prompts", prompt_list()}};
     if (method == "server/discover")
         return discovery();
     if (method == "completion/complete")
-        return Json { { "completion", { { "values", Json::array() } } } };
+        return Json {{"completion", {{"values", Json::array()}}}};
     if (method == "ping" && !request.is_stateless())
         return Json::object();
-    return Refusal(ProtocolError { error_code::METHOD_NOT_FOUND, method });
+    return Refusal(ProtocolError {error_code::METHOD_NOT_FOUND, method});
 }
 
 // A tool that fails still answers, so that the assistant reads why.
@@ -48,18 +48,18 @@ Answer McpServerHandler::call_tool(Request const& request)
 {
     auto const name = request.params.find("name");
     if (name == request.params.end() || !name->is_string())
-        return Refusal(ProtocolError { error_code::INVALID_PARAMS, "The tool's name is missing" });
+        return Refusal(ProtocolError {error_code::INVALID_PARAMS, "The tool's name is missing"});
     Json const arguments = request.params.value("arguments", Json());
     if (!arguments.is_object() && !arguments.is_null())
-        return Refusal(ProtocolError { error_code::INVALID_PARAMS, "The tool's arguments must be an object" });
+        return Refusal(ProtocolError {error_code::INVALID_PARAMS, "The tool's arguments must be an object"});
     auto result = tools::call_tool(
         *m_daemon, name->get<std::string>(), arguments.is_null() ? Json::object() : arguments, request.cancelled);
     if (!result) {
         std::string const text = fmt::format("Tool execution error: {}", result.error().message);
-        return Json { { "content", Json::array({ { { "type", "text" }, { "text", text } } }) }, { "isError", true } };
+        return Json {{"content", Json::array({{{"type", "text"}, {"text", text}}})}, {"isError", true}};
     }
-    return Json { { "content", Json::array({ { { "type", "text" }, { "text", std::move(result->text) } } }) },
-        { "structuredContent", std::move(result->structured) }, { "isError", false } };
+    return Json {{"content", Json::array({{{"type", "text"}, {"text", std::move(result->text)}}})},
+        {"structuredContent", std::move(result->structured)}, {"isError", false}};
 }
 
 } // namespace vembra::mcp

@@ -19,10 +19,10 @@ static void report_offline_database(std::filesystem::path const& path, std::stri
 {
     log::error(TARGET, "Failed to open database at {}: {}; local database offline. Exiting.", path.string(), cause);
     fmt::print(stderr, "FATAL [vembra-mcp]: Failed to open database at {}: {}\n", path.string(), cause);
-    mcp::Json const message = { { "jsonrpc", "2.0" }, { "id", nullptr },
-        { "error",
-            { { "code", -32000 }, { "message", "Vembra local database offline: " + cause },
-                { "data", { { "kind", "DatabaseOffline" }, { "path", path.string() } } } } } };
+    mcp::Json const message = {{"jsonrpc", "2.0"}, {"id", nullptr},
+        {"error",
+            {{"code", -32000}, {"message", "Vembra local database offline: " + cause},
+                {"data", {{"kind", "DatabaseOffline"}, {"path", path.string()}}}}}};
     fmt::print(stdout, "{}\n", message.dump(-1, ' ', false, mcp::Json::error_handler_t::replace));
     std::fflush(stdout);
 }
@@ -36,7 +36,7 @@ int main(int count, char** values)
     std::vector<std::string_view> const arguments(values, values + count);
     std::filesystem::path const path = mcp::resolve_db_path(arguments);
     log::info(TARGET, "Connecting to Vembra local SQLite WAL database at: {}", path.string());
-    auto daemon = daemon::DaemonRuntimeState::open({ .database = path });
+    auto daemon = daemon::DaemonRuntimeState::open({.database = path});
     if (!daemon) {
         report_offline_database(path, daemon.error().message);
         return 1;
@@ -49,7 +49,8 @@ int main(int count, char** values)
         return 1;
     }
 
-    log::info(TARGET, "Vembra MCP Server initialized with {} tools over stdio transport", mcp::tools::all_tools().size());
+    log::info(
+        TARGET, "Vembra MCP Server initialized with {} tools over stdio transport", mcp::tools::all_tools().size());
     mcp::McpServerHandler handler(*daemon);
     auto const served = mcp::Session(handler, STDIN_FILENO, STDOUT_FILENO).serve();
     if (!served) {

@@ -13,9 +13,9 @@ namespace vembra::mcp::tools {
 
 namespace {
 constexpr Tool TOOLS[] = {
-    { "search_workstream", search_workstream },
-    { "search_documents", search_documents },
-    { "get_document_chunks", get_document_chunks },
+    {"search_workstream", search_workstream},
+    {"search_documents", search_documents},
+    {"get_document_chunks", get_document_chunks},
 };
 
 bool keeps_personal_data_strictly(ComplianceMode mode)
@@ -29,7 +29,7 @@ records::VaultProfile profile_of(storage::Storage& storage, VaultId const& vault
     auto profile = storage::get_vault_profile(storage, vault);
     if (profile)
         return std::move(*profile);
-    records::VaultProfile otherwise { .vault_id = vault.text(), .display_name = "Personal Vault" };
+    records::VaultProfile otherwise {.vault_id = vault.text(), .display_name = "Personal Vault"};
     if (profile.error().code != ErrorCode::NoRow) {
         otherwise.compliance_mode = ComplianceMode::HipaaStrict;
         otherwise.allow_cloud_llm = false;
@@ -45,20 +45,21 @@ Result<void> check_vault_is_open(storage::Storage& storage, VaultId const& vault
     if (key.error().code != ErrorCode::Locked)
         return fail(key.error());
     return fail(ErrorCode::Locked,
-        fmt::format("VAULT_LOCKED: Vembra vault '{}' is passphrase-locked ({}). Open the Vembra desktop app and unlock your "
-                    "vault with your passphrase, then retry.",
+        fmt::format(
+            "VAULT_LOCKED: Vembra vault '{}' is passphrase-locked ({}). Open the Vembra desktop app and unlock your "
+            "vault with your passphrase, then retry.",
             vault.text(), key.error().message));
 }
 
 // What the audit log can't take doesn't fail the call.
 void audit(storage::Storage& storage, ToolCall const& call, std::string_view tool, std::string_view detail)
 {
-    std::string const redacted
-        = rules::redact_secrets_and_phi(detail, keeps_personal_data_strictly(call.profile.compliance_mode));
+    std::string const redacted =
+        rules::redact_secrets_and_phi(detail, keeps_personal_data_strictly(call.profile.compliance_mode));
     (void)storage::compliance::append_audit_event(
         storage, call.vault, "MCP_TOOL_INVOKED", fmt::format("tool={} client=mcp_stdio {}", tool, redacted));
 }
-}
+} // namespace
 
 std::span<Tool const> all_tools()
 {
@@ -94,23 +95,24 @@ Result<ToolResult> call_tool(
     auto const named_vault = arguments.find("vault_id");
     if (named_vault != arguments.end() && !named_vault->is_null())
         return fail(ErrorCode::Invalid,
-            "Access denied: caller-supplied 'vault_id' overrides are disabled; MCP tools are strictly bound to the active "
+            "Access denied: caller-supplied 'vault_id' overrides are disabled; MCP tools are strictly bound to the "
+            "active "
             "authorized vault.");
     VaultId const vault = daemon.active_vault_id();
     TRY(check_vault_is_open(daemon.storage(), vault));
-    auto const tool
-        = std::find_if(std::begin(TOOLS), std::end(TOOLS), [&](Tool const& known) { return known.name == name; });
+    auto const tool =
+        std::find_if(std::begin(TOOLS), std::end(TOOLS), [&](Tool const& known) { return known.name == name; });
     if (tool == std::end(TOOLS))
         return fail(ErrorCode::NotFound, fmt::format("Unknown Vembra MCP tool '{}'", name));
 
-    ToolCall const call { daemon, vault, profile_of(daemon.storage(), vault), arguments, std::move(cancelled) };
+    ToolCall const call {daemon, vault, profile_of(daemon.storage(), vault), arguments, std::move(cancelled)};
     ToolAnswer answer = TRY(tool->run(call));
     bool const strict = keeps_personal_data_strictly(call.profile.compliance_mode);
     std::string const redacted = rules::redact_secrets_and_phi(answer.text, strict);
     answer.structured["vaultId"] = vault.text();
     audit(daemon.storage(), call, name, answer.audit_detail);
-    return ToolResult { answer.head + (tool->wrapped ? wrap_memory_context(vault.text(), name, redacted) : redacted),
-        std::move(answer.structured) };
+    return ToolResult {answer.head + (tool->wrapped ? wrap_memory_context(vault.text(), name, redacted) : redacted),
+        std::move(answer.structured)};
 }
 
 } // namespace vembra::mcp::tools

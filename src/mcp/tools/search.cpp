@@ -51,7 +51,7 @@ std::string numbered_hit(size_t number, DocumentSearchHit const& hit)
     return fmt::format("{}. **[{}] {}** (`{}`) — *{}* (Score: {:.2f})\n   > {}\n\n", number, name_of(hit.source_kind),
         hit.title, hit.file_path_or_url, hit.locator_label.value_or("no-locator"), hit.score, text::trim(snippet));
 }
-}
+} // namespace
 
 Result<ToolAnswer> search_workstream(ToolCall const& call)
 {
@@ -72,8 +72,8 @@ Result<ToolAnswer> search_workstream(ToolCall const& call)
                 "| :--- | :--- | :--- | :--- | :--- | :--- |\n";
     for (ActivitySession const& session : *sessions)
         text += table_row(session);
-    return ToolAnswer { .text = std::move(text),
-        .audit_detail = fmt::format("query_len={} results_count={}", query.size(), sessions->size()) };
+    return ToolAnswer {.text = std::move(text),
+        .audit_detail = fmt::format("query_len={} results_count={}", query.size(), sessions->size())};
 }
 
 Result<ToolAnswer> search_documents(ToolCall const& call)
@@ -102,8 +102,8 @@ Result<ToolAnswer> search_documents(ToolCall const& call)
         text += numbered_hit(i + 1, hits[i]);
     if (hits.empty())
         text += "No document passages matching your query were found in this vault.\n";
-    return ToolAnswer { .text = std::move(text),
-        .audit_detail = fmt::format("query_len={} results_count={}", query.size(), hits.size()) };
+    return ToolAnswer {.text = std::move(text),
+        .audit_detail = fmt::format("query_len={} results_count={}", query.size(), hits.size())};
 }
 
 Result<ToolAnswer> get_document_chunks(ToolCall const& call)
@@ -120,9 +120,8 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
         return fail(ErrorCode::Invalid,
             fmt::format("Access denied: Artifact belongs to vault '{}', not requested vault '{}'", artifact.vault_id,
                 call.vault.text()));
-    auto const chunks = storage.read(call.vault, [&](storage::Connection& db) {
-        return storage::documents::list_legacy_chunks(db, call.vault, artifact_id);
-    });
+    auto const chunks = storage.read(call.vault,
+        [&](storage::Connection& db) { return storage::documents::list_legacy_chunks(db, call.vault, artifact_id); });
     if (!chunks)
         return fail(chunks.error().prefixed("Error reading document chunks: "));
 
@@ -132,8 +131,8 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
     for (records::LegacyDocumentChunk const& chunk : *chunks)
         text += fmt::format("#### Chunk {} (*{}*) — {} bytes\n```\n{}\n```\n\n", chunk.chunk_index,
             chunk.locator_label.value_or("no-locator"), chunk.text_content.size(), text::trim(chunk.text_content));
-    return ToolAnswer { .text = std::move(text),
-        .audit_detail = fmt::format("artifact_id='{}' chunks_count={}", artifact_id, chunks->size()) };
+    return ToolAnswer {.text = std::move(text),
+        .audit_detail = fmt::format("artifact_id='{}' chunks_count={}", artifact_id, chunks->size())};
 }
 
 } // namespace vembra::mcp::tools

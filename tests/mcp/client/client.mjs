@@ -1,0 +1,46 @@
+// Starts vembra-mcp as an assistant does: through the protocol's public client, with the nearly empty environment that it
+// gives to servers. Its callTool refuses answers that don't fit the announced schemas.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+
+const bin = process.argv[2];
+const home = mkdtempSync(join(tmpdir(), 'vembra-client-'));
+process.env.HOME = home;
+for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'LOCALAPPDATA', 'USERPROFILE', 'DBUS_SESSION_BUS_ADDRESS'])
+  delete process.env[name];
+
+try {
+  const note = join(home, 'harbour.txt');
+  writeFileSync(note, 'The harbour closes at nine in winter. The ferry to Sandholm leaves from pier four.\n'.repeat(3));
+  const database = join(home, 'memory.db');
+  const stored = execFileSync(join(bin, 'vembra-call'), [database, 'ingest_document_path', JSON.stringify({ filePath: note })]);
+  const { artifactId } = JSON.parse(stored);
+
+  const client = new Client({ name: 'test', version: '1' });
+  await client.connect(new StdioClientTransport({ command: join(bin, 'vembra-mcp'), args: ['--db', database], stderr: 'ignore' }));
+  const { tools } = await client.listTools();
+  const questions = {
+    search_workstream: { query: 'ferry' },
+    search_documents: { query: 'ferry Sandholm' },
+    get_document_chunks: { artifact_id: artifactId },
+  };
+  assert.deepEqual(tools.map((tool) => tool.name).sort(), Object.keys(questions).sort());
+  for (const [name, question] of Object.entries(questions)) {
+    const answer = await client.callTool({ name, arguments: question });
+    assert.equal(answer.isError, false, `${name}: ${answer.content[0].text}`);
+    if (name !== 'search_workstream') assert.match(answer.content[0].text, /pier four/, name);
+  }
+  assert.equal((await client.listResources()).resources.length, 4);
+  assert.equal((await client.listPrompts()).prompts.length, 3);
+  const refused = await client.callTool({ name: 'search_documents', arguments: { query: 'x', vault_id: 'org:other' } });
+  assert.equal(refused.isError, true);
+  await client.close();
+  console.log('The public client got an answer from every tool');
+} finally {
+  rmSync(home, { recursive: true, force: true });
+}
