@@ -156,6 +156,12 @@ Result<SecretBytes> Storage::audit_key(VaultId const& vault)
     return m_state->audit_keys->of(vault);
 }
 
+Result<int64_t> Storage::schema_version()
+{
+    int64_t const version = TRY(read_system([](Connection& db) { return db.one<int64_t>("PRAGMA user_version"); }));
+    return std::max<int64_t>(version, 1);
+}
+
 VaultKeys& Storage::keys()
 {
     return *m_state->keys;

@@ -77,6 +77,7 @@ public:
     Result<void> write_each_vault(std::function<Result<void>(VaultId const&, Connection&)> const&);
     Result<ColumnCipher> cipher(VaultId const&);
     Result<SecretBytes> audit_key(VaultId const&); // of the vault's audit chain
+    Result<int64_t> schema_version(); // of the system database, from 1
     VaultKeys& keys();
     platform::SecretProtector& protector(); // for secrets that are kept in settings
     IsolatedVaults& isolated_vaults();
