@@ -17,8 +17,7 @@ constexpr size_t MIN_MAIN_CONTENT_BYTES = 240;
 constexpr size_t MIN_PAGE_BYTES = 120;
 constexpr size_t MAX_NESTED_TABLES = 64; // text of deeper ones belongs to the innermost of these
 
-using Names = std::initializer_list<std::string_view>;
-bool is_one_of(std::string_view name, Names names)
+bool is_one_of(std::string_view name, std::initializer_list<std::string_view> names)
 {
     return std::find(names.begin(), names.end(), name) != names.end();
 }
@@ -27,6 +26,10 @@ size_t heading_level(std::string_view name)
 {
     return name.size() == 2 && name[0] == 'h' && name[1] >= '1' && name[1] <= '6' ? size_t(name[1] - '0') : 0;
 }
+
+// Further elements that begin a line of their own; without it, the words around their tags would run together.
+constexpr std::string_view BLOCKS[] = {"address", "article", "blockquote", "caption", "dd", "details", "dl", "dt",
+    "fieldset", "figcaption", "figure", "form", "hr", "legend", "main", "ol", "option", "pre", "section", "summary", "ul"};
 
 struct Tag {
     std::string name;
@@ -127,6 +130,8 @@ private:
             target() += '\n';
         else if (is_one_of(name, {"p", "div"}))
             begin_block(m_output.empty() || m_output.ends_with('\n') ? "" : "\n\n");
+        else if (std::find(std::begin(BLOCKS), std::end(BLOCKS), name) != std::end(BLOCKS))
+            begin_block(m_output.ends_with('\n') ? "" : "\n");
         else if (name == "table")
             open_table();
         else if (name == "tr" && !m_tables.empty())

@@ -214,7 +214,8 @@ std::optional<MimeText> extract_mime_part(std::string_view raw, unsigned depth)
     // A part may have no headers at all; its text begins at once.
     MailParts const part = depth == 0 || begins_with_header(raw) ? split_mail_headers(raw) : MailParts {{}, raw};
     std::string_view const written_type = part.header("content-type");
-    std::string const type = written_type.empty() ? "text/plain" : text::ascii_lower(written_type);
+    // "text" alone is no type, and means plain text.
+    std::string const type = text::contains(written_type, '/') ? text::ascii_lower(written_type) : "text/plain";
     if (text::contains(type, "multipart/"))
         return extract_multipart(part.body, written_type, depth);
 

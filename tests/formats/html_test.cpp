@@ -32,6 +32,7 @@ TEST(Html, renders_text_with_light_marks)
         {"1 < 2 and <!-- open", "1 2 and !-- open"},
         {"1 < 2", "1 2"},
         {"x<footer/>y", "xy"},
+        {"<dl><dt>term</dt><dd>meaning</dd></dl>", "term\nmeaning"},
     };
     for (auto const& [html, text] : cases)
         EXPECT_EQ(rendered(html), text) << html;

@@ -51,6 +51,12 @@ TEST(Mime, alternatives_give_the_html)
         text_of_part("Content-Type: multipart/mixed; boundary=a\n\n--a\n" + std::string(MAIL) + "\n--a--"), "rich");
 }
 
+TEST(Mime, a_type_that_is_none_means_text)
+{
+    EXPECT_EQ(text_of_part("Content-Type: text; charset=us-ascii\n\nold mail"), "old mail");
+    EXPECT_EQ(text_of_part("Content-Type: image/png\n\nold mail"), "nothing");
+}
+
 TEST(Mime, an_attached_message_reads_like_one)
 {
     EXPECT_EQ(text_of_part(
