@@ -308,10 +308,37 @@ static std::vector<std::string> table_rows(std::vector<std::vector<LineCell>> co
     return rows;
 }
 
+// Which lines begin a paragraph: those below a wider gap, and those that are indented among others that aren't.
+static std::vector<bool> find_paragraphs(std::vector<Runs> const& lines)
+{
+    constexpr double WIDER = 1.3, INDENT = 0.8;
+    std::vector<bool> begins(lines.size());
+    if (lines.size() < 3)
+        return begins;
+    std::vector<double> steps;
+    double left = lines[0][0]->x;
+    for (size_t i = 1; i < lines.size(); ++i) {
+        steps.push_back(lines[i - 1][0]->y - lines[i][0]->y);
+        left = std::min(left, lines[i][0]->x);
+    }
+    std::nth_element(steps.begin(), steps.begin() + ptrdiff_t(steps.size() / 2), steps.end());
+    double const usual_step = steps[steps.size() / 2];
+    auto is_indented = [&](Runs const& line) { return line[0]->x - left >= INDENT * line[0]->size; };
+    bool const few_are_indented = size_t(std::count_if(lines.begin(), lines.end(), is_indented)) * 3 < lines.size();
+    for (size_t i = 1; i < lines.size(); ++i) {
+        bool const ends_sentence =
+            std::string_view(".:!?").find(lines[i - 1].back()->text.back()) != std::string_view::npos;
+        begins[i] = lines[i - 1][0]->y - lines[i][0]->y > WIDER * usual_step + 1
+            || (few_are_indented && ends_sentence && is_indented(lines[i]) && !is_indented(lines[i - 1]));
+    }
+    return begins;
+}
+
 static std::string block_text(Runs const& block)
 {
     constexpr double CELL_GAP = 1.5, NEVER = 1e9;
     std::vector<Runs> const lines = group_lines(block);
+    std::vector<bool> const begins_paragraph = find_paragraphs(lines);
     std::vector<std::vector<LineCell>> cells;
     for (Runs const& line : lines)
         cells.push_back(split_line(line, CELL_GAP));
@@ -323,9 +350,19 @@ static std::string block_text(Runs const& block)
         if (end - first >= 2)
             rows = table_rows({cells.begin() + ptrdiff_t(first), cells.begin() + ptrdiff_t(end)});
         end = std::max(end, first + 1);
-        for (size_t line = first; rows.empty() && line < end; ++line)
+        for (size_t line = first; rows.empty() && line < end; ++line) {
+            if (begins_paragraph[line])
+                written.emplace_back();
             written.push_back(split_line(lines[line], NEVER)[0].text);
+        }
+        if (rows.empty())
+            continue;
+        // A table is a paragraph of its own.
+        if (first > 0)
+            written.emplace_back();
         written.insert(written.end(), rows.begin(), rows.end());
+        if (end < lines.size())
+            written.emplace_back();
     }
     return text::join(written, "\n");
 }

@@ -51,7 +51,8 @@ static char32_t repaired_character(char32_t c)
 {
     if (c < 0x80)
         return (c < ' ' && c != '\t' && c != '\n' && c != '\r') || c == 0x7f ? 0 : c;
-    if (c < 0xA0 || c == 0xAD || (c >= 0x200B && c <= 0x200D) || c == 0xFEFF || c == 0xFFFD)
+    if (c < 0xA0 || c == 0xAD || (c >= 0x200B && c <= 0x200D) || c == 0xFEFF || c == 0xFFFD || c == 0xFFFE
+        || c == 0xFFFF)
         return 0;
     if (c == 0xA0)
         return ' ';
@@ -79,9 +80,29 @@ std::string repair_extracted_text(std::string_view written)
     return join_cut_words(insert_missing_blanks(clean));
 }
 
+// The dots that lead the eye from a title to its page number say nothing, and there are hundreds on a page.
+static std::string shorten_leaders(std::string_view written)
+{
+    constexpr size_t LONGEST = 3;
+    std::string text;
+    text.reserve(written.size());
+    size_t dots = 0;
+    for (size_t i = 0; i < written.size(); ++i) {
+        bool const is_between = written[i] == ' ' && dots > 0 && i + 1 < written.size() && written[i + 1] == '.';
+        if (written[i] == '.')
+            ++dots;
+        else if (!is_between)
+            dots = 0;
+        if (!is_between && dots <= LONGEST)
+            text += written[i];
+    }
+    return text;
+}
+
 static std::string repair_line(std::string_view line, Blanks blanks)
 {
-    return blanks == Blanks::Guessed ? repair_extracted_text(line) : text::collapse_white_space(clean_characters(line));
+    return blanks == Blanks::Guessed ? repair_extracted_text(line)
+                                     : shorten_leaders(text::collapse_white_space(clean_characters(line)));
 }
 
 std::string reflow_paragraphs(std::string_view written, Blanks blanks)
@@ -98,7 +119,7 @@ std::string reflow_paragraphs(std::string_view written, Blanks blanks)
         std::string paragraph;
         if (std::any_of(lines.begin(), lines.end(), is_row)) {
             for (std::string_view line : lines) {
-                std::string const kept = is_row(line) ? std::string(line) : repair_line(line, blanks);
+                std::string const kept = repair_line(line, is_row(line) ? Blanks::Known : blanks);
                 if (!kept.empty())
                     paragraph += (paragraph.empty() ? "" : "\n") + kept;
             }
@@ -119,11 +140,12 @@ static bool has_no_blanks(char32_t c)
         || (c >= 0x1780 && c <= 0x17FF);
 }
 
+// Scripts without blanks between words are left out.
 static size_t count_letters(std::string_view word)
 {
     size_t letters = 0;
     for (auto const [character, at, length] : text::characters(word))
-        letters += text::is_letter(character);
+        letters += text::is_letter(character) && !has_no_blanks(character);
     return letters;
 }
 
@@ -133,21 +155,14 @@ bool is_run_together_text(std::string_view written)
     written = text::trim(written);
     if (written.size() < SHORTEST)
         return false;
-    size_t characters = 0, blanks = 0, without_blanks = 0;
-    for (auto const [character, at, length] : text::characters(written)) {
-        ++characters;
-        blanks += text::is_white_space(character);
-        without_blanks += has_no_blanks(character);
-    }
-    if (without_blanks * 4 > characters)
-        return false;
-    if (float(blanks) / float(characters) < 0.08f)
-        return true;
+    size_t letters = 0, in_long_words = 0;
     for (std::string_view rest = written, word; !(word = text::next_word(rest)).empty();) {
-        if (word.size() > LONGEST_WORD && word.find_first_of("/\\") == word.npos && count_letters(word) > LONGEST_WORD)
-            return true;
+        size_t const count = count_letters(word);
+        letters += count;
+        // A path or a link is long by nature.
+        in_long_words += count > LONGEST_WORD && word.find_first_of("/\\") == word.npos ? count : 0;
     }
-    return false;
+    return in_long_words * 5 > letters * 4;
 }
 
 static bool keeps_its_form(std::string_view word)

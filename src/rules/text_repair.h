@@ -17,7 +17,8 @@ std::string reflow_paragraphs(std::string_view, Blanks);
 
 std::string dehyphenate_lines(std::string_view);
 
-bool is_run_together_text(std::string_view); // hardly any blanks, though the script has them
+// Whether nearly all of a text stands in words too long to be any. Single ones are names in a program or German.
+bool is_run_together_text(std::string_view);
 std::string respace_run_together_text(std::string_view);
 
 bool looks_like_text(std::string_view);

@@ -36,16 +36,18 @@ TEST(TextRepair, paragraphs_become_lines_and_tables_stay)
     std::string const text = "One para-\ngraph of\nthree lines.\n\n| a | b |\n| --- | --- |\n\n getElementById";
     EXPECT_EQ(reflow_paragraphs(text, Blanks::Known),
         "One paragraph of three lines.\n\n| a | b |\n| --- | --- |\n\ngetElementById");
+    EXPECT_EQ(reflow_paragraphs("1 Scope . . . . . . . 3 and so on... to .....4", Blanks::Known),
+        "1 Scope ... 3 and so on... to ...4");
     EXPECT_EQ(reflow_paragraphs("getElementById", Blanks::Guessed), "get Element By Id");
 }
 
 TEST(TextRepair, tells_text_that_has_lost_its_blanks)
 {
     EXPECT_TRUE(is_run_together_text(std::string(60, 'a')));
+    EXPECT_TRUE(is_run_together_text("Thefirstsentencehasnoblanksatall,andneither.Doesthesecondone:itneverhadany."));
     EXPECT_FALSE(
-        is_run_together_text("see the long path /usr/share/documentation/of/the/program/in/use for more about it all"));
-    EXPECT_TRUE(
         is_run_together_text("see the word Donaudampfschifffahrtsgesellschaften in a text that has its blanks"));
+    EXPECT_FALSE(is_run_together_text("/usr/share/documentation/of/the/program/in/use/for/more/about/it/all"));
     EXPECT_FALSE(is_run_together_text("我国即将实行的双一流大学建设计划是事关未来教育发展的重要改革一流建设之"));
     EXPECT_EQ(respace_run_together_text("totalRevenue2024 Note:see ISO-9001 at 12:30 me@x.org"),
         "total Revenue 2024 Note: see ISO-9001 at 12:30 me@x.org");
