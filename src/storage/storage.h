@@ -109,6 +109,7 @@ private:
             using Answer = std::invoke_result_t<Function, Connection&, ColumnCipher const&>;
             return [&]() -> Answer {
                 auto const key = access == Access::Write ? cipher_for_writing(vault) : cipher(vault);
+                // A vault that nobody has made has no key, and holds nothing.
                 if (!key && access == Access::Read && key.error().code == ErrorCode::NoRow)
                     return on_connection<Answer>(
                         vault, access, [&](Connection&) -> Answer { return fail(key.error()); });
