@@ -39,11 +39,12 @@ constexpr std::u32string_view BEFORE_OPENER = U"(:[";
 constexpr std::u32string_view AFTER_CLOSER = U"!\"),.:;?]";
 constexpr std::u32string_view BEFORE_NESTED = U" (:";
 constexpr size_t NONE = std::string_view::npos;
+constexpr size_t LONGEST_PHRASE = 1000; // nobody quotes more than that to name something
 
 size_t closer_of(QuestionCharacters const& text, size_t opener, QuotationMarks const& marks)
 {
     size_t depth = 1;
-    for (size_t i = opener + 1; i < text.size(); ++i) {
+    for (size_t i = opener + 1; i < std::min(text.size(), opener + LONGEST_PHRASE); ++i) {
         if (marks.opener == marks.closer && text[i] == marks.opener && BEFORE_NESTED.find(text[i - 1]) != NONE
             && text::is_letter_or_number(text[i + 1]) && text.later(marks.opener, i) >= depth) {
             ++depth;
