@@ -1,0 +1,44 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <thread>
+
+namespace vembra::test {
+
+// The other side of an HTTP request, on this machine. It answers by path and can misbehave.
+class HttpServer {
+public:
+    struct Answer {
+        int status = 200;
+        std::string body;
+        std::string headers; // whole lines
+        size_t cut_after = std::string::npos; // bytes of the body after which the connection breaks
+        bool silent = false; // nothing comes at all until the other side gives up
+    };
+
+    HttpServer();
+    ~HttpServer();
+
+    void set(std::string path, Answer answer);
+    std::string url(std::string const& path = "") const;
+    std::string last_request() const; // the whole text of it
+    int requests() const { return m_requests; }
+
+private:
+    void serve(int connection);
+
+    int m_socket = -1;
+    int m_port = 0;
+    std::atomic<bool> m_closing = false;
+    std::atomic<int> m_requests = 0;
+    mutable std::mutex m_mutex;
+    std::map<std::string, Answer> m_answers;
+    std::string m_last_request;
+    std::jthread m_thread;
+};
+
+} // namespace vembra::test
