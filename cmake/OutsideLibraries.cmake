@@ -85,9 +85,11 @@ if(CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64)
 else()
     set(onnx_folder arm64)
 endif()
-add_library(outside_onnxruntime SHARED IMPORTED GLOBAL)
-set_target_properties(outside_onnxruntime PROPERTIES
-    IMPORTED_LOCATION ${MODULES}/onnxruntime-node/bin/napi-v6/linux/${onnx_folder}/libonnxruntime.so.1
-    INTERFACE_INCLUDE_DIRECTORIES ${OUTSIDE}/onnxruntime/include
-    INTERFACE_SYSTEM_INCLUDE_DIRECTORIES ${OUTSIDE}/onnxruntime/include)
+# The program loads the library when it needs it, from its own folder: the two are installed side by side.
+file(MAKE_DIRECTORY ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
+file(CREATE_LINK ${MODULES}/onnxruntime-node/bin/napi-v6/linux/${onnx_folder}/libonnxruntime.so.1
+    ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/libonnxruntime.so.1 SYMBOLIC)
+add_library(outside_onnxruntime INTERFACE)
+target_include_directories(outside_onnxruntime SYSTEM INTERFACE ${OUTSIDE}/onnxruntime/include)
+target_link_libraries(outside_onnxruntime INTERFACE ${CMAKE_DL_LIBS})
 add_library(outside::onnxruntime ALIAS outside_onnxruntime)

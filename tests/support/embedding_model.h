@@ -1,0 +1,23 @@
+#pragma once
+
+#include "support/program.h"
+
+#include <filesystem>
+#include <fmt/format.h>
+#include <string>
+#include <string_view>
+
+namespace vembra::test {
+
+// A real model of a few hundred bytes in the folder where the engine looks for the one it prefers: texts are near each
+// other when they share some of these words.
+inline void make_tiny_model(
+    std::filesystem::path const& models_folder, std::string_view words, std::string_view name = "All-MiniLM-L6-v2")
+{
+    std::string const said = output_of(fmt::format("python3 {}/tests/support/embedding_model.py tiny '{}' {} 2>&1",
+        VEMBRA_SOURCE_DIR, (models_folder / name).string(), words));
+    if (said != "exit 0")
+        throw std::runtime_error(said);
+}
+
+} // namespace vembra::test

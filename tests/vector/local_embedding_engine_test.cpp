@@ -1,0 +1,180 @@
+#include "vector/local_embedding_engine.h"
+
+#include "crypto/hash.h"
+#include "platform/files.h"
+#include "support/embedding_model.h"
+#include "support/http_server.h"
+#include "support/temporary_home.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::vector;
+
+namespace {
+
+struct TestClock : Clock {
+    int64_t now_ms() const override { return now; }
+    int64_t monotonic_ns() const override { return now * 1'000'000; }
+    int64_t now = 1'000'000;
+};
+
+struct EmbeddingEngineTest : testing::Test {
+    std::unique_ptr<LocalEmbeddingEngine> engine(EmbeddingOptions options = {})
+    {
+        options.models_folder = models;
+        return std::make_unique<LocalEmbeddingEngine>(
+            options, net::make_http_client(), net::Endpoints {.model_hub = hub.url()}, clock);
+    }
+    // The hub's files of one model, made from the tiny one.
+    void fill_hub(std::string const& repository, std::string const& onnx_file)
+    {
+        test::make_tiny_model(home.path() / "source", "car motor tea", "m");
+        for (std::string name : {"tokenizer.json", "config.json", "special_tokens_map.json", "tokenizer_config.json"})
+            hub.set(path_of(repository, name), {.body = read("source/m/" + name)});
+        onnx = read("source/m/model.onnx");
+        hub.set(path_of(repository, onnx_file), {.body = onnx, .headers = digest_line(onnx)});
+    }
+    static std::string path_of(std::string const& repository, std::string const& file)
+    {
+        return "/" + repository + "/resolve/main/" + file;
+    }
+    static std::string digest_line(std::string const& content)
+    {
+        return "X-Linked-Etag: \"" + hex_encode(crypto::sha256(bytes_of(content))) + "\"\r\n";
+    }
+    std::string read(std::string const& name)
+    {
+        return std::string(text_of(platform::read_file(home.path() / name).value().value()));
+    }
+
+    test::TemporaryHome home;
+    std::filesystem::path models = home.path() / "models";
+    test::HttpServer hub;
+    TestClock clock;
+    std::string onnx;
+};
+
+} // namespace
+
+TEST_F(EmbeddingEngineTest, texts_that_share_words_lie_near_each_other)
+{
+    test::make_tiny_model(models, "car motor tea garden");
+    auto const engine = this->engine();
+    EXPECT_TRUE(engine->embed({}).value().empty());
+    EXPECT_FALSE(engine->is_loaded());
+
+    auto const embeddings = engine->embed({"The car has a motor.", "A car", "tea in the garden"}).value();
+    ASSERT_EQ(embeddings.size(), 3u);
+    EXPECT_EQ(embeddings[0].values.size(), 384u);
+    float const near = cosine_similarity_i8(embeddings[0].values, embeddings[1].values);
+    EXPECT_GT(near, 0.6f);
+    EXPECT_LT(cosine_similarity_i8(embeddings[0].values, embeddings[2].values), 0.1f);
+    EXPECT_EQ(engine->model_name(), "All-MiniLM-L6-v2");
+    EXPECT_GE(engine->last_latency_us(), 1);
+
+    // More than one group, in order; of a long text only the beginning counts.
+    std::vector<std::string_view> many(17, "tea");
+    many[16] = "car";
+    EXPECT_EQ(engine->embed(many).value()[16], engine->embed_question(" car ").value());
+    std::string const long_text = "tea " + std::string(1100, ' ') + "car";
+    EXPECT_EQ(engine->embed_one(long_text).value(), engine->embed_one("tea").value());
+}
+
+TEST_F(EmbeddingEngineTest, an_idle_model_is_dropped_and_loaded_again)
+{
+    test::make_tiny_model(models, "car");
+    auto const engine = this->engine();
+    ASSERT_TRUE(engine->embed_one("car"));
+    clock.now += 179'999;
+    engine->evict_if_idle();
+    EXPECT_TRUE(engine->is_loaded());
+    clock.now += 1;
+    engine->evict_if_idle();
+    EXPECT_FALSE(engine->is_loaded());
+    EXPECT_TRUE(engine->embed_one("car"));
+}
+
+TEST_F(EmbeddingEngineTest, a_missing_model_is_downloaded_while_others_go_on)
+{
+    fill_hub("sentence-transformers/all-MiniLM-L6-v2", "onnx/model.onnx");
+    auto const engine = this->engine();
+    bool told = false;
+    engine->downloads().on_installed([&] { told = true; });
+    EXPECT_EQ(engine->embed_one("car").error().code, ErrorCode::Busy);
+    engine->downloads().wait_until_idle();
+    EXPECT_TRUE(told);
+    EXPECT_TRUE(engine->embed_one("car"));
+}
+
+TEST_F(EmbeddingEngineTest, nothing_that_came_broken_counts_as_a_model)
+{
+    std::string const repository = "sentence-transformers/all-MiniLM-L6-v2";
+    fill_hub(repository, "onnx/model.onnx");
+    struct Case {
+        char const* file;
+        test::HttpServer::Answer answer;
+        std::string_view reason;
+    };
+    for (Case const& broken : std::vector<Case> {
+             {"onnx/model.onnx", {.body = onnx, .headers = digest_line("other")}, "SHA-256 mismatch"},
+             {"onnx/model.onnx", {.body = onnx, .headers = digest_line(onnx), .cut_after = 100}, "model.onnx: "},
+             {"onnx/model.onnx", {.status = 503}, "HTTP 503"},
+             {"tokenizer.json", {.status = 404}, "tokenizer.json: HTTP 404"},
+         }) {
+        hub.set(path_of(repository, broken.file), broken.answer);
+        auto const client = net::make_http_client();
+        HubModel const model {"m", repository, "onnx/model.onnx"};
+        auto const installed = install_model(*client, hub.url(), model, models, {});
+        ASSERT_FALSE(installed) << broken.reason;
+        EXPECT_NE(installed.error().message.find(broken.reason), std::string::npos) << installed.error().message;
+        EXPECT_FALSE(exists(models / "m") || exists(models / ".m.part"));
+        fill_hub(repository, "onnx/model.onnx");
+    }
+
+    // One that never answers keeps nobody waiting, not even at the end of the program.
+    hub.set(path_of(repository, "tokenizer.json"), {.silent = true});
+    auto const engine = this->engine();
+    EXPECT_EQ(engine->embed_one("car").error().code, ErrorCode::Busy);
+    EXPECT_EQ(engine->embed_one("car").error().code, ErrorCode::Busy);
+}
+
+TEST_F(EmbeddingEngineTest, another_model_steps_in)
+{
+    test::make_tiny_model(models, "car", "bge-small-en-v1.5-q");
+    auto engine = this->engine();
+    // The hub has neither of the two that are asked for first.
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(engine->embed_one("car").error().code, ErrorCode::Busy);
+        engine->downloads().wait_until_idle();
+    }
+    ASSERT_TRUE(engine->embed_one("car"));
+    EXPECT_EQ(engine->model_name(), "bge-small-en-v1.5-q");
+
+    engine = this->engine({.preferred = EmbeddingModelId::BgeSmallEnV15Q, .dims = 768});
+    EXPECT_EQ(engine->embed_one("car").error().message.substr(0, 44), "Failed to initialize nomic-embed-text-v1.5-q");
+}
+
+// The trial model is made on demand: tests/support/embedding_model.py trial FOLDER/All-MiniLM-L6-v2
+TEST_F(EmbeddingEngineTest, meaning_is_found_without_a_common_word)
+{
+    char const* const folder = std::getenv("VEMBRA_TRIAL_MODELS");
+    if (!folder)
+        GTEST_SKIP() << "VEMBRA_TRIAL_MODELS names no folder";
+    models = folder;
+    auto const passages = engine()
+                              ->embed({
+                                  "The vehicle's battery was dead, so the engine didn't turn over in the cold.",
+                                  "The committee approved the budget for the next school year.",
+                                  "Water the tomatoes in the evening and keep the soil moist.",
+                                  "She plays the violin in an orchestra.",
+                                  "The meeting will begin at nine and would not take long.",
+                              })
+                              .value();
+    auto const question = engine()->embed_question("the car would not start").value();
+    std::vector<float> scores;
+    for (Int8Embedding const& passage : passages)
+        scores.push_back(cosine_similarity_i8(question.values, passage.values));
+    EXPECT_EQ(std::ranges::max_element(scores) - scores.begin(), 0) << testing::PrintToString(scores);
+}
