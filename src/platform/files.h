@@ -6,6 +6,8 @@
 #include <chrono>
 #include <filesystem>
 #include <optional>
+#include <string>
+#include <string_view>
 
 namespace vembra::platform {
 
@@ -40,6 +42,13 @@ Result<std::optional<SecretBytes>> read_secret_file(std::filesystem::path const&
 
 // Creates a folder and those above it. What it creates is open to the owner only.
 Result<void> create_folders(std::filesystem::path const&);
+
+// A name as one component of a file name. Whatever had to be changed gets a digest of the whole name behind it, so that
+// two names never share a file.
+std::string file_safe_component(std::string_view name);
+
+// Overwrites a file with zeros, then deletes it. Best effort: a caller can't do anything about a failure.
+void secure_delete_file(std::filesystem::path const&);
 
 // Held by one thread of one program at a time, as long as the object lives; it is let go when the program ends in any
 // way. The file itself stays: removing it would let two programs hold two files of one name.

@@ -1,8 +1,6 @@
 #include "storage/vault_files.h"
 
-#include "base/hex.h"
 #include "base/text.h"
-#include "crypto/hash.h"
 #include "platform/data_folders.h"
 #include "platform/files.h"
 
@@ -64,29 +62,19 @@ std::optional<fs::path> vector_cache_folder(fs::path const& system_database)
     return system_database.parent_path() / "hnsw_cache";
 }
 
-// Two bodies that look alike after cleaning differ in the hash of what they were.
-std::string sanitize_vault_file_stem(std::string_view body)
-{
-    constexpr size_t MOST_CHARACTERS = 48;
-    std::string stem;
-    for (auto [character, at, length] : text::characters(text::first_chars(body, MOST_CHARACTERS))) {
-        char const c = character < 0x80 ? char(character) : '\0';
-        stem += text::is_ascii_letter_or_digit(c) || c == '_' || c == '-' ? c : '_';
-    }
-    if (stem == body && !stem.empty())
-        return stem;
-    if (stem.empty())
-        stem = "default";
-    return stem + "_" + crypto::blake3_hex(bytes_of(body)).substr(0, 8);
-}
-
 std::optional<std::string> isolated_vault_file_name(VaultId const& vault)
 {
     if (vault.is_organisation())
-        return "org_" + sanitize_vault_file_stem(vault.body()) + ".db";
+        return "org_" + platform::file_safe_component(vault.body()) + ".db";
     if (vault.is_space())
-        return "spaces/" + sanitize_vault_file_stem(vault.body()) + ".db";
+        return "spaces/" + platform::file_safe_component(vault.body()) + ".db";
     return std::nullopt;
+}
+
+void secure_delete_database_files(fs::path const& database)
+{
+    for (std::string_view suffix : {"", "-wal", "-shm", "-journal"})
+        platform::secure_delete_file(with_suffix(database, suffix));
 }
 
 Error storage_io_error(fs::path const& path, std::error_code error)

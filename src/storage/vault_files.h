@@ -23,7 +23,9 @@ std::optional<std::filesystem::path> vector_cache_folder(std::filesystem::path c
 
 // Relative to the vaults folder; nothing for a vault that lives in the personal database.
 std::optional<std::string> isolated_vault_file_name(VaultId const&);
-std::string sanitize_vault_file_stem(std::string_view body);
+
+// With the files that the engine keeps beside it. Nothing may have the database open.
+void secure_delete_database_files(std::filesystem::path const& database);
 
 Error storage_io_error(std::filesystem::path const&, std::error_code);
 Result<bool> file_exists(std::filesystem::path const&); // a failure to look isn't taken for "no"

@@ -5,7 +5,6 @@
 #include "crypto/labels.h"
 #include "platform/files.h"
 #include "records/record.h"
-#include "vector/files.h"
 
 #include <algorithm>
 #include <charconv>
@@ -60,13 +59,13 @@ SnapshotPlace::SnapshotPlace(VaultId const& vault, size_t dims, std::string_view
     : owner(fmt::format("{}{}|{}|{}", crypto::labels::INDEX_SNAPSHOT, vault.text(), dims, model))
     , dims(dims)
 {
-    std::string const whole = file_safe_component(vault.text());
+    std::string const whole = platform::file_safe_component(vault.text());
     std::filesystem::path folder = cache_folder;
     std::string name = fmt::format("{}_{}d", whole, dims);
     unsealed = cache_folder / (name + ".vbhnsw");
     if (vault.is_space()) {
         folder = vaults_folder / "spaces";
-        name = file_safe_component(vault.body()) + (dims == USUAL_DIMS ? "" : fmt::format("_{}d", dims));
+        name = platform::file_safe_component(vault.body()) + (dims == USUAL_DIMS ? "" : fmt::format("_{}d", dims));
     }
     snapshot = folder / (name + ".vbhnsw.enc");
     meta = folder / (name + ".meta.json");
@@ -100,7 +99,7 @@ static Result<NamedGraph> read_snapshot(SnapshotPlace const& place, SecretBytes 
 
 std::optional<NamedGraph> load_snapshot(SnapshotPlace const& place, SecretBytes const& key)
 {
-    secure_delete_file(place.unsealed);
+    platform::secure_delete_file(place.unsealed);
     Result<NamedGraph> graph = read_snapshot(place, key);
     return graph ? std::optional(std::move(*graph)) : std::nullopt;
 }

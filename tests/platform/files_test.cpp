@@ -58,3 +58,15 @@ TEST(DataFolders, the_first_usable_variable_decides)
     ::setenv("LOCALAPPDATA", "/local ", 1);
     EXPECT_EQ(local_data_folder(), "/local ");
 }
+
+TEST(Files, names_become_file_names_that_stay_apart)
+{
+    EXPECT_EQ(file_safe_component("personal"), "personal");
+    EXPECT_EQ(file_safe_component("org:abc"), "org_abc_52ecc62e");
+    EXPECT_EQ(file_safe_component(""), "default_af1349b9");
+    EXPECT_EQ(file_safe_component(std::string(48, 'a')), std::string(48, 'a'));
+    std::string const cut = file_safe_component(std::string(49, 'a'));
+    EXPECT_EQ(cut.substr(0, 49), std::string(48, 'a') + "_");
+    EXPECT_EQ(cut.size(), 57u);
+    EXPECT_EQ(file_safe_component("\u00e9" + std::string(3, 'b')).substr(0, 5), "_bbb_");
+}

@@ -2,7 +2,7 @@
 
 #include "support/temporary_home.h"
 
-#include <cstdlib>
+#include <fstream>
 #include <gtest/gtest.h>
 
 using namespace vembra;
@@ -37,4 +37,17 @@ TEST(VaultFiles, everything_lies_beside_the_system_database)
     EXPECT_EQ(vector_cache_folder("/data/other.db"), "/data/hnsw_cache");
     EXPECT_EQ(vector_cache_folder("other.db"), std::nullopt);
     EXPECT_EQ(database_key_file_path("/data/a.db"), "/data/a.db.key");
+}
+
+TEST(VaultFiles, a_database_is_deleted_with_what_lies_beside_it)
+{
+    test::TemporaryHome home;
+    std::filesystem::path const kept = home.path() / "a.db-kept";
+    for (char const* name : {"a.db", "a.db-wal", "a.db-kept"})
+        std::ofstream(home.path() / name) << "text";
+    std::filesystem::create_symlink(kept, home.path() / "a.db-journal"); // what a link leads to is somebody else's
+    secure_delete_database_files(home.path() / "a.db");
+    EXPECT_FALSE(std::filesystem::exists(home.path() / "a.db"));
+    EXPECT_FALSE(std::filesystem::exists(home.path() / "a.db-wal"));
+    EXPECT_EQ(std::filesystem::file_size(kept), 4u);
 }
