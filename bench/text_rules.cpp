@@ -17,6 +17,8 @@ static std::vector<std::string> const& passages()
     static std::vector<std::string> const all = [] {
         std::vector<std::string> result;
         for (auto const& entry : std::filesystem::recursive_directory_iterator(VEMBRA_SOURCE_DIR "/src")) {
+            if (!entry.is_regular_file())
+                continue;
             std::ifstream file(entry.path(), std::ios::binary);
             std::string const text(std::istreambuf_iterator<char>(file), {});
             for (size_t at = 0; at < text.size(); at += 1200)
