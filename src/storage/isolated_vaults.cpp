@@ -10,6 +10,7 @@
 #include "storage/organisation_leases.h"
 #include "storage/vault_files.h"
 #include "storage/vault_keys.h"
+#include "vector/index_cache.h"
 
 #include <fmt/format.h>
 
@@ -77,7 +78,7 @@ Result<IsolatedVaults::Passage> IsolatedVaults::pass_gates(VaultId const& vault)
         locked = TRY(vault_read_access_locked(*system, vault));
     }
     if (locked) {
-        withdraw(vault);
+        m_around.vector_indexes.invalidate_vault_indexes(vault);
         return fail(ErrorCode::Locked,
             fmt::format("READ_ACCESS_LOCKED: Corporate vault '{}' is quiesced pending Legal Hold WORM flush/shred",
                 vault.text()));
@@ -202,12 +203,6 @@ Result<std::shared_ptr<Database>> IsolatedVaults::open_in_memory(std::string_vie
         fmt::format("file:vembra_mem_{}_{}?mode=memory&cache=shared", m_instance, name), {}, *m_around.protector);
 }
 
-void IsolatedVaults::withdraw(VaultId const& vault)
-{
-    if (when_withdrawn)
-        when_withdrawn(vault);
-}
-
 void IsolatedVaults::forget_vault(VaultId const& vault)
 {
     std::shared_ptr<Slot> closed; // outside the lock, because closing a database writes its log back
@@ -217,7 +212,7 @@ void IsolatedVaults::forget_vault(VaultId const& vault)
             closed = std::move(found.mapped());
     }
     m_around.keys.forget(vault);
-    withdraw(vault);
+    m_around.vector_indexes.invalidate_vault_indexes(vault);
 }
 
 void IsolatedVaults::forget_tenant_vaults(std::string_view tenant)

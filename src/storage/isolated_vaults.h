@@ -4,7 +4,6 @@
 #include "storage/database.h"
 
 #include <filesystem>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -12,6 +11,10 @@
 #include <string_view>
 #include <unordered_map>
 #include <vector>
+
+namespace vembra::vector {
+class HnswIndexCache;
+}
 
 namespace vembra::storage {
 
@@ -32,6 +35,7 @@ public:
         std::shared_ptr<Database> system;
         VaultKeys& keys;
         std::shared_ptr<OrganisationLeases> leases;
+        vector::HnswIndexCache& vector_indexes; // holds what a closed vault must not leave in memory
         std::shared_ptr<platform::SecretProtector> protector;
         std::filesystem::path vaults_folder;
         std::filesystem::path opening_lock;
@@ -45,8 +49,6 @@ public:
     void forget_vault(VaultId const&);
     void forget_tenant_vaults(std::string_view tenant);
     std::vector<VaultId> opened();
-
-    std::function<void(VaultId const&)> when_withdrawn; // what was derived from the vault must go too
 
 private:
     struct Slot {
@@ -70,7 +72,6 @@ private:
     Result<std::shared_ptr<Database>> open_in_memory(std::string_view file_name);
 
     std::shared_ptr<Slot> slot(VaultId const&);
-    void withdraw(VaultId const&);
 
     Surroundings m_around;
     std::string m_instance; // names the databases in memory of this process

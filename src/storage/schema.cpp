@@ -136,7 +136,8 @@ Result<std::string> apply_schema_and_migrations(Connection& db, platform::Secret
 
     // One transaction, so that a start that is cut short leaves the file as it was.
     Transaction transaction = TRY(db.transaction());
-    TRY(db.execute("PRAGMA user_version = 1"));
+    if (TRY(db.one<int>("PRAGMA user_version")) == 0)
+        TRY(db.execute("PRAGMA user_version = 1"));
     TRY(db.execute(SCHEMA_SCRIPT));
     int64_t const now = now_ms();
     TRY(seed_device_id(db, now));

@@ -24,8 +24,8 @@ struct Storage::State {
     std::shared_ptr<Database> personal;
     std::unique_ptr<VaultKeys> keys;
     std::unique_ptr<AuditKeys> audit_keys;
-    std::unique_ptr<IsolatedVaults> isolated;
     std::unique_ptr<vector::HnswIndexCache> vector_indexes;
+    std::unique_ptr<IsolatedVaults> isolated;
 };
 
 static Result<std::shared_ptr<Database>> keyed_open(fs::path const& path, platform::SecretProtector& protector)
@@ -54,16 +54,17 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
     }
     state.keys = std::make_unique<VaultKeys>(state.system, state.options.protector, state.options.leases);
     state.audit_keys = std::make_unique<AuditKeys>(state.system, state.options.protector, *state.keys);
+    state.vector_indexes = std::make_unique<vector::HnswIndexCache>(vector_cache_folder(database), vaults);
     state.isolated = std::make_unique<IsolatedVaults>(IsolatedVaults::Surroundings {
         .storage = *storage,
         .system = state.system,
         .keys = *state.keys,
         .leases = state.options.leases,
+        .vector_indexes = *state.vector_indexes,
         .protector = state.options.protector,
         .vaults_folder = vaults,
         .opening_lock = opening_lock,
     });
-    state.vector_indexes = std::make_unique<vector::HnswIndexCache>(vector_cache_folder(database), vaults);
 
     for (UpkeepStep const& step : state.options.upkeep) {
         if (auto done = step.run(*storage); !done)

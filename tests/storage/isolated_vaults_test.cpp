@@ -3,6 +3,7 @@
 #include "storage/enterprise_state.h"
 #include "storage/organisation_leases.h"
 #include "support/temporary_storage.h"
+#include "vector/index_cache.h"
 
 #include <gtest/gtest.h>
 #include <map>
@@ -81,15 +82,23 @@ TEST_F(IsolatedVault, is_closed_while_its_organisation_says_so)
         {"UPDATE local_enterprise_state SET read_access_locked = 0, pending_shred_command_id = 'c'", false},
         {"UPDATE local_enterprise_state SET pending_shred_command_id = NULL", true},
         {"INSERT INTO local_enterprise_state (tenant_id, read_access_locked) VALUES ('other', 1)", true},
-        // What can't be read isn't taken for "not locked".
-        {"ALTER TABLE local_enterprise_state RENAME COLUMN read_access_locked TO lost", false},
     };
+    vector::IndexKey const index {vault, "model", 384};
+    storage->vector_indexes().put(index, {});
     for (auto const& [change, open] : cases) {
         enterprise(change);
         EXPECT_EQ(notes(vault).has_value(), open) << change;
         EXPECT_EQ(storage->list_vault_ids().value().size(), open ? 2 : 1) << change;
     }
-    EXPECT_TRUE(storage->isolated_vaults().open(vault, Missing::LeaveMissing, Gates::Apply).error().message.size());
+    EXPECT_FALSE(storage->vector_indexes().find(index));
+    EXPECT_TRUE(storage->isolated_vaults().open(vault, Missing::LeaveMissing, Gates::Bypass)) << "for an export";
+}
+
+TEST_F(IsolatedVault, is_closed_while_nobody_can_tell_what_its_organisation_says)
+{
+    ASSERT_TRUE(add_note(vault));
+    enterprise("ALTER TABLE local_enterprise_state RENAME COLUMN read_access_locked TO lost");
+    EXPECT_EQ(notes(vault).error().code, ErrorCode::Database);
 }
 
 TEST_F(IsolatedVault, keeps_nothing_on_the_disk_when_its_organisation_forbids_it)
