@@ -1,5 +1,6 @@
 #include "daemon/runtime_state.h"
 
+#include "ingestor/passage_vectors.h"
 #include "storage/device_id.h"
 
 namespace vembra::daemon {
@@ -16,8 +17,23 @@ DaemonRuntimeState::DaemonRuntimeState(
     : m_storage(std::move(storage))
     , m_clock(clock)
     , m_hlc(device_id, {}, clock)
-    , m_ingestor(m_storage, device_id)
+    , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
+          vector::EmbeddingOptions::from_environment(), net::make_http_client(), net::Endpoints(), clock))
+    , m_ingestor(m_storage, device_id, m_embedder)
 {
+    m_embedder->downloads().on_installed([this] { embed_missing_documents(); });
+    embed_missing_documents();
+}
+
+DaemonRuntimeState::~DaemonRuntimeState()
+{
+    m_embedder->downloads().stop(); // the arrival of a model would start new work
+}
+
+void DaemonRuntimeState::embed_missing_documents()
+{
+    m_embedding.start(
+        [this](std::stop_token stop) { ingestor::embed_missing_documents(*m_storage, *m_embedder, stop); });
 }
 
 bool DaemonRuntimeState::is_locked() const

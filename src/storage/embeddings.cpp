@@ -25,6 +25,9 @@ static Result<void> insert_int8_embedding(
         row.embedding.values.size(), double(row.embedding.scale), vector::blob_of(row.embedding.values), summary,
         vector::embedded_text_digest(row.summary_text), row.project_name, row.git_branch, row.app_name,
         name_of(row.app_category), row.start_time, row.duration_seconds, now_ms));
+    if (row.target_kind == records::EmbeddingTargetKind::DocumentChunk)
+        TRY(db.run("UPDATE document_chunks_v2 SET embedding_int8 = ?1 WHERE chunk_id = ?2 AND vault_id = ?3",
+            vector::blob_of(row.embedding.values), row.target_id, cipher.vault().text()));
     return {};
 }
 
@@ -42,6 +45,48 @@ Result<void> upsert_int8_embeddings(Storage& storage, std::span<Int8EmbeddingRow
         }));
     }
     return {};
+}
+
+Result<std::vector<std::string>> list_documents_without_vectors(
+    Storage& storage, VaultId const& vault, std::string_view model_name)
+{
+    // A passage is named after its document, a "#" and its number; "$" is the character after "#".
+    constexpr std::string_view SQL =
+        "SELECT artifact_id FROM document_artifacts a WHERE vault_id = ?1 "
+        "AND EXISTS (SELECT 1 FROM document_chunks_v2 c WHERE c.artifact_id = a.artifact_id AND c.vault_id = ?1) "
+        "AND NOT EXISTS (SELECT 1 FROM session_embeddings_int8 e WHERE e.target_id > a.artifact_id || '#' "
+        "AND e.target_id < a.artifact_id || '$' AND e.target_kind = 'documentChunk' AND e.model_name = ?2) "
+        "ORDER BY last_accessed_ms DESC";
+    return storage.read(vault, [&](Connection& db) -> Result<std::vector<std::string>> {
+        std::vector<std::string> ids;
+        TRY(db.each(
+            SQL, [&](Row const& row) { ids.emplace_back(row.text(0)); }, vault.text(), model_name));
+        return ids;
+    });
+}
+
+Result<EmbeddableDocument> load_embeddable_document(
+    Storage& storage, VaultId const& vault, std::string_view artifact_id)
+{
+    return storage.read(vault, [&](Connection& db) -> Result<EmbeddableDocument> {
+        EmbeddableDocument document;
+        TRY(db.each(
+            "SELECT title, project_name, source_kind FROM document_artifacts WHERE artifact_id = ?1 AND vault_id = ?2",
+            [&](Row const& row) {
+                document.title = row.text(0);
+                document.project_name = row.get<std::optional<std::string>>(1);
+                document.is_code = row.text(2) == "code";
+            },
+            artifact_id, vault.text()));
+        TRY(db.each(
+            "SELECT chunk_id, contextual_text FROM document_chunks_v2 "
+            "WHERE artifact_id = ?1 AND vault_id = ?2 ORDER BY chunk_index",
+            [&](Row const& row) {
+                document.passages.push_back({row.get<std::string>(0), row.get<std::string>(1)});
+            },
+            artifact_id, vault.text()));
+        return document;
+    });
 }
 
 } // namespace vembra::storage

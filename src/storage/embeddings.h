@@ -30,4 +30,20 @@ struct Int8EmbeddingRow {
 // order of the vaults' texts.
 Result<void> upsert_int8_embeddings(Storage&, std::span<Int8EmbeddingRow const>, Clock const& = system_clock());
 
+// Documents without a single vector of this model, the most recently used first.
+Result<std::vector<std::string>> list_documents_without_vectors(Storage&, VaultId const&, std::string_view model_name);
+
+// What is embedded of a document, and how its vectors are described.
+struct EmbeddableDocument {
+    std::string title;
+    std::optional<std::string> project_name;
+    bool is_code = false;
+    struct Passage {
+        std::string chunk_id;
+        std::string text; // under its context header
+    };
+    std::vector<Passage> passages; // in their order
+};
+Result<EmbeddableDocument> load_embeddable_document(Storage&, VaultId const&, std::string_view artifact_id);
+
 } // namespace vembra::storage

@@ -1,6 +1,5 @@
 #include "vector/index_cache.h"
 
-#include "base/work_pool.h"
 #include "vector/hnsw_snapshot.h"
 
 namespace vembra::vector {
@@ -20,15 +19,6 @@ HnswIndexCache::HnswIndexCache(std::optional<std::filesystem::path> cache_folder
 {
 }
 
-HnswIndexCache::~HnswIndexCache()
-{
-    {
-        std::lock_guard const lock(m_mutex);
-        m_stop.request_stop();
-    }
-    wait_until_idle();
-}
-
 std::optional<CachedIndex> HnswIndexCache::find(IndexKey const& key)
 {
     std::lock_guard const lock(m_mutex);
@@ -46,36 +36,21 @@ void HnswIndexCache::invalidate_vault_indexes(VaultId const& vault)
 {
     std::unique_lock lock(m_mutex);
     m_indexes.remove_if([&](IndexKey const& key) { return key.vault == vault; });
-    if (m_at_work == vault) {
-        m_stop.request_stop();
-        m_idle.wait(lock, [&] { return m_at_work != vault; });
-    }
-}
-
-void HnswIndexCache::wait_until_idle()
-{
-    std::unique_lock lock(m_mutex);
-    m_idle.wait(lock, [&] { return !m_at_work; });
+    bool const may_be_linking = m_linked_vault == vault;
+    lock.unlock();
+    if (may_be_linking)
+        m_linking.stop();
 }
 
 void HnswIndexCache::improve(IndexKey const& key, SecretBytes const& vault_key)
 {
     std::lock_guard const lock(m_mutex);
     CachedIndex const* cached = m_indexes.get(key);
-    if (!cached || m_at_work || !cached->index->wants_linking(fewest_linked_rows(key.vault)))
+    if (!cached || !cached->index->wants_linking(fewest_linked_rows(key.vault)))
         return;
-    m_at_work = key.vault;
-    m_stop = {};
     auto const own_key = std::make_shared<SecretBytes>(vault_key.copy());
-    WorkPool::shared().post([this, key, own_key, stop = m_stop.get_token()] {
-        // Whatever happens in between, the next graph can be made afterwards.
-        std::shared_ptr<void> const done(nullptr, [this](void*) {
-            std::lock_guard const lock(m_mutex);
-            m_at_work.reset();
-            m_idle.notify_all();
-        });
-        link(key, *own_key, stop);
-    });
+    if (m_linking.start([this, key, own_key](std::stop_token stop) { link(key, *own_key, stop); }))
+        m_linked_vault = key.vault;
 }
 
 void HnswIndexCache::link(IndexKey const& key, SecretBytes const& vault_key, std::stop_token stop)

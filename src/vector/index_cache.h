@@ -1,12 +1,12 @@
 #pragma once
 
+#include "base/background_job.h"
 #include "base/lru_cache.h"
 #include "base/secret_bytes.h"
 #include "records/vault_id.h"
 #include "vector/hnsw_index.h"
 
 #include <compare>
-#include <condition_variable>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -62,7 +62,6 @@ class HnswIndexCache {
 public:
     // Without a cache folder nothing is kept on disk.
     HnswIndexCache(std::optional<std::filesystem::path> cache_folder, std::filesystem::path vaults_folder);
-    ~HnswIndexCache();
 
     std::optional<CachedIndex> find(IndexKey const&);
     void put(IndexKey const&, CachedIndex);
@@ -72,7 +71,7 @@ public:
     // Starts to load or make the graph of a cached index if that pays and no other graph is being made. The key seals
     // what is kept on disk.
     void improve(IndexKey const&, SecretBytes const& vault_key);
-    void wait_until_idle();
+    void wait_until_idle() { m_linking.wait(); }
 
 private:
     void link(IndexKey const&, SecretBytes const& vault_key, std::stop_token);
@@ -82,10 +81,9 @@ private:
     std::filesystem::path const m_vaults_folder;
 
     std::mutex m_mutex;
-    std::condition_variable m_idle;
     LruCache<IndexKey, CachedIndex> m_indexes;
-    std::optional<VaultId> m_at_work; // whose graph is being made
-    std::stop_source m_stop;
+    VaultId m_linked_vault; // the last one whose graph was made or is being made
+    BackgroundJob m_linking;
 };
 
 } // namespace vembra::vector

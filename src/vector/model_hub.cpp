@@ -3,7 +3,6 @@
 #include "base/hex.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "base/work_pool.h"
 #include "crypto/hash.h"
 #include "net/download.h"
 #include "platform/files.h"
@@ -95,22 +94,16 @@ ModelDownloads::ModelDownloads(std::shared_ptr<net::HttpClient> client, std::str
 {
 }
 
-ModelDownloads::~ModelDownloads()
-{
-    m_stop.request_stop();
-    wait_until_idle();
-}
-
 void ModelDownloads::on_installed(std::function<void()> callback)
 {
     std::lock_guard const lock(m_mutex);
     m_on_installed = std::move(callback);
 }
 
-void ModelDownloads::wait_until_idle()
+void ModelDownloads::stop()
 {
-    std::unique_lock lock(m_mutex);
-    m_idle.wait(lock, [this] { return !m_at_work; });
+    on_installed({});
+    m_download.stop();
 }
 
 Error ModelDownloads::request(HubModel const& model)
@@ -120,17 +113,7 @@ Error ModelDownloads::request(HubModel const& model)
     if (auto const failed = m_failed.find(model.name);
         failed != m_failed.end() && now_ms() - failed->second.at_ms < PATIENCE_MS)
         return failed->second.error;
-    if (!m_at_work) {
-        m_at_work = true;
-        WorkPool::shared().post([this, model] {
-            std::shared_ptr<void> const done(nullptr, [this](void*) {
-                std::lock_guard const lock(m_mutex);
-                m_at_work = false;
-                m_idle.notify_all();
-            });
-            run(model, m_stop.get_token());
-        });
-    }
+    m_download.start([this, model](std::stop_token stop) { run(model, stop); });
     return {ErrorCode::Busy, "the model is being downloaded"};
 }
 

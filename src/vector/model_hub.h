@@ -1,8 +1,8 @@
 #pragma once
 
+#include "base/background_job.h"
 #include "net/http_client.h"
 
-#include <condition_variable>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -33,14 +33,14 @@ Result<void> install_model(net::HttpClient&, std::string const& hub, HubModel co
 class ModelDownloads {
 public:
     ModelDownloads(std::shared_ptr<net::HttpClient>, std::string hub, std::filesystem::path models_folder);
-    ~ModelDownloads();
 
     // Sees to it that a missing model comes, and tells why it isn't there: Busy while it is on its way, otherwise the
     // error of the last attempt, which stands for a while before the next one is made.
     Error request(HubModel const&);
     // Called on the thread that has just installed a model.
     void on_installed(std::function<void()>);
-    void wait_until_idle();
+    void wait_until_idle() { m_download.wait(); }
+    void stop(); // afterwards nobody is called any more
 
 private:
     struct Failed {
@@ -54,11 +54,9 @@ private:
     std::filesystem::path const m_models_folder;
 
     std::mutex m_mutex;
-    std::condition_variable m_idle;
-    bool m_at_work = false;
     std::map<std::string, Failed> m_failed;
     std::function<void()> m_on_installed;
-    std::stop_source m_stop;
+    BackgroundJob m_download;
 };
 
 } // namespace vembra::vector

@@ -30,6 +30,7 @@ TemporaryHome::TemporaryHome()
     for (char const* name : {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_STATE_HOME", "XDG_RUNTIME_DIR",
              "LOCALAPPDATA", "APPDATA", "USERPROFILE", "DISPLAY", "WAYLAND_DISPLAY", "VEMBRA_DB_PATH"})
         set(name, std::nullopt);
+    set("HF_HUB_OFFLINE", "1"); // nothing is downloaded because a test stores a document
     set("DBUS_SESSION_BUS_ADDRESS", "disabled:"); // the real user's key ring stays out of it
 }
 

@@ -21,6 +21,8 @@ struct TestClock : Clock {
 };
 
 struct EmbeddingEngineTest : testing::Test {
+    EmbeddingEngineTest() { ::unsetenv("HF_HUB_OFFLINE"); } // the hub here is our own
+
     std::unique_ptr<LocalEmbeddingEngine> engine(EmbeddingOptions options = {})
     {
         options.models_folder = models;
@@ -154,6 +156,13 @@ TEST_F(EmbeddingEngineTest, another_model_steps_in)
 
     engine = this->engine({.preferred = EmbeddingModelId::BgeSmallEnV15Q, .dims = 768});
     EXPECT_EQ(engine->embed_one("car").error().message.substr(0, 44), "Failed to initialize nomic-embed-text-v1.5-q");
+}
+
+TEST_F(EmbeddingEngineTest, offline_means_that_nothing_is_asked_for)
+{
+    ::setenv("HF_HUB_OFFLINE", " TRUE ", 1);
+    EXPECT_TRUE(engine()->embed_one("car").error().message.starts_with("HF_HUB_OFFLINE is enabled and no cached"));
+    EXPECT_EQ(hub.requests(), 0);
 }
 
 // The trial model is made on demand: tests/support/embedding_model.py trial FOLDER/All-MiniLM-L6-v2

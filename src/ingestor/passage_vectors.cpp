@@ -1,0 +1,84 @@
+#include "ingestor/passage_vectors.h"
+
+#include "base/log.h"
+#include "base/time.h"
+#include "ingestor/sections.h"
+#include "storage/embeddings.h"
+#include "vector/embedder.h"
+
+#include <algorithm>
+#include <thread>
+
+namespace vembra::ingestor {
+
+static constexpr std::string_view LOG = "vembra::ingestor";
+
+using Passage = storage::EmbeddableDocument::Passage;
+
+static Result<void> store_vectors(
+    storage::Storage& storage, vector::Embedder& embedder, VaultId const& vault, std::string_view artifact_id)
+{
+    constexpr size_t BATCH = 16;
+    storage::EmbeddableDocument const document = TRY(storage::load_embeddable_document(storage, vault, artifact_id));
+    std::vector<Passage const*> sample;
+    for (size_t index : embedding_sample_indices(document.passages.size()))
+        sample.push_back(&document.passages[index]);
+
+    std::vector<vector::Int8Embedding> embeddings;
+    std::string model_name;
+    for (size_t at = 0; at < sample.size(); at += BATCH) {
+        std::vector<std::string_view> texts;
+        for (size_t i = at; i < std::min(at + BATCH, sample.size()); ++i)
+            texts.push_back(sample[i]->text);
+        std::ranges::move(TRY(embedder.embed(texts)), std::back_inserter(embeddings));
+        if (at > 0 && embedder.model_name() != model_name)
+            return fail(ErrorCode::Busy, "the embedding model has changed");
+        model_name = embedder.model_name();
+        std::this_thread::yield(); // long documents must not hold up a question
+    }
+
+    std::vector<storage::Int8EmbeddingRow> rows;
+    for (size_t i = 0; i < sample.size(); ++i) {
+        rows.push_back({
+            .target_id = sample[i]->chunk_id,
+            .target_kind = records::EmbeddingTargetKind::DocumentChunk,
+            .vault = vault,
+            .model_name = model_name,
+            .embedding = embeddings[i],
+            .summary_text = sample[i]->text,
+            .project_name = document.project_name,
+            .app_name = document.title,
+            .app_category = document.is_code ? records::AppCategory::Coding : records::AppCategory::Research,
+            .start_time = now_ms(),
+        });
+    }
+    return storage::upsert_int8_embeddings(storage, rows);
+}
+
+static bool is_for_now(Error const& error)
+{
+    return error.code == ErrorCode::Busy || error.code == ErrorCode::NotFound || error.code == ErrorCode::Network;
+}
+
+bool embed_document(
+    storage::Storage& storage, vector::Embedder& embedder, VaultId const& vault, std::string_view artifact_id)
+{
+    Result<void> const stored = store_vectors(storage, embedder, vault, artifact_id);
+    if (!stored)
+        log::event(LOG, is_for_now(stored.error()) ? log::Level::Debug : log::Level::Warn,
+            "Failed to batch-upsert int8 embeddings for '{}': {}", artifact_id, stored.error().message);
+    return stored || !is_for_now(stored.error());
+}
+
+void embed_missing_documents(storage::Storage& storage, vector::Embedder& embedder, std::stop_token stop)
+{
+    for (VaultId const& vault : storage.list_vault_ids().value_or(std::vector<VaultId>())) {
+        auto const documents = storage::list_documents_without_vectors(storage, vault, embedder.model_name());
+        for (std::string const& artifact_id : documents.value_or(std::vector<std::string>())) {
+            if (stop.stop_requested() || !embed_document(storage, embedder, vault, artifact_id))
+                return; // the model's arrival or the next start goes on here
+        }
+    }
+}
+
+} // namespace vembra::ingestor

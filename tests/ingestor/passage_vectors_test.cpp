@@ -1,0 +1,69 @@
+#include "ingestor/passage_vectors.h"
+
+#include "net/http_client.h"
+#include "storage/documents.h"
+#include "storage/embeddings.h"
+#include "storage/vector_search.h"
+#include "support/documents.h"
+#include "support/embedding_model.h"
+#include "support/temporary_storage.h"
+#include "vector/local_embedding_engine.h"
+
+#include <gtest/gtest.h>
+
+using namespace vembra;
+
+struct PassageVectorsTest : testing::Test {
+    void store(std::string const& id, std::vector<std::string> const& texts)
+    {
+        std::vector<records::DocumentChunkV2> chunks;
+        for (std::string const& text : texts)
+            chunks.push_back(test::chunk(id, uint32_t(chunks.size()), text));
+        ASSERT_TRUE(storage::save_document(*storage, test::artifact(id, "About " + id), chunks));
+    }
+    std::string nearest(std::string_view question, size_t count = 1)
+    {
+        auto const hits = storage::search_vectors_int8(
+            *storage, {}, embedder.model_name(), embedder.embed_question(question).value().values, count)
+                              .value();
+        std::string ids;
+        for (auto const& hit : hits)
+            ids += hit.target_id + " ";
+        return ids;
+    }
+
+    test::TemporaryStorage storage;
+    std::filesystem::path models = storage.home() / "models";
+    vector::LocalEmbeddingEngine embedder {{.models_folder = models}, net::make_http_client()};
+};
+
+TEST_F(PassageVectorsTest, documents_from_before_the_model_came_are_found_by_meaning)
+{
+    store("a", {"the car has a motor", "tea in the garden"});
+    store("b", {"nothing of that"});
+    EXPECT_FALSE(ingestor::embed_document(*storage, embedder, {}, "a"));
+    ingestor::embed_missing_documents(*storage, embedder, {});
+
+    test::make_tiny_model(models, "car motor tea garden nothing");
+    ingestor::embed_missing_documents(*storage, embedder, {});
+    EXPECT_EQ(nearest("tea garden"), "a#1 ");
+    EXPECT_EQ(nearest("nothing"), "b#0 ");
+    EXPECT_TRUE(storage::list_documents_without_vectors(*storage, {}, embedder.model_name())->empty());
+    EXPECT_EQ(storage::list_documents_without_vectors(*storage, {}, "another model")->size(), 2u);
+
+    auto const chunks = storage::documents::load_artifact_chunks_v2(*storage, "a").value();
+    EXPECT_EQ(chunks[0].embedding_int8.size(), 384u);
+    EXPECT_EQ(chunks[0].raw_text, "the car has a motor");
+}
+
+TEST_F(PassageVectorsTest, a_long_document_is_embedded_at_even_distances)
+{
+    test::make_tiny_model(models, "car tea");
+    std::vector<std::string> texts(100, "car");
+    texts.back() = "tea";
+    store("long", texts);
+    EXPECT_TRUE(ingestor::embed_document(*storage, embedder, {}, "long"));
+    EXPECT_EQ(nearest("tea"), "long#99 ");
+    std::string const all = nearest("car", 100);
+    EXPECT_EQ(std::count(all.begin(), all.end(), ' '), 48);
+}
