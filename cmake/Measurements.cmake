@@ -9,7 +9,8 @@ foreach(source IN LISTS measurements)
     get_filename_component(name ${source} NAME_WE)
     add_executable(bench-${name} ${source})
     target_include_directories(bench-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_compile_options(bench-${name} PRIVATE ${VEMBRA_WARNINGS})
+    # -march: a library that we measure ourselves against shall be at its best, also when it is all headers.
+    target_compile_options(bench-${name} PRIVATE ${VEMBRA_WARNINGS} -march=native)
     target_compile_definitions(bench-${name} PRIVATE
         VEMBRA_SOURCE_DIR="${CMAKE_SOURCE_DIR}" VEMBRA_BIN_DIR="${CMAKE_RUNTIME_OUTPUT_DIRECTORY}")
     target_link_libraries(bench-${name} PRIVATE vembra_test_support benchmark::benchmark)
