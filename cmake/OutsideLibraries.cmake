@@ -77,7 +77,7 @@ target_compile_options(outside_tree_sitter_grammars PRIVATE -w -O1)
 set(runtime ${MODULES}/tree-sitter/vendor/tree-sitter/lib)
 add_library(outside_tree_sitter STATIC ${runtime}/src/lib.c $<TARGET_OBJECTS:outside_tree_sitter_grammars>)
 target_include_directories(outside_tree_sitter SYSTEM PUBLIC ${runtime}/include PRIVATE ${runtime}/src)
-target_compile_options(outside_tree_sitter PRIVATE -w -O2)
+target_compile_options(outside_tree_sitter PRIVATE -w -O3 -DNDEBUG -fvisibility=hidden)
 add_library(outside::tree_sitter ALIAS outside_tree_sitter)
 
 if(CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64)

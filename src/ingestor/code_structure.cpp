@@ -3,6 +3,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <tree_sitter/api.h>
 
@@ -21,7 +22,6 @@ TSLanguage const* tree_sitter_typescript();
 namespace vembra::ingestor {
 
 namespace {
-constexpr size_t MOST_DEFINITIONS = 64;
 constexpr uint64_t PARSE_TIME_LIMIT_US = 3'000'000; // odd input can make error recovery very slow
 
 struct Grammar {
@@ -72,18 +72,31 @@ constexpr std::string_view COMMENT_AND_STRING_KINDS[] = {"comment", "line_commen
 
 constexpr std::string_view NAME_KINDS[] = {"identifier", "type_identifier", "property_identifier", "field_identifier"};
 
-std::optional<std::string_view> definition_label(std::string_view kind)
+// What the kinds of nodes mean to us, by the number that each has in its grammar.
+struct NodeRole {
+    std::string_view label; // of a definition, else empty
+    bool is_opaque = false; // a comment or quoted text: nothing in it counts
+};
+using NodeRoles = std::vector<NodeRole>;
+
+NodeRoles roles_in(TSLanguage const* grammar)
 {
-    for (NodeLabel const& known : DEFINITION_LABELS) {
-        if (kind == known.kind)
-            return known.label;
+    NodeRoles roles(ts_language_symbol_count(grammar));
+    for (size_t symbol = 0; symbol < roles.size(); ++symbol) {
+        std::string_view const kind = ts_language_symbol_name(grammar, TSSymbol(symbol));
+        if (auto const known = std::ranges::find(DEFINITION_LABELS, kind, &NodeLabel::kind);
+            known != std::end(DEFINITION_LABELS))
+            roles[symbol].label = known->label;
+        roles[symbol].is_opaque =
+            std::ranges::find(COMMENT_AND_STRING_KINDS, kind) != std::end(COMMENT_AND_STRING_KINDS);
     }
-    return std::nullopt;
+    return roles;
 }
 
-bool is_comment_or_string_kind(std::string_view kind)
+NodeRole role_of(TSNode node, NodeRoles const& roles)
 {
-    return std::ranges::find(COMMENT_AND_STRING_KINDS, kind) != std::end(COMMENT_AND_STRING_KINDS);
+    TSSymbol const symbol = ts_node_symbol(node);
+    return symbol < roles.size() ? roles[symbol] : NodeRole(); // a syntax error has a number of its own
 }
 
 std::string_view text_of(TSNode node, std::string_view code)
@@ -131,28 +144,25 @@ std::optional<std::string> definition_name(TSNode definition, std::string_view c
 
 using Tree = std::unique_ptr<TSTree, decltype([](TSTree* tree) { ts_tree_delete(tree); })>;
 
-Tree parse(std::string_view code, std::optional<std::string_view> language)
+Grammar const* grammar_of(std::optional<std::string_view> language)
 {
-    if (!language || code.size() > UINT32_MAX)
+    if (!language)
         return nullptr;
-    std::string const wanted = text::ascii_lower(text::trim(*language));
-    auto const found = std::ranges::find(GRAMMARS, wanted, &Grammar::language);
-    if (found == std::end(GRAMMARS))
-        return nullptr;
+    auto const found = std::ranges::find(GRAMMARS, text::ascii_lower(text::trim(*language)), &Grammar::language);
+    return found == std::end(GRAMMARS) ? nullptr : found;
+}
+
+Tree parse(std::string_view code, TSLanguage const* grammar)
+{
     thread_local std::unique_ptr<TSParser, decltype([](TSParser* parser) { ts_parser_delete(parser); })> const parser(
         ts_parser_new());
-    if (!ts_parser_set_language(parser.get(), found->grammar()))
+    if (code.size() > UINT32_MAX || !ts_parser_set_language(parser.get(), grammar))
         return nullptr;
     ts_parser_set_timeout_micros(parser.get(), PARSE_TIME_LIMIT_US);
     Tree tree(ts_parser_parse_string(parser.get(), nullptr, code.data(), uint32_t(code.size())));
     if (!tree)
         ts_parser_reset(parser.get()); // or the next text would go on where this one stopped
     return tree;
-}
-
-Definition definition(TSNode node, std::string_view label, std::string_view code)
-{
-    return {label, definition_name(node, code), ts_node_start_point(node).row, ts_node_end_point(node).row};
 }
 
 // A place in a syntax tree. Trees of hostile text are deep, so nothing here recurses.
@@ -165,54 +175,68 @@ public:
     ~Cursor() { ts_tree_cursor_delete(&m_cursor); }
     Cursor(Cursor const&) = delete;
     TSNode node() const { return ts_tree_cursor_current_node(&m_cursor); }
-    bool to_first_child() { return ts_tree_cursor_goto_first_child(&m_cursor); }
+    uint32_t depth() const { return m_depth; }
+    bool to_first_child()
+    {
+        bool const moved = ts_tree_cursor_goto_first_child(&m_cursor);
+        m_depth += moved;
+        return moved;
+    }
     bool to_next_sibling() { return ts_tree_cursor_goto_next_sibling(&m_cursor); }
-    bool to_parent() { return ts_tree_cursor_goto_parent(&m_cursor); }
     bool to_next_outside()
     {
         while (!to_next_sibling()) {
-            if (!to_parent())
+            if (!ts_tree_cursor_goto_parent(&m_cursor))
                 return false;
+            --m_depth;
         }
         return true;
     }
 
 private:
     TSTreeCursor m_cursor;
+    uint32_t m_depth = 0;
 };
 } // namespace
 
-std::optional<std::vector<Definition>> top_level_definitions(
-    std::string_view code, std::optional<std::string_view> language)
+std::optional<std::vector<Definition>> collect_definitions(
+    std::string_view code, std::optional<std::string_view> language, size_t most)
 {
-    Tree const tree = parse(code, language);
+    static auto const roles_by_grammar = [] {
+        std::array<NodeRoles, std::size(GRAMMARS)> result;
+        std::ranges::transform(GRAMMARS, result.begin(), [](Grammar const& known) { return roles_in(known.grammar()); });
+        return result;
+    }();
+    Grammar const* const grammar = grammar_of(language);
+    Tree const tree = grammar ? parse(code, grammar->grammar()) : nullptr;
     if (!tree)
         return std::nullopt;
+    NodeRoles const& roles = roles_by_grammar[size_t(grammar - GRAMMARS)];
+
     std::vector<Definition> definitions;
     Cursor cursor(tree);
-    for (bool more = cursor.to_first_child(); more; more = cursor.to_next_sibling()) {
+    for (bool more = cursor.to_first_child(); more && definitions.size() < most;) {
         TSNode const node = cursor.node();
-        if (auto const label = definition_label(ts_node_type(node)))
-            definitions.push_back(definition(node, *label, code));
+        NodeRole const role = role_of(node, roles);
+        if (!role.label.empty())
+            definitions.push_back({role.label, definition_name(node, code), ts_node_start_point(node).row,
+                ts_node_end_point(node).row, cursor.depth() == 1});
+        more = (!role.is_opaque && cursor.to_first_child()) || cursor.to_next_outside();
     }
     return definitions;
 }
 
-std::vector<Definition> collect_definitions(std::string_view code, std::optional<std::string_view> language)
+CodeDefinition named(Definition const& definition)
 {
-    std::vector<Definition> definitions;
-    Tree const tree = parse(code, language);
-    if (!tree)
-        return definitions;
-    Cursor cursor(tree);
-    for (bool more = true; more && definitions.size() < MOST_DEFINITIONS;) {
-        TSNode const node = cursor.node();
-        std::string_view const kind = ts_node_type(node);
-        if (auto const label = definition_label(kind))
-            definitions.push_back(definition(node, *label, code));
-        more = (!is_comment_or_string_kind(kind) && cursor.to_first_child()) || cursor.to_next_outside();
-    }
-    return definitions;
+    return {definition.label, definition.name.value_or(std::string(definition.label))};
+}
+
+std::vector<CodeDefinition> name_definitions(std::string_view code, std::optional<std::string_view> language)
+{
+    std::vector<CodeDefinition> names;
+    if (auto const definitions = collect_definitions(code, language, MOST_NAMED_DEFINITIONS))
+        std::ranges::transform(*definitions, std::back_inserter(names), named);
+    return names;
 }
 
 int bracket_balance(std::string_view line)

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "ingestor/extraction.h"
+
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -9,19 +12,25 @@
 // The functions, classes and types of source code, found with a grammar of its language.
 namespace vembra::ingestor {
 
+// So many of a passage's definitions say what it is about.
+inline constexpr size_t MOST_NAMED_DEFINITIONS = 4;
+
 struct Definition {
     std::string_view label; // "Function", "Struct", "Class", ...
     std::optional<std::string> name;
     size_t first_row; // counted from 0
     size_t last_row;
+    bool is_top_level;
 };
 
-// The definitions at the top of a file. Nothing when the language (a label such as "C++") has no grammar here.
-std::optional<std::vector<Definition>> top_level_definitions(
-    std::string_view code, std::optional<std::string_view> language);
+// The first definitions wherever they stand, outer ones before inner ones. Nothing when the language (a label such as
+// "C++") has no grammar here.
+std::optional<std::vector<Definition>> collect_definitions(
+    std::string_view code, std::optional<std::string_view> language, size_t most = SIZE_MAX);
 
-// The first 64 definitions wherever they stand, outer ones before inner ones. Empty without a grammar.
-std::vector<Definition> collect_definitions(std::string_view code, std::optional<std::string_view> language);
+// The names that say what a piece of code is about.
+std::vector<CodeDefinition> name_definitions(std::string_view code, std::optional<std::string_view> language);
+CodeDefinition named(Definition const&);
 
 // How many braces a line opens more than it closes, outside quoted text.
 int bracket_balance(std::string_view line);

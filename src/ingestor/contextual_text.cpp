@@ -13,8 +13,6 @@ namespace vembra::ingestor {
 
 namespace {
 constexpr size_t MOST_PURPOSE_CHARS = 280;
-constexpr size_t MOST_NAMED_DEFINITIONS = 4;
-constexpr size_t MOST_FOUND_DEFINITIONS = 64;
 constexpr size_t MOST_DOC_COMMENTS = 2;
 constexpr size_t TITLE_LINES = 8; // a passage's own heading stands among the first
 
@@ -94,35 +92,25 @@ void describe_prose(Phrases& phrases, std::string_view passage, std::optional<st
     }
 }
 
-struct NamedDefinition {
-    std::string_view label;
-    std::string name;
-};
-
-std::optional<NamedDefinition> definition_on(std::string_view line)
+std::optional<CodeDefinition> definition_on(std::string_view line)
 {
     for (DefinitionPrefix const& known : DEFINITION_PREFIXES) {
         if (!line.starts_with(known.prefix))
             continue;
         std::string_view const rest = line.substr(known.prefix.size());
         if (std::string_view const name = text::trim(rest.substr(0, rest.find_first_of("({:< "))); !name.empty())
-            return NamedDefinition {known.label, std::string(name)};
+            return CodeDefinition {known.label, std::string(name)};
     }
     return std::nullopt;
 }
 
-std::vector<NamedDefinition> definitions_in(
-    std::string_view code, std::vector<std::string_view> const& lines, std::optional<std::string_view> language)
+std::vector<CodeDefinition> definitions_on(std::vector<std::string_view> const& lines)
 {
-    std::vector<NamedDefinition> found;
-    for (Definition& definition : collect_definitions(code, language))
-        found.push_back({definition.label, std::move(definition.name).value_or(std::string(definition.label))});
-    if (!found.empty())
-        return found;
+    std::vector<CodeDefinition> found;
     for (std::string_view const line : lines) {
         if (auto definition = definition_on(text::trim(line)))
             found.push_back(std::move(*definition));
-        if (found.size() == MOST_FOUND_DEFINITIONS)
+        if (found.size() == MOST_NAMED_DEFINITIONS)
             break;
     }
     return found;
@@ -144,13 +132,12 @@ std::optional<std::string_view> doc_comment_on(std::string_view line)
     return std::nullopt;
 }
 
-void describe_code(Phrases& phrases, std::string_view code, std::optional<std::string_view> language)
+void describe_code(Phrases& phrases, std::string_view code, std::vector<CodeDefinition> const& known)
 {
     std::vector<std::string_view> const lines = text::lines(code);
-    std::vector<NamedDefinition> const definitions = definitions_in(code, lines, language);
-    for (size_t i = 0; i < std::min(definitions.size(), MOST_NAMED_DEFINITIONS); ++i) {
-        std::string phrase = std::string(definitions[i].label) + " " + definitions[i].name;
-        if (std::string const words = identifier_word_parts(definitions[i].name); !words.empty())
+    for (CodeDefinition const& definition : known.empty() ? definitions_on(lines) : known) {
+        std::string phrase = std::string(definition.label) + " " + definition.name;
+        if (std::string const words = identifier_word_parts(definition.name); !words.empty())
             ((phrase += " (") += words) += ")";
         phrases.add(phrase);
     }
@@ -191,8 +178,8 @@ bool ContextualText::reads_as_code(std::string_view passage) const
     return m_is_code || std::ranges::any_of(CODE_WORDS, [&](auto word) { return text::contains(passage, word); });
 }
 
-std::string ContextualText::of_passage(
-    std::string_view passage, std::optional<std::string> const& section, std::optional<uint64_t> page) const
+std::string ContextualText::of_passage(std::string_view passage, std::optional<std::string> const& section,
+    std::optional<uint64_t> page, std::vector<CodeDefinition> const* definitions) const
 {
     std::string result;
     result.reserve(m_start.size() + m_end.size() + passage.size() + 512);
@@ -211,7 +198,7 @@ std::string ContextualText::of_passage(
 
     Phrases phrases;
     if (reads_as_code(passage))
-        describe_code(phrases, passage, m_language);
+        describe_code(phrases, passage, definitions ? *definitions : name_definitions(passage, m_language));
     else
         describe_prose(phrases, passage, section);
     if (std::string const purpose = cleaned(text::first_chars(phrases.joined(), MOST_PURPOSE_CHARS)); !purpose.empty())

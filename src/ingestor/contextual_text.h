@@ -1,5 +1,7 @@
 #pragma once
 
+#include "ingestor/extraction.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -21,8 +23,9 @@ public:
     ContextualText(
         std::string_view title, std::optional<std::string> const& project, std::string_view source, bool strict);
 
-    std::string of_passage(
-        std::string_view passage, std::optional<std::string> const& section, std::optional<uint64_t> page) const;
+    // `definitions` are those of source code that are known already; without them the passage is looked through.
+    std::string of_passage(std::string_view passage, std::optional<std::string> const& section,
+        std::optional<uint64_t> page, std::vector<CodeDefinition> const* definitions = nullptr) const;
 
 private:
     std::string cleaned(std::string_view value) const;

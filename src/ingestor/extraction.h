@@ -4,15 +4,25 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace vembra::ingestor {
+
+struct CodeDefinition {
+    std::string_view label; // a constant of the program
+    std::string name;
+
+    bool operator==(CodeDefinition const&) const = default;
+};
 
 // One titled piece of a document's text, in the document's order. It becomes at most one stored passage. What a heading
 // says beyond the title (a page or slide number, "(OCR)", "Document Status") is read out of it when passages are made.
 struct ExtractedSection {
     std::optional<std::string> heading;
     std::string text;
+    // What source code defines in it: "Function load". Without a value it is found out when the passage is made.
+    std::optional<std::vector<CodeDefinition>> definitions = {};
 
     bool operator==(ExtractedSection const&) const = default;
 };

@@ -388,6 +388,16 @@ Kind detect_zip_container(ByteView bytes, std::string_view extension)
     return find_extension(ZIP_KINDS_BY_EXTENSION, extension).value_or(Kind::Docx);
 }
 
+Kind kind_of_document(ByteView content, std::string_view path)
+{
+    constexpr size_t SAMPLE_BYTES = 4096;
+    std::string const extension = extension_of(path);
+    if (text_of(content).starts_with("PK\3\4"))
+        return detect_zip_container(content, extension); // its list of entries stands at its end
+    return detect_format(content.first(std::min(content.size(), SAMPLE_BYTES)), extension)
+        .value_or(kind_of_path(path));
+}
+
 Kind kind_of_path(std::string_view path)
 {
     std::string const name = text::lower(file_name(path));

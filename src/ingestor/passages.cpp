@@ -38,7 +38,8 @@ Passages make_passages(Sections const& sections, PassageContext const& context)
         chunk.chunk_index = uint32_t(i);
         chunk.section_heading = section_label_from_heading(heading);
         chunk.page_number = page_number_from_heading(heading);
-        chunk.contextual_text = contextual.of_passage(text, chunk.section_heading, chunk.page_number);
+        chunk.contextual_text = contextual.of_passage(text, chunk.section_heading, chunk.page_number,
+            sections[i].definitions ? &*sections[i].definitions : nullptr);
         chunk.byte_start = offset;
         chunk.byte_end = offset += text.size();
         chunk.created_at_ms = context.now_ms;

@@ -84,8 +84,8 @@ TEST(SourceCode, names_definitions_as_people_do)
     };
     for (Case const& c : CASES) {
         std::vector<std::string> found;
-        for (Definition const& definition : collect_definitions(c.code, c.language))
-            found.push_back(std::string(definition.label) + " " + definition.name.value_or("?"));
+        for (CodeDefinition const& definition : name_definitions(c.code, c.language))
+            found.push_back(std::string(definition.label) + " " + definition.name);
         EXPECT_EQ(found, c.definitions) << c.language;
     }
 }
@@ -93,7 +93,7 @@ TEST(SourceCode, names_definitions_as_people_do)
 TEST(SourceCode, survives_deeply_nested_text)
 {
     std::string const deep(200'000, '{');
-    EXPECT_EQ(collect_definitions("void f() " + deep, "C").size() <= 64, true);
+    EXPECT_LE(name_definitions("void f() " + deep, "C").size(), 4u);
 }
 
 TEST(SourceCode, counts_braces_outside_quotes)

@@ -60,8 +60,11 @@ public:
 
     Sections cut_along(std::vector<Definition> const& definitions)
     {
+        m_definitions = &definitions;
         size_t cursor = 0;
         for (Definition const& definition : definitions) {
+            if (!definition.is_top_level)
+                continue;
             size_t const last = std::min(definition.last_row, count() - 1);
             size_t start = definition.first_row;
             if (last - start > LONGEST_DEFINITION)
@@ -110,7 +113,21 @@ private:
         std::string heading = fmt::format("Lines {}\u2013{}", start + 1, end);
         if (name)
             heading += fmt::format(" ({})", *name);
-        m_sections.push_back({std::move(heading), std::string(text(start, end))});
+        m_sections.push_back({std::move(heading), std::string(text(start, end)), names_within(start, end)});
+    }
+
+    std::optional<std::vector<CodeDefinition>> names_within(size_t start, size_t end) const
+    {
+        if (!m_definitions)
+            return std::nullopt;
+        std::vector<CodeDefinition> names;
+        auto const first = std::ranges::lower_bound(*m_definitions, start, {}, &Definition::first_row);
+        for (auto at = first; at != m_definitions->end() && at->first_row < end; ++at) {
+            if (names.size() == MOST_NAMED_DEFINITIONS)
+                break;
+            names.push_back(named(*at));
+        }
+        return names;
     }
 
     std::optional<std::string_view> name_within(size_t start, size_t end) const
@@ -191,6 +208,7 @@ private:
 
     std::vector<std::string_view> m_lines;
     std::vector<LineClass> m_classes;
+    std::vector<Definition> const* m_definitions = nullptr; // when the file was cut along them
     Sections m_sections;
 };
 } // namespace
@@ -221,7 +239,7 @@ Sections chunk_source_text(std::string_view code, std::string_view path)
 {
     SourceFile file(code);
     if (file.count() > WHOLE_FILE_LINES) {
-        if (auto const definitions = top_level_definitions(code, rules::language_for_path(path))) {
+        if (auto const definitions = collect_definitions(code, rules::language_for_path(path))) {
             if (Sections sections = file.cut_along(*definitions); !sections.empty())
                 return sections;
         }
