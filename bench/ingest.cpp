@@ -26,8 +26,8 @@ public:
         std::vector<fs::path> found;
         for (fs::path const& folder : folders) {
             std::error_code error;
-            for (auto const& entry : fs::recursive_directory_iterator(
-                     folder, fs::directory_options::skip_permission_denied, error)) {
+            for (auto const& entry :
+                fs::recursive_directory_iterator(folder, fs::directory_options::skip_permission_denied, error)) {
                 std::string const extension = entry.path().extension().string() + " ";
                 if (entry.is_regular_file(error) && !entry.is_symlink() && extension.size() > 1
                     && extensions.find(extension) != extensions.npos)
@@ -56,7 +56,7 @@ private:
 
 Corpus const& text_files()
 {
-    static Corpus const corpus({ "/usr/include", "/usr/share/doc", "/usr/lib/python3" },
+    static Corpus const corpus({"/usr/include", "/usr/share/doc", "/usr/lib/python3"},
         ".txt .md .html .rst .c .h .cpp .hpp .py .js .css .xml .json .sh .pl ", 2000);
     return corpus;
 }
@@ -64,25 +64,24 @@ Corpus const& text_files()
 Corpus const& pdf_files()
 {
     char const* const folder = std::getenv("VEMBRA_BENCH_PDFS");
-    static Corpus const corpus({ folder ? folder : "/usr/share" }, ".pdf ", 100);
+    static Corpus const corpus({folder ? folder : "/usr/share"}, ".pdf ", 100);
     return corpus;
 }
 
 double cpu_seconds()
 {
     double seconds = 0;
-    for (int const who : { RUSAGE_SELF, RUSAGE_CHILDREN }) {
+    for (int const who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
         rusage usage {};
         getrusage(who, &usage);
-        for (timeval const& time : { usage.ru_utime, usage.ru_stime })
+        for (timeval const& time : {usage.ru_utime, usage.ru_stime})
             seconds += double(time.tv_sec) + double(time.tv_usec) / 1e6;
     }
     return seconds;
 }
 
 // One run over a whole corpus; "cpu" counts all threads and child processes.
-template<typename Work>
-void measure(benchmark::State& state, Corpus const& corpus, Work&& work)
+template <typename Work> void measure(benchmark::State& state, Corpus const& corpus, Work&& work)
 {
     double const before = cpu_seconds();
     for (auto _ : state)
@@ -119,7 +118,7 @@ void make_passages(benchmark::State& state, Corpus const& (*corpus)())
         for (fs::path const& file : corpus().files()) {
             auto const sections = extract(ingestor::read_document_file(file, file.native()).value(), file);
             benchmark::DoNotOptimize(
-                ingestor::make_passages(sections, { .artifact_id = "doc", .title = "Title", .source = file }));
+                ingestor::make_passages(sections, {.artifact_id = "doc", .title = "Title", .source = file}));
         }
     });
 }
@@ -127,7 +126,7 @@ void make_passages(benchmark::State& state, Corpus const& (*corpus)())
 void store_all(ingestor::Ingestor& ingestor, Corpus const& corpus)
 {
     for (fs::path const& file : corpus.files())
-        (void)ingestor.ingest_document({ .path = file, .hlc_timestamp = "0", .now_ms = 1 });
+        (void)ingestor.ingest_document({.path = file, .hlc_timestamp = "0", .now_ms = 1});
 }
 
 void store(benchmark::State& state, Corpus const& (*corpus)())
@@ -150,16 +149,17 @@ void recollindex(benchmark::State& state, Corpus const& (*corpus)())
     test::TemporaryHome home;
     fs::path const folder = home.path() / "recoll";
     fs::create_directory(folder);
-    std::ofstream(folder / "recoll.conf") << "topdirs = " << corpus().folder().native() << "\nloglevel = 1\nnoaspell = 1\n";
+    std::ofstream(folder / "recoll.conf")
+        << "topdirs = " << corpus().folder().native() << "\nloglevel = 1\nnoaspell = 1\n";
     std::string const command = "recollindex -z -c " + folder.string() + " >/dev/null 2>&1";
     bool worked = true;
     measure(state, corpus(), [&] { worked = std::system(command.c_str()) == 0; });
     if (!worked)
         state.SkipWithError("recollindex is missing or failed");
 }
-}
+} // namespace
 
-#define MEASURE(step, corpus) \
+#define MEASURE(step, corpus)                                                                                          \
     BENCHMARK_CAPTURE(step, corpus, corpus)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime()
 MEASURE(read_and_hash, text_files);
 MEASURE(extract_text, text_files);

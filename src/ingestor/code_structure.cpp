@@ -204,7 +204,8 @@ std::optional<std::vector<Definition>> collect_definitions(
 {
     static auto const roles_by_grammar = [] {
         std::array<NodeRoles, std::size(GRAMMARS)> result;
-        std::ranges::transform(GRAMMARS, result.begin(), [](Grammar const& known) { return roles_in(known.grammar()); });
+        std::ranges::transform(
+            GRAMMARS, result.begin(), [](Grammar const& known) { return roles_in(known.grammar()); });
         return result;
     }();
     Grammar const* const grammar = grammar_of(language);

@@ -394,8 +394,7 @@ Kind kind_of_document(ByteView content, std::string_view path)
     std::string const extension = extension_of(path);
     if (text_of(content).starts_with("PK\3\4"))
         return detect_zip_container(content, extension); // its list of entries stands at its end
-    return detect_format(content.first(std::min(content.size(), SAMPLE_BYTES)), extension)
-        .value_or(kind_of_path(path));
+    return detect_format(content.first(std::min(content.size(), SAMPLE_BYTES)), extension).value_or(kind_of_path(path));
 }
 
 Kind kind_of_path(std::string_view path)

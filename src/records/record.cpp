@@ -75,19 +75,18 @@ static std::string column_list(std::vector<Field> const& fields, std::string_vie
     return result;
 }
 
-static std::string upsert_statement(std::string_view table, std::vector<Field> const& fields)
+static std::string upsert_statement(std::string_view table, std::vector<Field> const& fields, size_t rows)
 {
     if (table.empty())
         return {};
-    std::string values;
+    std::string row;
     std::string key;
     std::string updates;
-    int parameter = 0;
     for (Field const& field : fields) {
         if (field.column.empty())
             continue;
-        values += fmt::format("{}?{}", parameter ? ", " : "", parameter + 1);
-        if (++parameter == 1 || field.update == Update::Key)
+        row += row.empty() ? "(?" : ", ?";
+        if (key.empty() || field.update == Update::Key)
             key += (key.empty() ? "" : ", ") + field.column;
         else if (field.update == Update::Replace)
             updates += fmt::format("{0}{1} = excluded.{1}", updates.empty() ? "" : ", ", field.column);
@@ -95,7 +94,11 @@ static std::string upsert_statement(std::string_view table, std::vector<Field> c
             updates += fmt::format(
                 "{0}{1} = COALESCE(excluded.{1}, {2}.{1})", updates.empty() ? "" : ", ", field.column, table);
     }
-    return fmt::format("INSERT INTO {} ({}) VALUES ({}) ON CONFLICT({}) DO UPDATE SET {} RETURNING rowid", table,
+    row += ")";
+    std::string values = row;
+    for (size_t i = 1; i < rows; ++i)
+        values += ", " + row;
+    return fmt::format("INSERT INTO {} ({}) VALUES {} ON CONFLICT({}) DO UPDATE SET {} RETURNING rowid", table,
         column_list(fields, ""), values, key, updates);
 }
 
@@ -104,8 +107,13 @@ RecordTable::RecordTable(std::string_view name, std::string_view table, std::vec
     , table(table)
     , fields(std::move(fields))
     , columns(column_list(this->fields, ""))
-    , upsert(upsert_statement(table, this->fields))
+    , upsert(upsert_statement(table, this->fields, 1))
 {
+}
+
+std::string RecordTable::upsert_of(size_t rows) const
+{
+    return upsert_statement(table, fields, rows);
 }
 
 std::string RecordTable::columns_of(std::string_view alias) const

@@ -80,6 +80,7 @@ public:
     std::string const columns; // "artifact_id, vault_id, …"
     std::string const upsert; // "INSERT INTO … ON CONFLICT … RETURNING rowid", one parameter for each column
     std::string columns_of(std::string_view alias) const; // "a.artifact_id, a.vault_id, …"
+    std::string upsert_of(size_t rows) const; // the same statement for several rows at once
 
     void write_json(json::Writer&, void const* record) const;
     Result<void> read_json(json::Reader&, void* record) const;

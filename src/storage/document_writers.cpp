@@ -36,11 +36,14 @@ template <typename Chunk> static Result<void> count_chunks(Connection& db, std::
 static Result<void> insert_chunks(
     Connection& db, ColumnCipher const& cipher, std::span<DocumentChunkV2 const* const> chunks)
 {
-    for (DocumentChunkV2 const* chunk : chunks) {
-        int64_t const row = TRY(upsert(db, cipher, *chunk));
+    // All rows go before their search entries: the index writes out what it holds whenever another table is changed.
+    std::vector<int64_t> rows;
+    for (DocumentChunkV2 const* chunk : chunks)
+        rows.push_back(TRY(upsert(db, cipher, *chunk)));
+    for (size_t i = 0; i < chunks.size(); ++i) {
         TRY(db.run("REPLACE INTO document_chunks_fts_v2 (rowid, raw_text, contextual_text, section_heading) "
                    "VALUES (?1, ?2, ?3, ?4)",
-            row, chunk->raw_text, chunk->contextual_text, chunk->section_heading));
+            rows[i], chunks[i]->raw_text, chunks[i]->contextual_text, chunks[i]->section_heading));
     }
     return count_chunks(db, chunks);
 }
@@ -48,8 +51,10 @@ static Result<void> insert_chunks(
 static Result<void> insert_legacy_chunks(
     Connection& db, VaultId const& vault, std::span<LegacyDocumentChunk const* const> chunks)
 {
+    std::vector<RecordRow> rows;
     for (LegacyDocumentChunk const* chunk : chunks)
-        TRY(upsert(db, vault, *chunk));
+        rows.push_back(TRY(row_of(LegacyDocumentChunk::record(), vault, nullptr, chunk)));
+    TRY(upsert_all(db, LegacyDocumentChunk::record(), rows));
     return count_chunks(db, chunks);
 }
 

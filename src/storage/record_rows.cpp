@@ -1,5 +1,7 @@
 #include "storage/record_rows.h"
 
+#include <algorithm>
+#include <bit>
 #include <fmt/format.h>
 
 namespace vembra::storage {
@@ -78,6 +80,21 @@ Result<int64_t> upsert(Connection& db, RecordTable const& table, RecordRow const
     TRY(db.each(
         table.upsert, [&](Row const& found) { number = found.integer(0); }, row.values));
     return number;
+}
+
+Result<void> upsert_all(Connection& db, RecordTable const& table, std::vector<RecordRow> const& rows)
+{
+    // A power of two rows at a time, so that few different statements have to be prepared and kept.
+    constexpr size_t MOST_ROWS = 64;
+    for (size_t at = 0; at < rows.size();) {
+        size_t const count = std::min(MOST_ROWS, std::bit_floor(rows.size() - at));
+        std::vector<records::ColumnValue> values;
+        for (size_t i = at; i < at + count; ++i)
+            values.insert(values.end(), rows[i].values.begin(), rows[i].values.end());
+        TRY(db.run(table.upsert_of(count), values));
+        at += count;
+    }
+    return {};
 }
 
 } // namespace vembra::storage

@@ -67,6 +67,9 @@ Result<std::vector<T>> load_by_ids(Connection& db, ColumnCipher const& cipher, s
 // Writes a record in the vault that the connection serves, whatever vault the record itself names, and gives the row's
 // number. A row that exists is changed as the fields' update rules say.
 Result<int64_t> upsert(Connection&, records::RecordTable const&, RecordRow const&);
+// The same for many rows with few statements. Each statement on a table with triggers makes full-text indexes write out
+// what they hold in memory.
+Result<void> upsert_all(Connection&, records::RecordTable const&, std::vector<RecordRow> const&);
 template <typename T> Result<int64_t> upsert(Connection& db, ColumnCipher const& cipher, T const& record)
 {
     return upsert(db, T::record(), TRY(row_of(T::record(), cipher.vault(), &cipher, &record)));
