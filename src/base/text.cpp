@@ -300,20 +300,7 @@ std::vector<std::string_view> words(std::string_view text)
 
 std::vector<std::string_view> alphanumeric_runs(std::string_view text)
 {
-    std::vector<std::string_view> result;
-    size_t from = text.npos;
-    for (auto [value, at, length] : characters(text)) {
-        if (is_letter_or_number(value)) {
-            if (from == text.npos)
-                from = at;
-        } else if (from != text.npos) {
-            result.push_back(text.substr(from, at - from));
-            from = text.npos;
-        }
-    }
-    if (from != text.npos)
-        result.push_back(text.substr(from));
-    return result;
+    return runs_of(text, is_letter_or_number);
 }
 
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to)

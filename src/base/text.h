@@ -125,6 +125,23 @@ std::vector<std::string_view> words(std::string_view); // at white space
 // Takes the next word off the front; empty when there is none. For text too long to list its words.
 std::string_view next_word(std::string_view& rest);
 std::vector<std::string_view> alphanumeric_runs(std::string_view); // letters and numbers; all else separates
+// The longest stretches of characters that belong.
+template<typename Belongs>
+std::vector<std::string_view> runs_of(std::string_view text, Belongs const& belongs)
+{
+    std::vector<std::string_view> runs;
+    size_t begin = 0;
+    for (auto const& [character, at, length] : characters(text)) {
+        if (belongs(character))
+            continue;
+        if (at > begin)
+            runs.push_back(text.substr(begin, at - begin));
+        begin = at + length;
+    }
+    if (begin < text.size())
+        runs.push_back(text.substr(begin));
+    return runs;
+}
 
 std::string replace_all(std::string_view, std::string_view from, std::string_view to);
 std::string collapse_white_space(std::string_view); // trimmed, each run one blank

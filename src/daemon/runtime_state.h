@@ -4,6 +4,7 @@
 #include "base/time.h"
 #include "ingestor/ingestor.h"
 #include "protocol/hlc.h"
+#include "rag/engine.h"
 #include "storage/storage.h"
 #include "vector/local_embedding_engine.h"
 
@@ -22,6 +23,7 @@ public:
     vector::LocalEmbeddingEngine& embedder() { return *m_embedder; }
     protocol::HlcClock& hlc() { return m_hlc; }
     Clock& clock() { return m_clock; }
+    rag::RagEngineContext rag_engine() { return {.storage = *m_storage, .clock = m_clock}; }
 
     VaultId active_vault_id() const { return VaultId::personal(); }
     bool is_locked() const; // the key of the active vault is missing for now

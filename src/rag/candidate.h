@@ -1,6 +1,7 @@
 #pragma once
 
 #include "records/chat.h"
+#include "records/documents.h"
 
 #include <cstdint>
 #include <optional>
@@ -50,39 +51,54 @@ struct RetrievalCandidate {
     bool anchor_boost = false;
 };
 
-// The candidates of one question. A later find of the same item replaces the earlier one whole; a head that wants to
-// keep the earlier one looks it up and updates it in place.
+RetrievalCandidate candidate_of(records::DocumentSearchHit const&);
+records::ChatCitation citation_of(RetrievalCandidate const&, float score); // its index is set where it is placed
+
+// The candidates of one question, in the order in which they were first found. A later find of the same item replaces
+// the earlier one whole; a head that wants to keep the earlier one looks it up and updates it in place.
 class CandidateSet {
 public:
-    using Map = std::unordered_map<std::string, RetrievalCandidate>;
-
     void insert(RetrievalCandidate candidate)
     {
-        std::string key = candidate.item_id;
-        m_candidates.insert_or_assign(std::move(key), std::move(candidate));
+        auto const [place, is_new] = m_places.try_emplace(candidate.item_id, m_candidates.size());
+        if (is_new)
+            m_candidates.push_back(std::move(candidate));
+        else
+            m_candidates[place->second] = std::move(candidate);
     }
     RetrievalCandidate* lookup(std::string const& item_id)
     {
-        auto const found = m_candidates.find(item_id);
-        return found == m_candidates.end() ? nullptr : &found->second;
+        auto const found = m_places.find(item_id);
+        return found == m_places.end() ? nullptr : &m_candidates[found->second];
     }
-    bool contains(std::string const& item_id) const { return m_candidates.contains(item_id); }
+    RetrievalCandidate const* lookup(std::string const& item_id) const
+    {
+        return const_cast<CandidateSet*>(this)->lookup(item_id);
+    }
+    bool contains(std::string const& item_id) const { return m_places.contains(item_id); }
     size_t size() const { return m_candidates.size(); }
     bool empty() const { return m_candidates.empty(); }
     template <typename Predicate> void remove_if(Predicate const& predicate)
     {
-        std::erase_if(m_candidates, [&](auto const& entry) { return predicate(entry.second); });
+        std::erase_if(m_candidates, predicate);
+        m_places.clear();
+        for (RetrievalCandidate const& candidate : m_candidates)
+            m_places.emplace(candidate.item_id, m_places.size());
     }
 
-    // In no meaningful order.
-    Map::iterator begin() { return m_candidates.begin(); }
-    Map::iterator end() { return m_candidates.end(); }
-    Map::const_iterator begin() const { return m_candidates.begin(); }
-    Map::const_iterator end() const { return m_candidates.end(); }
+    auto begin() const { return m_candidates.begin(); }
+    auto end() const { return m_candidates.end(); }
 
 private:
-    Map m_candidates;
+    std::vector<RetrievalCandidate> m_candidates;
+    std::unordered_map<std::string, size_t> m_places;
 };
+
+// Older rows hold seconds.
+constexpr int64_t epoch_ms(int64_t time)
+{
+    return time > 0 && time < 100'000'000'000 ? time * 1000 : time;
+}
 
 // How the score of one candidate came about.
 struct TdRrfScoreDetail {

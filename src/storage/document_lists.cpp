@@ -53,6 +53,14 @@ Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(
         db, nullptr, "WHERE artifact_id = ?1 AND vault_id = ?2 ORDER BY chunk_index ASC", artifact_id, vault.text());
 }
 
+Result<std::optional<DocumentChunkV2>> get_chunk_v2(
+    Connection& db, ColumnCipher const& cipher, std::string_view chunk_id)
+{
+    auto found = TRY(load<DocumentChunkV2>(
+        db, &cipher, "WHERE chunk_id = ?1 AND vault_id = ?2", chunk_id, cipher.vault().text()));
+    return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+}
+
 Result<std::vector<DocumentChunkV2>> load_chunk_window(
     Connection& db, ColumnCipher const& cipher, std::string_view artifact_id, int64_t first_index, int64_t last_index)
 {

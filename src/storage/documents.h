@@ -48,6 +48,9 @@ Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
 Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage&, std::string_view artifact_id);
 Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(Connection&, VaultId const&, std::string_view artifact_id);
 
+// One passage of the connection's vault, or nothing.
+Result<std::optional<DocumentChunkV2>> get_chunk_v2(Connection&, ColumnCipher const&, std::string_view chunk_id);
+
 // The passages from one index to another, without the overviews that were written about the document.
 Result<std::vector<DocumentChunkV2>> load_chunk_window(
     Connection&, ColumnCipher const&, std::string_view artifact_id, int64_t first_index, int64_t last_index);

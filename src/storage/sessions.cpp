@@ -42,6 +42,17 @@ Result<void> save_activity_session(Storage& storage, ActivitySession const& sess
         [&](Connection& db, ColumnCipher const& cipher) { return write_activity_session(db, cipher, session); });
 }
 
+Result<std::vector<ActivitySession>> list_sessions_overlapping(
+    Storage& storage, VaultId const& vault, int64_t start_ms, int64_t end_ms, size_t limit)
+{
+    return storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) {
+        return load<ActivitySession>(db, &cipher,
+            "WHERE vault_id = ?1 AND start_time <= ?3 AND (start_time >= ?2 OR end_time >= ?2) "
+            "ORDER BY start_time DESC LIMIT ?4",
+            vault.text(), start_ms, end_ms, limit);
+    });
+}
+
 Result<void> purge_activity_session(Connection& db, std::string_view id, VaultId const& vault)
 {
     static constexpr std::string_view STATEMENTS[] = {

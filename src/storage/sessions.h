@@ -19,6 +19,10 @@ Result<void> purge_activity_session(Connection&, std::string_view id, VaultId co
 Result<std::vector<ActivitySession>> search_sessions_fts(
     Storage&, VaultId const&, std::string_view question, size_t limit, bool broaden);
 
+// The sessions of a vault that start or end between two times, the newest first.
+Result<std::vector<ActivitySession>> list_sessions_overlapping(
+    Storage&, VaultId const&, int64_t start_ms, int64_t end_ms, size_t limit);
+
 bool session_mentions_phrase(ActivitySession const&, std::string_view phrase); // as whole words, in any case
 
 } // namespace vembra::storage::sessions

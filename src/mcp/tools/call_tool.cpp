@@ -13,6 +13,7 @@ namespace vembra::mcp::tools {
 
 namespace {
 constexpr Tool TOOLS[] = {
+    {"ask_memory", ask_memory},
     {"search_workstream", search_workstream},
     {"search_documents", search_documents},
     {"get_document_chunks", get_document_chunks},

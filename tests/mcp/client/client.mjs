@@ -25,6 +25,7 @@ try {
   await client.connect(new StdioClientTransport({ command: join(bin, 'vembra-mcp'), args: ['--db', database], stderr: 'ignore' }));
   const { tools } = await client.listTools();
   const questions = {
+    ask_memory: { query: 'Where does the ferry to Sandholm leave from?' },
     search_workstream: { query: 'ferry' },
     search_documents: { query: 'ferry Sandholm' },
     get_document_chunks: { artifact_id: artifactId },

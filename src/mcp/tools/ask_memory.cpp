@@ -1,0 +1,111 @@
+#include "base/text.h"
+#include "daemon/runtime_state.h"
+#include "llm/answer/extractive_answer.h"
+#include "llm/answer/grounding.h"
+#include "mcp/tools/tool.h"
+#include "rag/query/grounding_mode.h"
+#include "rag/rank/grading.h"
+#include "storage/audit_log.h"
+#include "storage/sessions.h"
+
+#include <fmt/format.h>
+
+namespace vembra::mcp::tools {
+
+namespace {
+constexpr size_t PASSAGES = 8;
+
+// Who writes the answer. Models aren't part of this version, so those tiers say so and answer without one.
+struct ModelTier {
+    std::string_view name;
+    std::string_view notice;
+};
+constexpr ModelTier MODEL_TIERS[] = {
+    {"cloud",
+        "> [!WARNING] Cloud LLM synthesis error (this version of Vembra has no connection to cloud models). Falling "
+        "back "
+        "to Offline Extractive Synthesizer.\n\n"},
+    {"local",
+        "> [!NOTE] Local LLM runtime unavailable (this version of Vembra runs no language models). Falling back to "
+        "Offline Extractive Synthesizer.\n\n"},
+};
+
+Result<void> check_cloud_is_allowed(ToolCall const& call)
+{
+    if (call.profile.compliance_mode != ComplianceMode::HipaaStrict && call.profile.allow_cloud_llm)
+        return {};
+    (void)storage::compliance::append_audit_event(call.daemon.storage(), call.vault, "MCP_CLOUD_LLM_BLOCKED",
+        "Cloud synthesis rejected by AI Compliance Firewall policy (HIPAA Strict or cloud LLM disabled)");
+    return fail(ErrorCode::Invalid,
+        fmt::format("AI Compliance Firewall Policy Violation: Vault '{}' has cloud LLM disabled or is operating under "
+                    "HIPAA Strict compliance. Please use 'local' or 'extractive' tier.",
+            call.vault.text()));
+}
+
+// The window that the user was in last today.
+std::optional<rag::ForegroundSample> current_activity(ToolCall const& call, int64_t now_ms, TimeZone const& zone)
+{
+    auto const sessions = storage::sessions::list_sessions_overlapping(
+        call.daemon.storage(), call.vault, zone.start_of_day(now_ms), now_ms, 1);
+    if (!sessions || sessions->empty())
+        return std::nullopt;
+    records::ActivitySession const& latest = sessions->front();
+    return rag::ForegroundSample {latest.app_name, latest.window_title, latest.browser_url};
+}
+
+std::string_view verdict_of(rag::CragEvaluation const& evidence, bool found_anything, llm::Grounding const& grounding)
+{
+    if (evidence.verdict == rag::CragVerdict::Incorrect
+        && (!found_anything || grounding.total_claims == 0 || evidence.hard_fail))
+        return name_of(rag::CragVerdict::Incorrect);
+    return name_of(grounding.confidence_percent > 69 ? rag::CragVerdict::Correct
+            : grounding.confidence_percent >= 40     ? rag::CragVerdict::Ambiguous
+                                                     : rag::CragVerdict::Incorrect);
+}
+} // namespace
+
+Result<ToolAnswer> ask_memory(ToolCall const& call)
+{
+    std::string const query = TRY(required_text(call.arguments, "query"));
+    std::string const scope(text::trim(optional_text(call.arguments, "scope").value_or("")));
+    std::string const tier =
+        text::ascii_lower(text::trim(optional_text(call.arguments, "tier").value_or("extractive")));
+    if (tier == "cloud")
+        TRY(check_cloud_is_allowed(call));
+
+    rag::RagEngineContext const engine = call.daemon.rag_engine();
+    int64_t const now_ms = engine.clock.now_ms();
+    std::string const question = scope.empty() ? query : scope + " " + query;
+    auto const window = current_activity(call, now_ms, engine.zone);
+    rag::RetrievalResult const found =
+        rag::decompose_query(engine, question, call.vault, window ? &*window : nullptr, PASSAGES);
+    rag::CragEvaluation const evidence =
+        rag::evaluate_crag(question, found.passages, found.score_details, now_ms, engine.zone);
+
+    std::string answer = llm::compose_extractive_answer({.question = question,
+                                                            .citations = found.passages,
+                                                            .diagnostic = found.stats.diagnostic_message.value_or(""),
+                                                            .classification = {},
+                                                            .constraints = {}},
+        now_ms, engine.zone);
+    llm::Grounding const grounding = llm::measure_grounding(answer, found.passages, evidence.score);
+    for (ModelTier const& model : MODEL_TIERS) {
+        if (tier == model.name)
+            answer.insert(0, model.notice);
+    }
+
+    std::string_view const mode = name_of(rag::decide_grounding_mode(
+        query, rag::parse_scope_directives(query, now_ms, engine.zone), !found.passages.empty()));
+    return ToolAnswer {.head = fmt::format(
+                           "[Vembra Memory • Confidence: {}% ({}) • Grounded Claims: {}/{} • {} citations • Mode: {} • "
+                           "Task: {}]\n\n",
+                           grounding.confidence_percent, verdict_of(evidence, !found.passages.empty(), grounding),
+                           grounding.grounded_claims, grounding.total_claims, found.passages.size(), mode,
+                           name_of(rag::classify_task_archetype(query).archetype)),
+        .text = std::move(answer),
+        .structured = {{"citationsCount", found.passages.size()}, {"groundingMode", mode}},
+        .audit_detail =
+            fmt::format("tier='{}' citations_count={} query_len={}", tier, found.passages.size(), query.size())};
+}
+
+} // namespace vembra::mcp::tools

@@ -1,0 +1,57 @@
+#include "rag/candidate.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace vembra::rag {
+
+// "UiaViewport": what is shown of a kind begins with a capital, unlike what is stored.
+static std::string label_of(records::DocumentSourceKind kind)
+{
+    std::string label(name_of(kind));
+    label.front() = text::ascii_upper(label.front());
+    return label;
+}
+
+RetrievalCandidate candidate_of(records::DocumentSearchHit const& hit)
+{
+    return {
+        .byte_start = hit.byte_start,
+        .byte_end = hit.byte_end,
+        .item_id = text::ascii_lower("documentchunk:" + hit.chunk_id),
+        .source_kind = label_of(hit.source_kind),
+        .title = hit.title,
+        .file_path_or_url = hit.file_path_or_url,
+        .snippet = hit.snippet,
+        .locator_label = hit.locator_label,
+        .project_name = hit.project_name,
+        .chunk_id = hit.chunk_id,
+        .artifact_id = hit.artifact_id,
+        .timestamp_ms = epoch_ms(hit.last_accessed_ms),
+        .prior_score = std::clamp(hit.score, 0.0F, 1.0F),
+    };
+}
+
+records::ChatCitation citation_of(RetrievalCandidate const& candidate, float score)
+{
+    return {
+        .source_kind = candidate.source_kind,
+        .title = candidate.title,
+        .locator_label = candidate.locator_label,
+        .file_path_or_url = candidate.file_path_or_url,
+        .project_name = candidate.project_name,
+        .snippet = candidate.snippet,
+        .timestamp_ms = candidate.timestamp_ms,
+        .score = score,
+        .byte_start = candidate.byte_start,
+        .byte_end = candidate.byte_end,
+        .chunk_id = candidate.chunk_id,
+        .artifact_id = candidate.artifact_id,
+        .diff_text = candidate.diff_text,
+        .lines_added = candidate.lines_added,
+        .lines_removed = candidate.lines_removed,
+    };
+}
+
+} // namespace vembra::rag

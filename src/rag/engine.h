@@ -1,0 +1,41 @@
+#pragma once
+
+#include "base/time.h"
+#include "rag/candidate.h"
+#include "rag/rank/fusion.h"
+#include "records/vault_id.h"
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+namespace vembra::storage {
+class Storage;
+}
+
+namespace vembra::rag {
+
+// What the user has in front of them while they ask.
+struct ForegroundSample {
+    std::string app_name;
+    std::string window_title;
+    std::optional<std::string> url;
+};
+
+// What all questions share.
+struct RagEngineContext {
+    storage::Storage& storage;
+    Clock& clock = system_clock();
+    TimeZone zone = TimeZone::local();
+    RetrievalFusionConfig fusion = {};
+    // Hears how long each stage of a question took.
+    std::function<void(std::string_view stage, int64_t nanoseconds)> on_stage = {};
+};
+
+// From a question in a person's own words to the passages of one vault that answer it, best first. A compound question
+// is asked in parts. It never fails: what can't be read contributes nothing, and when that was the vault itself, the
+// diagnostic message of the statistics says so. `top_k` counts as 1 when it is 0 and as 20 when it is more.
+RetrievalResult decompose_query(RagEngineContext const&, std::string_view question, VaultId const&,
+    ForegroundSample const* foreground, size_t top_k);
+
+} // namespace vembra::rag

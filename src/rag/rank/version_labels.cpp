@@ -1,0 +1,99 @@
+#include "rag/rank/version_labels.h"
+
+#include "base/text.h"
+#include "base/time.h"
+#include "rag/candidate.h"
+#include "rag/query/phrases.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <map>
+#include <set>
+
+namespace vembra::rag {
+
+namespace {
+using records::ChatCitation;
+
+constexpr size_t LONGEST_EXTENSION = 6; // with its dot
+constexpr std::string_view VERSION_WORDS[] = {"final", "draft", "rev", "updated", "latest"};
+
+bool is_version_word(std::string_view word)
+{
+    auto const is_number = [](std::string_view text) {
+        return !text.empty() && std::ranges::all_of(text, text::is_ascii_digit);
+    };
+    return is_one_of(word, VERSION_WORDS) || (word.starts_with('v') && is_number(word.substr(1)))
+        || (word.size() == 4 && is_number(word));
+}
+
+// What the titles of all versions of a document have in common.
+std::string version_key(std::string_view title)
+{
+    std::string const lowered = text::ascii_lower(text::trim(title));
+    std::string_view key = lowered;
+    for (std::string_view kind : {"decision:", "note:"}) {
+        if (key.starts_with(kind)) {
+            key = text::trim(key.substr(kind.size()));
+            break;
+        }
+    }
+    size_t const dot = key.rfind('.');
+    if (dot != key.npos && key.size() - dot <= LONGEST_EXTENSION)
+        key = key.substr(0, dot);
+    std::vector<std::string_view> words = text::alphanumeric_runs(key);
+    std::erase_if(words, is_version_word);
+    return text::join(words, " ");
+}
+
+std::string source_of(ChatCitation const& passage)
+{
+    return text::ascii_lower(
+        passage.artifact_id && !passage.artifact_id->empty() ? *passage.artifact_id : passage.title);
+}
+
+std::string date_of(int64_t time_ms)
+{
+    constexpr int64_t LAST_DATE = 253'402'300'799'999; // the year 9999
+    if (time_ms > LAST_DATE)
+        return "unknown-date";
+    CivilTime const date = civil_from_utc_ms(time_ms);
+    return fmt::format("{:04}-{:02}-{:02}", date.year, date.month, date.day);
+}
+
+void label(ChatCitation& passage, int64_t newest)
+{
+    std::optional<std::string>& place = passage.locator_label;
+    if (place && (text::contains(*place, "[LATEST") || text::contains(*place, "[EARLIER")))
+        return;
+    int64_t const time = epoch_ms(passage.timestamp_ms);
+    std::string const mark = fmt::format("[{} • {}]", time == newest ? "LATEST" : "EARLIER", date_of(time));
+    place = place ? mark + " " + *place : mark;
+}
+} // namespace
+
+void label_result_versions(std::span<ChatCitation> passages)
+{
+    std::map<std::string, std::vector<ChatCitation*>> groups;
+    for (ChatCitation& passage : passages) {
+        std::string key = passage.timestamp_ms > 0 ? version_key(passage.title) : "";
+        if (key.size() > 1)
+            groups[std::move(key)].push_back(&passage);
+    }
+    for (auto const& [key, versions] : groups) {
+        std::set<std::string> sources;
+        int64_t oldest = INT64_MAX;
+        int64_t newest = 0;
+        for (ChatCitation const* passage : versions) {
+            sources.insert(source_of(*passage));
+            oldest = std::min(oldest, epoch_ms(passage->timestamp_ms));
+            newest = std::max(newest, epoch_ms(passage->timestamp_ms));
+        }
+        if (sources.size() < 2 || oldest == newest)
+            continue;
+        for (ChatCitation* passage : versions)
+            label(*passage, newest);
+    }
+}
+
+} // namespace vembra::rag

@@ -1,0 +1,91 @@
+#include "rag/retrieval.h"
+
+#include "base/text.h"
+#include "rag/query/document_references.h"
+#include "rag/query/intents.h"
+#include "rag/query/small_talk.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace vembra::rag {
+
+namespace {
+constexpr size_t MOST_PASSAGES = 20;
+constexpr size_t FEWEST_FOR_INVENTORY = 12; // a list of repositories is of little use when it is short
+
+size_t effective_top_k(std::string_view question, size_t top_k)
+{
+    bool const is_inventory = is_repository_inventory_query(question);
+    return std::clamp(top_k, is_inventory ? FEWEST_FOR_INVENTORY : 1, MOST_PASSAGES);
+}
+
+// What is left of a question that consists of directives only is what they name.
+std::string search_text_of(ScopeDirectives const& scope, ForegroundSample const* foreground, std::string_view question)
+{
+    if (!text::trim(scope.clean_query).empty())
+        return scope.clean_query;
+    std::vector<std::string_view> names;
+    for (auto const* list :
+        {&scope.doc_scopes, &scope.file_scopes, &scope.project_scopes, &scope.workspace_scopes, &scope.branch_scopes})
+        std::ranges::copy(*list, std::back_inserter(names));
+    if (scope.active_window && foreground) {
+        names.push_back(foreground->app_name);
+        names.push_back(foreground->window_title);
+    }
+    std::string const joined = text::join(names, " ");
+    std::string_view const text = text::trim(joined);
+    return std::string(text.empty() ? text::trim(question) : text);
+}
+
+int64_t recent_work_start(
+    ScopeDirectives const& scope, std::string_view lowered_question, int64_t now_ms, int64_t today_ms)
+{
+    if (scope.start_ms)
+        return *scope.start_ms;
+    if (text::contains(lowered_question, "yesterday"))
+        return today_ms - DAY_MS;
+    if (text::contains(lowered_question, "week") || text::contains(lowered_question, "recent"))
+        return now_ms - 7 * DAY_MS;
+    return scope.code_only || scope.activity_only ? now_ms - 30 * DAY_MS : today_ms;
+}
+} // namespace
+
+Retrieval::Retrieval(RagEngineContext const& engine, VaultReader& vault, std::string_view asked,
+    ForegroundSample const* foreground, size_t wanted)
+    : engine(engine)
+    , vault(vault)
+    , question(asked)
+    , lowered_question(text::ascii_lower(asked))
+    , foreground(foreground)
+    , now_ms(engine.clock.now_ms())
+    , top_k(effective_top_k(asked, wanted))
+    , scope(parse_scope_directives(asked, now_ms, engine.zone))
+    , workspaces(scope.workspace_scopes)
+    , search_text(search_text_of(scope, foreground, asked))
+    , lowered_search_text(text::ascii_lower(search_text))
+    , file_names(infer_doc_scopes(search_text))
+    , recall(analyse_recall_cue(asked))
+    , archetype(classify_task_archetype(asked).archetype)
+    , is_file_edit(is_file_edit_query(asked))
+    , is_decision_listing(is_decision_listing_query(asked))
+    , is_architecture(is_architecture_query(asked))
+    , is_handoff(is_handoff_query(asked))
+    , is_cross_source(is_handoff || is_cross_source_query(asked))
+    , today_ms(engine.zone.start_of_day(now_ms))
+    , recent_work_ms(recent_work_start(scope, lowered_question, now_ms, today_ms))
+{
+    std::erase_if(file_names, [](std::string const& name) { return !text::contains(name, '.'); });
+}
+
+bool Retrieval::asks_for_something() const
+{
+    if (scope.is_given())
+        return true;
+    size_t letters = 0;
+    for (std::string_view run : text::alphanumeric_runs(search_text))
+        letters += text::char_len(run);
+    return letters > 1 && !is_small_talk_query(search_text);
+}
+
+} // namespace vembra::rag

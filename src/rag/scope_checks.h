@@ -1,0 +1,36 @@
+#pragma once
+
+#include "rag/candidate.h"
+#include "rag/engine.h"
+
+#include <span>
+#include <string>
+#include <string_view>
+
+// Whether something found lies within what the question restricts the search to.
+namespace vembra::rag {
+
+// Where an item belongs, as far as its head knows; what it doesn't know is empty.
+struct ItemPlace {
+    std::string_view root; // of its workspace
+    std::string_view project;
+    std::string_view path;
+    std::string_view title;
+
+    ItemPlace(std::string_view root, std::string_view project, std::string_view path, std::string_view title);
+    explicit ItemPlace(RetrievalCandidate const&);
+};
+
+// Scopes are folders or names.
+bool matches_workspace_scope(ItemPlace const&, std::span<std::string const> scopes);
+
+// Whether the item is what the user's window shows.
+bool matches_active_window(ForegroundSample const*, ItemPlace const&);
+
+// The project is one of the scopes, which may be parts of names, or the question speaks of "the … project".
+bool matches_project_scope(std::string_view project, std::span<std::string const> scopes);
+bool names_project(std::string_view lowered_question, std::string_view project);
+
+bool path_within(std::string_view path, std::string_view outer);
+
+} // namespace vembra::rag

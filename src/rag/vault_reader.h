@@ -1,0 +1,55 @@
+#pragma once
+
+#include "records/documents.h"
+#include "storage/storage.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace vembra::rag {
+
+// What one question reads of its vault. The parts of a compound question share it, so that nothing is read twice. A
+// read that fails gives nothing; the first failure is kept, because "I can't read it" is another answer than "there is
+// nothing".
+class VaultReader {
+public:
+    VaultReader(storage::Storage& storage, VaultId vault)
+        : m_storage(storage)
+        , m_vault(std::move(vault))
+    {
+    }
+
+    VaultId const& vault() const { return m_vault; }
+    std::optional<Error> const& failure() const { return m_failure; }
+
+    std::vector<records::DocumentSearchHit> search_passages(std::string_view question, size_t limit);
+    std::vector<records::DocumentArtifact> const& documents(); // the most recently used first
+    std::vector<records::DocumentChunkV2> const& passages_of(std::string const& artifact_id);
+    std::optional<records::DocumentChunkV2> passage(std::string_view chunk_id);
+    // The passage at an index with its neighbours.
+    std::vector<records::DocumentChunkV2> passages_around(std::string_view artifact_id, uint32_t index);
+
+    // What the function gives, or an empty value.
+    template <typename Function> auto read(Function&& function)
+    {
+        auto result = function(m_storage);
+        if (result)
+            return std::move(*result);
+        note(std::move(result).error());
+        return typename std::decay_t<decltype(result)>::value_type();
+    }
+
+private:
+    void note(Error);
+
+    storage::Storage& m_storage;
+    VaultId m_vault;
+    std::optional<Error> m_failure;
+    std::optional<std::vector<records::DocumentArtifact>> m_documents;
+    std::unordered_map<std::string, std::vector<records::DocumentChunkV2>> m_passages; // by document
+};
+
+} // namespace vembra::rag
