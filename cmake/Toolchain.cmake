@@ -27,3 +27,10 @@ if(VEMBRA_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-omit-frame-pointer -fno-sanitize-recover=undefined -g1)
     add_link_options(-fsanitize=address,undefined)
 endif()
+
+option(VEMBRA_FUZZ "Programs that try the readers of untrusted bytes; needs clang" OFF)
+if(VEMBRA_FUZZ)
+    add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-omit-frame-pointer
+        -fno-sanitize-recover=undefined -g1)
+    add_link_options(-fsanitize=address,undefined)
+endif()

@@ -250,7 +250,7 @@ constexpr std::string_view PNG = "\x89PNG\r\n\x1a\n";
 constexpr std::string_view JPEG = "\xff\xd8\xff";
 bool is_webp(std::string_view bytes)
 {
-    return bytes.starts_with("RIFF") && bytes.substr(4).substr(4).starts_with("WEBP");
+    return bytes.size() >= 12 && bytes.starts_with("RIFF") && bytes.substr(8, 4) == "WEBP";
 }
 bool is_tiff(std::string_view bytes)
 {

@@ -38,6 +38,7 @@ TEST(FormatDetector, believes_the_content)
     Case const cases[] = {
         {"", "txt", "none"},
         {"Just words.", "txt", "none"},
+        {"RIFF", "", "none"},
         {std::string(128, 'x') + "DICM", "txt", "medicalImagingMeta"},
         {"\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1", "txt", "legacyOffice"},
         {"\xffWPC", "", "legacyOffice"},

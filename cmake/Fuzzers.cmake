@@ -1,0 +1,19 @@
+# tests/fuzz/<name>.cpp becomes fuzz-<name>, which feeds a reader of untrusted bytes with ever new ones:
+#     cmake -G Ninja -B build-fuzz -DVEMBRA_FUZZ=ON -DBUILD_TESTING=OFF -DCMAKE_C_COMPILER=clang -DCMAKE_CXX_COMPILER=clang++
+#     build-fuzz/bin/fuzz-mail -max_total_time=300 corpus/ samples/
+set(all_folders "")
+foreach(folder IN LISTS VEMBRA_FOLDERS)
+    list(PREPEND all_folders vembra_${folder})
+endforeach()
+file(GLOB fuzzers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/fuzz/*.cpp)
+foreach(source IN LISTS fuzzers)
+    get_filename_component(name ${source} NAME_WE)
+    add_executable(fuzz-${name} EXCLUDE_FROM_ALL ${source} ${CMAKE_SOURCE_DIR}/tests/support/zip_files.cpp)
+    target_include_directories(fuzz-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_link_libraries(fuzz-${name} PRIVATE ${all_folders})
+    target_link_options(fuzz-${name} PRIVATE -fsanitize=fuzzer)
+    list(APPEND programs fuzz-${name})
+endforeach()
+add_custom_target(fuzzers DEPENDS ${programs})
+# clang refuses qpdf's headers together with this version of the standard library. What needs them can't be tried here.
+set_source_files_properties(${CMAKE_SOURCE_DIR}/src/formats/pdf_document.cpp PROPERTIES HEADER_FILE_ONLY ON)

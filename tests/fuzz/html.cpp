@@ -1,0 +1,7 @@
+#include "ingestor/extractors/html_email.h"
+
+extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size)
+{
+    vembra::ingestor::extractors::html_email::extract_html({data, size});
+    return 0;
+}
