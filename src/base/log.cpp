@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <spdlog/sinks/stdout_color_sinks.h>
 #include <spdlog/spdlog.h>
 #include <vector>
@@ -20,26 +21,32 @@ struct Filter {
     std::vector<Directive> directives;
 };
 
-Level level_named(std::string_view name)
+std::optional<Level> level_named(std::string_view name)
 {
     static constexpr std::string_view NAMES[] = { "trace", "debug", "info", "warn", "error", "off" };
     for (size_t i = 0; i < std::size(NAMES); ++i) {
         if (text::equals_ignoring_ascii_case(name, NAMES[i]))
             return Level(i);
     }
-    return Level::Info;
+    return std::nullopt;
 }
 
-Filter parse(std::string_view directives)
+// Nothing when any part of it can't be read.
+std::optional<Filter> parse(std::string_view directives)
 {
     Filter filter;
     for (std::string_view part : text::split(directives, ",")) {
         part = text::trim(part);
+        if (part.empty())
+            continue;
         size_t const equals = part.find('=');
-        if (equals != part.npos)
-            filter.directives.push_back({ std::string(part.substr(0, equals)), level_named(part.substr(equals + 1)) });
-        else if (!part.empty())
-            filter.general = level_named(part);
+        std::optional<Level> const level = level_named(equals == part.npos ? part : part.substr(equals + 1));
+        if (!level)
+            return std::nullopt;
+        if (equals == part.npos)
+            filter.general = *level;
+        else
+            filter.directives.push_back({ std::string(part.substr(0, equals)), *level });
     }
     return filter;
 }
@@ -50,7 +57,8 @@ spdlog::logger& logger()
 {
     // Standard output belongs to protocols, so nothing else may write there.
     static std::shared_ptr<spdlog::logger> const logger = [] {
-        auto const mode = std::getenv("NO_COLOR") ? spdlog::color_mode::never : spdlog::color_mode::automatic;
+        char const* const no_color = std::getenv("NO_COLOR");
+        auto const mode = no_color && *no_color ? spdlog::color_mode::never : spdlog::color_mode::always;
         auto made = std::make_shared<spdlog::logger>(
             "vembra", std::make_shared<spdlog::sinks::stderr_color_sink_mt>(mode));
         made->set_level(spdlog::level::trace);
@@ -65,7 +73,10 @@ spdlog::logger& logger()
 void start(std::string_view default_filter)
 {
     char const* const chosen = std::getenv("VEMBRA_LOG");
-    std::atomic_store(&s_filter, std::make_shared<Filter const>(parse(chosen && *chosen ? chosen : default_filter)));
+    std::optional<Filter> filter = chosen && *chosen ? parse(chosen) : std::nullopt;
+    if (!filter)
+        filter = parse(default_filter);
+    std::atomic_store(&s_filter, std::make_shared<Filter const>(std::move(filter).value_or(Filter())));
 }
 
 bool enabled(std::string_view target, Level level)

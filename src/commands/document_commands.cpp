@@ -16,11 +16,12 @@ constexpr uint64_t DEFAULT_LIMIT = 20;
 Result<DocumentArtifact> ingest_document_path(Context const& context, std::string file_path)
 {
     daemon::DaemonRuntimeState& daemon = context.daemon;
-    if (daemon.is_locked())
+    auto const vault = daemon.open_vault();
+    if (!vault && vault.error().code == ErrorCode::Locked)
         return fail(ErrorCode::Locked, "Vault is locked");
     std::optional<DocumentArtifact> const artifact = TRY(daemon.ingestor().ingest_document({
         .path = file_path,
-        .vault = daemon.active_vault_id(),
+        .vault = TRY(vault).id,
         .hlc_timestamp = daemon.hlc().now(),
         .now_ms = daemon.clock().now_ms(),
     }));

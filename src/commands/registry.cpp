@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "commands/document_commands.h"
+#include "commands/storage_commands.h"
 
 #include <algorithm>
 #include <charconv>
@@ -79,6 +80,7 @@ CommandRegistry const& registry()
     static CommandRegistry const commands = [] {
         CommandRegistry result;
         add_document_commands(result);
+        add_storage_commands(result);
         return result;
     }();
     return commands;

@@ -115,7 +115,7 @@ private:
         [[maybe_unused]] Taken taken;
         Result<void> reading;
         // The first argument that fails ends the call; later ones aren't looked at.
-        ([&] {
+        (void)([&] {
             auto value = arguments.template get<std::tuple_element_t<Indices, Taken>>(keys[Indices]);
             if (!value)
                 reading = fail(std::move(value).error());

@@ -2,6 +2,8 @@
 
 #include "base/background_job.h"
 #include "base/time.h"
+#include "daemon/active_vault.h"
+#include "daemon/storage_health.h"
 #include "ingestor/ingestor.h"
 #include "protocol/hlc.h"
 #include "rag/engine.h"
@@ -9,24 +11,30 @@
 #include "vector/local_embedding_engine.h"
 
 #include <memory>
+#include <mutex>
 
 namespace vembra::daemon {
 
 // What all work of a program shares. Each program builds it once.
 class DaemonRuntimeState {
 public:
+    // Fails only when the databases can't be opened.
     static Result<std::shared_ptr<DaemonRuntimeState>> open(storage::StorageOptions, Clock& = system_clock());
     ~DaemonRuntimeState();
 
     storage::Storage& storage() { return *m_storage; }
+    StorageHealth& storage_health() { return m_storage_health; }
     ingestor::Ingestor& ingestor() { return m_ingestor; }
     vector::LocalEmbeddingEngine& embedder() { return *m_embedder; }
     protocol::HlcClock& hlc() { return m_hlc; }
     Clock& clock() { return m_clock; }
     rag::RagEngineContext rag_engine() { return {.storage = *m_storage, .clock = m_clock}; }
 
-    VaultId active_vault_id() const { return VaultId::personal(); }
-    bool is_locked() const; // the key of the active vault is missing for now
+    ActiveVault active_vault() const;
+    VaultId active_vault_id() const { return active_vault().id; }
+    // The active vault with its key, or why there is none. A missing key is looked for again, because the user may have
+    // unlocked the vault since.
+    Result<ActiveVault> open_vault();
 
 private:
     DaemonRuntimeState(std::shared_ptr<storage::Storage>, std::string const& device_id, Clock&);
@@ -36,6 +44,9 @@ private:
     std::shared_ptr<storage::Storage> m_storage;
     Clock& m_clock;
     protocol::HlcClock m_hlc;
+    StorageHealth m_storage_health;
+    mutable std::mutex m_vault_mutex;
+    ActiveVault m_active_vault;
     std::shared_ptr<vector::LocalEmbeddingEngine> m_embedder;
     ingestor::Ingestor m_ingestor;
     BackgroundJob m_embedding;

@@ -14,17 +14,24 @@ using namespace vembra;
 
 static constexpr std::string_view TARGET = "vembra_mcp";
 
+// The client may be gone already; that is no reason to end otherwise than planned.
+static void write_line(FILE* stream, std::string line)
+{
+    line += '\n';
+    std::fwrite(line.data(), 1, line.size(), stream);
+    std::fflush(stream);
+}
+
 // The client that started the server reads only protocol messages, so it is told in one why the server ends.
 static void report_offline_database(std::filesystem::path const& path, std::string const& cause)
 {
     log::error(TARGET, "Failed to open database at {}: {}; local database offline. Exiting.", path.string(), cause);
-    fmt::print(stderr, "FATAL [vembra-mcp]: Failed to open database at {}: {}\n", path.string(), cause);
+    write_line(stderr, fmt::format("FATAL [vembra-mcp]: Failed to open database at {}: {}", path.string(), cause));
     mcp::Json const message = {{"jsonrpc", "2.0"}, {"id", nullptr},
         {"error",
             {{"code", -32000}, {"message", "Vembra local database offline: " + cause},
                 {"data", {{"kind", "DatabaseOffline"}, {"path", path.string()}}}}}};
-    fmt::print(stdout, "{}\n", message.dump(-1, ' ', false, mcp::Json::error_handler_t::replace));
-    std::fflush(stdout);
+    write_line(stdout, message.dump(-1, ' ', false, mcp::Json::error_handler_t::replace));
 }
 
 int main(int count, char** values)
@@ -42,10 +49,10 @@ int main(int count, char** values)
         return 1;
     }
     log::info(TARGET, "Connected to Vembra local SQLite WAL database at {}", path.string());
-    if ((*daemon)->is_locked())
-        log::warn(TARGET, "Active vault is currently passphrase-locked at startup");
+    if (auto const vault = (*daemon)->open_vault(); !vault)
+        log::warn(TARGET, "Active vault is currently passphrase-locked at startup: {}", vault.error().message);
     if (mcp::asks_for_http(arguments)) {
-        fmt::print(stderr, "FATAL [vembra-mcp]: This version serves standard input and output only\n");
+        write_line(stderr, "FATAL [vembra-mcp]: This version serves standard input and output only");
         return 1;
     }
 
@@ -55,7 +62,7 @@ int main(int count, char** values)
     auto const served = mcp::Session(handler, STDIN_FILENO, STDOUT_FILENO).serve();
     if (!served) {
         log::error(TARGET, "Vembra MCP Server error: {}", served.error().message);
-        fmt::print(stderr, "Error: {}\n", served.error().message);
+        write_line(stderr, "Error: " + served.error().message);
         return 1;
     }
     log::info(TARGET, "Vembra MCP Server shutdown cleanly");

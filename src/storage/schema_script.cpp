@@ -4,7 +4,8 @@ namespace vembra::storage {
 
 // Every database file gets every table; those that a file never uses stay empty. Times ending in _ms are milliseconds
 // since the Unix epoch, those ending in _unix seconds; columns ending in _hlc and hlc_timestamp hold clock stamps, and
-// those ending in _hmac the keyed hash by which a sealed name is found.
+// those ending in _hmac the keyed hash by which a sealed name is found. The tables that grow large have an index on their
+// stamps, because every start asks for the greatest.
 char const* const SCHEMA_SCRIPT = R"sql(
 CREATE TABLE IF NOT EXISTS schema_migrations (
     version INTEGER PRIMARY KEY,
@@ -104,6 +105,7 @@ CREATE INDEX IF NOT EXISTS idx_sessions_project ON activity_sessions (project_na
 CREATE INDEX IF NOT EXISTS idx_sessions_app ON activity_sessions (app_name);
 CREATE INDEX IF NOT EXISTS idx_sessions_git_branch ON activity_sessions (git_branch);
 CREATE INDEX IF NOT EXISTS idx_sessions_focus_block ON activity_sessions (focus_block_id);
+CREATE INDEX IF NOT EXISTS idx_sessions_hlc ON activity_sessions (hlc_timestamp);
 
 -- Holds its own text, written with the session: BM25 then works while the session's columns are sealed.
 CREATE VIRTUAL TABLE IF NOT EXISTS session_fts USING fts5(
@@ -377,6 +379,7 @@ CREATE TABLE IF NOT EXISTS document_artifacts (
 CREATE INDEX IF NOT EXISTS idx_doc_artifacts_vault_time ON document_artifacts (vault_id, last_accessed_ms DESC);
 CREATE INDEX IF NOT EXISTS idx_doc_artifacts_blake3 ON document_artifacts (content_blake3);
 CREATE INDEX IF NOT EXISTS idx_doc_artifacts_path ON document_artifacts (file_path_or_url);
+CREATE INDEX IF NOT EXISTS idx_doc_artifacts_hlc ON document_artifacts (hlc_timestamp);
 CREATE INDEX IF NOT EXISTS idx_doc_artifacts_folded_path
 ON document_artifacts (LOWER(REPLACE(file_path_or_url, '\', '/')));
 
@@ -429,6 +432,7 @@ CREATE TABLE IF NOT EXISTS work_actions (
 );
 CREATE INDEX IF NOT EXISTS idx_work_actions_vault_time ON work_actions (vault_id, timestamp_ms DESC);
 CREATE INDEX IF NOT EXISTS idx_work_actions_session ON work_actions (session_id);
+CREATE INDEX IF NOT EXISTS idx_work_actions_hlc ON work_actions (hlc_timestamp);
 
 CREATE TABLE IF NOT EXISTS chat_threads (
     id TEXT PRIMARY KEY,
@@ -458,6 +462,7 @@ CREATE TABLE IF NOT EXISTS chat_messages (
 );
 CREATE INDEX IF NOT EXISTS idx_chat_messages_thread ON chat_messages (thread_id, created_at_ms ASC);
 CREATE INDEX IF NOT EXISTS idx_chat_messages_vault ON chat_messages (vault_id, created_at_ms DESC);
+CREATE INDEX IF NOT EXISTS idx_chat_messages_hlc ON chat_messages (hlc_timestamp);
 
 CREATE TABLE IF NOT EXISTS document_chunks_v2 (
     chunk_id TEXT PRIMARY KEY,
@@ -478,6 +483,7 @@ CREATE TABLE IF NOT EXISTS document_chunks_v2 (
 );
 CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_vault_time ON document_chunks_v2 (vault_id, created_at_ms DESC);
 CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_artifact ON document_chunks_v2 (artifact_id, chunk_index ASC);
+CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_hlc ON document_chunks_v2 (hlc_timestamp);
 
 -- Holds its own text and has no triggers: the chunks' writer keeps it, because their columns are sealed.
 CREATE VIRTUAL TABLE IF NOT EXISTS document_chunks_fts_v2 USING fts5(
@@ -518,6 +524,7 @@ CREATE TABLE IF NOT EXISTS kg_relations (
 CREATE INDEX IF NOT EXISTS idx_kg_relations_active_src ON kg_relations (vault_id, source_id, valid_to);
 CREATE INDEX IF NOT EXISTS idx_kg_relations_active_tgt ON kg_relations (vault_id, target_id, valid_to);
 CREATE INDEX IF NOT EXISTS idx_kg_relations_type ON kg_relations (vault_id, relation_type);
+CREATE INDEX IF NOT EXISTS idx_kg_relations_hlc ON kg_relations (hlc_timestamp);
 
 CREATE TABLE IF NOT EXISTS semantic_facts (
     fact_id TEXT PRIMARY KEY,

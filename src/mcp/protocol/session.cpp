@@ -13,6 +13,7 @@ namespace vembra::mcp {
 
 namespace {
 constexpr size_t LONGEST_MESSAGE = 64 << 20;
+constexpr int DEEPEST_MESSAGE = 200; // copying a value takes some stack for each level
 constexpr std::string_view VERSION_KEY = "io.modelcontextprotocol/protocolVersion";
 constexpr std::string_view CAPABILITIES_KEY = "io.modelcontextprotocol/clientCapabilities";
 
@@ -79,7 +80,16 @@ void Session::take(std::string_view line)
     line = text::trim(line);
     if (line.empty())
         return;
-    Json message = Json::parse(line, nullptr, false);
+    bool too_deep = false;
+    auto const look = [&](int depth, Json::parse_event_t, Json&) {
+        too_deep |= depth > DEEPEST_MESSAGE;
+        return !too_deep;
+    };
+    Json message = Json::parse(line, look, false);
+    if (too_deep) {
+        send_error(nullptr, {error_code::INVALID_REQUEST, "The message is nested too deeply"});
+        return;
+    }
     if (message.is_discarded()) {
         send_error(nullptr, {error_code::PARSE, "Parse error"});
         return;

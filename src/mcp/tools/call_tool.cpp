@@ -38,27 +38,29 @@ records::VaultProfile profile_of(storage::Storage& storage, VaultId const& vault
     return otherwise;
 }
 
-Result<void> check_vault_is_open(storage::Storage& storage, VaultId const& vault)
+Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
 {
-    auto const key = storage.cipher(vault);
-    if (key)
-        return {};
-    if (key.error().code != ErrorCode::Locked)
-        return fail(key.error());
+    auto const vault = daemon.open_vault();
+    if (vault)
+        return vault->id;
+    if (vault.error().code != ErrorCode::Locked)
+        return fail(vault.error());
     return fail(ErrorCode::Locked,
         fmt::format(
             "VAULT_LOCKED: Vembra vault '{}' is passphrase-locked ({}). Open the Vembra desktop app and unlock your "
             "vault with your passphrase, then retry.",
-            vault.text(), key.error().message));
+            daemon.active_vault_id().text(), vault.error().message));
 }
 
 // What the audit log can't take doesn't fail the call.
-void audit(storage::Storage& storage, ToolCall const& call, std::string_view tool, std::string_view detail)
+void audit(ToolCall const& call, std::string_view tool, std::string_view detail)
 {
     std::string const redacted =
         rules::redact_secrets_and_phi(detail, keeps_personal_data_strictly(call.profile.compliance_mode));
-    (void)storage::compliance::append_audit_event(
-        storage, call.vault, "MCP_TOOL_INVOKED", fmt::format("tool={} client=mcp_stdio {}", tool, redacted));
+    auto const appended = storage::compliance::append_audit_event(call.daemon.storage(), call.vault, "MCP_TOOL_INVOKED",
+        fmt::format("tool={} client=mcp_stdio {}", tool, redacted));
+    if (!appended)
+        call.daemon.storage_health().record_failure(appended.error());
 }
 } // namespace
 
@@ -99,8 +101,7 @@ Result<ToolResult> call_tool(
             "Access denied: caller-supplied 'vault_id' overrides are disabled; MCP tools are strictly bound to the "
             "active "
             "authorized vault.");
-    VaultId const vault = daemon.active_vault_id();
-    TRY(check_vault_is_open(daemon.storage(), vault));
+    VaultId const vault = TRY(open_vault(daemon));
     auto const tool =
         std::find_if(std::begin(TOOLS), std::end(TOOLS), [&](Tool const& known) { return known.name == name; });
     if (tool == std::end(TOOLS))
@@ -111,7 +112,7 @@ Result<ToolResult> call_tool(
     bool const strict = keeps_personal_data_strictly(call.profile.compliance_mode);
     std::string const redacted = rules::redact_secrets_and_phi(answer.text, strict);
     answer.structured["vaultId"] = vault.text();
-    audit(daemon.storage(), call, name, answer.audit_detail);
+    audit(call, name, answer.audit_detail);
     return ToolResult {answer.head + (tool->wrapped ? wrap_memory_context(vault.text(), name, redacted) : redacted),
         std::move(answer.structured)};
 }

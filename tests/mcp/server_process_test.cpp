@@ -1,0 +1,108 @@
+#include "mcp/protocol/versions.h"
+#include "support/server_process.h"
+#include "support/temporary_home.h"
+
+#include <fmt/format.h>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <set>
+
+using namespace vembra;
+using mcp::Json;
+using test::request;
+using test::ServerProcess;
+
+namespace {
+struct Server : ::testing::Test {
+    test::TemporaryHome home;
+    std::filesystem::path const program = VEMBRA_BIN_DIR "/vembra-mcp";
+    std::string const database = home.path() / "data" / "vembra.db";
+
+    // Another server finds everything free and answers.
+    void expect_usable_store()
+    {
+        ServerProcess server(program, {"--db", database});
+        server.send(request(1, "tools/call", R"({"name":"search_documents","arguments":{"query":"ferry"}})"));
+        server.close_input();
+        Json const answer = Json::parse(server.line().value_or("null"));
+        EXPECT_EQ(answer["result"]["isError"], false) << answer;
+        EXPECT_EQ(server.wait(), 0);
+    }
+};
+} // namespace
+
+TEST_F(Server, a_database_that_cannot_be_opened_is_told_in_one_line)
+{
+    std::string const file = home.path() / "file";
+    std::ofstream(file) << "no folder, and no database either";
+    struct {
+        std::string path;
+        std::vector<std::string> more;
+    } const cases[] = {{file + "/vembra.db", {}}, {file, {"--transport", "http"}}};
+    for (auto const& [path, more] : cases) {
+        std::vector<std::string> arguments = more;
+        arguments.push_back("--db=" + path);
+        ServerProcess server(program, arguments);
+        std::string const output = server.rest();
+        EXPECT_EQ(server.wait(), 1);
+        ASSERT_EQ(output.find('\n'), output.size() - 1) << output;
+        Json const message = Json::parse(output);
+        std::string const cause = message["error"]["message"];
+        EXPECT_EQ(output,
+            fmt::format(R"({{"error":{{"code":-32000,"data":{{"kind":"DatabaseOffline","path":"{}"}},"message":{}}},)"
+                        R"("id":null,"jsonrpc":"2.0"}})"
+                        "\n",
+                path, Json(cause).dump()));
+        EXPECT_TRUE(cause.starts_with("Vembra local database offline: ") && cause.size() > 35) << cause;
+    }
+}
+
+TEST_F(Server, answers_everything_that_is_asked_at_once)
+{
+    ServerProcess server(program, {"--db", database});
+    constexpr int COUNT = 300;
+    std::set<Json> open;
+    for (int id = 0; id < COUNT; ++id) {
+        open.insert(id);
+        server.send(request(id, "tools/call",
+            fmt::format(R"({{"name":"search_{}","arguments":{{"query":"ferry {}"}}}})",
+                id % 2 ? "documents" : "workstream", id)));
+    }
+    server.close_input();
+    while (std::optional<std::string> const line = server.line()) {
+        Json const answer = Json::parse(*line);
+        EXPECT_EQ(answer["result"]["isError"], false) << answer;
+        EXPECT_EQ(open.erase(answer["id"]), 1u);
+    }
+    EXPECT_TRUE(open.empty());
+    EXPECT_EQ(server.wait(), 0);
+}
+
+TEST_F(Server, ends_with_a_client_that_goes_away)
+{
+    std::string const question =
+        request(1, "tools/call", R"({"name":"search_documents","arguments":{"query":"ferry"}})");
+    std::string const deep_question =
+        request(1, "tools/list", "{\"a\":" + std::string(100'000, '[') + std::string(100'000, ']') + "}");
+    struct {
+        char const* name;
+        std::vector<std::string> lines;
+        bool hears_answers;
+        int status;
+    } const cases[] = {
+        {"without a word", {}, true, 1},
+        {"after rubbish", {"{\"id\":", "\xff\xfe", "[[],1,null]", deep_question}, true, 0},
+        {"without hearing the answers", std::vector(100, question), false, 0},
+    };
+    for (auto const& [name, lines, hears_answers, status] : cases) {
+        ServerProcess server(program, {"--db", database});
+        if (!hears_answers)
+            server.close_output();
+        for (std::string const& line : lines)
+            server.send(line);
+        server.close_input();
+        server.rest();
+        EXPECT_EQ(server.wait(), status) << name;
+        expect_usable_store();
+    }
+}
