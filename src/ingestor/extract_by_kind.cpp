@@ -1,5 +1,6 @@
 #include "ingestor/extract_by_kind.h"
 
+#include "base/text.h"
 #include "formats/text_decoding.h"
 #include "ingestor/extractors/binary_strings.h"
 #include "ingestor/extractors/code.h"
@@ -11,7 +12,10 @@
 #include "ingestor/extractors/word.h"
 #include "ingestor/extractors/xlsx.h"
 #include "ingestor/format_detector.h"
+#include "ingestor/ocr.h"
 #include "rules/secrets.h"
+
+#include <fmt/format.h>
 
 namespace vembra::ingestor {
 
@@ -34,6 +38,17 @@ Extraction extract_text_or_strings(Document const& document)
 {
     return format_detector::looks_binary(document.file) ? extractors::binary_strings(document.file)
                                                         : extract_text(document);
+}
+
+Extraction extract_image(Document const& document)
+{
+    std::string const text = formats::clean_text(TRY(recognize_image_text(document.file)));
+    if (text::trim(text).empty())
+        return Sections();
+    Sections sections = extractors::markdown::extract_markdown(text);
+    for (size_t i = 0; i < sections.size(); ++i)
+        sections[i].heading = i == 0 ? "Image (OCR)" : fmt::format("Image (OCR) (Part {})", i + 1);
+    return sections;
 }
 
 // A locked PDF is stored all the same, so that the user learns why its text isn't found.
@@ -73,6 +88,9 @@ constexpr Reader READERS[] = {
 Extraction extract_by_kind(Kind kind, ByteView file, std::string_view path, bool strict)
 {
     Document const document {file, path, strict};
+    // Pictures count as diagrams, but not every diagram is a picture.
+    if (format_detector::is_image(file, path))
+        return extract_image(document);
     for (Reader const& reader : READERS) {
         if (reader.kind == kind)
             return reader.extract(document);

@@ -1,6 +1,7 @@
 #include "ingestor/ingestor.h"
 
 #include "storage/work_actions.h"
+#include "support/picture.h"
 #include "support/temporary_storage.h"
 
 #include <fstream>
@@ -137,6 +138,14 @@ TEST_F(IngestorTest, keeps_a_private_key_out_that_runs_through_several_sections)
     auto const artifact = ingest(write("key.yaml", key)).value().value();
     for (DocumentChunkV2 const& chunk : chunks(artifact))
         EXPECT_EQ(chunk.contextual_text.find("MIIEp"), std::string::npos);
+}
+
+TEST_F(IngestorTest, reads_the_text_in_pictures)
+{
+    auto const artifact = ingest(write("scan.png", test::picture_of({"The harbour was quiet."}))).value().value();
+    EXPECT_NE(artifact.metadata_json->find(R"("extractionTier":3,"detectedEncoding":"binary/image","usedOcr":true)"),
+        std::string::npos);
+    EXPECT_EQ(chunks(artifact).at(0).raw_text, "The harbour was quiet.");
 }
 
 TEST_F(IngestorTest, answers_clearly_for_odd_files)

@@ -1,8 +1,8 @@
 #include "ingestor/ocr.h"
 
 #include "ingestor/extractors/pdf.h"
-#include "platform/child_process.h"
 #include "support/pdf_file.h"
+#include "support/picture.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -10,18 +10,7 @@
 using namespace vembra;
 using namespace vembra::ingestor;
 using test::PdfFile;
-
-// A page as a scanner sees it.
-static std::string picture_of(std::vector<std::string> const& lines)
-{
-    PdfFile file;
-    file.add_page(test::pdf_lines(lines));
-    std::string const bytes = file.bytes();
-    platform::ChildInput const input = platform::ChildInput::from(bytes_of(bytes)).value();
-    return platform::run_child({.arguments = {"pdftoppm", "-gray", "-r", "150", "/dev/stdin"}, .input = &input})
-        .value()
-        .output;
-}
+using test::picture_of;
 
 TEST(Ocr, reads_pictures_and_the_pages_of_scanned_documents)
 {
