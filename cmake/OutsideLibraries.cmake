@@ -18,7 +18,6 @@ outside_from_pkgconfig(argon2 libargon2)
 outside_from_pkgconfig(secret libsecret-1)
 outside_from_pkgconfig(zstd libzstd)
 outside_from_pkgconfig(zip libzip)
-outside_from_pkgconfig(qpdf libqpdf)
 outside_from_pkgconfig(freetype freetype2)
 outside_from_pkgconfig(json nlohmann_json)
 

@@ -21,7 +21,8 @@ void ToUnicodeMap::insert(uint32_t code, char32_t character)
 
 void ToUnicodeMap::insert(uint32_t code, std::string text)
 {
-    if (text.empty() || code > 0xFFFF)
+    constexpr size_t LONGEST = 64; // a ligature or a phrase in one sign, and no way to fill the memory
+    if (text.empty() || text.size() > LONGEST || code > 0xFFFF)
         return;
     if (text::Character const first = text::character_at(text, 0); first.length == text.size())
         return insert(code, first.value);
@@ -106,7 +107,8 @@ ToUnicodeMap parse_tounicode_cmap(std::string_view cmap)
         text::Character const first = text::character_at(text, 0);
         if (first.length != text.size())
             return map.insert(low, text);
-        for (uint32_t i = 0; i <= high - low && low + i <= 0xFFFF && room > 0; ++i, --room) {
+        for (uint32_t i = 0; i <= high - low && low + i <= 0xFFFF && room > 0; ++i) {
+            --room;
             if (is_scalar(first.value + i))
                 map.insert(low + i, first.value + i);
         }
@@ -116,7 +118,8 @@ ToUnicodeMap parse_tounicode_cmap(std::string_view cmap)
         bool const ranges = reader.op() == "endbfrange";
         if (!ranges && reader.op() != "endbfchar")
             continue;
-        for (size_t i = 0; i + 1 < operands.size() && room > 0; --room) {
+        for (size_t i = 0; i + 1 < operands.size() && room > 0;) {
+            --room;
             auto const low = code_of(reader.string(i));
             if (!ranges) {
                 auto const text = hex_to_text(reader.string(i + 1));

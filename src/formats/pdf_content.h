@@ -7,9 +7,7 @@
 
 namespace vembra::formats::pdf {
 
-// Reads a content stream operator by operator. Written here because it stands in the innermost loop: nothing is
-// allocated for an operand, and the object library's own reader takes most of a second for what this does in a
-// hundredth.
+// Reads a content stream operator by operator. It stands in the innermost loop, so nothing is allocated for an operand.
 class ContentReader {
 public:
     struct Operand {
@@ -37,10 +35,6 @@ public:
 
 private:
     void add(Operand);
-    void read_number_or_operator();
-    void read_string();
-    void read_hex_string();
-    void read_name();
     void skip_inline_image();
 
     std::string_view m_content;
@@ -49,8 +43,5 @@ private:
     std::vector<Operand> m_operands;
     std::string m_unescaped; // of the strings that don't stand in the content as they are meant
 };
-
-// White space or a character that ends a name or number.
-bool is_delimiter(char);
 
 } // namespace vembra::formats::pdf

@@ -45,7 +45,11 @@ public:
 private:
     struct State;
     explicit Document(std::unique_ptr<State>);
+    Result<void> start();
+    void search();
     void read_pages();
+    void read_object_stream(int number);
+    Object const& load_from_stream(int number, int stream);
     std::unique_ptr<State> m_state;
 };
 

@@ -35,11 +35,11 @@ struct GraphicsState {
 // Follows the operators of a page and of the forms drawn on it.
 class Interpreter {
 public:
-    Interpreter(Document& document, Fonts& fonts, Page const& page, size_t& budget)
+    Interpreter(Document& document, Fonts& fonts, Page const& page, size_t& text_budget)
         : m_document(document)
         , m_fonts(fonts)
         , m_page(page)
-        , m_document_budget(budget)
+        , m_text_budget(text_budget)
     {
     }
 
@@ -64,9 +64,8 @@ private:
     Document& m_document;
     Fonts& m_fonts;
     Page const& m_page;
-    size_t& m_document_budget;
+    size_t& m_text_budget;
     size_t m_page_budget = STREAM_CAP;
-    size_t m_text_budget = 8 * 1024 * 1024;
     std::vector<ObjectId> m_drawing;
     std::vector<TextRun> m_runs;
     bool m_blank_pending = false;
@@ -90,16 +89,15 @@ private:
 void Interpreter::run(std::string_view content, Object const& resources, Matrix const& transformation)
 {
     size_t const cost = std::max<size_t>(content.size(), 256);
-    if (cost > m_page_budget || cost > m_document_budget)
+    if (cost > m_page_budget)
         return;
     m_page_budget -= cost;
-    m_document_budget -= cost;
 
     GraphicsState state {.transformation = transformation};
     std::vector<GraphicsState> saved;
     Text text;
     constexpr size_t MOST_SAVED = 4096;
-    for (ContentReader reader(content); reader.next();) {
+    for (ContentReader reader(content); m_text_budget > 0 && reader.next();) {
         std::string_view const op = reader.op();
         if (op == "q") {
             if (saved.size() < MOST_SAVED)
@@ -130,7 +128,7 @@ void Interpreter::draw(Object const& form, Object const& outer_resources, Matrix
     constexpr size_t DEEPEST = 8;
     if (!form.stream() || form.at("Subtype").name() != "Form" || m_drawing.size() >= DEEPEST)
         return;
-    ObjectId const id = form.stream()->id;
+    ObjectId const id = *form.stream();
     if (std::find(m_drawing.begin(), m_drawing.end(), id) != m_drawing.end())
         return;
     Result<std::string> const content = m_document.decode(form, std::min(m_page_budget, STREAM_CAP));
@@ -338,9 +336,7 @@ void Interpreter::add(std::string_view text, double x, double y, double width, d
     }
     if (is_on_line && !m_blank_pending && join_accent(text, x, width, larger))
         return;
-    if (text.size() > m_text_budget)
-        return;
-    m_text_budget -= text.size();
+    m_text_budget -= std::min(m_text_budget, text.size());
     if (goes_on) {
         bool const is_guessed = !m_blank_pending && (gap >= WORD_GAP * size || is_note_mark(text, size));
         if (is_guessed && !run->text.empty())
@@ -406,6 +402,17 @@ std::vector<TextRun> Interpreter::take()
     return std::move(m_runs);
 }
 
+std::vector<TextRun> TextRunReader::read(Page const& page, std::function<void(Interpreter&)> const& run)
+{
+    constexpr size_t MOST_ON_PAGE = 4 * 1024 * 1024;
+    size_t const budget = std::min(m_text_budget, MOST_ON_PAGE);
+    size_t left = budget;
+    Interpreter interpreter(m_document, m_fonts, page, left);
+    run(interpreter);
+    m_text_budget -= budget - left;
+    return interpreter.take();
+}
+
 std::vector<TextRun> TextRunReader::read_page(Page const& page)
 {
     std::string content;
@@ -413,7 +420,7 @@ std::vector<TextRun> TextRunReader::read_page(Page const& page)
     Object::Array const single {contents};
     for (Object const& part : contents.is_array() ? contents.elements() : single) {
         Object const& stream = m_document.resolve(part);
-        if (!stream.stream())
+        if (!stream.stream() || m_text_budget == 0)
             continue;
         Result<std::string> const decoded = m_document.decode(stream, STREAM_CAP - content.size());
         if (!decoded)
@@ -425,16 +432,12 @@ std::vector<TextRun> TextRunReader::read_page(Page const& page)
         if (content.size() >= STREAM_CAP)
             break;
     }
-    Interpreter interpreter(m_document, m_fonts, page, m_budget);
-    interpreter.run(content, page.resources, {});
-    return interpreter.take();
+    return read(page, [&](Interpreter& interpreter) { interpreter.run(content, page.resources, {}); });
 }
 
 std::vector<TextRun> TextRunReader::read_form(Object const& form, Page const& page)
 {
-    Interpreter interpreter(m_document, m_fonts, page, m_budget);
-    interpreter.draw(form, page.resources, {});
-    return interpreter.take();
+    return read(page, [&](Interpreter& interpreter) { interpreter.draw(form, page.resources, {}); });
 }
 
 } // namespace vembra::formats::pdf

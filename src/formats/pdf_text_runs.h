@@ -3,6 +3,7 @@
 #include "formats/pdf_document.h"
 #include "formats/pdf_font.h"
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,8 @@ struct TextRun {
     int turn = 0; // quarter turns against the clock that the text has on the page
 };
 
+class Interpreter;
+
 // Reads what pages show. One reader serves one document, whose pages share its budget: a small file may show a large
 // stream on thousands of pages.
 class TextRunReader {
@@ -33,9 +36,11 @@ public:
     std::vector<TextRun> read_form(Object const& form, Page const&);
 
 private:
+    std::vector<TextRun> read(Page const&, std::function<void(Interpreter&)> const& run);
+
     Document& m_document;
     Fonts m_fonts;
-    size_t m_budget = size_t(1) << 30;
+    size_t m_text_budget = 32 * 1024 * 1024;
 };
 
 } // namespace vembra::formats::pdf

@@ -1,5 +1,6 @@
 #include "formats/pdf_layout.h"
 
+#include "base/text.h"
 #include "support/pdf_file.h"
 
 #include <fmt/format.h>
@@ -100,4 +101,66 @@ TEST(PdfText, arabic_is_read_from_the_right)
     file.add_page("BT /F1 10 Tf 72 700 Td (\x01\x02\x03 12) Tj ET",
         fmt::format("/Resources << /Font << /F1 << /Subtype /Type1 /ToUnicode {} 0 R >> >> >>", cmap));
     EXPECT_EQ(first_page(file), "12 كلم");
+}
+
+static size_t words_in(std::string_view bytes)
+{
+    Result<Document> document = Document::open(bytes_of(bytes));
+    if (!document)
+        return 0;
+    size_t words = 0;
+    TextRunReader reader(*document);
+    for (Page const& page : document->pages())
+        words += text::words(layout_text(reader.read_page(page), page.width)).size();
+    return words;
+}
+
+TEST(PdfDocument, objects_are_found_in_damaged_files)
+{
+    PdfFile file;
+    for (int page = 0; page < 3; ++page)
+        file.add_page("BT /F1 10 Tf 72 700 Td (one two three) Tj ET");
+    std::string const whole = file.bytes();
+    EXPECT_EQ(words_in(whole), 9u);
+    EXPECT_EQ(words_in("junk\n" + whole), 9u);
+    EXPECT_EQ(words_in(text::replace_all(whole, "startxref", "startxref 1")), 9u);
+    EXPECT_EQ(words_in(text::replace_all(whole, "%PDF-1.7", "%PDF-1.7 moved")), 9u); // every offset is wrong
+    EXPECT_EQ(words_in(whole.substr(0, whole.find("xref"))), 9u);
+    EXPECT_EQ(words_in(whole.substr(whole.find("3 0 obj"))), 9u); // neither catalog nor page tree
+    EXPECT_EQ(words_in(text::replace_all(whole, "/Length 43", "/Length 9999")), 9u);
+}
+
+// Each of these takes minutes, gigabytes or the whole stack of a reader that trusts it.
+TEST(PdfDocument, small_hostile_files_take_little)
+{
+    std::string const text = "BT /F1 10 Tf 72 700 Td (one two three) Tj ET ";
+    auto repeated = [](std::string_view part, size_t count) {
+        std::string all;
+        while (count-- > 0)
+            all += part;
+        return all;
+    };
+    PdfFile nested;
+    nested.add_page(text, "/X " + repeated("[", 1'000'000) + " /Y " + repeated("<</A", 100'000));
+    EXPECT_LE(words_in(nested.bytes()), 3u);
+
+    PdfFile deep;
+    for (int i = 0; i < 100'000; ++i)
+        deep.add_object(fmt::format("<< /Type /Pages /Length {0} 0 R /Kids [{0} 0 R 2 0 R] >>", i + 4));
+    int const last = deep.add_page(text);
+    std::string const bytes = text::replace_all(deep.bytes(), fmt::format("/Kids [{} 0 R ]", last), "/Kids [3 0 R]");
+    EXPECT_EQ(words_in(bytes), 3u); // the tree leads nowhere, but the page is there
+
+    PdfFile laughs;
+    for (int i = 3; i < 10; ++i)
+        laughs.add_stream(
+            repeated("/N Do ", 200), fmt::format("/Subtype /Form /Resources << /XObject << /N {} 0 R >> >>", i + 1));
+    laughs.add_stream(text, "/Subtype /Form /Resources << /Font << /F1 << /Subtype /Type1 >> >> >>");
+    laughs.add_page("/N Do", "/Resources << /XObject << /N 3 0 R >> >>");
+    EXPECT_GT(words_in(laughs.bytes()), 0u);
+
+    PdfFile codes;
+    int const cmap = codes.add_stream("1 beginbfrange " + repeated("<0000> <FFFF> <0041> ", 20'000) + " endbfrange");
+    codes.add_page(text, fmt::format("/Resources << /Font << /F1 << /Subtype /Type0 /ToUnicode {} 0 R >> >> >>", cmap));
+    EXPECT_GT(words_in(codes.bytes()), 0u);
 }

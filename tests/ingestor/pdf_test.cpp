@@ -1,5 +1,6 @@
 #include "ingestor/extractors/pdf.h"
 
+#include "platform/files.h"
 #include "support/pdf_file.h"
 
 #include <fmt/format.h>
@@ -41,6 +42,21 @@ TEST(Pdf, headers_and_footers_that_every_page_repeats_are_left_out)
             "BT /F1 10 Tf 72 400 Td (The text of this page is about boat {0}.) Tj 0 -370 Td (Page {0} of 10) Tj ET",
             page * 7));
     EXPECT_EQ(extracted(file)[3], (ExtractedSection {"Page 4", "The text of this page is about boat 28."}));
+}
+
+TEST(Pdf, encrypted_files_open_unless_they_need_a_password)
+{
+    std::filesystem::path const folder = std::filesystem::path(VEMBRA_SOURCE_DIR) / "tests/formats/files";
+    for (char const* name : {"open_rc4_40.pdf", "open_aes_128.pdf", "open_aes_256.pdf"}) {
+        Bytes const file = platform::read_file(folder / name).value().value();
+        EXPECT_EQ(extract_pdf(file).value(),
+            (Sections {{"Page 1", "The harbour is open."}, {"Annotations", "Page 1: until nine"}}))
+            << name;
+    }
+    for (char const* name : {"locked_rc4_128.pdf", "locked_aes_256.pdf"}) {
+        Bytes const file = platform::read_file(folder / name).value().value();
+        EXPECT_EQ(extract_pdf(file).error().message, "PDF is password-protected and requires a user password") << name;
+    }
 }
 
 TEST(Pdf, files_that_cannot_be_read_say_why)

@@ -1,9 +1,9 @@
 #include "ingestor/extractors/pdf.h"
 
 #include "base/text.h"
-#include "formats/pdf_content.h"
 #include "formats/pdf_layout.h"
 #include "formats/pdf_outline.h"
+#include "formats/pdf_syntax.h"
 #include "ingestor/ocr.h"
 #include "rules/text_quality.h"
 #include "rules/text_repair.h"
