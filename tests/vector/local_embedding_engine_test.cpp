@@ -165,22 +165,27 @@ TEST_F(EmbeddingEngineTest, offline_means_that_nothing_is_asked_for)
     EXPECT_EQ(hub.requests(), 0);
 }
 
-// The trial model is made on demand: tests/support/embedding_model.py trial FOLDER/All-MiniLM-L6-v2
+// Looked for before a test gets a home of its own.
+static std::filesystem::path const TRIAL_MODELS = [] {
+    char const* const cache = std::getenv("XDG_CACHE_HOME");
+    char const* const home = std::getenv("HOME");
+    return (cache && *cache ? std::filesystem::path(cache) : std::filesystem::path(home ? home : "") / ".cache")
+        / "vembra" / "trial-models";
+}();
+
 TEST_F(EmbeddingEngineTest, meaning_is_found_without_a_common_word)
 {
-    char const* const folder = std::getenv("VEMBRA_TRIAL_MODELS");
-    if (!folder)
-        GTEST_SKIP() << "VEMBRA_TRIAL_MODELS names no folder";
-    models = folder;
-    auto const passages = engine()
-                              ->embed({
-                                  "The vehicle's battery was dead, so the engine didn't turn over in the cold.",
-                                  "The committee approved the budget for the next school year.",
-                                  "Water the tomatoes in the evening and keep the soil moist.",
-                                  "She plays the violin in an orchestra.",
-                                  "The meeting will begin at nine and would not take long.",
-                              })
-                              .value();
+    if (!exists(TRIAL_MODELS))
+        GTEST_SKIP() << "made on demand by tests/support/embedding_model.py trial";
+    models = TRIAL_MODELS;
+    std::vector<std::string_view> const texts = {
+        "The vehicle's battery was dead, so the engine didn't turn over in the cold.",
+        "The committee approved the budget for the next school year.",
+        "Water the tomatoes in the evening and keep the soil moist.",
+        "She plays the violin in an orchestra.",
+        "The meeting will begin at nine and would not take long.",
+    };
+    auto const passages = engine()->embed(texts).value();
     auto const question = engine()->embed_question("the car would not start").value();
     std::vector<float> scores;
     for (Int8Embedding const& passage : passages)
