@@ -19,13 +19,14 @@ struct VectorSearchTest : testing::Test {
     void write(std::string const& id, vector::Int8Embedding const& embedding, VaultId vault = {},
         std::string_view model = "m", std::string_view summary = "what it says")
     {
+        std::string const title = "Title of " + id;
         Int8EmbeddingRow const row {.target_id = id,
             .target_kind = EmbeddingTargetKind::DocumentChunk,
             .vault = vault,
             .model_name = model,
             .embedding = embedding,
             .summary_text = summary,
-            .app_name = "Title of " + id};
+            .app_name = title};
         ASSERT_TRUE(upsert_int8_embeddings(*storage, {&row, 1}));
     }
     std::string nearest(
