@@ -22,6 +22,8 @@ public:
             return fail(ErrorCode::Failed, "ONNX Runtime returned empty vector batch");
         return std::move(embeddings.back());
     }
+    // The same for what people ask, again and again; an embedder may keep the last answers.
+    virtual Result<Int8Embedding> embed_question(std::string_view question) { return embed_one(question); }
     // Stored with every vector: those of different models can't be compared.
     virtual std::string model_name() const = 0;
 };

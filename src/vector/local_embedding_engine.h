@@ -33,8 +33,7 @@ public:
     ~LocalEmbeddingEngine() override;
 
     Result<std::vector<Int8Embedding>> embed(std::vector<std::string_view> const& texts) override;
-    // The same for what people ask again and again: the last answers are kept.
-    Result<Int8Embedding> embed_question(std::string_view question);
+    Result<Int8Embedding> embed_question(std::string_view question) override;
     std::string model_name() const override;
 
     void evict_if_idle();
