@@ -32,6 +32,7 @@ TEST(Markdown, cuts_long_text_but_no_table_and_no_code)
 
     EXPECT_EQ(extract_markdown("````\n# no heading\n```\n" + lines + "````\n").size(), 1u);
     EXPECT_EQ(extract_markdown("```x``` is code\n# A").size(), 2u);
+    EXPECT_GT(extract_markdown("Intro\n~~~~~~~\n" + lines).size(), 1u); // a title of reStructuredText, no fence
     std::string table;
     for (int i = 0; i < 30; ++i)
         table += "| " + std::string(99, 'x') + " |\n";

@@ -88,6 +88,13 @@ private:
         }
     }
 
+    // reStructuredText marks titles with tildes below them; taken for a fence, they would swallow the rest of the text.
+    bool underlines_line_above(std::string_view line) const
+    {
+        return m_at > 0 && run_length(line, '~') == line.size() && !trimmed(m_at - 1).empty()
+            && text::char_len(trimmed(m_at - 1)) <= line.size();
+    }
+
     void read_line()
     {
         std::string_view const line = trimmed(m_at);
@@ -96,7 +103,7 @@ private:
             if (run >= m_fence_length && run == line.size())
                 m_fence_length = 0;
             append(m_lines[m_at++]);
-        } else if (size_t const run = fence_length(line)) {
+        } else if (size_t const run = underlines_line_above(line) ? 0 : fence_length(line)) {
             m_fence = line.front();
             m_fence_length = run;
             append(m_lines[m_at++]);
