@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "formats/pdf_document.h"
+#include "formats/pdf_layout.h"
 #include "formats/pdf_text_string.h"
 #include "formats/xml_reader.h"
 #include "formats/zip.h"
@@ -73,16 +74,39 @@ Title title_in_pdf_metadata(formats::pdf::Document& pdf, std::optional<std::stri
     return std::string(trimmed);
 }
 
+Title meaningful_title_in(std::string_view text, std::optional<std::string_view> stem)
+{
+    Title title = resolver::title_from_text(text);
+    return title && resolver::is_meaningful_title(*title, stem) ? title : std::nullopt;
+}
+
+// Sections have their paragraphs in one line each; a title stands in lines of its own.
+Title title_on_first_page(formats::pdf::Document& pdf, std::optional<std::string_view> stem)
+{
+    constexpr float CLEAN_ENOUGH = 0.65F;
+    if (pdf.pages().empty())
+        return std::nullopt;
+    formats::pdf::Page const& page = pdf.pages()[0];
+    std::string const text = layout_text(formats::pdf::TextRunReader(pdf).read_page(page), page.width);
+    if (rules::score_text_quality(text) < CLEAN_ENOUGH)
+        return std::nullopt;
+    std::string repaired;
+    for (std::string_view const line : text::lines(text)) {
+        if (std::string const mended = rules::repair_extracted_text(line); !text::trim(mended).empty())
+            (repaired += mended) += '\n';
+    }
+    return meaningful_title_in(repaired, stem);
+}
+
 Title title_in_pdf(ByteView content, Sections const& sections, std::optional<std::string_view> stem)
 {
     if (auto pdf = formats::pdf::Document::open(content)) {
         if (Title title = title_in_pdf_metadata(*pdf, stem))
             return title;
+        if (Title title = title_on_first_page(*pdf, stem))
+            return title;
     }
-    if (sections.empty())
-        return std::nullopt;
-    Title title = resolver::title_from_text(sections[0].text);
-    return title && resolver::is_meaningful_title(*title, stem) ? title : std::nullopt;
+    return sections.empty() ? std::nullopt : meaningful_title_in(sections[0].text, stem);
 }
 
 Title title_in_docx(ByteView content, Sections const& sections, std::optional<std::string_view> stem)
