@@ -1,4 +1,5 @@
 #include "mcp/protocol/versions.h"
+#include "support/program.h"
 #include "support/server_process.h"
 #include "support/temporary_home.h"
 
@@ -76,6 +77,28 @@ TEST_F(Server, answers_everything_that_is_asked_at_once)
     }
     EXPECT_TRUE(open.empty());
     EXPECT_EQ(server.wait(), 0);
+}
+
+// What a new user sees first: the questions that ./dev run proposes about its documents.
+TEST_F(Server, answers_the_first_questions_of_a_new_user)
+{
+    std::string const source = VEMBRA_SOURCE_DIR;
+    std::string const stored =
+        test::output_of(fmt::format("VEMBRA_DB_PATH={0} {1}/remember {2}/README.md {2}/CONTRIBUTING.md "
+                                    "{2}/tests/support/samples/*",
+            database, VEMBRA_BIN_DIR, source));
+    ASSERT_TRUE(stored.ends_with("exit 0")) << stored;
+    ServerProcess server(program, {"--db", database});
+    for (auto const& [question, answer] : {
+             std::pair("When does the roof repair start?", "on 7 April"),
+             std::pair("Why was the exhibition postponed?", "is still being restored"),
+             std::pair("What does the budget say about lighting?", "5250"),
+         }) {
+        server.send(
+            request(1, "tools/call", Json {{"name", "ask_memory"}, {"arguments", {{"query", question}}}}.dump()));
+        std::string const answered = server.line().value_or("");
+        EXPECT_NE(answered.find(answer), answered.npos) << answered;
+    }
 }
 
 TEST_F(Server, ends_with_a_client_that_goes_away)
