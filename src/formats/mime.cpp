@@ -12,6 +12,7 @@ namespace vembra::formats {
 namespace {
 
 constexpr unsigned MAX_DEPTH = 8;
+constexpr size_t MAX_HEADER_BYTES = 1'048'576; // what comes after them is no header that anybody reads
 constexpr std::string_view LINE_ENDS = "\r\n";
 
 // A name of printable characters and a colon.
@@ -152,7 +153,7 @@ MailParts split_mail_headers(std::string_view raw)
     if (block.size() < raw.size())
         parts.body = raw.substr(block.size() + (lf < crlf ? 2 : 4));
 
-    for (std::string_view line : text::split(block, "\n")) {
+    for (std::string_view line : text::split(block.substr(0, MAX_HEADER_BYTES), "\n")) {
         line = line.substr(0, line.find_last_not_of('\r') + 1);
         if ((line.starts_with(' ') || line.starts_with('\t')) && !parts.headers.empty()) {
             std::string& value = parts.headers.back().value;

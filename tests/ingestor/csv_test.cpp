@@ -53,3 +53,16 @@ TEST(Csv, every_section_begins_with_the_header)
     EXPECT_TRUE(sections[1].text.starts_with("id,value\n12,"));
     EXPECT_EQ(sections[2].heading, "Rows 22–30");
 }
+
+TEST(Csv, a_header_of_megabytes_is_not_repeated_without_end)
+{
+    std::string text(1'000'000, 'h');
+    for (int i = 0; i < 1'000; ++i)
+        text += "\n" + std::string(900, 'x');
+    size_t length = 0;
+    for (ExtractedSection const& section : extract_delimited_text(bytes_of(text)))
+        length += section.text.size();
+    EXPECT_LT(length, 80'000'000u);
+    // Fields beyond any spreadsheet's last column stay together.
+    EXPECT_TRUE(table(std::string(100'000, ',') + "end").ends_with(",,end\""));
+}

@@ -18,6 +18,9 @@ constexpr size_t SNIFFED_LINES = 10;
 constexpr size_t SECTION_BYTES = 1'000;
 constexpr size_t LARGE_TABLE_ROWS = 501;
 constexpr size_t LARGE_TABLE_SECTION_BYTES = 3'200;
+constexpr size_t MAX_FIELDS = 16'384; // in a row, as many as a spreadsheet has columns; the last takes the rest
+// Under a header of megabytes, repeating it would fill the memory.
+constexpr size_t MAX_REPEATED_HEADER_BYTES = 67'108'864;
 
 class Parser {
 public:
@@ -26,7 +29,8 @@ public:
     {
     }
 
-    std::vector<Record> parse(std::string_view text)
+    // Hands on one record after the other.
+    template <typename Each> void parse(std::string_view text, Each&& each)
     {
         for (size_t i = 0; i < text.size(); ++i) {
             char const c = text[i];
@@ -44,18 +48,17 @@ public:
                 }
             } else if (c == '"' && m_field.empty()) {
                 m_in_quotes = true;
-            } else if (c == m_delimiter) {
+            } else if (c == m_delimiter && m_record.size() + 1 < MAX_FIELDS) {
                 end_field();
             } else if (is_line_end) {
                 i += c == '\r' && text.substr(i + 1).starts_with('\n');
-                end_record();
+                end_record(each);
             } else {
                 m_field += c;
             }
         }
         if (!m_field.empty() || !m_record.empty())
-            end_record();
-        return std::move(m_records);
+            end_record(each);
     }
 
 private:
@@ -65,11 +68,11 @@ private:
         m_field.clear();
     }
 
-    void end_record()
+    template <typename Each> void end_record(Each&& each)
     {
         end_field();
         if (std::any_of(m_record.begin(), m_record.end(), [](auto const& field) { return !field.empty(); }))
-            m_records.push_back(std::move(m_record));
+            each(m_record);
         m_record.clear();
     }
 
@@ -77,7 +80,6 @@ private:
     bool m_in_quotes = false;
     std::string m_field;
     Record m_record;
-    std::vector<Record> m_records;
 };
 
 // "-12.5%", "+$1,000.00" and "- 5" are amounts, whatever sign they begin with.
@@ -136,6 +138,7 @@ Sections pack_rows(std::vector<std::string> const& lines)
     Sections sections;
     std::string buffer;
     size_t first = 1;
+    size_t header_bytes_left = MAX_REPEATED_HEADER_BYTES;
     auto const flush = [&](size_t last) {
         std::string_view const text = text::trim(buffer);
         if (!text.empty())
@@ -146,7 +149,10 @@ Sections pack_rows(std::vector<std::string> const& lines)
         if (!buffer.empty() && buffer.size() + lines[i].size() > budget) {
             flush(i);
             first = i + 1;
-            buffer = lines.front();
+            if (lines.front().size() <= header_bytes_left) {
+                buffer = lines.front();
+                header_bytes_left -= buffer.size();
+            }
         }
         if (!buffer.empty() && !buffer.ends_with('\n'))
             buffer += '\n';
@@ -162,16 +168,14 @@ Sections extract_delimited_text(ByteView bytes)
 {
     std::string const text = rules::redact_secrets(formats::clean_text(formats::decode_text(bytes).text));
     char const delimiter = detect_delimiter(text);
-    std::vector<Record> records = Parser(delimiter).parse(text);
     std::vector<std::string> lines;
-    lines.reserve(records.size());
-    for (Record& record : records) {
+    Parser(delimiter).parse(text, [&](Record& record) {
         if (!lines.empty()) {
             for (std::string& cell : record)
                 cell = data_cell(cell, delimiter);
         }
         lines.push_back(row_line(record, delimiter));
-    }
+    });
     return pack_rows(lines);
 }
 

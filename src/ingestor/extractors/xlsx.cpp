@@ -297,14 +297,19 @@ private:
     std::string_view m_type;
 };
 
-void add_sheet_sections(Sections& sections, std::string const& name, std::vector<std::string> const& lines)
+void add_sheet_sections(
+    Sections& sections, std::string const& name, std::vector<std::string> const& lines, size_t& text_bytes_left)
 {
     for (size_t from = 0; from < lines.size(); from += LINES_PER_SECTION) {
         size_t const end = std::min(from + LINES_PER_SECTION, lines.size());
         std::string heading = "Sheet: " + name;
         if (lines.size() > LINES_PER_SECTION)
             heading += fmt::format(" (Rows {}–{})", from + 1, end);
-        std::string text = from == 0 ? "" : lines.front() + "\n";
+        std::string text;
+        if (from > 0 && lines.front().size() < text_bytes_left) {
+            text = lines.front() + "\n";
+            text_bytes_left -= text.size();
+        }
         for (size_t i = from; i < end; ++i)
             (text += i == from ? "" : "\n") += lines[i];
         sections.push_back({std::move(heading), std::move(text)});
@@ -355,7 +360,7 @@ Extraction extract_xlsx(ByteView bytes)
         std::string part = read_part(archive, entry.path);
         if (part.empty() && entry.fallback_path != entry.path)
             part = read_part(archive, entry.fallback_path);
-        add_sheet_sections(sections, entry.name, Sheet(workbook, part).read_lines());
+        add_sheet_sections(sections, entry.name, Sheet(workbook, part).read_lines(), workbook.text_bytes_left);
     }
     std::vector<std::string> comments;
     for (std::string const& name : archive.names_like("xl/comments", ".xml"))
