@@ -1,5 +1,7 @@
-# tests/fuzz/<name>.cpp becomes fuzz-<name>, which feeds a reader of untrusted bytes with ever new ones:
-#     cmake -G Ninja -B build-fuzz -DVEMBRA_FUZZ=ON -DBUILD_TESTING=OFF -DCMAKE_C_COMPILER=clang -DCMAKE_CXX_COMPILER=clang++
+# tests/fuzz/<name>.cpp becomes fuzz-<name>, which feeds a reader of untrusted bytes with ever new ones. It needs the
+# packages clang-16 and libclang-rt-16-dev:
+#     cmake -G Ninja -B build-fuzz -DVEMBRA_FUZZ=ON -DBUILD_TESTING=OFF -DCMAKE_C_COMPILER=clang-16 -DCMAKE_CXX_COMPILER=clang++-16
+#     cmake --build build-fuzz --target fuzzers
 #     build-fuzz/bin/fuzz-mail -max_total_time=300 corpus/ samples/
 set(all_folders "")
 foreach(folder IN LISTS VEMBRA_FOLDERS)

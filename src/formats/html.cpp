@@ -29,7 +29,8 @@ size_t heading_level(std::string_view name)
 
 // Further elements that begin a line of their own; without it, the words around their tags would run together.
 constexpr std::string_view BLOCKS[] = {"address", "article", "blockquote", "caption", "dd", "details", "dl", "dt",
-    "fieldset", "figcaption", "figure", "form", "hr", "legend", "main", "ol", "option", "pre", "section", "summary", "ul"};
+    "fieldset", "figcaption", "figure", "form", "hr", "legend", "main", "ol", "option", "pre", "section", "summary",
+    "ul"};
 
 struct Tag {
     std::string name;
@@ -116,7 +117,7 @@ private:
 
     bool is_skipped(std::string_view name) const
     {
-        return is_one_of(name, {"script", "style", "noscript", "svg", "nav", "footer"})
+        return is_one_of(name, {"title", "script", "style", "noscript", "svg", "nav", "footer"})
             || (m_main_content_only && is_one_of(name, {"header", "aside"}));
     }
 
@@ -396,6 +397,8 @@ std::string html_to_text(std::string_view html)
     std::string text = render_html_text(html, true);
     if (text.size() < MIN_PAGE_BYTES)
         text = render_html_text(html, false);
+    if (text.empty())
+        return title;
     return prepend_page_title(std::move(text), title);
 }
 

@@ -65,7 +65,7 @@ TEST(Html, prefers_the_marked_main_content_when_it_is_long_enough)
         return "<title>News</title>menu" + repeated("y", 120) + "<main>" + repeated("x", length) + "</main>";
     };
     EXPECT_EQ(html_to_text(page(240)), "# News\n\n" + repeated("x", 240));
-    EXPECT_TRUE(html_to_text(page(239)).starts_with("# News\n\nNewsmenu"));
+    EXPECT_TRUE(html_to_text(page(239)).starts_with("# News\n\nmenu"));
     EXPECT_EQ(html_to_text("<header>Only a header</header>"), "Only a header"); // a short page is taken whole
 }
 
@@ -74,6 +74,8 @@ TEST(Html, a_title_is_not_said_twice)
     EXPECT_EQ(prepend_page_title("# The News Today\nx", "news today"), "# The News Today\nx");
     EXPECT_EQ(prepend_page_title("# From Wikipedia, news\nx", "News"), "# News\n\n# From Wikipedia, news\nx");
     EXPECT_EQ(prepend_page_title("", "News"), "");
+    EXPECT_EQ(html_to_text("<title>News</title><h1>News today</h1>"), "# News today");
+    EXPECT_EQ(html_to_text("<title>News</title>"), "News");
 }
 
 TEST(Html, hostile_pages_take_linear_time)
