@@ -45,6 +45,20 @@ static void server_start_to_answer_to_initialize(benchmark::State& state)
 }
 BENCHMARK(server_start_to_answer_to_initialize)->Arg(0)->Arg(100'000)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+// And for the answer to a question that comes with the start.
+static void server_start_to_first_answer(benchmark::State& state)
+{
+    test::TemporaryStorage storage;
+    fill(*storage, state.range(0));
+    for (auto _ : state) {
+        test::ServerProcess server(VEMBRA_BIN_DIR "/vembra-mcp", {"--db", storage.database_path().string()});
+        server.send(
+            test::request(1, "tools/call", R"({"name":"ask_memory","arguments":{"query":"where is the ferry"}})"));
+        benchmark::DoNotOptimize(server.line().value());
+    }
+}
+BENCHMARK(server_start_to_first_answer)->Arg(0)->Arg(100'000)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 static void greatest_stamp(benchmark::State& state)
 {
     test::TemporaryStorage storage;

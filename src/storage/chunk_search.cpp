@@ -114,8 +114,11 @@ Tables::Tables(bool is_sealed)
     std::string const in_vault = select("0.95", table + " c") + "WHERE c.vault_id = ?1 ";
     constexpr std::string_view WITHOUT_SEPARATORS =
         "LOWER(REPLACE(REPLACE(REPLACE(REPLACE({}, ' ', ''), '-', ''), '_', ''), '.', '')) LIKE ?3 ESCAPE '\\'";
-    by_title = in_vault
-        + "AND c.chunk_index = 0 AND (LOWER(a.title) LIKE ?2 ESCAPE '\\' "
+    // The documents first: there are far fewer of them than of passages. The plus sign keeps the engine to that
+    // order.
+    by_title = select("0.95", table + " c")
+        + "WHERE +c.vault_id = ?1 AND c.chunk_index = 0 AND c.artifact_id IN (SELECT a.artifact_id "
+          "FROM document_artifacts a WHERE LOWER(a.title) LIKE ?2 ESCAPE '\\' "
           "OR LOWER(a.file_path_or_url) LIKE ?2 ESCAPE '\\' OR "
         + fmt::format(WITHOUT_SEPARATORS, "a.title") + " OR " + fmt::format(WITHOUT_SEPARATORS, "a.file_path_or_url")
         + ") LIMIT ?4";
