@@ -71,7 +71,7 @@ Result<void> Session::serve()
         outcome = fail(ErrorCode::Cancelled, "The client closed the connection before it said anything");
 
     std::unique_lock lock(m_lock);
-    m_all_answered.wait(lock, [&] { return m_running.empty(); });
+    m_all_answered.wait(lock, [&] { return m_tasks == 0; });
     return outcome;
 }
 
@@ -199,9 +199,15 @@ void Session::run(Json id, Request request)
             return;
         }
         request.cancelled = place->second.get_token();
+        ++m_tasks;
     }
     WorkPool::shared().post([this, id = std::move(id), request = std::move(request)] {
         Answer result = answer(request);
+        {
+            // Before the answer goes out, because the client may then use the id again.
+            std::lock_guard lock(m_lock);
+            m_running.erase(id);
+        }
         // Nobody waits for the answer to a request that was cancelled.
         if (!request.cancelled.stop_requested()) {
             if (result) {
@@ -213,7 +219,7 @@ void Session::run(Json id, Request request)
             }
         }
         std::lock_guard lock(m_lock);
-        m_running.erase(id);
+        --m_tasks;
         m_all_answered.notify_all();
     });
 }

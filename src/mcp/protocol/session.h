@@ -88,6 +88,7 @@ private:
     std::condition_variable m_all_answered;
     std::optional<Peer> m_peer;
     std::map<Json, std::stop_source> m_running; // by the request's id
+    size_t m_tasks = 0; // also those that are still sending their answer
 };
 
 } // namespace vembra::mcp
