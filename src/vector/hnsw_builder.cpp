@@ -67,20 +67,22 @@ uint32_t HnswBuilder::descend(HnswGraph::Query const& query, size_t to_layer) co
 
 // A neighbour that is nearer to one already chosen than to the node itself can be reached over that one, so its place
 // goes to another direction. Without this, a hundred passages that resemble each other know only themselves, and no
-// search that starts elsewhere finds them.
+// search that starts elsewhere finds them, nor does one that starts there get away. The near ones that are left fill up
+// half of the places.
 std::vector<Near> HnswBuilder::choose_neighbours(std::vector<Near> const& nearest, size_t most) const
 {
     VectorTable const& vectors = m_graph.m_vectors;
     std::vector<Near> chosen;
-    chosen.reserve(most);
+    std::vector<Near> left;
     for (Near const& candidate : nearest) {
         if (chosen.size() == most)
             break;
         bool const leads_elsewhere = std::ranges::all_of(chosen,
-            [&](Near const& other) { return vectors.score(candidate.node, vectors, other.node) <= candidate.score; });
-        if (leads_elsewhere)
-            chosen.push_back(candidate);
+            [&](Near const& other) { return vectors.score(candidate.node, vectors, other.node) < candidate.score; });
+        (leads_elsewhere ? chosen : left).push_back(candidate);
     }
+    for (size_t i = 0; i < left.size() && chosen.size() < most / 2; ++i)
+        chosen.push_back(left[i]);
     return chosen;
 }
 

@@ -3,7 +3,9 @@
 #include "storage/embeddings.h"
 #include "support/temporary_storage.h"
 
+#include <atomic>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace vembra;
 using namespace vembra::storage;
@@ -75,6 +77,27 @@ TEST_F(VectorSearchTest, models_lengths_and_vaults_are_never_mixed)
     EXPECT_EQ(nearest(direction(1, 0), VaultId("older")), "other vault ");
     EXPECT_EQ(nearest(direction(1, 0), VaultId("org:acme")), "own file ");
     EXPECT_EQ(nearest(direction(1, 0), VaultId("org:nobody")), "");
+}
+
+TEST_F(VectorSearchTest, questions_go_on_while_rows_are_written_and_linked)
+{
+    std::atomic<bool> written = false;
+    std::vector<std::jthread> askers;
+    for (int i = 0; i < 3; ++i) {
+        askers.emplace_back([&] {
+            while (!written)
+                EXPECT_TRUE(search_vectors_int8(*storage, {}, "m", direction(1, 0).values, 5));
+        });
+    }
+    for (int i = 0; i < 100; ++i) {
+        std::string const id = "row " + std::to_string(i);
+        write(id, direction(float(i + 1), float(100 - i)));
+        EXPECT_EQ(nearest(direction(1, 0), {}, "m", 1), id + " ");
+    }
+    written = true;
+    askers.clear();
+    storage->vector_indexes().wait_until_idle();
+    EXPECT_EQ(nearest(direction(1, 0), {}, "m", 2), "row 99 row 98 ");
 }
 
 TEST_F(VectorSearchTest, a_look_for_changes_reads_an_index_only)

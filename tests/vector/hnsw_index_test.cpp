@@ -123,14 +123,15 @@ TEST(HnswIndex, equal_scores_put_the_newest_first)
     EXPECT_TRUE(index.search(std::vector<int8_t> {1, 2}, 2).empty());
 }
 
-TEST(HnswIndex, a_hundred_equal_vectors_are_no_dead_end)
+TEST(HnswIndex, many_equal_vectors_are_no_dead_end)
 {
+    // The first ones, from where every search starts, are all the same.
     Clusters clusters(20);
     std::vector<HnswIndex::NewRow> rows = rows_of(clusters, 1, 1000);
-    for (size_t i = 0; i < 1000; i += 10)
+    for (size_t i = 0; i < 300; ++i)
         rows[i].vector = rows[0].vector;
     HnswIndex const index = linked(HnswIndex(DIMS).with_changes({}, rows));
-    auto const hits = index.search(rows[0].vector, 20);
-    EXPECT_GT(hits.back().score, 0.999f);
-    EXPECT_EQ(index.search(rows[501].vector, 1).at(0).row->row_id, 502);
+    EXPECT_GT(index.search(rows[0].vector, 10).back().score, 0.999f);
+    for (size_t i = 300; i < 1000; i += 50)
+        EXPECT_EQ(index.search(rows[i].vector, 1).at(0).row->row_id, rows[i].row->row_id);
 }

@@ -158,6 +158,23 @@ TEST_F(EmbeddingEngineTest, another_model_steps_in)
     EXPECT_EQ(engine->embed_one("car").error().message.substr(0, 44), "Failed to initialize nomic-embed-text-v1.5-q");
 }
 
+TEST_F(EmbeddingEngineTest, is_set_by_the_environment)
+{
+    auto const set = [](char const* model, char const* dims, char const* length) {
+        ::setenv("VEMBRA_EMBED_MODEL", model, 1);
+        ::setenv("VEMBRA_EMBED_DIMS", dims, 1);
+        ::setenv("VEMBRA_EMBED_MAX_LEN", length, 1);
+        EmbeddingOptions const options = EmbeddingOptions::from_environment();
+        return std::tuple(options.preferred, options.dims, options.most_tokens);
+    };
+    EXPECT_EQ(set(" Nomic ", "768", "9000"), std::tuple(EmbeddingModelId::NomicEmbedTextV15Q, 768u, 8192u));
+    EXPECT_EQ(set("bge-small", "100", "1"), std::tuple(EmbeddingModelId::BgeSmallEnV15Q, 384u, 512u));
+    EXPECT_EQ(set("gpt", "384 dims", ""), std::tuple(EmbeddingModelId::AllMiniLmL6V2, 384u, 512u));
+    for (char const* name : {"VEMBRA_EMBED_MODEL", "VEMBRA_EMBED_DIMS", "VEMBRA_EMBED_MAX_LEN"})
+        ::unsetenv(name);
+    EXPECT_EQ(EmbeddingOptions::from_environment().models_folder, home.path() / ".local/share/Vembra/models");
+}
+
 TEST_F(EmbeddingEngineTest, offline_means_that_nothing_is_asked_for)
 {
     ::setenv("HF_HUB_OFFLINE", " TRUE ", 1);
