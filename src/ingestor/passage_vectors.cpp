@@ -72,9 +72,17 @@ bool embed_document(
 
 void embed_missing_documents(storage::Storage& storage, vector::Embedder& embedder, std::stop_token stop)
 {
-    for (VaultId const& vault : storage.list_vault_ids().value_or(std::vector<VaultId>())) {
+    auto const vaults = storage.list_vault_ids();
+    if (!vaults)
+        return log::warn(LOG, "Documents without vectors can't be found: {}", vaults.error().message);
+    for (VaultId const& vault : *vaults) {
         auto const documents = storage::list_documents_without_vectors(storage, vault, embedder.model_name());
-        for (std::string const& artifact_id : documents.value_or(std::vector<std::string>())) {
+        if (!documents) {
+            log::warn(LOG, "Documents without vectors in vault '{}' can't be found: {}", vault.text(),
+                documents.error().message);
+            continue;
+        }
+        for (std::string const& artifact_id : *documents) {
             if (stop.stop_requested() || !embed_document(storage, embedder, vault, artifact_id))
                 return; // the model's arrival or the next start goes on here
         }

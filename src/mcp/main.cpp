@@ -3,6 +3,7 @@
 #include "mcp/command_line.h"
 #include "mcp/handler.h"
 #include "mcp/tools/tool.h"
+#include "platform/data_folders.h"
 
 #include <csignal>
 #include <cstdio>
@@ -41,7 +42,12 @@ int main(int count, char** values)
     log::info(TARGET, "Starting Vembra Universal Model Context Protocol (MCP) Server");
 
     std::vector<std::string_view> const arguments(values, values + count);
+    auto const found = platform::follow_noted_data_home();
     std::filesystem::path const path = mcp::resolve_db_path(arguments);
+    if (!found) {
+        report_offline_database(path, found.error().message);
+        return 1;
+    }
     log::info(TARGET, "Connecting to Vembra local SQLite WAL database at: {}", path.string());
     auto daemon = daemon::DaemonRuntimeState::open({.database = path});
     if (!daemon) {

@@ -1,15 +1,23 @@
 #pragma once
 
+#include "base/result.h"
+
 #include <filesystem>
 #include <optional>
 
 // Where this user's data lies. The desktop program and the server that an assistant starts with little more than HOME
-// and PATH must come to the same answers. Nothing here creates a folder.
+// and PATH must come to the same answers.
 namespace vembra::platform {
 
 std::optional<std::filesystem::path> local_data_folder(); // holds one folder for each program
 
 // For the secrets that open everything else.
 std::optional<std::filesystem::path> secrets_folder();
+
+// A user may have moved all data by setting XDG_DATA_HOME, which assistants don't pass on. So each program that the user
+// starts leaves a note of it in the home folder once its data are there, and the server, before it has threads, sets the
+// variable from that note if nobody else has.
+Result<void> note_data_home();
+Result<void> follow_noted_data_home();
 
 } // namespace vembra::platform

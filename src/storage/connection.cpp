@@ -166,6 +166,7 @@ Result<void> Connection::sync()
 {
     if (in_transaction())
         return fail(ErrorCode::Database, "SQLite error: what isn't committed yet can't be made to last");
+    TRY(one<int>("PRAGMA schema_version")); // the log is opened by the first look into the file
     sqlite3_file* log = nullptr;
     int result = sqlite3_file_control(m_database, "main", SQLITE_FCNTL_JOURNAL_POINTER, &log);
     if (result == SQLITE_OK && log && log->pMethods) // a database in memory has none

@@ -28,6 +28,9 @@ Result<std::shared_ptr<Database>> Database::open(
     TRY(apply_schema_and_migrations(*database->m_writer, protector));
     database->m_reader = TRY(open_keyed(path, key));
     TRY(apply_reader_pragmas(*database->m_reader));
+    // In memory both connections share one cache, where a reader would be refused while the other one writes.
+    if (key.empty())
+        TRY(database->m_reader->execute("PRAGMA read_uncommitted = ON"));
     return database;
 }
 

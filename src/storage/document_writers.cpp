@@ -97,17 +97,17 @@ static Result<void> delete_embedding(Connection& db, std::string_view chunk_id)
 // Removes what the document's earlier text has left: passages that are no longer there, and vectors of text that has
 // changed since.
 static Result<void> delete_stale_chunks(
-    Connection& db, VaultId const& vault, std::string_view artifact_id, std::vector<DocumentChunkV2> const& chunks)
+    Connection& db, std::string_view artifact_id, std::vector<DocumentChunkV2> const& chunks)
 {
     std::map<std::string_view, DocumentChunkV2 const*> wanted;
     for (DocumentChunkV2 const& chunk : chunks)
         wanted.emplace(chunk.chunk_id, &chunk);
-    std::vector<std::string> stored;
+    std::vector<std::pair<std::string, VaultId>> stored; // a document may come from another vault of the same file
     TRY(db.each(
-        "SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1 "
-        "UNION SELECT chunk_id FROM document_chunks WHERE artifact_id = ?1",
-        [&](Row const& row) { stored.emplace_back(row.text(0)); }, artifact_id));
-    for (std::string const& id : stored) {
+        "SELECT chunk_id, vault_id FROM document_chunks_v2 WHERE artifact_id = ?1 "
+        "UNION SELECT chunk_id, vault_id FROM document_chunks WHERE artifact_id = ?1",
+        [&](Row const& row) { stored.emplace_back(row.text(0), row.text(1)); }, artifact_id));
+    for (auto const& [id, vault] : stored) {
         auto const found = wanted.find(id);
         if (found == wanted.end()) {
             TRY(purge_document_chunk_v2(db, id, vault));
@@ -130,7 +130,7 @@ template <typename Chunk> static std::vector<Chunk const*> pointers(std::vector<
 static Result<void> write_document(Connection& db, ColumnCipher const& cipher, DocumentArtifact const& artifact,
     std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
 {
-    TRY(delete_stale_chunks(db, cipher.vault(), artifact.artifact_id, chunks));
+    TRY(delete_stale_chunks(db, artifact.artifact_id, chunks));
     TRY(insert_document_artifact(db, artifact, cipher.vault()));
     TRY(insert_legacy_chunks(db, cipher.vault(), pointers(legacy_chunks)));
     return insert_chunks(db, cipher, pointers(chunks));

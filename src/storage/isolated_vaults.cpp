@@ -154,8 +154,9 @@ Result<SecretBytes> IsolatedVaults::database_key(VaultId const& vault, bool exis
         return passage.lease_key->copy();
     if (key && TRY(m_around.keys.has_own_key(vault)))
         return crypto::derive_key(crypto::labels::ISOLATED_DATABASE_KEY, key->view());
-    ErrorCode const code = key || key.error().code == ErrorCode::NoRow ? ErrorCode::Locked : key.error().code;
-    return fail(code,
+    if (!key && key.error().code != ErrorCode::NoRow && key.error().code != ErrorCode::Locked)
+        return fail(key.error()); // no unlocking helps
+    return fail(ErrorCode::Locked,
         fmt::format("Enterprise vault '{}' is locked: active TPM/Secure Enclave OrgDbKeyLease required", vault.text()));
 }
 

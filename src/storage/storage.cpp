@@ -147,8 +147,11 @@ Result<ColumnCipher> Storage::cipher(VaultId const& vault)
 
 Result<ColumnCipher> Storage::cipher_for_writing(VaultId const& vault)
 {
-    if (!vault.is_isolated())
-        return cipher(vault);
+    auto known = cipher(vault);
+    if (known || known.error().code != ErrorCode::NoRow || !vault.is_isolated())
+        return known;
+    // Opening a new vault first asks its organisation, which may lend the key.
+    TRY(m_state->isolated->open(vault, Missing::Create));
     return ColumnCipher(vault, TRY(m_state->keys->of_or_new(vault)));
 }
 

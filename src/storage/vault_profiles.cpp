@@ -1,6 +1,7 @@
 #include "storage/vault_profiles.h"
 
 #include "storage/audit_log.h"
+#include "storage/isolated_vaults.h"
 #include "storage/record_rows.h"
 #include "storage/storage.h"
 #include "storage/vault_keys.h"
@@ -54,6 +55,8 @@ static constexpr char UPSERT[] = R"(INSERT INTO vault_profiles
 Result<void> upsert_vault_profile(Storage& storage, VaultProfile const& profile, std::optional<SecretBytes> key)
 {
     VaultId const vault(profile.vault_id);
+    // What its organisation lends is known once it has been asked for the vault.
+    TRY(storage.isolated_vaults().open(vault, Missing::LeaveMissing));
     std::string const stored = TRY(storage.keys().stored_form_for_new(vault, std::move(key)));
     TRY(storage.write_system([&](Connection& system) {
         return system.run(UPSERT, vault.text(), profile.display_name,

@@ -59,6 +59,18 @@ TEST_F(IngestorTest, stores_a_text_file_as_passages)
     EXPECT_TRUE(stored[0].contextual_text.starts_with("[Document: Garden | ")) << stored[0].contextual_text;
 }
 
+TEST_F(IngestorTest, takes_personal_data_out_where_the_vaults_rules_say_so_or_cannot_be_read)
+{
+    auto const is_kept = [&](char const* profile_change) {
+        EXPECT_TRUE(storage->write_system([&](Connection& db) { return db.execute(profile_change); }));
+        auto const path = write("note.txt", "Call 555-123-4567 on day " + std::to_string(now));
+        return chunks(ingest(path).value().value())[0].raw_text.find("555-123-4567") != std::string::npos;
+    };
+    EXPECT_TRUE(is_kept("UPDATE vault_profiles SET compliance_mode = 'soc2Audit'"));
+    EXPECT_FALSE(is_kept("UPDATE vault_profiles SET compliance_mode = 'HIPAA'"));
+    EXPECT_FALSE(is_kept("ALTER TABLE vault_profiles RENAME COLUMN compliance_mode TO lost"));
+}
+
 TEST_F(IngestorTest, reads_nothing_again_until_the_file_changes)
 {
     auto const path = write("a.txt", "First version about roses.");

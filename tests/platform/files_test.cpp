@@ -59,6 +59,23 @@ TEST(DataFolders, the_first_usable_variable_decides)
     EXPECT_EQ(local_data_folder(), "/local ");
 }
 
+TEST(DataFolders, a_program_without_the_users_variables_follows_the_note_of_one_that_had_them)
+{
+    test::TemporaryHome home;
+    std::filesystem::path const chosen = home.path() / "elsewhere";
+    ::setenv("XDG_DATA_HOME", chosen.c_str(), 1);
+    ASSERT_TRUE(note_data_home());
+    ::unsetenv("XDG_DATA_HOME");
+    EXPECT_EQ(follow_noted_data_home().error().code, ErrorCode::NotFound);
+    ASSERT_TRUE(create_folders(chosen / "Vembra"));
+    ASSERT_TRUE(follow_noted_data_home());
+    EXPECT_EQ(local_data_folder(), chosen);
+    ::unsetenv("XDG_DATA_HOME");
+    ASSERT_TRUE(note_data_home());
+    ASSERT_TRUE(follow_noted_data_home());
+    EXPECT_EQ(local_data_folder(), home.path() / ".local/share");
+}
+
 TEST(Files, names_become_file_names_that_stay_apart)
 {
     EXPECT_EQ(file_safe_component("personal"), "personal");

@@ -20,11 +20,12 @@ public:
     {
         if (expired)
             return fail(ErrorCode::Locked, "the lease ran out");
+        resolved = true;
         return {};
     }
     std::optional<SecretBytes> held_organisation_key(std::string_view) override
     {
-        return organisation_key.empty() ? std::nullopt : std::optional(organisation_key.copy());
+        return organisation_key.empty() || !resolved ? std::nullopt : std::optional(organisation_key.copy());
     }
     std::optional<SpaceKey> held_space_key(std::string_view space) override
     {
@@ -37,6 +38,7 @@ public:
     std::optional<SecretBytes> stored_organisation_key(Storage&, std::string_view) override { return std::nullopt; }
 
     bool expired = false;
+    bool resolved = false; // a program that has just started holds no key yet
     SecretBytes organisation_key;
     std::map<std::string, SpaceKey> space_keys;
 };
@@ -108,6 +110,10 @@ TEST_F(IsolatedVault, keeps_nothing_on_the_disk_when_its_organisation_forbids_it
     EXPECT_EQ(notes(vault).value(), 0);
     ASSERT_TRUE(add_note(vault));
     EXPECT_EQ(notes(vault).value(), 1);
+    ASSERT_TRUE(storage->write(vault, [&](Connection&) -> Result<void> {
+        TRY(add_note(vault));
+        return notes(vault).map([](int) { }); // readers needn't wait for a writer
+    }));
     EXPECT_FALSE(std::filesystem::exists(file));
     storage->isolated_vaults().forget_vault(vault);
     EXPECT_EQ(notes(vault).value(), 0);

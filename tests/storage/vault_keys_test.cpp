@@ -74,6 +74,8 @@ TEST(VaultKeys, a_key_that_cannot_be_opened_is_an_error_and_stays)
     for (Case const& example : cases) {
         store(example.form);
         EXPECT_EQ(storage->keys().of_or_new(vault).error().code, example.error) << example.form;
+        auto const nothing = [](Connection&) { return Result<void>(); };
+        EXPECT_EQ(storage->write(vault, nothing).error().code, example.error) << example.form;
     }
     storage->keys().remember(vault, key.copy());
     EXPECT_EQ(storage->cipher(vault).value().key(), key);

@@ -1,8 +1,10 @@
 #include "platform/data_folders.h"
 
 #include "base/text.h"
+#include "platform/files.h"
 
 #include <cstdlib>
+#include <fmt/format.h>
 #include <pwd.h>
 #include <string>
 #include <string_view>
@@ -70,6 +72,50 @@ std::optional<std::filesystem::path> secrets_folder()
         {"HOME", ".local/share/Vembra"},
     };
     return find_place(PLACES);
+}
+
+// Nothing where other variables decide.
+static std::optional<std::filesystem::path> data_home_note()
+{
+    auto const home = usable("HOME");
+    if (!home || usable("LOCALAPPDATA") || usable("USERPROFILE"))
+        return std::nullopt;
+    return *home / ".local/share/Vembra/.data_home";
+}
+
+Result<void> note_data_home()
+{
+    auto const note = data_home_note();
+    if (!note)
+        return {};
+    auto const chosen = usable("XDG_DATA_HOME");
+    std::optional<Bytes> const noted = TRY(read_file(*note));
+    if (!chosen && noted) {
+        std::error_code error;
+        if (!std::filesystem::remove(*note, error) && error)
+            return fail(ErrorCode::Io, fmt::format("{}: {}", note->string(), error.message()));
+    }
+    if (!chosen || (noted && text_of(*noted) == chosen->native()))
+        return {};
+    TRY(create_folders(note->parent_path()));
+    return replace_file(*note, bytes_of(chosen->native()));
+}
+
+Result<void> follow_noted_data_home()
+{
+    auto const note = data_home_note();
+    std::optional<Bytes> const noted = note && !usable("XDG_DATA_HOME") ? TRY(read_file(*note)) : std::nullopt;
+    if (!noted)
+        return {};
+    std::filesystem::path const chosen = text_of(*noted);
+    std::error_code ignored;
+    // Starting afresh elsewhere would only look as if everything were lost.
+    if (chosen.is_relative() || !std::filesystem::is_directory(chosen / "Vembra", ignored))
+        return fail(ErrorCode::NotFound,
+            fmt::format("Vembra's data were last in {}, which can't be found now. If they have moved, start Vembra once.",
+                chosen.string()));
+    ::setenv("XDG_DATA_HOME", chosen.c_str(), 1);
+    return {};
 }
 
 } // namespace vembra::platform
