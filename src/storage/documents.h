@@ -4,6 +4,7 @@
 #include "storage/storage.h"
 
 #include <optional>
+#include <span>
 #include <utility>
 
 namespace vembra::storage {
@@ -38,6 +39,11 @@ namespace documents {
 
 // The documents of a vault, the most recently used first; the program's own ("vembra://") are left out.
 Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage&, VaultId const&, size_t limit);
+
+// Titles and projects of the vault that the lower-cased terms may mean, the likeliest first. To offer when nothing
+// better was found, so what can't be read is just not offered.
+std::vector<std::string> list_recent_documents_and_projects(
+    Storage&, VaultId const&, std::span<std::string const> terms, size_t limit);
 
 // A document by its identifier, in the first vault that has it.
 Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage&, std::string_view artifact_id);

@@ -21,6 +21,8 @@ static std::string without_layout(std::string_view answer)
 Grounding measure_grounding(std::string_view answer, std::span<records::ChatCitation const> citations,
     float evidence_score, rag::EmbedText const& embed)
 {
+    if (citations.empty()) // fixed words, which claim nothing
+        return {.confidence_percent = rag::confidence_percent(evidence_score)};
     std::vector<CitedPassage> passages;
     for (records::ChatCitation const& citation : citations)
         passages.push_back({.chunk_id = citation.chunk_id.value_or(""),

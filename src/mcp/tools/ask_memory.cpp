@@ -4,8 +4,10 @@
 #include "llm/answer/grounding.h"
 #include "mcp/tools/tool.h"
 #include "rag/query/grounding_mode.h"
+#include "rag/query/terms.h"
 #include "rag/rank/grading.h"
 #include "storage/audit_log.h"
+#include "storage/documents.h"
 #include "storage/sessions.h"
 
 #include <fmt/format.h>
@@ -53,6 +55,14 @@ std::optional<rag::ForegroundSample> current_activity(ToolCall const& call, int6
     return rag::ForegroundSample {latest.app_name, latest.window_title, latest.browser_url};
 }
 
+std::string say_nothing_fits(ToolCall const& call, std::string_view question, rag::CragEvaluation const& evidence)
+{
+    constexpr size_t SUGGESTIONS = 3;
+    std::vector<std::string> const terms = rag::specific_terms(rag::query_content_terms(text::ascii_lower(question)));
+    return rag::compose_low_evidence_reply(question, evidence,
+        storage::documents::list_recent_documents_and_projects(call.daemon.storage(), call.vault, terms, SUGGESTIONS));
+}
+
 std::string_view verdict_of(rag::CragEvaluation const& evidence, bool found_anything, llm::Grounding const& grounding)
 {
     if (evidence.verdict == rag::CragVerdict::Incorrect
@@ -77,25 +87,31 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     int64_t const now_ms = engine.clock.now_ms();
     std::string const question = scope.empty() ? query : scope + " " + query;
     auto const window = current_activity(call, now_ms, engine.zone);
-    rag::RetrievalResult const found =
+    rag::RetrievalResult found =
         rag::decompose_query(engine, question, call.vault, window ? &*window : nullptr, PASSAGES);
     rag::CragEvaluation const evidence =
         rag::evaluate_crag(question, found.passages, found.score_details, now_ms, engine.zone);
+    std::string_view const mode = name_of(rag::decide_grounding_mode(
+        query, rag::parse_scope_directives(query, now_ms, engine.zone), !found.passages.empty()));
 
-    std::string answer = llm::compose_extractive_answer({.question = question,
-                                                            .citations = found.passages,
-                                                            .diagnostic = found.stats.diagnostic_message.value_or(""),
-                                                            .classification = {},
-                                                            .constraints = {}},
-        now_ms, engine.zone);
+    // Passages that don't speak of what was asked would only look like an answer.
+    bool const nothing_fits = !found.passages.empty() && evidence.verdict == rag::CragVerdict::Incorrect;
+    if (nothing_fits)
+        found.passages.clear();
+    std::string answer = nothing_fits && !found.stats.diagnostic_message
+        ? say_nothing_fits(call, question, evidence)
+        : llm::compose_extractive_answer({.question = question,
+                                             .citations = found.passages,
+                                             .diagnostic = found.stats.diagnostic_message.value_or(""),
+                                             .classification = {},
+                                             .constraints = {}},
+            now_ms, engine.zone);
     llm::Grounding const grounding = llm::measure_grounding(answer, found.passages, evidence.score);
     for (ModelTier const& model : MODEL_TIERS) {
         if (tier == model.name)
             answer.insert(0, model.notice);
     }
 
-    std::string_view const mode = name_of(rag::decide_grounding_mode(
-        query, rag::parse_scope_directives(query, now_ms, engine.zone), !found.passages.empty()));
     return ToolAnswer {.head = fmt::format(
                            "[Vembra Memory • Confidence: {}% ({}) • Grounded Claims: {}/{} • {} citations • Mode: {} • "
                            "Task: {}]\n\n",
