@@ -78,7 +78,9 @@ private:
     {
         if (m_html[m_at] != '<') {
             size_t const end = std::min(m_html.find('<', m_at), m_html.size());
-            target() += decode_html_entities(m_html.substr(m_at, end - m_at));
+            std::string const text = decode_html_entities(m_html.substr(m_at, end - m_at));
+            if (text != "¶") // the link that a heading has to itself
+                target() += text;
             m_at = end;
             return;
         }
@@ -290,8 +292,39 @@ constexpr Entity ENTITIES[] = {
     {"Scaron", "Š"},
     {"scaron", "š"},
 };
-// From U+00C0.
-constexpr std::string_view LETTER_ENTITIES[] = {
+// From U+00A1.
+constexpr std::string_view LATIN_ENTITIES[] = {
+    "iexcl",
+    "cent",
+    "pound",
+    "curren",
+    "yen",
+    "brvbar",
+    "sect",
+    "uml",
+    "copy",
+    "ordf",
+    "laquo",
+    "not",
+    "shy",
+    "reg",
+    "macr",
+    "deg",
+    "plusmn",
+    "sup2",
+    "sup3",
+    "acute",
+    "micro",
+    "para",
+    "middot",
+    "cedil",
+    "sup1",
+    "ordm",
+    "raquo",
+    "frac14",
+    "frac12",
+    "frac34",
+    "iquest",
     "Agrave",
     "Aacute",
     "Acirc",
@@ -373,10 +406,10 @@ bool append_entity(std::string& result, std::string_view name)
             return true;
         }
     }
-    auto const letter = std::find(std::begin(LETTER_ENTITIES), std::end(LETTER_ENTITIES), name);
-    if (letter == std::end(LETTER_ENTITIES))
+    auto const latin = std::find(std::begin(LATIN_ENTITIES), std::end(LATIN_ENTITIES), name);
+    if (latin == std::end(LATIN_ENTITIES))
         return false;
-    text::append(result, char32_t(0xc0 + (letter - std::begin(LETTER_ENTITIES))));
+    text::append(result, char32_t(0xa1 + (latin - std::begin(LATIN_ENTITIES))));
     return true;
 }
 

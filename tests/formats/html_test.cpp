@@ -28,6 +28,7 @@ TEST(Html, renders_text_with_light_marks)
         {"<h2>Über  uns</h2><p>a\n b<br>c</p><ul><li>x<li>y</ul>", "## Über uns\na\nb\nc\n\n- x\n- y"},
         {"a<script>if (a < b) {}</script><!-- <p>no --> b<SVG><text>c</text></SVG >", "a b"},
         {"a<nav>b", "a"},
+        {"<h1>Install<a class=headerlink href=#install>&para;</a></h1>", "# Install"},
         {"<script></scripts></script><style></style>a", "a"},
         {"1 < 2 and <!-- open", "1 2 and !-- open"},
         {"1 < 2", "1 2"},
@@ -41,8 +42,9 @@ TEST(Html, renders_text_with_light_marks)
 TEST(Html, decodes_entities_once)
 {
     EXPECT_EQ(decode_html_entities("&amp;lt; &#128512;&#x41;&nbsp;M&uuml;ller&rsquo;s &szlig;"), "&lt; 😀A Müller’s ß");
-    EXPECT_EQ(decode_html_entities("&copy; &#xD800; & &toolongforanentity; &#;"),
-        "&copy; &#xD800; & &toolongforanentity; &#;");
+    EXPECT_EQ(decode_html_entities("&iexcl;&copy;&iquest;&Agrave;&yuml;"), "¡©¿Àÿ");
+    EXPECT_EQ(decode_html_entities("&nosuch; &#xD800; & &toolongforanentity; &#;"),
+        "&nosuch; &#xD800; & &toolongforanentity; &#;");
 }
 
 TEST(Html, renders_tables_as_pipe_tables)

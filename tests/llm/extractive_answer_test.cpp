@@ -94,6 +94,28 @@ TEST(ExtractiveAnswer, quotes_passages_in_the_layout_asked_for)
         AllOf(HasSubstr("- **[1] Cache design**:\n  `/notes/cache.md`"), Not(HasSubstr("a.exe"))));
 }
 
+TEST(ExtractiveAnswer, shows_the_place_that_answers_without_the_trail_of_headings)
+{
+    ChatCitation guide = cite(1, "Markdown", "Museum guide", "/guide.md",
+        "of the city.\n\nBreadcrumb: Museum guide > Prices\n## Prices\nAdults pay 12 euros.\n\n"
+        "Breadcrumb: Museum guide > Opening hours\n## Opening hours\nOpen from nine\nto five, except on Monday.");
+    guide.chunk_id = "guide#2";
+    guide.locator_label = "Opening hours";
+    std::string const hours = answer("when is the museum open on monday", {guide});
+    EXPECT_THAT(hours, HasSubstr("> \"Open from nine to five, except on Monday.\"\n"));
+    EXPECT_THAT(hours,
+        HasSubstr("**[1] Museum guide** • Opening hours\n\n> **Prices** Adults pay 12 euros. **Opening hours** Open"));
+
+    std::string filler;
+    for (int i = 0; i < 30; ++i)
+        filler += "The garden behind the house is quiet. ";
+    guide.snippet = filler + guide.snippet;
+    EXPECT_THAT(answer("which day is the museum not open from nine", {guide}),
+        HasSubstr("\n\n> **Opening hours** Open from nine"));
+    guide.snippet = "## Opening hours\nOpen from nine to five.";
+    EXPECT_THAT(answer("is the museum open", {guide}), HasSubstr("\n\n> Open from nine"));
+}
+
 TEST(ExtractiveAnswer, names_authors_and_candidates)
 {
     ChatCitation const paper =

@@ -191,6 +191,10 @@ std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t n
     std::vector<ChatCitation> clean(asked.citations.begin(), asked.citations.end());
     Citations citations;
     for (ChatCitation& citation : clean) {
+        if (citation.chunk_id) {
+            citation.snippet = spoken_text_of(citation);
+            citation.locator_label = telling_place_of(citation);
+        }
         citation.snippet = rules::scrub_untrusted_directives(citation.snippet);
         citations.push_back(&citation);
     }

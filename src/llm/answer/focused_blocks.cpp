@@ -1,6 +1,7 @@
 #include "llm/answer/focused_blocks.h"
 
 #include "base/text.h"
+#include "llm/answer/clean_sentences.h"
 #include "llm/answer/document_authors.h"
 #include "llm/answer/passage_text.h"
 #include "rag/query/phrases.h"
@@ -91,15 +92,28 @@ std::string abstract_in(ChatCitation const& citation)
 
 std::string first_sentence_of(ChatCitation const& citation)
 {
-    std::string const text = one_line(citation.snippet);
-    for (size_t from = 0; from < text.size();) {
-        size_t const end = std::min(text.find_first_of(".!?", from), text.size());
-        std::string_view const sentence = text::trim(std::string_view(text).substr(from, end - from));
+    for (std::string const& sentence : split_clean_sentences(citation.snippet)) {
         if (sentence.size() >= SHORTEST_QUOTE)
-            return fmt::format("> {}.", sentence);
-        from = end + 1;
+            return fmt::format("> {}", sentence);
     }
     return {};
+}
+
+std::string key_sentence(std::vector<std::string> const& wanted, Citations const& documents)
+{
+    constexpr size_t LONGEST = 300;
+    std::string best;
+    size_t most = 1; // one word in common says nothing
+    for (ChatCitation const* document : documents) {
+        for (std::string& sentence : split_clean_sentences(document->snippet)) {
+            size_t const count = sentence.size() <= LONGEST ? count_spoken_of(wanted, sentence) : 0;
+            if (count > most) {
+                best = std::move(sentence);
+                most = count;
+            }
+        }
+    }
+    return best.empty() ? "" : fmt::format("> \"{}\"", best);
 }
 
 std::string first_of(Citations const& documents, std::string (*read)(ChatCitation const&))
@@ -189,47 +203,19 @@ std::string show_authors(Citations const& documents)
     return text + fmt::format("\n*Source:* `{}` ({})\n\n", found->document_title, found->source_label);
 }
 
-std::string show_summary(Citations const& documents, std::vector<std::string> const& excluded)
+std::string show_quote(std::vector<std::string> const& wanted, bool asks_for_summary, Citations const& documents,
+    std::vector<std::string> const& excluded)
 {
-    std::string quote = first_of(documents, summary_in_overview);
-    if (quote.empty())
-        quote = first_of(documents, abstract_in);
-    if (quote.empty())
-        quote = first_sentence_of(*documents.front());
-    return with_heading("#### 📋 Direct Summary & Overview", remove_excluded_sentences(quote, excluded));
-}
-
-std::string show_key_excerpt(
-    std::string_view question, Citations const& documents, std::vector<std::string> const& excluded)
-{
-    std::vector<std::string> keywords;
-    for (std::string_view word : text::words(question)) {
-        if (word = text::trim_chars(word, "?!.,\"':"); word.size() >= 3)
-            keywords.push_back(text::ascii_lower(word));
-    }
-    std::string_view best;
-    ptrdiff_t best_score = 1; // one word in common says nothing
-    for (ChatCitation const* document : documents) {
-        std::string_view const snippet = document->snippet;
-        for (size_t from = 0; from < snippet.size();) {
-            size_t const end = std::min(snippet.find_first_of(".!?\n", from), snippet.size());
-            std::string_view const piece = text::trim(snippet.substr(from, end - from));
-            from = end + 1;
-            if (piece.size() < 25 || piece.size() > 300)
-                continue;
-            std::string const lowered = text::ascii_lower(piece);
-            ptrdiff_t const score = std::count_if(keywords.begin(), keywords.end(),
-                [&](std::string const& keyword) { return text::contains(lowered, keyword); });
-            if (score > best_score) {
-                best = piece;
-                best_score = score;
-            }
-        }
-    }
-    if (best.empty())
-        return {};
-    return with_heading(
-        "#### 💡 Focused Key Excerpt", remove_excluded_sentences(fmt::format("> \"{}.\"", best), excluded));
+    std::string summary = asks_for_summary ? first_of(documents, summary_in_overview) : "";
+    if (asks_for_summary && summary.empty())
+        summary = first_of(documents, abstract_in);
+    // "What is the budget?" sounds like a wish for a summary, but a sentence that names the budget is better.
+    std::string const key = summary.empty() ? key_sentence(wanted, documents) : "";
+    if (!key.empty())
+        return with_heading("#### 💡 Focused Key Excerpt", remove_excluded_sentences(key, excluded));
+    if (asks_for_summary && summary.empty())
+        summary = first_sentence_of(*documents.front());
+    return with_heading("#### 📋 Direct Summary & Overview", remove_excluded_sentences(summary, excluded));
 }
 
 } // namespace vembra::llm

@@ -14,8 +14,9 @@ std::string show_workspace_overview(Citations const& documents);
 std::string show_authors(Citations const& documents);
 std::string show_works_of(std::string_view lowered_author, Citations const& documents);
 std::string say_no_works_of(std::string_view author);
-std::string show_summary(Citations const& documents, std::vector<std::string> const& excluded);
-std::string show_key_excerpt(
-    std::string_view question, Citations const& documents, std::vector<std::string> const& excluded);
+// The summary that a document has of itself, when the question asks for one, or the sentence that says most of what is
+// wanted.
+std::string show_quote(std::vector<std::string> const& wanted, bool asks_for_summary, Citations const& documents,
+    std::vector<std::string> const& excluded);
 
 } // namespace vembra::llm

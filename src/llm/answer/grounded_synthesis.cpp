@@ -8,6 +8,7 @@
 #include "llm/answer/resume_profile.h"
 #include "rag/query/document_names.h"
 #include "rag/query/phrases.h"
+#include "rag/query/terms.h"
 
 #include <algorithm>
 #include <charconv>
@@ -38,8 +39,9 @@ std::string table_cell(std::string_view text)
 // The documents, laid out for the kind of answer that was asked for.
 class Passages {
 public:
-    Passages(Citations const& documents, SynthesisStyle const& style)
-        : m_documents(documents)
+    Passages(std::vector<std::string> const& wanted, Citations const& documents, SynthesisStyle const& style)
+        : m_wanted(wanted)
+        , m_documents(documents)
         , m_style(style)
     {
     }
@@ -63,7 +65,7 @@ private:
 
     std::string excerpt(ChatCitation const& one, size_t most_characters) const
     {
-        return remove_excluded_sentences(passage_excerpt(one.snippet, most_characters), m_style.exclusions);
+        return remove_excluded_sentences(passage_excerpt(one.snippet, most_characters, m_wanted), m_style.exclusions);
     }
 
     std::string write_comparison() const
@@ -129,6 +131,7 @@ private:
         return text;
     }
 
+    std::vector<std::string> const& m_wanted; // words of the question
     Citations const& m_documents;
     SynthesisStyle const& m_style;
 };
@@ -156,6 +159,7 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
         [](std::string const& target) { return speaks_of_resume(text::ascii_lower(target)); });
 
     if (!documents.empty()) {
+        std::vector<std::string> const wanted = rag::query_content_terms(lowered);
         std::string focus = flags.project ? show_workspace_overview(documents) : "";
         if (focus.empty() && flags.resume
             && (flags.author || flags.summary || rag::contains_any(lowered, RESUME_QUESTION_WORDS)))
@@ -167,11 +171,10 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
         if (focus.empty() && author)
             answer += say_no_works_of(*author);
         else if (focus.empty())
-            focus = flags.summary ? show_summary(documents, style.exclusions)
-                                  : show_key_excerpt(question, documents, style.exclusions);
+            focus = show_quote(wanted, flags.summary, documents, style.exclusions);
         answer += focus;
         if (!flags.author || (focus.empty() && locations.empty()))
-            answer += Passages(documents, style).write();
+            answer += Passages(wanted, documents, style).write();
     }
     if (!activity.empty())
         answer += list_activity(question, activity, !documents.empty());

@@ -2,14 +2,18 @@
 
 #include "base/text.h"
 #include "rag/query/phrases.h"
+#include "rag/query/terms.h"
 #include "rules/text_repair.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <vector>
 
 namespace vembra::llm {
 
 namespace {
+using records::ChatCitation;
+
 constexpr std::string_view BODY_MARKERS[] = {"INTRODUCTION ", "Abstract ", "Abstract: ", "**Executive Summary:** "};
 constexpr size_t LONGEST_FRONT_MATTER = 260;
 constexpr size_t SHORTEST_BODY = 60;
@@ -17,6 +21,47 @@ constexpr std::string_view BOLD_TAGS[] = {"<b>", "</b>", "<B>", "</B>"};
 constexpr std::string_view BROWSERS[] = {
     "chrome", "edge", "firefox", "brave", "opera", "vivaldi", "arc", "safari", "chromium", "browser", "explorer"};
 constexpr std::string_view TITLE_LINE = "**Document Title:**";
+
+// "[LATEST • 2026-01-31] Opening hours"
+struct Place {
+    std::string_view version;
+    std::string_view heading;
+
+    explicit Place(ChatCitation const& citation)
+    {
+        std::string_view const label = citation.locator_label ? std::string_view(*citation.locator_label) : "";
+        size_t const end = label.starts_with("[LATEST") || label.starts_with("[EARLIER") ? label.find(']') : label.npos;
+        version = end == label.npos ? "" : label.substr(0, end + 1);
+        heading = text::trim(label.substr(version.size()));
+    }
+};
+
+size_t end_of_sentence(std::string_view text, size_t from)
+{
+    do {
+        from = std::min(text.find_first_of(".!?", from), text.size() - 1) + 1;
+    } while (from < text.size() && text[from] != ' ');
+    return from;
+}
+
+// Passages are cut at a length, so many begin within a sentence, and what is wanted may stand behind the excerpt's end.
+std::string_view start_at_wanted(std::string_view text, size_t most_characters, std::span<std::string const> wanted)
+{
+    size_t const reach = text::first_chars(text, most_characters).size();
+    size_t start = 0;
+    size_t most = 0;
+    for (size_t from = 0, end = 0; from < text.size() && !wanted.empty(); from = end) {
+        end = end_of_sentence(text, from);
+        size_t const count = count_spoken_of(wanted, text.substr(from, end - from));
+        if (from == 0 && count == 0 && end < text.size() && text::is_lower(text::character_at(text, 0).value))
+            start = end;
+        if (count > most) {
+            most = count;
+            start = end <= reach ? start : from;
+        }
+    }
+    return text::trim_start(text.substr(start));
+}
 
 std::string_view skip_front_matter(std::string_view text)
 {
@@ -66,6 +111,47 @@ std::string keep_pieces_without(
 }
 } // namespace
 
+std::string spoken_text_of(ChatCitation const& citation)
+{
+    constexpr std::string_view TRAIL = "Breadcrumb: ";
+    constexpr std::string_view STEP = " > ";
+    std::string_view const place = Place(citation).heading;
+    std::string_view heading = place;
+    std::string text;
+    for (std::string_view const line : text::split(citation.snippet, "\n")) {
+        std::string_view const trimmed = text::trim(line);
+        if (trimmed.starts_with(TRAIL)) {
+            size_t const last = trimmed.rfind(STEP);
+            heading = last == trimmed.npos ? trimmed.substr(TRAIL.size()) : trimmed.substr(last + STEP.size());
+            continue;
+        }
+        std::string_view const title = text::trim(text::trim_start_chars(trimmed, "#"));
+        bool const names_passage = title == place || title == citation.title;
+        if (title.empty() || (!names_passage && title != heading))
+            (text += line) += '\n';
+        else if (!names_passage || !text::trim(text).empty())
+            text += fmt::format("\n**{}**\n\n", title);
+    }
+    return text::trim(text).empty() ? citation.snippet : text.substr(0, text.size() - 1);
+}
+
+std::optional<std::string> telling_place_of(ChatCitation const& citation)
+{
+    constexpr std::string_view SAYING_NOTHING[] = {"", "Section", "Preamble"};
+    Place const place(citation);
+    if (place.heading != citation.title && !rag::is_one_of(place.heading, SAYING_NOTHING))
+        return citation.locator_label;
+    return place.version.empty() ? std::nullopt : std::optional(std::string(place.version));
+}
+
+size_t count_spoken_of(std::span<std::string const> words, std::string_view text)
+{
+    rag::TokenSet const tokens = rag::evidence_token_set(text);
+    rag::TokenSet const stems = rag::stems_of(tokens);
+    return size_t(
+        std::ranges::count_if(words, [&](std::string const& word) { return rag::term_present(word, tokens, stems); }));
+}
+
 std::string_view strip_document_header(std::string_view text)
 {
     text = text::trim(text);
@@ -86,11 +172,12 @@ std::string strip_bold(std::string_view text)
     return result;
 }
 
-std::string passage_excerpt(std::string_view snippet, size_t most_characters)
+std::string passage_excerpt(std::string_view snippet, size_t most_characters, std::span<std::string const> wanted)
 {
     std::string const marked =
         text::replace_all(text::replace_all(strip_document_header(snippet), "<b>", "**"), "</b>", "**");
-    return truncate_at_sentence(skip_front_matter(one_line(marked)), most_characters);
+    std::string const line = one_line(marked);
+    return truncate_at_sentence(start_at_wanted(skip_front_matter(line), most_characters, wanted), most_characters);
 }
 
 std::string truncate_at_sentence(std::string_view text, size_t most_characters)

@@ -2,6 +2,7 @@
 
 #include "records/chat.h"
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -9,8 +10,17 @@
 // Readable text out of single passages, for answers that no model writes.
 namespace vembra::llm {
 
-// From where the text proper begins, cut at the end of a sentence where that loses little.
-std::string passage_excerpt(std::string_view snippet, size_t most_characters);
+// What a passage says, without the trail of headings that it is stored with: that is there to be searched. Headings
+// that name the passage in every answer aren't repeated.
+std::string spoken_text_of(records::ChatCitation const&);
+// Its place in the document, where that says more than the title.
+std::optional<std::string> telling_place_of(records::ChatCitation const&);
+
+// From where the text proper begins, cut at the end of a sentence where that loses little. What speaks most of the
+// wanted words is in it.
+std::string passage_excerpt(std::string_view snippet, size_t most_characters, std::span<std::string const> wanted = {});
+// How many of the lower-case words a text has, in any form.
+size_t count_spoken_of(std::span<std::string const> words, std::string_view text);
 std::string truncate_at_sentence(std::string_view text, size_t most_characters);
 std::string_view strip_document_header(std::string_view text); // "[Document: …]"
 // One line without invisible characters. Blanks are not guessed: what needed that got it when it was stored.
