@@ -41,6 +41,10 @@ constexpr std::string_view HANDOFF_LISTING_KINDS[] = {"decision", "note", "proje
 constexpr std::string_view DECISION_KINDS[] = {"decision", "note"};
 constexpr std::string_view DECISION_TITLES[] = {"Decision:", "Note:"};
 
+// They say what to do with the evidence, which rarely has them itself.
+constexpr std::string_view COMPARING_WORDS[] = {
+    "compare", "comparison", "compared", "versus", "difference", "differences", "between", "differ"};
+
 constexpr size_t ANALYSED = 10;
 constexpr double FULL_FUSED_SCORE = 0.035; // what an item reaches that every list has near its top
 
@@ -57,6 +61,13 @@ std::string path_form(std::string_view text)
     return result;
 }
 
+std::vector<std::string> subject_terms(std::string_view lowered_question)
+{
+    std::vector<std::string> terms = query_content_terms(lowered_question);
+    std::erase_if(terms, [](std::string const& term) { return is_one_of(term, COMPARING_WORDS); });
+    return terms;
+}
+
 double unit(double value)
 {
     return std::clamp(value, 0.0, 1.0);
@@ -71,7 +82,7 @@ public:
         , m_citations(citations)
         , m_analysed(citations.first(std::min(citations.size(), ANALYSED)))
         , m_scores(scores)
-        , m_terms(query_content_terms(m_lowered))
+        , m_terms(subject_terms(m_lowered))
         , m_evidence(m_terms.empty() ? std::span<ChatCitation const>() : m_analysed)
         , m_scope(parse_scope_directives(question, now_ms, zone))
         , m_sources(count_sources())
