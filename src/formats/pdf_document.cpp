@@ -105,15 +105,25 @@ Result<Document> Document::open(ByteView bytes)
     return document;
 }
 
-// Finds the trailer, opens the cipher and lists the pages.
-Result<void> Document::start()
+// The newest trailer that leads anywhere. Looking may show that the tables are wrong, and then there are others.
+void Document::choose_trailer()
 {
-    for (Object const& trailer : m_state->references.trailers) {
+    bool const was_searched = m_state->is_searched;
+    std::vector<Object> const trailers = m_state->references.trailers;
+    for (Object const& trailer : trailers) {
         if (get(trailer, "Root").is_dictionary()) {
             m_state->trailer = trailer;
-            break;
+            return;
         }
     }
+    if (m_state->is_searched && !was_searched)
+        choose_trailer();
+}
+
+// Opens the cipher and lists the pages.
+Result<void> Document::start()
+{
+    choose_trailer();
     if (Object const& entry = m_state->trailer.at("Encrypt"); !entry.is_null() && !m_state->reading.cipher) {
         Object const& encryption = resolve(entry);
         Object::Array const& identifiers = get(m_state->trailer, "ID").elements();

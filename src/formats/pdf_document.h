@@ -45,6 +45,7 @@ public:
 private:
     struct State;
     explicit Document(std::unique_ptr<State>);
+    void choose_trailer();
     Result<void> start();
     void search();
     void read_pages();
