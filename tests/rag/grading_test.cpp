@@ -88,6 +88,8 @@ TEST(Grading, weighs_what_the_passages_say)
     Case const cases[] = {
         {"how does the cache evict a page", cache, CragVerdict::Correct},
         {"recipe with flour butter sugar", cache, CragVerdict::Incorrect},
+        {"my notes on sailing", {passage("a.md", "notes of the release")}, CragVerdict::Incorrect},
+        {"compare the cache and the lock", cache, CragVerdict::Correct},
         {"what did I work on", {session}, CragVerdict::Correct},
         {"what does other.pdf say about the cache", cache, CragVerdict::Incorrect},
         {"what does a.md say about the cache", cache, CragVerdict::Correct},

@@ -162,6 +162,10 @@ private:
         m_best_coverage = double(m_best_match) / double(m_terms.size());
         m_joint_coverage = double(together) / double(m_terms.size());
         m_from_several_sources = m_sources >= 2 && together > 2 && m_joint_coverage >= 0.45;
+        std::vector<std::string> const specific = specific_terms(m_terms);
+        m_specific_terms = specific.size();
+        m_specific_covered =
+            size_t(std::ranges::count_if(specific, [&](std::string const& term) { return m_evidence.covers(term); }));
         DocumentNames const wanted(m_wanted_files);
         m_file_matches = std::any_of(m_analysed.begin(), m_analysed.end(),
             [&](ChatCitation const& citation) { return wanted.match(citation.file_path_or_url, citation.title); });
@@ -190,17 +194,15 @@ private:
     // Whether the passages leave out what makes this question different from others.
     bool misses_subject() const
     {
-        if (m_is_inventory || m_is_summary || m_is_activity || m_file_matches)
+        if (is_broad() || m_specific_terms < 3)
             return false;
-        std::vector<std::string> const specific = specific_terms(m_terms);
-        if (specific.size() < 3)
-            return false;
-        auto const covered = std::count_if(
-            specific.begin(), specific.end(), [&](std::string const& term) { return m_evidence.covers(term); });
         bool const well_found = m_best_match >= 3 ? m_sources >= 2 || m_best_raw_score >= 0.7 : m_sources >= 2;
-        double const least = covered >= 2 && !m_misses_detail && well_found ? 0.2 : 0.26;
-        return covered == 0 || (specific.size() != 3 && double(covered) / double(specific.size()) < least);
+        double const least = m_specific_covered >= 2 && !m_misses_detail && well_found ? 0.2 : 0.26;
+        return m_specific_covered == 0
+            || (m_specific_terms != 3 && double(m_specific_covered) / double(m_specific_terms) < least);
     }
+
+    bool is_broad() const { return m_is_inventory || m_is_summary || m_is_activity || m_file_matches; }
 
     double combined_score() const
     {
@@ -233,7 +235,10 @@ private:
             return {CragVerdict::Correct, std::max(score, 0.75)};
         if (!is_anchored() && has_terms && m_joint_coverage < 0.99)
             return refuse(0.34);
-        if (has_terms && m_best_match == 0 && !(m_scores.empty() && m_best_raw_score >= 0.8))
+        // "My notes on sailing" isn't answered by other notes.
+        bool const says_nothing_of_it =
+            m_best_match == 0 || (!is_broad() && m_specific_terms > 0 && m_specific_covered == 0);
+        if (has_terms && says_nothing_of_it && !(m_scores.empty() && m_best_raw_score >= 0.8))
             return refuse(0.28);
         if (m_best_match < 3 && m_terms.size() >= 4 && !m_is_activity && m_best_coverage < 0.34
             && !m_from_several_sources)
@@ -321,6 +326,8 @@ private:
     double m_best_coverage = 0.7;
     double m_joint_coverage = 0.7;
     bool m_from_several_sources = false;
+    size_t m_specific_terms = 0; // those that tell one subject from another
+    size_t m_specific_covered = 0;
     bool m_file_matches = false;
 };
 
