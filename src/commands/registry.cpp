@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "commands/document_commands.h"
+#include "commands/search_commands.h"
 #include "commands/storage_commands.h"
 
 #include <algorithm>
@@ -80,6 +81,7 @@ CommandRegistry const& registry()
     static CommandRegistry const commands = [] {
         CommandRegistry result;
         add_document_commands(result);
+        add_search_commands(result);
         add_storage_commands(result);
         return result;
     }();

@@ -28,7 +28,7 @@ public:
     vector::LocalEmbeddingEngine& embedder() { return *m_embedder; }
     protocol::HlcClock& hlc() { return m_hlc; }
     Clock& clock() { return m_clock; }
-    rag::RagEngineContext rag_engine() { return {.storage = *m_storage, .clock = m_clock}; }
+    rag::RagEngineContext rag_engine() { return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get()}; }
 
     ActiveVault active_vault() const;
     VaultId active_vault_id() const { return active_vault().id; }

@@ -5,6 +5,7 @@
 #include "rag/rank/grading.h"
 #include "rag/rank/version_labels.h"
 #include "rag/retrieve.h"
+#include "vector/embedder.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -104,6 +105,13 @@ private:
 };
 } // namespace
 
+EmbedText RagEngineContext::embed_text() const
+{
+    if (!embedder)
+        return {};
+    return [embedder = embedder](std::string_view text) { return embedder->embed_question(text); };
+}
+
 RetrievalResult decompose_query(RagEngineContext const& engine, std::string_view question, VaultId const& vault,
     ForegroundSample const* foreground, size_t top_k)
 {
@@ -111,7 +119,7 @@ RetrievalResult decompose_query(RagEngineContext const& engine, std::string_view
     std::optional<RetrievalResult> result;
     ScopeDirectives const scope = parse_scope_directives(question, engine.clock.now_ms(), engine.zone);
     if (!scope.active_window && !text::trim(scope.clean_query).empty()) {
-        TaskArchetype const archetype = classify_task_archetype(question).archetype;
+        TaskArchetype const archetype = classify_task_archetype(question, engine.embed_text()).archetype;
         if (QueryPlan const plan = plan_sub_queries(scope.clean_query, archetype); !plan.empty())
             result = CompoundQuestion(engine, reader, question, foreground)
                          .retrieve(plan, archetype, std::clamp<size_t>(top_k, 1, MOST_PASSAGES));

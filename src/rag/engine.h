@@ -2,6 +2,7 @@
 
 #include "base/time.h"
 #include "rag/candidate.h"
+#include "rag/query/task_classifier.h"
 #include "rag/rank/fusion.h"
 #include "records/vault_id.h"
 
@@ -11,6 +12,10 @@
 
 namespace vembra::storage {
 class Storage;
+}
+
+namespace vembra::vector {
+class Embedder;
 }
 
 namespace vembra::rag {
@@ -27,9 +32,12 @@ struct RagEngineContext {
     storage::Storage& storage;
     Clock& clock = system_clock();
     TimeZone zone = TimeZone::local();
+    vector::Embedder* embedder = nullptr; // without one, what means the same in other words isn't found
     RetrievalFusionConfig fusion = {};
     // Hears how long each stage of a question took.
     std::function<void(std::string_view stage, int64_t nanoseconds)> on_stage = {};
+
+    EmbedText embed_text() const; // empty without a model
 };
 
 // From a question in a person's own words to the passages of one vault that answer it, best first. A compound question

@@ -20,6 +20,26 @@ size_t effective_top_k(std::string_view question, size_t top_k)
     return std::clamp(top_k, is_inventory ? FEWEST_FOR_INVENTORY : 1, MOST_PASSAGES);
 }
 
+// "@tracker-app status": where there is a project of that name, it is a directive.
+ScopeDirectives resolve_project_names(ScopeDirectives scope, VaultReader& vault)
+{
+    if (!text::contains(scope.clean_query, '@'))
+        return scope;
+    std::vector<std::string_view> words = text::words(scope.clean_query);
+    std::vector<std::string>& projects = scope.project_scopes;
+    std::erase_if(words, [&](std::string_view word) {
+        std::string_view const name = word.starts_with('@') ? text::trim_chars(word.substr(1), "!\"',.:;?") : "";
+        auto const is_name = [&](std::string_view known) { return text::equals_ignoring_ascii_case(known, name); };
+        if (name.empty() || std::ranges::none_of(vault.projects(), is_name, &storage::projects::ProjectPlace::name))
+            return false;
+        if (std::ranges::none_of(projects, is_name))
+            projects.emplace_back(name);
+        return true;
+    });
+    scope.clean_query = text::join(words, " ");
+    return scope;
+}
+
 // What is left of a question that consists of directives only is what they name.
 std::string search_text_of(ScopeDirectives const& scope, ForegroundSample const* foreground, std::string_view question)
 {
@@ -60,13 +80,13 @@ Retrieval::Retrieval(RagEngineContext const& engine, VaultReader& vault, std::st
     , foreground(foreground)
     , now_ms(engine.clock.now_ms())
     , top_k(effective_top_k(asked, wanted))
-    , scope(parse_scope_directives(asked, now_ms, engine.zone))
+    , scope(resolve_project_names(parse_scope_directives(asked, now_ms, engine.zone), vault))
     , workspaces(scope.workspace_scopes)
     , search_text(search_text_of(scope, foreground, asked))
     , lowered_search_text(text::ascii_lower(search_text))
     , file_names(infer_doc_scopes(search_text))
     , recall(analyse_recall_cue(asked))
-    , archetype(classify_task_archetype(asked).archetype)
+    , archetype(classify_task_archetype(asked, engine.embed_text()).archetype)
     , is_file_edit(is_file_edit_query(asked))
     , is_decision_listing(is_decision_listing_query(asked))
     , is_architecture(is_architecture_query(asked))
@@ -76,6 +96,18 @@ Retrieval::Retrieval(RagEngineContext const& engine, VaultReader& vault, std::st
     , recent_work_ms(recent_work_start(scope, lowered_question, now_ms, today_ms))
 {
     std::erase_if(file_names, [](std::string const& name) { return !text::contains(name, '.'); });
+}
+
+std::vector<std::string> Retrieval::named_documents() const
+{
+    std::vector<std::string> names;
+    for (auto const* list : {&scope.doc_scopes, &scope.file_scopes, &file_names}) {
+        for (std::string const& name : *list) {
+            if (std::ranges::find(names, name) == names.end())
+                names.push_back(name);
+        }
+    }
+    return names;
 }
 
 bool Retrieval::asks_for_something() const

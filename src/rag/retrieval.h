@@ -7,9 +7,11 @@
 #include "rag/query/scope_parser.h"
 #include "rag/query/task_classifier.h"
 #include "rag/vault_reader.h"
+#include "records/activity.h"
 
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 namespace vembra::rag {
@@ -44,11 +46,14 @@ struct Retrieval {
 
     // Passages found so far; they become candidates once no head adds to them any more.
     std::vector<records::DocumentSearchHit> passages;
+    std::vector<records::ActivitySession> sessions;
     CandidateSet candidates;
     std::vector<std::string> lexical_order; // item identifiers, the best first; some more than once
     uint64_t passages_searched = 0;
+    std::unordered_set<std::string> topic_documents; // that are about what the question is about, by their names
 
     bool names_documents() const { return !scope.doc_scopes.empty() || !scope.file_scopes.empty(); }
+    std::vector<std::string> named_documents() const; // by directive or in its text, each once
     bool asks_for_something() const; // that the memory may hold
 };
 

@@ -24,9 +24,21 @@ struct Head {
 };
 constexpr Head HEADS[] = {
     {"passages", heads::search_passages},
+    {"named documents", heads::inject_named_documents},
+    {"topic documents", heads::inject_topic_documents},
+    {"documents of a kind", heads::inject_kind_documents},
+    {"coverage", heads::inject_coverage_documents},
+    {"similar words", heads::inject_sparse_result_documents},
     {"recalled passages", heads::search_recalled_passages},
+    {"scoped documents", heads::scan_scoped_documents},
+    {"overviews", heads::scan_overviews},
+    {"sessions", heads::search_sessions},
+    {"recent documents", heads::scan_recent_documents},
     {"passage candidates", heads::add_passage_candidates},
+    {"session candidates", heads::add_session_candidates},
     {"lexical ranks", heads::assign_lexical_ranks},
+    {"vectors", heads::search_vectors},
+    {"scope", heads::remove_out_of_scope},
 };
 
 // Tells how long each stage takes.

@@ -3,8 +3,13 @@
 #include "base/text.h"
 #include "rag/query/document_names.h"
 #include "rag/query/phrases.h"
+#include "resolver/git_head.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <iterator>
+#include <optional>
+#include <vector>
 
 namespace vembra::rag {
 
@@ -26,6 +31,71 @@ bool name_in_path(std::string_view path, std::string_view name)
         return text::is_letter_or_number(character) || character == U'-' || character == U'_';
     };
     return !path.empty() && (path == name || is_one_of(name, text::runs_of(path, belongs)));
+}
+std::string normalize_app_name(std::string_view name)
+{
+    constexpr std::pair<std::string_view, std::string_view> SHORT_NAMES[] = {{"visual studio code", "code"},
+        {"vscode", "code"}, {"mozilla firefox", "firefox"}, {"google chrome", "chrome"}, {"microsoft edge", "msedge"}};
+    std::string const path = slashed(name);
+    std::string_view program = last_component(path);
+    if (program.ends_with(".exe"))
+        program.remove_suffix(4);
+    for (auto const& [long_name, short_name] : SHORT_NAMES) {
+        if (program == long_name)
+            return std::string(short_name);
+    }
+    return std::string(program);
+}
+
+std::string normalize_branch_ref(std::string_view name)
+{
+    constexpr std::string_view LOCAL = "refs/heads/";
+    constexpr std::string_view REMOTE = "refs/remotes/";
+    std::string const lowered = text::ascii_lower(text::trim(name));
+    std::string_view branch = lowered;
+    if (branch.starts_with(LOCAL))
+        branch.remove_prefix(LOCAL.size());
+    if (branch.starts_with(REMOTE)) {
+        branch.remove_prefix(REMOTE.size());
+        branch = branch.substr(branch.find('/') + 1);
+    }
+    return std::string(branch);
+}
+
+bool branch_names_match(std::string_view a, std::string_view b)
+{
+    auto const without_remote = [](std::string_view name) {
+        for (std::string_view remote : {"origin/", "upstream/"}) {
+            if (name.starts_with(remote))
+                return name.substr(remote.size());
+        }
+        return name;
+    };
+    std::string const first = normalize_branch_ref(a);
+    std::string const second = normalize_branch_ref(b);
+    return !without_remote(first).empty() && without_remote(first) == without_remote(second);
+}
+
+// The branches that a text names: "(branch: 'feature/x')".
+std::vector<std::string_view> branches_in(std::string_view text)
+{
+    constexpr std::string_view MARK = "branch:";
+    std::vector<std::string_view> names;
+    for (size_t at = 0; (at = text::find_ignoring_ascii_case(text, MARK, at)) != text.npos;) {
+        at += MARK.size();
+        std::string_view name = text::trim_start(text.substr(at));
+        name = name.substr(0, name.find_first_of(" \t\r\n),;]|}"));
+        names.push_back(text::trim_chars(name, "\"'"));
+    }
+    return names;
+}
+
+std::optional<std::string> checked_out_branch(std::string const& path)
+{
+    std::error_code ignored;
+    if (path.empty() || text::contains(path, "://") || !std::filesystem::exists(path, ignored))
+        return std::nullopt;
+    return resolver::read_git_head_branch(path);
 }
 } // namespace
 
@@ -96,6 +166,33 @@ bool matches_active_window(ForegroundSample const* window, ItemPlace const& item
         name = text::trim(name);
         return name.size() >= SHORTEST_NAME && !is_one_of(name, PROGRAMS)
             && (name == item_title || name == last_component(path));
+    });
+}
+
+bool same_application(std::string_view a, std::string_view b)
+{
+    std::string const name = normalize_app_name(a);
+    return !name.empty() && name == normalize_app_name(b);
+}
+
+bool matches_branch_scope(RetrievalCandidate const& candidate, std::span<std::string const> branches)
+{
+    if (branches.empty())
+        return false;
+    std::vector<std::string> own;
+    if (candidate.git_branch && !text::trim(*candidate.git_branch).empty()) {
+        own.push_back(*candidate.git_branch);
+    } else {
+        for (std::string const& text : {candidate.locator_label.value_or(""), candidate.snippet})
+            for (std::string_view name : branches_in(text))
+                own.emplace_back(name);
+        for (std::string const& path : {candidate.workspace_path.value_or(""), candidate.file_path_or_url}) {
+            if (auto const branch = checked_out_branch(path))
+                own.push_back(*branch);
+        }
+    }
+    return std::ranges::any_of(branches, [&](std::string const& wanted) {
+        return std::ranges::any_of(own, [&](std::string const& branch) { return branch_names_match(branch, wanted); });
     });
 }
 

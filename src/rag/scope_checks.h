@@ -27,9 +27,15 @@ bool matches_workspace_scope(ItemPlace const&, std::span<std::string const> scop
 // Whether the item is what the user's window shows.
 bool matches_active_window(ForegroundSample const*, ItemPlace const&);
 
+// Whether it belongs to one of the git branches: by what is recorded with it, or by what its repository has checked
+// out.
+bool matches_branch_scope(RetrievalCandidate const&, std::span<std::string const> branches);
+
 // The project is one of the scopes, which may be parts of names, or the question speaks of "the … project".
 bool matches_project_scope(std::string_view project, std::span<std::string const> scopes);
 bool names_project(std::string_view lowered_question, std::string_view project);
+
+bool same_application(std::string_view a, std::string_view b); // "C:\\…\\Code.exe" is Visual Studio Code
 
 bool path_within(std::string_view path, std::string_view outer);
 

@@ -1,6 +1,8 @@
 #include "rag/vault_reader.h"
 
 #include "base/log.h"
+#include "base/text.h"
+#include "rag/scope_checks.h"
 #include "storage/chunk_search.h"
 #include "storage/documents.h"
 
@@ -22,8 +24,9 @@ void VaultReader::note(Error error)
 
 std::vector<DocumentSearchHit> VaultReader::search_passages(std::string_view question, size_t limit)
 {
-    return read(
-        [&](storage::Storage& storage) { return documents::search_chunks_fts(storage, m_vault, question, limit); });
+    return read([&](storage::Storage& storage) {
+        return documents::search_chunks_fts(storage, m_vault, question, limit, true);
+    });
 }
 
 std::vector<DocumentArtifact> const& VaultReader::documents()
@@ -36,13 +39,32 @@ std::vector<DocumentArtifact> const& VaultReader::documents()
     return *m_documents;
 }
 
+// A document that an older version stored has its passages in the older table only.
+static Result<std::vector<DocumentChunkV2>> load_passages(
+    storage::Connection& db, storage::ColumnCipher const& cipher, std::string const& artifact_id)
+{
+    auto passages = TRY(documents::list_artifact_chunks_v2(db, cipher, artifact_id));
+    if (!passages.empty())
+        return passages;
+    for (records::LegacyDocumentChunk& old : TRY(documents::list_legacy_chunks(db, cipher.vault(), artifact_id)))
+        passages.push_back({.chunk_id = std::move(old.chunk_id),
+            .artifact_id = artifact_id,
+            .vault_id = std::move(old.vault_id),
+            .chunk_index = old.chunk_index,
+            .raw_text = old.text_content,
+            .section_heading = std::move(old.locator_label),
+            .byte_end = old.text_content.size(),
+            .created_at_ms = old.created_at_ms});
+    return passages;
+}
+
 std::vector<DocumentChunkV2> const& VaultReader::passages_of(std::string const& artifact_id)
 {
     auto const [place, is_new] = m_passages.try_emplace(artifact_id);
     if (is_new)
         place->second = read([&](storage::Storage& storage) {
             return storage.read(m_vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-                return documents::list_artifact_chunks_v2(db, cipher, artifact_id);
+                return load_passages(db, cipher, artifact_id);
             });
         });
     return place->second;
@@ -65,6 +87,51 @@ std::vector<DocumentChunkV2> VaultReader::passages_around(std::string_view artif
                 db, cipher, artifact_id, std::max<int64_t>(int64_t(index) - 1, 0), int64_t(index) + 1);
         });
     });
+}
+
+std::unordered_set<std::string> VaultReader::passage_ids_of(std::string_view artifact_id)
+{
+    return read([&](storage::Storage& storage) {
+        return storage.read(m_vault, [&](storage::Connection& db) -> Result<std::unordered_set<std::string>> {
+            std::unordered_set<std::string> ids;
+            TRY(db.each(
+                "SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1 AND vault_id = ?2",
+                [&](storage::Row const& row) { ids.emplace(row.text(0)); }, artifact_id, m_vault.text()));
+            return ids;
+        });
+    });
+}
+
+std::optional<DocumentArtifact> VaultReader::document(std::string_view artifact_id)
+{
+    return read([&](storage::Storage& storage) {
+        return storage.read(m_vault,
+            [&](storage::Connection& db) { return documents::get_document_artifact(db, m_vault, artifact_id); });
+    });
+}
+
+std::vector<storage::projects::ProjectPlace> const& VaultReader::projects()
+{
+    if (!m_projects)
+        m_projects = read([&](storage::Storage& storage) {
+            return storage.read(
+                m_vault, [&](storage::Connection& db) { return storage::projects::list_project_places(db, m_vault); });
+        });
+    return *m_projects;
+}
+
+std::optional<std::string> VaultReader::workspace_of(std::optional<std::string> const& project, std::string_view path)
+{
+    std::string_view found;
+    for (storage::projects::ProjectPlace const& known : projects()) {
+        if (known.root_path.empty())
+            continue;
+        if (path_within(path, known.root_path))
+            return known.root_path;
+        if (project && text::equals_ignoring_ascii_case(*project, known.name))
+            found = known.root_path;
+    }
+    return found.empty() ? std::nullopt : std::optional<std::string>(found);
 }
 
 } // namespace vembra::rag

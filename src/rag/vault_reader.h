@@ -1,12 +1,14 @@
 #pragma once
 
 #include "records/documents.h"
+#include "storage/projects.h"
 #include "storage/storage.h"
 
 #include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace vembra::rag {
@@ -31,6 +33,11 @@ public:
     std::optional<records::DocumentChunkV2> passage(std::string_view chunk_id);
     // The passage at an index with its neighbours.
     std::vector<records::DocumentChunkV2> passages_around(std::string_view artifact_id, uint32_t index);
+    std::unordered_set<std::string> passage_ids_of(std::string_view artifact_id);
+    std::optional<records::DocumentArtifact> document(std::string_view artifact_id);
+    std::vector<storage::projects::ProjectPlace> const& projects();
+    // The folder of the project that an item belongs to.
+    std::optional<std::string> workspace_of(std::optional<std::string> const& project, std::string_view path);
 
     // What the function gives, or an empty value.
     template <typename Function> auto read(Function&& function)
@@ -49,6 +56,7 @@ private:
     VaultId m_vault;
     std::optional<Error> m_failure;
     std::optional<std::vector<records::DocumentArtifact>> m_documents;
+    std::optional<std::vector<storage::projects::ProjectPlace>> m_projects;
     std::unordered_map<std::string, std::vector<records::DocumentChunkV2>> m_passages; // by document
 };
 

@@ -128,6 +128,14 @@ template <typename T> void write_value(json::Writer& writer, std::vector<T> cons
     }
 }
 
+template <typename A, typename B> void write_value(json::Writer& writer, std::pair<A, B> const& values)
+{
+    writer.begin_array();
+    write_value(writer, values.first);
+    write_value(writer, values.second);
+    writer.end_array();
+}
+
 template <typename T> Result<void> read_value(json::Reader& reader, T& value)
 {
     if constexpr (std::is_enum_v<T>) {

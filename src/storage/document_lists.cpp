@@ -53,6 +53,14 @@ Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(
         db, nullptr, "WHERE artifact_id = ?1 AND vault_id = ?2 ORDER BY chunk_index ASC", artifact_id, vault.text());
 }
 
+Result<std::optional<DocumentArtifact>> get_document_artifact(
+    Connection& db, VaultId const& vault, std::string_view artifact_id)
+{
+    auto found = TRY(load<DocumentArtifact>(
+        db, nullptr, "WHERE artifact_id = ?1 AND vault_id = ?2", artifact_id, vault.text()));
+    return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+}
+
 Result<std::optional<DocumentChunkV2>> get_chunk_v2(
     Connection& db, ColumnCipher const& cipher, std::string_view chunk_id)
 {

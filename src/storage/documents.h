@@ -54,7 +54,8 @@ Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
 Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage&, std::string_view artifact_id);
 Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(Connection&, VaultId const&, std::string_view artifact_id);
 
-// One passage of the connection's vault, or nothing.
+// One document or passage of the connection's vault, or nothing.
+Result<std::optional<DocumentArtifact>> get_document_artifact(Connection&, VaultId const&, std::string_view artifact_id);
 Result<std::optional<DocumentChunkV2>> get_chunk_v2(Connection&, ColumnCipher const&, std::string_view chunk_id);
 
 // The passages from one index to another, without the overviews that were written about the document.

@@ -35,4 +35,16 @@ Result<std::string> upsert_project_by_name(Connection& db, VaultId const& vault,
     return db.one<std::string>("SELECT id FROM projects WHERE vault_id = ?1 AND name = ?2", vault.text(), name);
 }
 
+Result<std::vector<ProjectPlace>> list_project_places(Connection& db, VaultId const& vault)
+{
+    std::vector<ProjectPlace> places;
+    TRY(db.each(
+        "SELECT name, root_path FROM projects WHERE vault_id = ?1",
+        [&](Row const& row) {
+            places.push_back({row.get<std::string>(0), row.get<std::string>(1)});
+        },
+        vault.text()));
+    return places;
+}
+
 } // namespace vembra::storage::projects

@@ -18,4 +18,10 @@ struct ProjectSighting {
 // The identifier of a vault's project, which is made when it is new; empty when the name can't be a project's.
 Result<std::string> upsert_project_by_name(Connection&, VaultId const&, ProjectSighting const&);
 
+struct ProjectPlace {
+    std::string name;
+    std::string root_path; // empty when it isn't known
+};
+Result<std::vector<ProjectPlace>> list_project_places(Connection&, VaultId const&);
+
 } // namespace vembra::storage::projects

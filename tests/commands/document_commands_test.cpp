@@ -37,6 +37,9 @@ TEST(DocumentCommands, store_list_and_search_a_file)
     EXPECT_NE(
         call("get_document_chunks_v2", R"({"artifactId": ")" + id + "\"}")->find("every morning"), std::string::npos);
     EXPECT_NE(call("search_document_passages", R"({"query": "water roses"})")->find(id), std::string::npos);
+    std::string const found = call("hybrid_rag_search", R"({"query": "what do roses need", "limit": 3})").value();
+    EXPECT_TRUE(found.starts_with(R"([[{"citationIndex":1,)")) << found;
+    EXPECT_NE(found.find(R"(}],{"passagesSearched":)"), std::string::npos) << found;
     EXPECT_EQ(call("get_document_chunks_v2", R"({"artifactId": "doc_0"})").value(), "[]");
     EXPECT_EQ(call("ingest_document_path", R"({"filePath": "/missing"})").error().message,
         "Could not extract document from path: /missing");

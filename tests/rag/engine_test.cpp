@@ -1,7 +1,11 @@
+#include "base/text.h"
 #include "rag/engine.h"
 #include "storage/documents.h"
+#include "storage/embeddings.h"
+#include "storage/sessions.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
+#include "vector/embedder.h"
 
 #include <gmock/gmock.h>
 
@@ -31,6 +35,21 @@ protected:
     }
 
     test::TemporaryStorage m_storage;
+};
+
+// Knows two meanings.
+struct CarEmbedder : vector::Embedder {
+    Result<std::vector<vector::Int8Embedding>> embed(std::vector<std::string_view> const& texts) override
+    {
+        std::vector<vector::Int8Embedding> embeddings;
+        for (std::string_view given : texts) {
+            bool const is_about_cars = text::contains(given, "car ") || text::contains(given, "vehicle");
+            embeddings.push_back(
+                vector::quantize_int8(std::array {float(is_about_cars), float(!is_about_cars)}).value());
+        }
+        return embeddings;
+    }
+    std::string model_name() const override { return "cars"; }
 };
 
 std::vector<std::string> titles(RetrievalResult const& result)
@@ -89,4 +108,68 @@ TEST_F(Engine, needs_a_window_for_questions_about_it)
     };
     EXPECT_EQ(ask_about(window).passages.size(), 1);
     EXPECT_EQ(ask_about({"editor", "garden.txt - Editor", {}}).passages.size(), 0);
+}
+
+TEST_F(Engine, looks_into_the_document_that_a_question_names)
+{
+    std::vector<std::string> passages(30, "General remarks on the budget and its travel lines.");
+    passages[20] = "Travel to Oslo is capped at 400 crowns a day.";
+    store("/home/ann/budget-2024.txt", passages);
+    for (int i = 0; i < 20; ++i)
+        store("/home/ann/trip" + std::to_string(i) + ".txt",
+            {"Travel to Oslo, and what the travel to Oslo costs a day."});
+    RetrievalResult const result = ask("what does budget-2024.txt say about travel to Oslo?");
+    ASSERT_FALSE(result.passages.empty());
+    EXPECT_EQ(result.passages[0].title, "budget-2024.txt");
+    EXPECT_THAT(result.passages[0].snippet, HasSubstr("400 crowns"));
+}
+
+TEST_F(Engine, shows_the_part_of_a_long_passage_that_answers)
+{
+    std::string const filler(5000, '.');
+    store("/home/ann/pump.py", {filler + " def start_pump(pressure): opens the valve first " + filler});
+    RetrievalResult const result = ask("what does start_pump open first?");
+    ASSERT_EQ(result.passages.size(), 1);
+    EXPECT_THAT(result.passages[0].snippet, HasSubstr("opens the valve first"));
+    EXPECT_LT(result.passages[0].snippet.size(), 1300);
+}
+
+TEST_F(Engine, finds_by_meaning_what_is_said_in_other_words)
+{
+    store("/home/ann/garage.txt", {"The vehicle's battery is dead."});
+    store("/home/ann/garden.txt", {"Tomatoes want six hours of sun."});
+    CarEmbedder embedder;
+    auto const documents = storage::documents::list_document_artifacts(*m_storage, {}, 10);
+    for (auto const& document : *documents) {
+        auto const passage = storage::documents::load_artifact_chunks_v2(*m_storage, document.artifact_id).value()[0];
+        auto const embedding = embedder.embed_one(passage.raw_text).value();
+        storage::Int8EmbeddingRow const row {.target_id = passage.chunk_id,
+            .target_kind = records::EmbeddingTargetKind::DocumentChunk,
+            .model_name = "cars",
+            .embedding = embedding,
+            .summary_text = passage.raw_text};
+        ASSERT_TRUE(storage::upsert_int8_embeddings(*m_storage, {&row, 1}));
+    }
+    auto const ask_with = [&](vector::Embedder* model) {
+        return decompose_query({.storage = *m_storage, .embedder = model}, "why won't my car start", {}, nullptr, 8);
+    };
+    EXPECT_TRUE(ask_with(nullptr).passages.empty());
+    EXPECT_EQ(titles(ask_with(&embedder)), std::vector<std::string> {"garage.txt"});
+}
+
+TEST_F(Engine, finds_the_windows_of_a_branch)
+{
+    int64_t const now = now_ms();
+    for (std::string const branch : {"main", "refs/heads/dev"}) {
+        records::ActivitySession const session {.id = "s_" + branch,
+            .vault_id = "personal",
+            .app_name = "Code",
+            .window_title = "parser.cpp on " + branch,
+            .git_branch = branch,
+            .start_time = now - HOUR_MS,
+            .end_time = now};
+        ASSERT_TRUE(storage::sessions::save_activity_session(*m_storage, session));
+    }
+    EXPECT_EQ(titles(ask("@branch:dev parser.cpp")), std::vector<std::string> {"Code - parser.cpp on refs/heads/dev"});
+    EXPECT_EQ(ask("@activity parser.cpp").passages.size(), 2);
 }

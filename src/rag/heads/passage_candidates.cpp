@@ -14,8 +14,9 @@ void add_passage_candidates(Retrieval& retrieval)
     DocumentNames const files(scope.file_scopes);
     DocumentNames const mentioned(retrieval.file_names);
     auto const is_wanted = [&](records::DocumentSearchHit const& hit) {
-        return std::ranges::any_of(scope.doc_scopes,
-                   [&](std::string const& id) { return text::equals_ignoring_ascii_case(id, hit.artifact_id); })
+        return retrieval.topic_documents.contains(hit.artifact_id)
+            || std::ranges::any_of(scope.doc_scopes,
+                [&](std::string const& id) { return text::equals_ignoring_ascii_case(id, hit.artifact_id); })
             || std::ranges::any_of(std::array {&documents, &files, &mentioned},
                 [&](DocumentNames const* names) { return names->match(hit.file_path_or_url, hit.title); });
     };
@@ -24,6 +25,7 @@ void add_passage_candidates(Retrieval& retrieval)
     for (records::DocumentSearchHit const& hit : retrieval.passages) {
         RetrievalCandidate candidate = candidate_of(hit);
         std::string_view const project = hit.project_name ? std::string_view(*hit.project_name) : "";
+        candidate.workspace_path = retrieval.vault.workspace_of(hit.project_name, hit.file_path_or_url);
         candidate.matches_document_scope = is_wanted(hit);
         candidate.matches_project = matches_project_scope(project, scope.project_scopes)
             || names_project(retrieval.lowered_search_text, project);
@@ -31,6 +33,7 @@ void add_passage_candidates(Retrieval& retrieval)
             candidate.timestamp_ms >= retrieval.today_ms && candidate.timestamp_ms <= retrieval.now_ms;
         candidate.matches_active_window = matches_active_window(retrieval.foreground, ItemPlace(candidate));
         candidate.matches_workspace = matches_workspace_scope(ItemPlace(candidate), retrieval.workspaces);
+        candidate.matches_filter_tokens = matches_branch_scope(candidate, scope.branch_scopes);
         retrieval.lexical_order.push_back(candidate.item_id);
         retrieval.candidates.insert(std::move(candidate));
     }

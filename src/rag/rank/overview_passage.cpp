@@ -13,7 +13,6 @@ constexpr std::string_view OVERVIEW_HEADINGS[] = {"overview", "executive summary
 constexpr std::string_view CLASSIFIED_HEADINGS[] = {"overview", "executive summary"};
 constexpr std::string_view OVERVIEW_OPENINGS[] = {
     "vivade duvavada daviverovode overview", "document intelligence overview", "executive summary"};
-constexpr std::string_view OVERVIEW_TITLE = "Vivade Duvavada Daviverovode Overview";
 constexpr size_t OPENING_CHARACTERS = 160;
 
 bool opens_document(PassagePlace const& passage)
@@ -38,7 +37,7 @@ PassageClass classify_passage(std::span<std::string const> lowered_terms, Passag
     if (opens_document(passage))
         result.rank = 0;
     else if (is_overview_passage(passage) || contains_any(text::ascii_lower(passage.heading), CLASSIFIED_HEADINGS)
-        || text::contains(passage.text, OVERVIEW_TITLE))
+        || text::contains(passage.text, WRITTEN_OVERVIEW_TITLE))
         result.rank = 1;
     else if (matched > 0)
         result.rank = 2;

@@ -8,6 +8,9 @@
 
 namespace vembra::rag {
 
+// Heads the overviews that the program writes about documents.
+inline constexpr std::string_view WRITTEN_OVERVIEW_TITLE = "Vivade Duvavada Daviverovode Overview";
+
 // A passage of a document, as far as its place tells what it is for.
 struct PassagePlace {
     uint64_t chunk_index = 0;

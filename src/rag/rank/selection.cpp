@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "rag/query/phrases.h"
+#include "rag/query/terms.h"
 #include "rag/rank/source_rules.h"
 
 #include <algorithm>
@@ -26,25 +27,14 @@ struct Entry {
     bool is_decision = false;
 };
 
-std::vector<std::string> documents_named_by(Retrieval const& retrieval)
-{
-    std::vector<std::string> names;
-    for (auto const* list : {&retrieval.scope.doc_scopes, &retrieval.scope.file_scopes, &retrieval.file_names}) {
-        for (std::string const& name : *list) {
-            if (std::ranges::find(names, name) == names.end())
-                names.push_back(name);
-        }
-    }
-    return names;
-}
-
 class Selector {
 public:
     explicit Selector(Retrieval& retrieval)
         : m_retrieval(retrieval)
         , m_rules(retrieval)
+        , m_terms(query_content_terms(retrieval.lowered_search_text))
     {
-        for (std::string const& name : documents_named_by(retrieval))
+        for (std::string const& name : retrieval.named_documents())
             m_named.emplace_back(std::span(&name, 1));
         m_reserved.resize(m_named.size());
         size_t const named = m_named.size();
@@ -112,35 +102,74 @@ private:
         std::string const& document = *candidate.artifact_id;
         if (m_read.contains({document, found->chunk_index}) && !m_selected.empty() && candidate.vector_rank != 1U)
             return false;
-        std::vector<DocumentChunkV2> around = m_retrieval.vault.passages_around(document, found->chunk_index);
-        for (DocumentChunkV2 const& chunk : around)
-            m_read.emplace(document, chunk.chunk_index);
-        if (std::string text = text_around(*found, std::move(around)); !text.empty())
-            passage.snippet = std::move(text);
+        std::vector<DocumentChunkV2> const around = m_retrieval.vault.passages_around(document, found->chunk_index);
+        Shown const shown = text::char_len(found->raw_text) > LONGEST_PASSAGE
+            ? Shown {best_part(found->raw_text), {found->chunk_index}}
+            : show_with_neighbours(*found, around);
+        for (uint32_t index : shown.passages)
+            m_read.emplace(document, index);
+        if (!shown.text.empty())
+            passage.snippet = shown.text;
         return true;
     }
 
-    // What comes before is left out where there would be no room for the passage itself.
-    static std::string text_around(DocumentChunkV2 const& found, std::vector<DocumentChunkV2> around)
+    // Source code comes in long passages. What is shown of one is where most words of the question stand.
+    std::string best_part(std::string_view passage) const
     {
-        std::erase_if(around, [&](DocumentChunkV2 const& chunk) { return chunk.chunk_index == found.chunk_index; });
-        auto const join = [&](auto const& belongs) {
-            std::vector<std::string_view> texts;
-            for (DocumentChunkV2 const& chunk : around) {
-                if (belongs(chunk) && !text::trim(chunk.raw_text).empty())
-                    texts.push_back(text::trim(chunk.raw_text));
+        constexpr size_t BEFORE = 200; // bytes
+        std::string const lowered = text::ascii_lower(passage);
+        std::vector<std::pair<size_t, size_t>> places; // and which word stands there
+        for (size_t word = 0; word < m_terms.size(); ++word) {
+            for (size_t at = 0; (at = lowered.find(m_terms[word], at)) != lowered.npos; ++at)
+                places.emplace_back(at, word);
+        }
+        std::ranges::sort(places);
+        size_t best = 0;
+        size_t most = 0;
+        for (size_t first = 0; first < places.size(); ++first) {
+            std::set<size_t> words;
+            for (size_t i = first;
+                 i < places.size() && places[i].first - places[first].first < LONGEST_PASSAGE - BEFORE; ++i)
+                words.insert(places[i].second);
+            if (words.size() > most) {
+                most = words.size();
+                best = places[first].first;
             }
-            return text::join(texts, "\n\n");
-        };
-        std::string const before = join([&](auto const& chunk) { return chunk.chunk_index < found.chunk_index; });
-        std::string const after = join([&](auto const& chunk) { return chunk.chunk_index > found.chunk_index; });
-        std::string result(text::trim(found.raw_text));
-        if (!before.empty() && text::char_len(before) + 2 + text::char_len(result) <= LONGEST_PASSAGE)
-            result = before + "\n\n" + result;
-        if (!after.empty())
-            result += (result.empty() ? "" : "\n\n") + after;
-        std::string_view const first = text::first_chars(result, LONGEST_PASSAGE);
-        return first.size() < result.size() ? std::string(first) + "..." : result;
+        }
+        size_t const begin = text::char_boundary(passage, best > BEFORE ? best - BEFORE : 0);
+        std::string_view const part = text::first_chars(passage.substr(begin), LONGEST_PASSAGE);
+        return (begin > 0 ? "..." : "") + std::string(part) + (begin + part.size() < passage.size() ? "..." : "");
+    }
+
+    struct Shown {
+        std::string text;
+        std::vector<uint32_t> passages; // that can be read in it to their end
+    };
+    // The passage before is left out where there would be no room for the one that was found.
+    static Shown show_with_neighbours(DocumentChunkV2 const& found, std::vector<DocumentChunkV2> const& around)
+    {
+        std::vector<DocumentChunkV2 const*> shown {&found};
+        for (DocumentChunkV2 const& chunk : around) {
+            if (chunk.chunk_index < found.chunk_index
+                && text::char_len(chunk.raw_text) + text::char_len(found.raw_text) < LONGEST_PASSAGE)
+                shown.insert(shown.end() - 1, &chunk);
+            else if (chunk.chunk_index > found.chunk_index)
+                shown.push_back(&chunk);
+        }
+        Shown result;
+        size_t length = 0;
+        for (DocumentChunkV2 const* chunk : shown) {
+            std::string_view const text = text::trim(chunk->raw_text);
+            if (text.empty())
+                continue;
+            result.text += (result.text.empty() ? "" : "\n\n") + std::string(text);
+            length = text::char_len(result.text);
+            if (length <= LONGEST_PASSAGE || chunk == &found)
+                result.passages.push_back(chunk->chunk_index);
+        }
+        if (length > LONGEST_PASSAGE)
+            result.text = std::string(text::first_chars(result.text, LONGEST_PASSAGE)) + "...";
+        return result;
     }
 
     bool matches(size_t name, ChatCitation const& passage) const
@@ -246,6 +275,7 @@ private:
 
     Retrieval& m_retrieval;
     SourceRules m_rules;
+    std::vector<std::string> m_terms; // of the question
     std::vector<DocumentNames> m_named; // the documents that the question names
     size_t m_limit = 0;
     size_t m_most_of_source = 2;

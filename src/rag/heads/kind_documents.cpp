@@ -1,0 +1,99 @@
+#include "base/text.h"
+#include "rag/heads/heads.h"
+#include "rag/heads/passage_hits.h"
+#include "rag/query/intents.h"
+#include "rag/query/phrases.h"
+#include "rag/query/source_kinds.h"
+#include "rag/retrieval.h"
+
+#include <algorithm>
+#include <set>
+
+namespace vembra::rag::heads {
+
+namespace {
+using records::DocumentArtifact;
+using records::DocumentChunkV2;
+using records::DocumentSearchHit;
+using records::DocumentSourceKind;
+
+constexpr size_t MOST_REPOSITORIES = 12;
+constexpr size_t ENOUGH_PASSAGES = 10;
+constexpr size_t SNIPPET_CHARACTERS = 420;
+constexpr std::string_view FINANCIAL_TITLES[] = {"1040", "tax", "financial", "bank", "xbrl", "ofx"};
+
+bool is_of_kind(DocumentArtifact const& document, SourceKindCues const& cues)
+{
+    std::string const path = text::replace_all(text::ascii_lower(document.file_path_or_url), "\\", "/");
+    std::string const title = text::ascii_lower(document.title);
+    auto const lists = [&](DocumentSourceKind kind) { return std::ranges::find(cues.kinds, kind) != cues.kinds.end(); };
+    return std::ranges::any_of(cues.extensions,
+               [&](std::string_view extension) { return path.ends_with(extension) || title.ends_with(extension); })
+        || lists(document.source_kind)
+        || (lists(DocumentSourceKind::FinancialLedger) && contains_any(title, FINANCIAL_TITLES));
+}
+
+std::string repository_of(DocumentArtifact const& document)
+{
+    constexpr std::string_view FOLDER = "/repos/";
+    std::string const& path = document.file_path_or_url;
+    if (size_t const at = path.find(FOLDER); at != path.npos) {
+        size_t const begin = at + FOLDER.size();
+        return path.substr(begin, path.find('/', begin) - begin);
+    }
+    return document.source_kind == DocumentSourceKind::Code ? text::ascii_lower(document.project_name.value_or(""))
+                                                            : "";
+}
+} // namespace
+
+void inject_kind_documents(Retrieval& retrieval)
+{
+    SourceKindCues const cues = infer_scope_source_kinds(retrieval.search_text);
+    bool const has_cues = !cues.extensions.empty() || !cues.kinds.empty();
+    bool const is_inventory = is_repository_inventory_query(retrieval.question);
+    if (!is_inventory && (!has_cues || retrieval.names_documents()))
+        return;
+    std::set<std::string> repositories;
+    std::vector<DocumentSearchHit> chosen;
+    for (DocumentArtifact const& document : retrieval.vault.documents()) {
+        if (!is_inventory && chosen.size() >= ENOUGH_PASSAGES)
+            break;
+        std::string repository = is_inventory ? repository_of(document) : "";
+        bool const represents_repository = !repository.empty() && repositories.size() < MOST_REPOSITORIES
+            && repositories.insert(std::move(repository)).second;
+        if (!represents_repository && !is_of_kind(document, cues))
+            continue;
+        std::vector<DocumentChunkV2> const& passages = retrieval.vault.passages_of(document.artifact_id);
+        for (size_t i = 0; i < std::min<size_t>(passages.size(), represents_repository ? 1 : 2); ++i) {
+            if (!contains_passage(retrieval.passages, passages[i].chunk_id))
+                chosen.push_back(
+                    hit_of(document, passages[i], text::first_chars(passages[i].raw_text, SNIPPET_CHARACTERS), 0.95F));
+        }
+    }
+    put_first(std::move(chosen), retrieval.passages);
+}
+
+void inject_coverage_documents(Retrieval& retrieval)
+{
+    bool const is_handoff = retrieval.is_handoff;
+    if ((!is_handoff && !is_multi_source_summary_query(retrieval.question)) || retrieval.scope.active_window)
+        return;
+    size_t const most = is_handoff ? 4 : 6;
+    std::set<DocumentSourceKind> covered;
+    size_t added = 0;
+    for (DocumentArtifact const& document : retrieval.vault.documents()) {
+        if (added == most)
+            return;
+        if (!is_retrievable_artifact(document) || (!is_handoff && covered.contains(document.source_kind)))
+            continue;
+        std::vector<DocumentChunkV2> const& passages = retrieval.vault.passages_of(document.artifact_id);
+        if (passages.empty() || contains_passage(retrieval.passages, passages[0].chunk_id))
+            continue;
+        retrieval.passages.push_back(
+            hit_of(document, passages[0], text::first_chars(passages[0].raw_text, SNIPPET_CHARACTERS), 0.93F));
+        covered.insert(document.source_kind);
+        ++added;
+    }
+}
+
+} // namespace vembra::rag::heads

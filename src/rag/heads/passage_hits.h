@@ -1,0 +1,23 @@
+#pragma once
+
+#include "records/documents.h"
+
+#include <string_view>
+#include <vector>
+
+// What the heads share that choose passages by their document.
+namespace vembra::rag::heads {
+
+// `text` is what to show of the passage.
+records::DocumentSearchHit hit_of(
+    records::DocumentArtifact const&, records::DocumentChunkV2 const&, std::string_view text, float score);
+
+bool contains_passage(std::vector<records::DocumentSearchHit> const&, std::string_view chunk_id);
+
+// The chosen ones come first, and what was there already isn't repeated.
+void put_first(std::vector<records::DocumentSearchHit> chosen, std::vector<records::DocumentSearchHit>& hits);
+
+// Windows and dialogs that were captured as documents are none that anybody looks for.
+bool is_retrievable_artifact(records::DocumentArtifact const&);
+
+} // namespace vembra::rag::heads

@@ -1,0 +1,66 @@
+#include "base/text.h"
+#include "rag/heads/heads.h"
+#include "rag/heads/passage_hits.h"
+#include "rag/query/phrases.h"
+#include "rag/query/terms.h"
+#include "rag/retrieval.h"
+
+#include <algorithm>
+
+namespace vembra::rag::heads {
+
+namespace {
+using records::DocumentArtifact;
+using records::DocumentChunkV2;
+
+constexpr size_t FEW_PASSAGES = 2;
+constexpr size_t ENOUGH_PASSAGES = 6;
+constexpr size_t SNIPPET_CHARACTERS = 420;
+constexpr size_t LONG_WORD = 5;
+constexpr size_t SHORTEST_SIMILAR = 6;
+constexpr std::string_view FILLER_WORDS[] = {"which", "where", "about", "their", "there", "these", "those", "explain",
+    "describe", "summarize", "compare", "manage"};
+
+std::vector<std::string_view> long_words(std::string_view text)
+{
+    std::vector<std::string_view> words = text::alphanumeric_runs(text);
+    std::erase_if(words, [](std::string_view word) { return word.size() < LONG_WORD; });
+    return words;
+}
+
+bool contains_similar(std::string_view lowered, std::string_view keyword)
+{
+    return text::contains(lowered, keyword)
+        || (keyword.size() >= SHORTEST_SIMILAR && std::ranges::any_of(long_words(lowered), [&](std::string_view word) {
+               return fuzzy_term_equal(keyword, word);
+           }));
+}
+} // namespace
+
+void inject_sparse_result_documents(Retrieval& retrieval)
+{
+    std::vector<std::string_view> keywords = long_words(retrieval.lowered_search_text);
+    std::erase_if(keywords, [](std::string_view word) { return is_one_of(word, FILLER_WORDS); });
+    if (retrieval.passages.size() > FEW_PASSAGES || retrieval.scope.active_window || retrieval.is_file_edit
+        || keywords.size() < 2)
+        return;
+    for (DocumentArtifact const& document : retrieval.vault.documents()) {
+        if (!is_retrievable_artifact(document))
+            continue;
+        for (DocumentChunkV2 const& passage : retrieval.vault.passages_of(document.artifact_id)) {
+            if (contains_passage(retrieval.passages, passage.chunk_id))
+                continue;
+            std::string const lowered = text::ascii_lower(document.title + " " + passage.raw_text);
+            auto const matched = std::ranges::count_if(
+                keywords, [&](std::string_view keyword) { return contains_similar(lowered, keyword); });
+            if (matched < 2)
+                continue;
+            retrieval.passages.push_back(
+                hit_of(document, passage, text::first_chars(passage.raw_text, SNIPPET_CHARACTERS), 0.9F));
+            if (retrieval.passages.size() >= ENOUGH_PASSAGES)
+                return;
+        }
+    }
+}
+
+} // namespace vembra::rag::heads
