@@ -30,6 +30,8 @@ TEST(CleanSentences, are_whole_and_worth_quoting)
          "in memory",
             {"This is an example text that runs over three lines of the page.",
                 "Introduction The cache holds the pages in memory."}},
+        {"The lamp of the museum weighs 310 kilograms. The floor of the second room carries it well.",
+            {"The lamp of the museum weighs 310 kilograms.", "The floor of the second room carries it well."}},
         {"Received: 3 March 2021; accepted by the editor on the ninth of May.", {}},
     };
     for (auto const& [text, sentences] : cases)
