@@ -31,10 +31,11 @@ void HnswBuilder::insert(Int8View vector)
     uint32_t const node = m_graph.add(vector, level);
     if (node > 0) {
         HnswGraph::Query const query(vector);
-        uint32_t start = descend(query, level);
+        Near start = descend(query, level);
         for (size_t layer = std::min(level, m_graph.m_max_level) + 1; layer-- > 0;) {
-            std::vector<Near> const nearest = m_graph.search_layer(query, start, HnswGraph::EF_CONSTRUCTION, layer);
-            start = nearest.front().node;
+            std::vector<Near> const nearest =
+                m_graph.search_layer(query, {&start, 1}, HnswGraph::EF_CONSTRUCTION, layer);
+            start = nearest.front();
             connect(node, layer, nearest);
         }
     }
@@ -45,18 +46,16 @@ void HnswBuilder::insert(Int8View vector)
 }
 
 // By exact scores, unlike a search: a bad start here would cost every later search.
-uint32_t HnswBuilder::descend(HnswGraph::Query const& query, size_t to_layer) const
+Near HnswBuilder::descend(HnswGraph::Query const& query, size_t to_layer) const
 {
-    uint32_t best = m_graph.m_entry_point;
-    float best_score = m_graph.score(query, best);
+    Near best {m_graph.m_entry_point, m_graph.score(query, m_graph.m_entry_point)};
     for (size_t layer = m_graph.m_max_level; layer > to_layer; --layer) {
         for (bool moved = true; moved;) {
             moved = false;
-            for (uint32_t neighbour : m_graph.neighbours(best, layer)) {
+            for (uint32_t neighbour : m_graph.neighbours(best.node, layer)) {
                 float const score = m_graph.score(query, neighbour);
-                if (score > best_score) {
-                    best = neighbour;
-                    best_score = score;
+                if (score > best.score) {
+                    best = {neighbour, score};
                     moved = true;
                 }
             }
@@ -67,8 +66,8 @@ uint32_t HnswBuilder::descend(HnswGraph::Query const& query, size_t to_layer) co
 
 // A neighbour that is nearer to one already chosen than to the node itself can be reached over that one, so its place
 // goes to another direction. Without this, a hundred passages that resemble each other know only themselves, and no
-// search that starts elsewhere finds them, nor does one that starts there get away. The near ones that are left fill up
-// half of the places.
+// search that starts elsewhere finds them, nor does one that starts there get away. The near ones that are left take
+// the places that are left, but for some that stay free for later ways out.
 std::vector<Near> HnswBuilder::choose_neighbours(std::vector<Near> const& nearest, size_t most) const
 {
     VectorTable const& vectors = m_graph.m_vectors;
@@ -81,7 +80,7 @@ std::vector<Near> HnswBuilder::choose_neighbours(std::vector<Near> const& neares
             [&](Near const& other) { return vectors.score(candidate.node, vectors, other.node) < candidate.score; });
         (leads_elsewhere ? chosen : left).push_back(candidate);
     }
-    for (size_t i = 0; i < left.size() && chosen.size() < most / 2; ++i)
+    for (size_t i = 0; i < left.size() && chosen.size() < most * 3 / 4; ++i)
         chosen.push_back(left[i]);
     return chosen;
 }

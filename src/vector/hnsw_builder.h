@@ -15,7 +15,7 @@ public:
 
 private:
     size_t random_level();
-    uint32_t descend(HnswGraph::Query const&, size_t to_layer) const;
+    Near descend(HnswGraph::Query const&, size_t to_layer) const;
     std::vector<Near> choose_neighbours(std::vector<Near> const& nearest, size_t most) const;
     void connect(uint32_t node, size_t layer, std::vector<Near> const& nearest);
 

@@ -76,11 +76,11 @@ float HnswGraph::sign_similarity(Query const& query, uint32_t node) const
     return 1 - 2 * float(different) / float(m_vectors.dims());
 }
 
-uint32_t HnswGraph::descend(Query const& query) const
+std::vector<Near> HnswGraph::descend(Query const& query) const
 {
     uint32_t best = m_entry_point;
     float best_score = sign_similarity(query, best);
-    for (size_t layer = m_max_level; layer > 0; --layer) {
+    for (size_t layer = m_max_level; layer > 1; --layer) {
         for (bool moved = true; moved;) {
             moved = false;
             for (uint32_t neighbour : neighbours(best, layer)) {
@@ -93,7 +93,9 @@ uint32_t HnswGraph::descend(Query const& query) const
             }
         }
     }
-    return best;
+    constexpr size_t STARTS = 4;
+    Near const start {best, score(query, best)};
+    return m_max_level ? search_layer(query, {&start, 1}, STARTS, 1) : std::vector {start};
 }
 
 namespace {
@@ -140,13 +142,20 @@ private:
 
 } // namespace
 
-std::vector<Near> HnswGraph::search_layer(Query const& query, uint32_t start, size_t ef, size_t layer) const
+std::vector<Near> HnswGraph::search_layer(
+    Query const& query, std::span<Near const> starts, size_t ef, size_t layer) const
 {
     Visited& visited = Visited::start(node_count());
-    visited.meet(start);
-    std::vector<Ranked> candidates = {{score(query, start), start}}; // a heap with the best on top
-    std::vector<Ranked> results = candidates; // a heap with the worst on top
+    std::vector<Ranked> candidates; // a heap with the best on top
+    std::vector<Ranked> results; // a heap with the worst on top
     results.reserve(ef + 1);
+    for (Near const& start : starts.first(std::min(starts.size(), ef))) {
+        visited.meet(start.node);
+        candidates.emplace_back(start.score, start.node);
+    }
+    results = candidates;
+    std::ranges::make_heap(candidates);
+    std::ranges::make_heap(results, std::greater());
 
     while (!candidates.empty()) {
         std::ranges::pop_heap(candidates);

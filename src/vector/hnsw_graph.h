@@ -42,10 +42,11 @@ public:
         std::vector<uint64_t> sign_code;
     };
     float score(Query const& query, uint32_t node) const { return m_vectors.score(node, query.vector, 0); }
-    // The node from which to search the lowest layer. The way there compares only signs.
-    uint32_t descend(Query const&) const;
-    // The best `ef` nodes that can be reached on a layer from a start, the nearest first.
-    std::vector<Near> search_layer(Query const&, uint32_t start, size_t ef, size_t layer) const;
+    // The nodes from which to search the lowest layer. There are several, so that one wrong turn on the way down, where
+    // mostly signs are compared, doesn't end in the wrong region.
+    std::vector<Near> descend(Query const&) const;
+    // The best `ef` nodes that can be reached on a layer from some starts, the nearest first.
+    std::vector<Near> search_layer(Query const&, std::span<Near const> starts, size_t ef, size_t layer) const;
 
 private:
     friend class HnswBuilder;

@@ -64,13 +64,13 @@ std::vector<HnswIndex::Found> HnswIndex::search_graph(Int8View values, size_t co
     HnswGraph const& graph = *m_linked->graph;
     std::vector<RowPointer> const& rows = m_linked->rows;
     HnswGraph::Query const query(values);
-    uint32_t const start = graph.descend(query);
+    std::vector<Near> const starts = graph.descend(query);
     size_t const candidates = std::max(HnswGraph::EF_SEARCH, (accept ? 4 : 2) * count);
 
     std::vector<Found> found;
     for (size_t ef : {candidates, 8 * candidates}) {
         found.clear();
-        for (Near const& near : graph.search_layer(query, start, ef, 0)) {
+        for (Near const& near : graph.search_layer(query, starts, ef, 0)) {
             if (found.size() < count && takes(accept, rows[near.node]))
                 found.push_back({near.score, &rows[near.node]});
         }
