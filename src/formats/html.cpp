@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -78,9 +79,7 @@ private:
     {
         if (m_html[m_at] != '<') {
             size_t const end = std::min(m_html.find('<', m_at), m_html.size());
-            std::string const text = decode_html_entities(m_html.substr(m_at, end - m_at));
-            if (text != "¶") // the link that a heading has to itself
-                target() += text;
+            add_text(decode_html_entities(m_html.substr(m_at, end - m_at)));
             m_at = end;
             return;
         }
@@ -125,12 +124,14 @@ private:
 
     void open(std::string_view name)
     {
-        if (size_t const level = heading_level(name))
-            begin_block("\n\n" + std::string(level, '#') + " ");
-        else if (name == "li")
-            begin_block("\n- ");
+        m_begins_link |= name == "a";
+        if (size_t const level = heading_level(name)) {
+            begin_marked_block("\n\n", std::string(level, '#') + " ");
+            m_in_heading = !in_cell();
+        } else if (name == "li")
+            begin_marked_block("\n", "- ");
         else if (name == "br")
-            target() += '\n';
+            add_text("\n");
         else if (is_one_of(name, {"p", "div"}))
             begin_block(m_output.empty() || m_output.ends_with('\n') ? "" : "\n\n");
         else if (std::find(std::begin(BLOCKS), std::end(BLOCKS), name) != std::end(BLOCKS))
@@ -147,6 +148,9 @@ private:
 
     void close(std::string_view name)
     {
+        m_begins_link = false;
+        if (heading_level(name) || name == "li")
+            drop_unused_mark();
         if (heading_level(name) || is_one_of(name, {"p", "div", "section", "article", "li", "blockquote"}))
             begin_block(m_output.ends_with('\n') ? "" : "\n");
         else if (is_one_of(name, {"td", "th"}) && !m_tables.empty())
@@ -160,13 +164,47 @@ private:
     std::string& target() { return in_cell() ? m_tables.back().cell : m_output; }
     bool in_cell() const { return !m_tables.empty() && m_tables.back().in_cell; }
 
-    // A cell is one line: what begins a new one elsewhere only parts the words there.
-    void begin_block(std::string_view mark)
+    void add_text(std::string text)
     {
-        if (in_cell())
+        // Links to the heading that they stand in, as Sphinx and others make them.
+        constexpr std::string_view SIGNS[] = {"¶", "§", "#", "🔗", "\uf0c1"};
+        if (std::exchange(m_begins_link, false)
+            && std::find(std::begin(SIGNS), std::end(SIGNS), text::trim(text)) != std::end(SIGNS))
+            return;
+        if (!in_cell() && m_in_heading)
+            std::replace(text.begin(), text.end(), '\n', ' ');
+        target() += is_behind_mark() ? text::trim_start(text) : text;
+    }
+
+    // A cell is one line: what begins a new one elsewhere only parts the words there.
+    void begin_block(std::string_view line_end)
+    {
+        if (in_cell()) {
             m_tables.back().cell += ' ';
-        else
-            m_output += mark;
+        } else if (!is_behind_mark()) {
+            m_output += line_end;
+            m_in_heading = false;
+        }
+    }
+
+    void begin_marked_block(std::string_view line_end, std::string const& mark)
+    {
+        drop_unused_mark();
+        begin_block(line_end);
+        if (in_cell())
+            return;
+        m_mark_begin = m_output.size();
+        m_output += mark;
+        m_mark_end = m_output.size();
+    }
+
+    // Whether a heading or an item of a list has begun and has no text yet.
+    bool is_behind_mark() const { return m_mark_end > 0 && m_output.size() == m_mark_end && !in_cell(); }
+    void drop_unused_mark()
+    {
+        if (is_behind_mark())
+            m_output.resize(m_mark_begin);
+        m_mark_end = 0;
     }
 
     void open_table()
@@ -264,153 +302,75 @@ private:
     Search m_tag_ends {">"};
     Search m_comment_ends {"-->"};
     std::string m_output;
+    size_t m_mark_begin = 0;
+    size_t m_mark_end = 0;
+    bool m_in_heading = false;
+    bool m_begins_link = false;
     std::vector<Table> m_tables;
 };
 
-struct Entity {
-    std::string_view name;
-    std::string_view text;
+// The names that HTML 4 knows, each row for characters that follow each other.
+struct EntityNames {
+    char32_t first;
+    std::string_view names;
 };
-constexpr Entity ENTITIES[] = {
-    {"amp", "&"},
-    {"lt", "<"},
-    {"gt", ">"},
-    {"quot", "\""},
-    {"apos", "'"},
-    {"nbsp", " "},
-    {"mdash", "—"},
-    {"ndash", "–"},
-    {"hellip", "…"},
-    // Without these, words and amounts can't be found again.
-    {"lsquo", "‘"},
-    {"rsquo", "’"},
-    {"ldquo", "“"},
-    {"rdquo", "”"},
-    {"euro", "€"},
-    {"OElig", "Œ"},
-    {"oelig", "œ"},
-    {"Scaron", "Š"},
-    {"scaron", "š"},
-};
-// From U+00A1.
-constexpr std::string_view LATIN_ENTITIES[] = {
-    "iexcl",
-    "cent",
-    "pound",
-    "curren",
-    "yen",
-    "brvbar",
-    "sect",
-    "uml",
-    "copy",
-    "ordf",
-    "laquo",
-    "not",
-    "shy",
-    "reg",
-    "macr",
-    "deg",
-    "plusmn",
-    "sup2",
-    "sup3",
-    "acute",
-    "micro",
-    "para",
-    "middot",
-    "cedil",
-    "sup1",
-    "ordm",
-    "raquo",
-    "frac14",
-    "frac12",
-    "frac34",
-    "iquest",
-    "Agrave",
-    "Aacute",
-    "Acirc",
-    "Atilde",
-    "Auml",
-    "Aring",
-    "AElig",
-    "Ccedil",
-    "Egrave",
-    "Eacute",
-    "Ecirc",
-    "Euml",
-    "Igrave",
-    "Iacute",
-    "Icirc",
-    "Iuml",
-    "ETH",
-    "Ntilde",
-    "Ograve",
-    "Oacute",
-    "Ocirc",
-    "Otilde",
-    "Ouml",
-    "times",
-    "Oslash",
-    "Ugrave",
-    "Uacute",
-    "Ucirc",
-    "Uuml",
-    "Yacute",
-    "THORN",
-    "szlig",
-    "agrave",
-    "aacute",
-    "acirc",
-    "atilde",
-    "auml",
-    "aring",
-    "aelig",
-    "ccedil",
-    "egrave",
-    "eacute",
-    "ecirc",
-    "euml",
-    "igrave",
-    "iacute",
-    "icirc",
-    "iuml",
-    "eth",
-    "ntilde",
-    "ograve",
-    "oacute",
-    "ocirc",
-    "otilde",
-    "ouml",
-    "divide",
-    "oslash",
-    "ugrave",
-    "uacute",
-    "ucirc",
-    "uuml",
-    "yacute",
-    "thorn",
-    "yuml",
+constexpr EntityNames ENTITIES[] = {
+    {' ', "nbsp"},
+    {'"', "quot"},
+    {'&', "amp apos"},
+    {'<', "lt"},
+    {'>', "gt"},
+    {0xa1,
+        "iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 acute micro "
+        "para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest Agrave Aacute Acirc Atilde Auml Aring AElig "
+        "Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc Iuml ETH Ntilde Ograve Oacute Ocirc Otilde Ouml times "
+        "Oslash Ugrave Uacute Ucirc Uuml Yacute THORN szlig agrave aacute acirc atilde auml aring aelig ccedil egrave "
+        "eacute ecirc euml igrave iacute icirc iuml eth ntilde ograve oacute ocirc otilde ouml divide oslash ugrave "
+        "uacute ucirc uuml yacute thorn yuml"},
+    {0x152, "OElig oelig"},
+    {0x160, "Scaron scaron"},
+    {0x178, "Yuml"},
+    {0x391, "Alpha Beta Gamma Delta Epsilon Zeta Eta Theta Iota Kappa Lambda Mu Nu Xi Omicron Pi Rho"},
+    {0x3a3, "Sigma Tau Upsilon Phi Chi Psi Omega"},
+    {0x3b1,
+        "alpha beta gamma delta epsilon zeta eta theta iota kappa lambda mu nu xi omicron pi rho sigmaf sigma tau "
+        "upsilon phi chi psi omega"},
+    {0x2013, "ndash mdash"},
+    {0x2018, "lsquo rsquo sbquo"},
+    {0x201c, "ldquo rdquo bdquo"},
+    {0x2020, "dagger Dagger bull"},
+    {0x2026, "hellip"},
+    {0x2030, "permil"},
+    {0x2032, "prime Prime"},
+    {0x2039, "lsaquo rsaquo"},
+    {0x20ac, "euro"},
+    {0x2122, "trade"},
+    {0x2190, "larr uarr rarr darr harr"},
+    {0x21d0, "lArr uArr rArr dArr hArr"},
+    {0x2211, "sum minus"},
+    {0x221a, "radic"},
+    {0x221e, "infin"},
+    {0x2248, "asymp"},
+    {0x2260, "ne equiv"},
+    {0x2264, "le ge"},
 };
 constexpr size_t MAX_ENTITY_BYTES = 12;
 
-bool append_entity(std::string& result, std::string_view name)
+std::optional<char32_t> character_named(std::string_view name)
 {
-    if (name.starts_with('#')) {
-        auto const c = character_of_reference(name.substr(1));
-        if (c)
-            text::append(result, *c);
-        return c.has_value();
-    }
-    for (Entity const& entity : ENTITIES) {
-        if (entity.name == name) {
-            result += entity.text;
-            return true;
+    static auto const by_name = [] {
+        std::unordered_map<std::string_view, char32_t> result;
+        for (auto const& [first, names] : ENTITIES) {
+            char32_t character = first;
+            for (std::string_view word : text::split(names, " "))
+                result.emplace(word, character++);
         }
-    }
-    auto const latin = std::find(std::begin(LATIN_ENTITIES), std::end(LATIN_ENTITIES), name);
-    if (latin == std::end(LATIN_ENTITIES))
-        return false;
-    text::append(result, char32_t(0xa1 + (latin - std::begin(LATIN_ENTITIES))));
-    return true;
+        return result;
+    }();
+    if (name.starts_with('#'))
+        return character_of_reference(name.substr(1));
+    auto const found = by_name.find(name);
+    return found == by_name.end() ? std::nullopt : std::optional(found->second);
 }
 
 } // namespace
@@ -465,7 +425,8 @@ std::string decode_html_entities(std::string_view text)
         result += text.substr(from, at - from);
         std::string_view const name = text.substr(at + 1, MAX_ENTITY_BYTES + 1);
         size_t const end = name.find(';');
-        if (end != name.npos && append_entity(result, name.substr(0, end))) {
+        if (auto const c = end == name.npos ? std::nullopt : character_named(name.substr(0, end))) {
+            text::append(result, *c);
             from = at + 1 + end + 1;
         } else {
             result += '&';

@@ -32,7 +32,8 @@ std::string decode_characters(ByteView bytes, std::string_view charset)
 
 // "=?utf-8?Q?caf=C3=A9?=" at the start of a text, and how long it is.
 struct EncodedWord {
-    std::string text;
+    Bytes bytes;
+    std::string_view charset;
     size_t length;
 };
 std::optional<EncodedWord> read_encoded_word(std::string_view text)
@@ -45,32 +46,43 @@ std::optional<EncodedWord> read_encoded_word(std::string_view text)
     std::string_view const charset = text.substr(2, charset_end - 2);
     std::string const encoding = text::ascii_upper(text.substr(charset_end + 1, encoding_end - charset_end - 1));
     std::string_view const content = text.substr(encoding_end + 1, end - encoding_end - 1);
-    Bytes bytes;
+    EncodedWord word {{}, charset.substr(0, charset.find('*')), end + 2}; // behind the star: the language
     if (encoding == "B")
-        bytes = decode_base64_lenient(content);
+        word.bytes = decode_base64_lenient(content);
     else if (encoding == "Q")
-        bytes = decode_quoted_printable(text::replace_all(content, "_", " "));
+        word.bytes = decode_quoted_printable(text::replace_all(content, "_", " "));
     else
-        bytes.assign(content.begin(), content.end());
-    NamedEncoding const* known = encoding_named(charset);
-    return EncodedWord {known ? decode_text(bytes, *known) : text::repaired(text_of(bytes)), end + 2};
+        word.bytes.assign(content.begin(), content.end());
+    return word;
 }
 
+// Long words are encoded in pieces with white space between them, which may even part the bytes of one character.
 std::string decode_encoded_words(std::string_view value)
 {
     std::string result;
+    std::optional<EncodedWord> open; // with the bytes of all its pieces so far
+    auto const end_open = [&] {
+        if (!open)
+            return;
+        NamedEncoding const* known = encoding_named(open->charset);
+        result += known ? decode_text(open->bytes, *known) : text::repaired(text_of(open->bytes));
+        open.reset();
+    };
     while (true) {
         size_t const start = std::min(value.find("=?"), value.size());
-        result += value.substr(0, start);
+        std::string_view const between = value.substr(0, start);
         value.remove_prefix(start);
-        if (value.empty())
-            return result;
-        if (auto word = read_encoded_word(value)) {
-            result += word->text;
-            value.remove_prefix(word->length);
+        auto word = value.empty() ? std::nullopt : read_encoded_word(value);
+        value.remove_prefix(word ? word->length : 0);
+        bool const is_next_piece = word && open && text::trim(between).empty();
+        if (is_next_piece && text::equals_ignoring_ascii_case(word->charset, open->charset)) {
+            open->bytes.insert(open->bytes.end(), word->bytes.begin(), word->bytes.end());
         } else {
-            // What is incomplete here has no complete word behind it, either.
-            return result.append(value);
+            end_open();
+            result += is_next_piece ? "" : between;
+            if (!word) // what is incomplete has no complete word behind it, either
+                return result.append(value);
+            open = std::move(word);
         }
     }
 }
@@ -157,11 +169,7 @@ MailParts split_mail_headers(std::string_view raw)
         line = line.substr(0, line.find_last_not_of('\r') + 1);
         if ((line.starts_with(' ') || line.starts_with('\t')) && !parts.headers.empty()) {
             std::string& value = parts.headers.back().value;
-            line = text::trim(line);
-            // A long word that had to be encoded in pieces is one word again.
-            if (!value.ends_with("?=") || !line.starts_with("=?"))
-                value += ' ';
-            value += line;
+            (value += ' ') += text::trim(line);
         } else if (size_t const colon = line.find(':'); colon != line.npos) {
             parts.headers.push_back({text::ascii_lower(text::trim(line.substr(0, colon))),
                 std::string(text::trim(line.substr(colon + 1)))});

@@ -104,6 +104,7 @@ bool XmlReader::next()
         if (m_rest.front() != '<') {
             size_t const end = std::min(m_rest.find('<'), m_rest.size());
             m_event = Event::Text;
+            m_is_literal = false;
             m_content = m_rest.substr(0, end);
             m_rest.remove_prefix(end);
             return true;
@@ -118,7 +119,8 @@ bool XmlReader::next()
             std::string_view const from = m_rest.substr(9);
             if (!skip_past("]]>", "CDATA section"))
                 return false;
-            m_event = Event::CData;
+            m_event = Event::Text;
+            m_is_literal = true;
             m_content = from.substr(0, from.size() - m_rest.size() - 3);
             return true;
         } else if (m_rest.starts_with("<!")) {
@@ -154,6 +156,7 @@ bool XmlReader::read_markup()
         if (m_open.back() != m_name)
             return fault(fmt::format("expected </{}>, found </{}>", m_open.back(), m_name));
         m_open.pop_back();
+        drop_prefix();
         return true;
     }
     m_event = tag.ends_with('/') ? Event::Empty : Event::Start;
@@ -166,7 +169,14 @@ bool XmlReader::read_markup()
             return fault("elements are nested too deeply");
         m_open.push_back(m_name);
     }
+    drop_prefix();
     return true;
+}
+
+void XmlReader::drop_prefix()
+{
+    if (m_prefixes == Prefixes::Dropped)
+        m_name.remove_prefix(m_name.find(':') + 1); // nothing when there is none
 }
 
 bool XmlReader::skip_past(std::string_view end, char const* what)
@@ -225,7 +235,7 @@ std::optional<std::string_view> XmlReader::xml_attribute_value(std::string_view 
 
 std::optional<std::string> XmlReader::text() const
 {
-    return m_event == Event::CData ? std::string(m_content) : unescape_xml(m_content);
+    return m_is_literal ? std::string(m_content) : unescape_xml(m_content);
 }
 
 std::optional<std::string> unescape_xml(std::string_view text)

@@ -19,14 +19,18 @@ namespace vembra::formats {
 // The text must outlive the reader. Elements may be left open at the end.
 class XmlReader {
 public:
-    enum class Event : uint8_t { Start, End, Empty, Text, CData };
+    enum class Event : uint8_t { Start, End, Empty, Text };
     struct Attribute {
         std::string_view name;
         std::string_view value; // as written between the quotes
     };
 
-    explicit XmlReader(std::string_view text)
+    // Some programs write "x:row" where all others write "row".
+    enum class Prefixes : uint8_t { Kept, Dropped };
+
+    explicit XmlReader(std::string_view text, Prefixes prefixes = Prefixes::Kept)
         : m_rest(text)
+        , m_prefixes(prefixes)
     {
     }
 
@@ -52,16 +56,19 @@ public:
 
 private:
     bool read_markup();
+    void drop_prefix();
     bool skip_past(std::string_view end, char const* what);
     bool skip_document_type();
     bool fault(std::string message);
 
     std::string_view m_rest;
+    Prefixes m_prefixes;
     std::string_view m_name;
     std::string_view m_content; // a text's characters, or a tag's attributes
     std::vector<std::string_view> m_open;
     std::optional<std::string> m_error;
     Event m_event = Event::Text;
+    bool m_is_literal = false; // from a CDATA section
 };
 
 std::optional<std::string> unescape_xml(std::string_view);

@@ -3,7 +3,6 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <fmt/format.h>
 #include <zip.h>
 
@@ -11,28 +10,15 @@ namespace vembra::formats {
 
 namespace {
 
-constexpr uint64_t MAX_ENTRIES = 512;
-constexpr uint64_t MAX_COMPRESSION_RATIO = 100;
-constexpr uint64_t RATIO_CHECKED_ABOVE = 16'384;
-constexpr uint64_t MAX_DECLARED_TOTAL = 67'108'864;
+constexpr uint64_t MAX_ENTRIES = 65'536;
 constexpr uint64_t MAX_RESERVED = 1'048'576;
 constexpr uint64_t MAX_READ_WITHIN_BUDGET = 33'554'432;
-// Headers may lie about each entry's size; this much unpacking ends the patience with an archive that declared less.
-constexpr uint64_t MAX_UNPACKED_TOTAL = 4 * MAX_DECLARED_TOTAL;
+constexpr uint64_t MAX_UNPACKED_TOTAL = 268'435'456; // by one reader of an archive
 
 struct Discard {
     void operator()(zip_t* archive) const { zip_discard(archive); }
     void operator()(zip_file_t* file) const { zip_fclose(file); }
 };
-
-uint64_t ratio(uint64_t size, uint64_t compressed)
-{
-    return size / std::max<uint64_t>(compressed, 1);
-}
-bool is_incredible(uint64_t size, uint64_t compressed)
-{
-    return size > RATIO_CHECKED_ABOVE && ratio(size, compressed) > MAX_COMPRESSION_RATIO;
-}
 
 Failure too_large(std::string message)
 {
@@ -47,13 +33,6 @@ struct ZipArchive::State {
 
     uint64_t entry_count() const { return uint64_t(std::max<int64_t>(zip_get_num_entries(archive.get(), 0), 0)); }
     std::string message() const { return zip_strerror(archive.get()); }
-    Result<void> check_entry_count() const
-    {
-        if (entry_count() > MAX_ENTRIES)
-            return too_large(
-                fmt::format("ZIP archive entry count ({}) exceeds limit ({})", entry_count(), MAX_ENTRIES));
-        return {};
-    }
 };
 
 ZipArchive::ZipArchive(std::unique_ptr<State> state)
@@ -110,52 +89,54 @@ std::vector<std::string> ZipArchive::names_like(std::string_view prefix, std::st
     return result;
 }
 
-Result<void> ZipArchive::check_zip_entry_budget() const
+struct ZipArchive::Found {
+    uint64_t index;
+    uint64_t declared_size;
+};
+
+Result<ZipArchive::Found> ZipArchive::find(std::string_view name) const
 {
-    TRY(m_state->check_entry_count());
-    uint64_t total = 0;
-    for (uint64_t i = 0; i < m_state->entry_count(); ++i) {
-        zip_stat_t entry;
-        if (zip_stat_index(m_state->archive.get(), i, 0, &entry) != 0)
-            return fail(ErrorCode::Invalid, "Failed to inspect ZIP entry metadata: " + m_state->message());
-        if (is_incredible(entry.size, entry.comp_size))
-            return too_large(fmt::format("ZIP entry '{}' compression ratio ({}:1) exceeds safety limit ({}:1)",
-                entry.name, ratio(entry.size, entry.comp_size), MAX_COMPRESSION_RATIO));
-        if (entry.size > MAX_DECLARED_TOTAL - total)
-            return too_large(
-                fmt::format("ZIP archive declared uncompressed size exceeds {} bytes", MAX_DECLARED_TOTAL));
-        total += entry.size;
-    }
-    return {};
+    if (uint64_t const count = m_state->entry_count(); count > MAX_ENTRIES)
+        return too_large(fmt::format("ZIP archive entry count ({}) exceeds limit ({})", count, MAX_ENTRIES));
+    zip_stat_t entry;
+    if (zip_stat(m_state->archive.get(), std::string(name).c_str(), 0, &entry) != 0)
+        return fail(ErrorCode::NotFound, fmt::format("Missing '{}' inside ZIP archive: {}", name, m_state->message()));
+    return Found {entry.index, entry.size};
 }
 
 Result<Bytes> ZipArchive::read_zip_entry(std::string_view name, uint64_t max_bytes)
 {
-    TRY(m_state->check_entry_count());
-    zip_stat_t entry;
-    if (zip_stat(m_state->archive.get(), std::string(name).c_str(), 0, &entry) != 0)
-        return fail(ErrorCode::NotFound, fmt::format("Missing '{}' inside ZIP archive: {}", name, m_state->message()));
-    if (entry.size > max_bytes)
+    Found const entry = TRY(find(name));
+    if (entry.declared_size > max_bytes)
         return too_large(fmt::format(
-            "ZIP entry '{}' declared size ({} bytes) exceeds limit ({} bytes)", name, entry.size, max_bytes));
-    if (is_incredible(entry.size, entry.comp_size))
-        return too_large(
-            fmt::format("ZIP entry '{}' compression ratio exceeds {}:1 limit", name, MAX_COMPRESSION_RATIO));
+            "ZIP entry '{}' declared size ({} bytes) exceeds limit ({} bytes)", name, entry.declared_size, max_bytes));
+    // One byte more than allowed tells an entry that breaks the limit, whatever its header says.
+    Bytes bytes = TRY(read(name, entry, max_bytes + 1));
+    if (bytes.size() > max_bytes)
+        return too_large(fmt::format("ZIP entry '{}' actual uncompressed size exceeded {} bytes", name, max_bytes));
+    return bytes;
+}
+
+Result<Bytes> ZipArchive::read_beginning_of_zip_entry(std::string_view name, uint64_t max_bytes)
+{
+    return read(name, TRY(find(name)), max_bytes);
+}
+
+Result<Bytes> ZipArchive::read(std::string_view name, Found const& entry, uint64_t max_bytes)
+{
     if (m_state->unpacked > MAX_UNPACKED_TOTAL)
         return too_large(fmt::format("ZIP cumulative uncompressed budget exhausted before reading '{}'", name));
-
     auto const failed = [&](std::string const& cause) {
         return fail(ErrorCode::Unreadable, fmt::format("Failed to read ZIP entry '{}': {}", name, cause));
     };
     std::unique_ptr<zip_file_t, Discard> file(zip_fopen_index(m_state->archive.get(), entry.index, 0));
     if (!file)
         return failed(m_state->message());
-    Bytes bytes(std::min(entry.size, MAX_RESERVED) + 1);
+    Bytes bytes(std::min({entry.declared_size + 1, MAX_RESERVED, max_bytes}));
     uint64_t length = 0;
-    // One byte more than allowed tells an entry that breaks the limit, whatever its header says.
-    while (length <= max_bytes) {
+    while (length < max_bytes) {
         if (length == bytes.size())
-            bytes.resize(std::min(bytes.size() * 2, max_bytes + 1));
+            bytes.resize(std::min(bytes.size() * 2, max_bytes));
         int64_t const count = zip_fread(file.get(), bytes.data() + length, bytes.size() - length);
         if (count < 0)
             return failed(zip_file_strerror(file.get()));
@@ -164,11 +145,6 @@ Result<Bytes> ZipArchive::read_zip_entry(std::string_view name, uint64_t max_byt
         length += uint64_t(count);
         m_state->unpacked += uint64_t(count);
     }
-    if (length > max_bytes)
-        return too_large(fmt::format("ZIP entry '{}' actual uncompressed size exceeded {} bytes", name, max_bytes));
-    if (is_incredible(length, entry.comp_size))
-        return too_large(fmt::format("ZIP entry '{}' actual compression ratio ({}:1) exceeds safety limit", name,
-            ratio(length, entry.comp_size)));
     bytes.resize(length);
     return bytes;
 }

@@ -10,8 +10,8 @@
 
 namespace vembra::formats {
 
-// The largest part that office documents may hold.
-constexpr uint64_t MAX_OFFICE_PART_BYTES = 33'554'432;
+// The largest part that office documents may hold: 300,000 rows of a wide table.
+constexpr uint64_t MAX_OFFICE_PART_BYTES = 134'217'728;
 
 // The uncompressed bytes that all reads from one archive may give together.
 struct ZipReadBudget {
@@ -19,16 +19,11 @@ struct ZipReadBudget {
     uint64_t used = 0;
 };
 
-// A ZIP archive in memory, read with guards, so that a small file can't unpack into all of the machine's memory. The
-// bytes must outlive it.
+// A ZIP archive in memory, read with guards, so that a small file can't unpack into all of the machine's memory. Only
+// what is really unpacked counts: a presentation full of films is read like any other, and so is a form whose hundreds
+// of empty rows shrink to nothing. The bytes must outlive it.
 class ZipArchive {
 public:
-    struct Entry {
-        std::string name;
-        uint64_t size = 0; // as declared
-        uint64_t compressed_size = 0;
-    };
-
     static Result<ZipArchive> open(ByteView);
     ~ZipArchive();
     ZipArchive(ZipArchive&&) noexcept;
@@ -38,14 +33,17 @@ public:
     std::vector<std::string> names() const; // in the archive's order
     std::vector<std::string> names_like(std::string_view prefix, std::string_view suffix) const; // sorted
 
-    // Refuses an archive that declares too many entries, too much data or incredible compression.
-    Result<void> check_zip_entry_budget() const;
     Result<Bytes> read_zip_entry(std::string_view name, uint64_t max_bytes = MAX_OFFICE_PART_BYTES);
+    Result<Bytes> read_beginning_of_zip_entry(std::string_view name, uint64_t max_bytes); // of one of any length
     Result<Bytes> read_zip_entry_within_budget(std::string_view name, ZipReadBudget&);
 
 private:
     struct State;
+    struct Found;
     explicit ZipArchive(std::unique_ptr<State>);
+    Result<Found> find(std::string_view name) const;
+    Result<Bytes> read(std::string_view name, Found const&, uint64_t max_bytes);
+
     std::unique_ptr<State> m_state;
 };
 

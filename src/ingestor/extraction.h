@@ -28,6 +28,12 @@ struct ExtractedSection {
 };
 using Sections = std::vector<ExtractedSection>;
 
+// More than the longest books have. Behind as many, headings begin no section of their own while the last one has
+// room: otherwise a file of millions of headings would keep the store busy for minutes.
+constexpr size_t MANY_SECTIONS = 50'000;
+// A longer line is no heading. Headings are repeated over each of their sections.
+constexpr size_t MAX_HEADING_BYTES = 1'000;
+
 // What every extractor gives. A document without text is an empty list, not an error; one that needs a password is the
 // error ErrorCode::Locked; the message of any other error reaches the user as it stands.
 using Extraction = Result<Sections>;

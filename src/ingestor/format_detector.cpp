@@ -315,9 +315,8 @@ template <size_t N> std::optional<Kind> find_extension(NamedKind const (&table)[
 
 std::optional<Kind> kind_of_zip_entries(ByteView bytes, std::string_view extension)
 {
-    constexpr size_t MAX_ENTRIES = 512;
-    auto archive = bytes.size() >= 22 ? formats::ZipArchive::open(bytes) : Failure("too short");
-    if (!archive || archive->entry_count() > MAX_ENTRIES)
+    auto archive = formats::ZipArchive::open(bytes);
+    if (!archive)
         return std::nullopt;
     if (auto const type = archive->read_zip_entry("mimetype", 512)) {
         std::string const name = text::ascii_lower(text_of(*type));

@@ -29,6 +29,8 @@ TEST(Html, renders_text_with_light_marks)
         {"a<script>if (a < b) {}</script><!-- <p>no --> b<SVG><text>c</text></SVG >", "a b"},
         {"a<nav>b", "a"},
         {"<h1>Install<a class=headerlink href=#install>&para;</a></h1>", "# Install"},
+        {"<h2>\n <div>Long\ntitle</div></h2>text <a>§ 5</a>", "## Long title\ntext § 5"},
+        {"<ul>\n<li>\n<p>a</p><li><ul><li>b</ul><li></li></ul>", "- a\n\n- b"},
         {"<script></scripts></script><style></style>a", "a"},
         {"1 < 2 and <!-- open", "1 2 and !-- open"},
         {"1 < 2", "1 2"},
@@ -43,6 +45,7 @@ TEST(Html, decodes_entities_once)
 {
     EXPECT_EQ(decode_html_entities("&amp;lt; &#128512;&#x41;&nbsp;M&uuml;ller&rsquo;s &szlig;"), "&lt; 😀A Müller’s ß");
     EXPECT_EQ(decode_html_entities("&iexcl;&copy;&iquest;&Agrave;&yuml;"), "¡©¿Àÿ");
+    EXPECT_EQ(decode_html_entities("&apos;&omega;&bull;&mdash;&minus;&ge;"), "'ω•—−≥");
     EXPECT_EQ(decode_html_entities("&nosuch; &#xD800; & &toolongforanentity; &#;"),
         "&nosuch; &#xD800; & &toolongforanentity; &#;");
 }

@@ -19,11 +19,11 @@ TEST(Mime, headers_are_unfolded_and_decoded)
 {
     MailParts const mail =
         split_mail_headers("Subject: Long\r\n\tsubject\r\nsubject: second\r\nX: =?utf-8?B?w6Q=?= "
-                           "=?ISO-8859-1?q?=E4_b?= =?x\r\nY: =?utf-8?q?Pro?=\r\n =?utf-8?q?tokoll?=\r\n"
+                           "=?ISO-8859-1?q?=E4_b?= c =?x\r\nY: =?utf-8?q?Pr=C3?=\r\n =?UTF-8*de?b?tnRva29sbA==?=\r\n"
                            "Z: M\xfcller\r\n\r\nbody\n\nmore");
     EXPECT_EQ(mail.decoded_header("subject"), "Long subject");
-    EXPECT_EQ(mail.decoded_header("x"), "ä ä b =?x");
-    EXPECT_EQ(mail.decoded_header("y"), "Protokoll"); // one word, folded because it was long
+    EXPECT_EQ(mail.decoded_header("x"), "ää b c =?x");
+    EXPECT_EQ(mail.decoded_header("y"), "Prötokoll"); // one word in pieces, cut within a character
     EXPECT_EQ(mail.decoded_header("z"), "Müller");
     EXPECT_EQ(mail.body, "body\n\nmore");
     EXPECT_EQ(split_mail_headers("A: b").body, "");

@@ -22,7 +22,6 @@ std::string events(std::string_view text)
             result += "[" + std::string(xml.name()) + "]";
             break;
         case XmlReader::Event::Text:
-        case XmlReader::Event::CData:
             result += "'" + xml.text().value_or("?") + "'";
             break;
         }

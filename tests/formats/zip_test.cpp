@@ -10,16 +10,6 @@ using vembra::tests::make_zip;
 
 namespace {
 
-// Data that deflate can't shrink by more than a few times.
-std::string noise(size_t size)
-{
-    std::string result(size, 0);
-    uint32_t state = 1;
-    for (char& c : result)
-        c = char((state = state * 1'664'525 + 1'013'904'223) >> 24);
-    return result;
-}
-
 // Rewrites the uncompressed sizes that the headers declare.
 void declare_size(Bytes& archive, uint32_t size)
 {
@@ -32,10 +22,6 @@ void declare_size(Bytes& archive, uint32_t size)
     }
 }
 
-std::string error_of(Result<void> const& result)
-{
-    return result ? "" : result.error().message;
-}
 std::string error_of(Result<Bytes> const& result)
 {
     return result ? "" : result.error().message;
@@ -58,32 +44,27 @@ TEST(Zip, reads_entries_and_names_what_is_missing)
     EXPECT_FALSE(ZipArchive::open(bytes_of("no archive")));
 }
 
-TEST(Zip, refuses_what_would_fill_the_memory)
+// Presentations hold thousands of pictures, and forms are hundreds of empty rows.
+TEST(Zip, judges_an_archive_by_what_is_read_from_it)
 {
-    std::vector<std::pair<std::string, std::string>> entries;
-    for (int i = 0; i < 513; ++i)
+    std::vector<std::pair<std::string, std::string>> entries = {{"dense", std::string(1'000'000, 'x')}};
+    for (int i = 0; i < 2'000; ++i)
         entries.emplace_back(std::to_string(i), "");
-    EXPECT_EQ(error_of(ZipArchive::open(make_zip(entries)).value().check_zip_entry_budget()),
-        "ZIP archive entry count (513) exceeds limit (512)");
-
-    Bytes const dense = make_zip({{"a", std::string(1'000'000, 'x')}});
-    auto zip = ZipArchive::open(dense).value();
-    EXPECT_TRUE(error_of(zip.check_zip_entry_budget()).ends_with(":1) exceeds safety limit (100:1)"));
-    EXPECT_EQ(error_of(zip.read_zip_entry("a")), "ZIP entry 'a' compression ratio exceeds 100:1 limit");
-
-    Bytes large = make_zip({{"a", noise(500'000)}, {"b", noise(500'000)}});
-    declare_size(large, 40 << 20);
-    EXPECT_EQ(error_of(ZipArchive::open(large).value().check_zip_entry_budget()),
-        "ZIP archive declared uncompressed size exceeds 67108864 bytes");
+    Bytes const bytes = make_zip(entries);
+    auto zip = ZipArchive::open(bytes).value();
+    EXPECT_EQ(zip.read_zip_entry("dense").value().size(), 1'000'000u);
+    EXPECT_EQ(zip.read_beginning_of_zip_entry("dense", 10).value(), Bytes(10, 'x'));
 }
 
-TEST(Zip, a_header_that_lies_does_not_help)
+TEST(Zip, a_small_file_does_not_fill_the_memory)
 {
     Bytes bytes = make_zip({{"a", std::string(1'000'000, 'x')}});
-    declare_size(bytes, 1'000);
     auto zip = ZipArchive::open(bytes).value();
-    EXPECT_FALSE(zip.check_zip_entry_budget().has_value() && zip.read_zip_entry("a"));
-    EXPECT_EQ(error_of(zip.read_zip_entry("a", 10'000)), "ZIP entry 'a' actual uncompressed size exceeded 10000 bytes");
+    EXPECT_EQ(error_of(zip.read_zip_entry("a", 10'000)),
+        "ZIP entry 'a' declared size (1000000 bytes) exceeds limit (10000 bytes)");
+    declare_size(bytes, 1'000);
+    EXPECT_EQ(error_of(ZipArchive::open(bytes).value().read_zip_entry("a", 10'000)),
+        "ZIP entry 'a' actual uncompressed size exceeded 10000 bytes");
 }
 
 TEST(Zip, reads_of_one_archive_share_a_budget)

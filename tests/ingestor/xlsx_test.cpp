@@ -1,4 +1,5 @@
 #include "ingestor/extractors/xlsx.h"
+#include "ingestor/extractors/xlsx_numbers.h"
 #include "support/sections.h"
 #include "support/zip_files.h"
 
@@ -30,7 +31,7 @@ TEST(Xlsx, rows_become_lines_of_values)
     Parts const parts = {{"xl/sharedStrings.xml",
                              "<sst><si><r><t>Hel</t></r><r><t>lo</t></r><rPh><t>x</t></rPh></si><si><t/></si></sst>"},
         {"xl/styles.xml",
-            R"(<s><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yy"/></numFmts><cellStyleXfs><xf/></cellStyleXfs>)"
+            R"(<s><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yy&quot; h&quot;"/></numFmts><cellStyleXfs><xf/></cellStyleXfs>)"
             R"(<cellXfs><xf numFmtId="0"/><xf numFmtId="164"/></cellXfs></s>)"}};
     EXPECT_EQ(text_of_sheet(
                   R"(<row><c r="A1" t="s"><v>0</v></c><c r="C1" t="s"><v>7</v></c><c r="D1" t="b"><v>1</v></c></row>)"
@@ -83,10 +84,46 @@ TEST(Xlsx, reads_references_and_date_formats)
     EXPECT_EQ(column_index("7"), std::nullopt);
     EXPECT_EQ(parse_cell_ref("B3"), std::pair(size_t(2), size_t(1)));
     EXPECT_EQ(parse_cell_ref("B"), std::nullopt);
-    for (auto const* code : {"yyyy-mm-dd", "D. MMM", "[Red]d"})
-        EXPECT_TRUE(is_date_format_code(code)) << code;
-    for (auto const* code : {"0.00", "[h]:ss", "[$-409]d/m/yyyy", "0 \"days\"", "0%"})
-        EXPECT_FALSE(is_date_format_code(code)) << code;
+}
+
+TEST(Xlsx, numbers_read_as_people_see_them)
+{
+    struct Case {
+        std::string_view code;
+        std::string_view value;
+        std::string_view text;
+    };
+    Case const cases[] = {
+        {"yyyy-mm-dd", "45000.75", "2023-03-15"},
+        {"[$-409]d-mmm-yy;@", "45000", "2023-03-15"},
+        {"MMMM", "45000", "2023-03-15"},
+        {"d.m.yy hh:mm", "45000.75", "2023-03-15 18:00"},
+        {"h:mm AM/PM", "0.25001", "06:00:01"},
+        {"[Magenta]hh:mm", "1.5", "12:00"},
+        {"[h]:mm", "1.5", "36:00"},
+        {"0 \"days\"", "12", "12"},
+        {"#,##0.00\\ [$€-407]_d", "12", "12"},
+        {"0%", "0.07", "0.07"},
+        {"yyyy", "-1", "-1"},
+        {"yyyy", "2958466", "2958466"},
+        {"General", "4.4999999999999998E-2", "0.045"},
+        {"General", "0.30000000000000004", "0.3"},
+        {"General", "12345678901234567", "12345678901234567"},
+        {"General", "n/a", "n/a"},
+    };
+    for (Case const& c : cases)
+        EXPECT_EQ(number_text(c.value, read_format_code(c.code), false), c.text) << c.code;
+    EXPECT_EQ(number_text("0", built_in_format(14), true), "1904-01-01");
+    EXPECT_EQ(number_text("0.5", built_in_format(20), false), "12:00");
+}
+
+TEST(Xlsx, reads_what_other_programs_write)
+{
+    std::string const text = text_of_sheet(R"(<x:row><x:c t="s"><x:v>0</x:v></x:c><x:c r="IV1"><x:v>1</x:v></x:c>)"
+                                           R"(<x:c r="XFD1"><x:v>2</x:v></x:c></x:row>)",
+        {{"xl/sharedStrings.xml", "<x:sst><x:si><x:t>a_x0009_b_x1</x:t></x:si></x:sst>"}});
+    EXPECT_TRUE(text.starts_with("a\tb_x1 |")) << text;
+    EXPECT_TRUE(text.ends_with(" | 1 | 2")) << text;
 }
 
 TEST(Xlsx, refuses_what_is_no_archive)

@@ -51,7 +51,7 @@ std::optional<Heading> hash_heading(std::string_view trimmed)
         return std::nullopt;
     title = text::trim(title);
     title = text::trim(title.substr(0, title.find_last_not_of('#') + 1));
-    return title.empty() ? std::nullopt : std::optional(Heading {level, title});
+    return title.empty() || title.size() > MAX_HEADING_BYTES ? std::nullopt : std::optional(Heading {level, title});
 }
 
 class Sectioniser {
@@ -108,7 +108,7 @@ private:
             m_fence_length = run;
             append(m_lines[m_at++]);
         } else if (size_t const level = underline_level(trimmed(m_at + 1));
-                   level > 0 && !line.empty() && !line.starts_with('#')) {
+                   level > 0 && !line.empty() && !line.starts_with('#') && line.size() <= MAX_HEADING_BYTES) {
             open({level, line}, line);
             m_at += 2;
         } else if (auto const heading = hash_heading(line)) {
@@ -130,7 +130,8 @@ private:
 
     void open(Heading heading, std::string_view line)
     {
-        flush("Preamble");
+        if (m_sections.size() < MANY_SECTIONS || m_buffer.size() >= MAX_SECTION_BYTES)
+            flush("Preamble");
         while (!m_headings.empty() && m_headings.back().level >= heading.level)
             m_headings.pop_back();
         m_headings.push_back(heading);
@@ -158,15 +159,20 @@ private:
             ExtractedSection section {std::string(label), ""};
             if (!m_headings.empty())
                 section.heading = "Heading: " + std::string(m_headings.back().title);
-            if (m_headings.size() >= 2) {
-                section.text = "Breadcrumb: ";
-                for (Heading const& heading : m_headings)
-                    (section.text += heading.title) += &heading == &m_headings.back() ? "\n" : " > ";
-            }
+            if (m_headings.size() >= 2)
+                section.text = breadcrumb();
             section.text += text;
             m_sections.push_back(std::move(section));
         }
         m_buffer.clear();
+    }
+
+    std::string breadcrumb() const
+    {
+        std::string result = "Breadcrumb: ";
+        for (Heading const& heading : m_headings)
+            (result += heading.title) += &heading == &m_headings.back() ? "\n" : " > ";
+        return result.size() <= MAX_HEADING_BYTES ? result : "";
     }
 
     std::string joined_lines(size_t from, size_t end) const

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "formats/text_decoding.h"
-#include "formats/xml_reader.h"
 
 #include <tuple>
 #include <vector>
@@ -13,7 +12,7 @@ using formats::XmlReader;
 
 std::string read_part(formats::ZipArchive& archive, std::string_view name)
 {
-    auto const bytes = archive.read_zip_entry(name);
+    auto const bytes = archive.read_beginning_of_zip_entry(name, formats::MAX_OFFICE_PART_BYTES);
     return bytes ? formats::decode_text(*bytes).text : "";
 }
 
@@ -22,7 +21,9 @@ std::string drawingml_paragraph_text(std::string_view part)
     std::string result;
     bool in_text = false;
     for (XmlReader xml(part); xml.next();) {
-        if (xml.is_start("a:t"))
+        if (begins_slide_number(xml))
+            xml.skip_element();
+        else if (xml.is_start("a:t"))
             in_text = true;
         else if (xml.is_end("a:t"))
             in_text = false;
@@ -52,6 +53,11 @@ std::string drawingml_value_list(std::string_view part)
         }
     }
     return text::join(values, " | ");
+}
+
+bool begins_slide_number(XmlReader const& xml)
+{
+    return xml.is_start("a:fld") && xml.xml_attribute_value("type") == "slidenum";
 }
 
 bool slide_shape_order(SlideText const& a, SlideText const& b)

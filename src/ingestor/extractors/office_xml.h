@@ -1,5 +1,6 @@
 #pragma once
 
+#include "formats/xml_reader.h"
 #include "formats/zip.h"
 
 #include <cstdint>
@@ -9,13 +10,16 @@
 // What the readers of Word, PowerPoint and Excel files share.
 namespace vembra::ingestor::extractors {
 
-// An entry as text; empty when it can't be read.
+// An entry as text; empty when it can't be read. Of one beyond all measure, the beginning.
 std::string read_part(formats::ZipArchive&, std::string_view name);
 
 // The text of a drawing, slide or note, a line for each paragraph.
 std::string drawingml_paragraph_text(std::string_view xml);
 // The texts and values of a chart: "Sales | 2023 | 2024".
 std::string drawingml_value_list(std::string_view xml);
+
+// Whether the element just begun holds a slide's number, which is no text of the slide.
+bool begins_slide_number(formats::XmlReader const&);
 
 struct SlideText {
     std::string text;

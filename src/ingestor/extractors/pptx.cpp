@@ -180,7 +180,6 @@ Extraction extract_pptx_slides(ByteView bytes)
     auto opened = formats::ZipArchive::open(bytes);
     if (!opened)
         return fail(opened.error().prefixed("Invalid .pptx ZIP archive: "));
-    TRY(opened->check_zip_entry_budget());
     return Presentation(*opened).read();
 }
 

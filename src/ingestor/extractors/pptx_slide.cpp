@@ -55,8 +55,6 @@ public:
                 if (m_in_text && (m_in_cell || m_shape_depth > 0))
                     (m_in_cell ? m_cell : m_shape.text) += m_xml.text().value_or("");
                 break;
-            case XmlReader::Event::CData:
-                break;
             }
         }
         std::stable_sort(m_texts.begin(), m_texts.end(), slide_shape_order);
@@ -71,7 +69,10 @@ private:
 
     void start(std::string_view name)
     {
-        if (name == "p:sp") {
+        // A fallback repeats a shape for old programs.
+        if (name == "mc:Fallback" || begins_slide_number(m_xml)) {
+            m_xml.skip_element();
+        } else if (name == "p:sp") {
             if (m_shape_depth++ == 0) {
                 m_shape = {.x = m_groups.back().x, .y = m_groups.back().y};
                 m_shape_is_placed = false;

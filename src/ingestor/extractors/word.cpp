@@ -26,12 +26,10 @@ std::string header_or_footer_text(std::string_view part)
             in_text = true;
         else if (xml.is_end("w:t"))
             in_text = false;
-        else if (xml.opens("w:br") || xml.opens("w:cr"))
-            result += '\n';
-        else if (xml.opens("w:tab"))
-            result += '\t';
-        else if (xml.is_end("w:p") && !result.empty() && !result.ends_with('\n'))
-            result += '\n';
+        else if (xml.is_start("w:p") || xml.is_end("w:p")) // a text box stands within another paragraph
+            result += result.empty() || result.ends_with('\n') ? "" : "\n";
+        else if (xml.opens())
+            result += text_of_mark(xml.name());
         else if (xml.event() == XmlReader::Event::Text && in_text)
             result += xml.text().value_or("");
     }
@@ -72,6 +70,8 @@ template <typename Note> void each_note(std::string_view part, std::string_view 
             in_text = false;
         } else if (xml.is_end("w:p") && is_open) {
             text += ' ';
+        } else if (xml.opens() && is_open) {
+            text += text_of_mark(xml.name());
         } else if (xml.event() == XmlReader::Event::Text && in_text) {
             text += xml.text().value_or("");
         }
@@ -173,7 +173,6 @@ Extraction extract_zip_document(ByteView bytes)
     if (!opened)
         return fail(opened.error().prefixed("Invalid .docx ZIP archive: "));
     formats::ZipArchive& archive = *opened;
-    TRY(archive.check_zip_entry_budget());
     auto const part = archive.read_zip_entry("word/document.xml");
     if (!part)
         return fail(part.error().prefixed("Failed to read word/document.xml: "));

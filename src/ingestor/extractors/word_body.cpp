@@ -66,8 +66,6 @@ public:
             case XmlReader::Event::Text:
                 add_text();
                 break;
-            case XmlReader::Event::CData:
-                break;
             }
         }
         if (m_xml.error())
@@ -88,7 +86,7 @@ private:
             m_paragraphs.push_back({.in_text_box = m_text_box_depth > 0});
             if (m_text_box_depth == 0 && m_tables.empty())
                 m_range_end = ++m_paragraph_count;
-        } else if (name == "w:t") {
+        } else if (name == "w:t" || name == "m:t") {
             m_in_text = true;
         } else if (name == "w:tbl") {
             m_tables.emplace_back();
@@ -115,11 +113,8 @@ private:
         if (m_paragraphs.empty())
             return;
         Paragraph& paragraph = m_paragraphs.back();
-        if (name == "w:br" || name == "w:cr")
-            paragraph.text += '\n';
-        else if (name == "w:tab")
-            paragraph.text += '\t';
-        else if (name == "w:pStyle")
+        paragraph.text += text_of_mark(name);
+        if (name == "w:pStyle")
             paragraph.is_heading |= is_heading_style(m_xml.xml_attribute_value("w:val").value_or(""));
         else if (name == "w:outlineLvl")
             paragraph.is_heading |= number<uint8_t>(m_xml.xml_attribute_value("w:val")).value_or(9) < 9;
@@ -133,8 +128,10 @@ private:
 
     void end(std::string_view name)
     {
-        if (name == "w:t") {
+        if (name == "w:t" || name == "m:t") {
             m_in_text = false;
+            if (name == "m:t" && !m_paragraphs.empty()) // the parts of a formula: "a / b" has no stroke
+                m_paragraphs.back().text += ' ';
         } else if (name == "w:p" && !m_paragraphs.empty()) {
             Paragraph const paragraph = std::move(m_paragraphs.back());
             m_paragraphs.pop_back();
@@ -156,7 +153,8 @@ private:
         } else if (!m_tables.empty()) {
             if (m_tables.back().cell)
                 m_tables.back().cell->paragraphs.emplace_back(text);
-        } else if (paragraph.is_heading) {
+        } else if (paragraph.is_heading && text.size() <= MAX_HEADING_BYTES
+            && (m_sections.size() < MANY_SECTIONS || m_buffer.size() >= SECTION_BYTES)) {
             keep_unused_heading();
             if (!text::trim(m_buffer).empty())
                 flush_and_start_range();
@@ -264,9 +262,20 @@ Extraction extract_word_body(std::string_view xml)
 
 bool is_left_out(std::string_view element)
 {
-    // A fallback repeats a drawing's text for old programs.
-    constexpr std::string_view LEFT_OUT[] = {"w:del", "w:moveFrom", "w:fldSimple", "w:instrText", "mc:Fallback"};
+    // A fallback repeats a drawing's text for old programs; "w:rt" tells how a word is pronounced.
+    constexpr std::string_view LEFT_OUT[] = {"w:del", "w:moveFrom", "w:instrText", "w:rt", "mc:Fallback"};
     return std::find(std::begin(LEFT_OUT), std::end(LEFT_OUT), element) != std::end(LEFT_OUT);
+}
+
+std::string_view text_of_mark(std::string_view element)
+{
+    constexpr std::pair<std::string_view, std::string_view> MARKS[] = {
+        {"w:br", "\n"}, {"w:cr", "\n"}, {"w:tab", "\t"}, {"w:ptab", "\t"}, {"w:noBreakHyphen", "-"}};
+    for (auto const& [name, text] : MARKS) {
+        if (name == element)
+            return text;
+    }
+    return "";
 }
 
 bool is_heading_style(std::string_view style)

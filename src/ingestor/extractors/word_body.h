@@ -11,5 +11,7 @@ Extraction extract_word_body(std::string_view xml);
 
 // Elements that hold no text of the document as it reads now.
 bool is_left_out(std::string_view element);
+// What an element inside a run of text stands for: "\n" for "w:br". Empty for most.
+std::string_view text_of_mark(std::string_view element);
 
 } // namespace vembra::ingestor::extractors

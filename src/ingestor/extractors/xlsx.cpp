@@ -4,13 +4,11 @@
 #include "formats/xml_reader.h"
 #include "formats/zip.h"
 #include "ingestor/extractors/office_xml.h"
+#include "ingestor/extractors/xlsx_numbers.h"
 
 #include <charconv>
-#include <chrono>
-#include <cmath>
 #include <fmt/format.h>
 #include <map>
-#include <set>
 
 namespace vembra::ingestor::extractors::xlsx {
 
@@ -20,9 +18,9 @@ namespace {
 
 constexpr size_t LAST_COLUMN = 255;
 constexpr size_t LINES_PER_SECTION = 35;
-constexpr double LAST_DAY = 2'958'465; // 9999-12-31
 // A small file can name one long text a million times.
 constexpr size_t MAX_TEXT_BYTES = 67'108'864;
+constexpr size_t LINE_COST = 16; // what a short line takes beside its text
 
 template <typename Number> std::optional<Number> number(std::string_view text)
 {
@@ -36,51 +34,87 @@ template <typename Number> std::optional<Number> number_attribute(XmlReader cons
     return number<Number>(xml.xml_attribute_value(name).value_or(""));
 }
 
-std::vector<std::string> read_shared_strings(std::string_view part)
-{
-    std::vector<std::string> strings;
-    std::string text;
-    bool in_text = false;
-    for (XmlReader xml(part); xml.next();) {
-        if (xml.is_start("rPh")) // how the text is pronounced
-            xml.skip_element();
-        else if (xml.is_start("t"))
-            in_text = true;
-        else if (xml.is_end("t"))
-            in_text = false;
-        else if (xml.event() == XmlReader::Event::Text && in_text)
-            text += xml.text().value_or("");
-        else if (xml.is_end("si")) {
-            strings.emplace_back(text::trim(text));
-            text.clear();
-            in_text = false;
-        }
+// A part of the workbook. Its elements may have any prefix.
+class Part : public XmlReader {
+public:
+    explicit Part(std::string_view text)
+        : XmlReader(text, Prefixes::Dropped)
+    {
     }
-    return strings;
+};
+
+// Characters that XML can't hold are written as "_x000D_".
+std::string unescape_characters(std::string_view text)
+{
+    constexpr size_t LENGTH = 7;
+    std::string result;
+    for (size_t at; (at = text.find("_x")) != text.npos;) {
+        auto const c = formats::character_of_reference(text.substr(at + 1, LENGTH - 2));
+        bool const is_escape = c && text.size() >= at + LENGTH && text[at + LENGTH - 1] == '_';
+        result += text.substr(0, at);
+        if (is_escape)
+            text::append(result, *c);
+        else
+            result += '_';
+        text.remove_prefix(at + (is_escape ? LENGTH : 1));
+    }
+    return result.append(text);
 }
 
-// The cell formats that show a number as a date.
-std::set<size_t> read_date_styles(std::string_view part)
+// The texts that cells name by their numbers, one behind the other: there may be millions.
+class SharedStrings {
+public:
+    explicit SharedStrings(std::string_view part)
+    {
+        std::string text;
+        bool in_text = false;
+        for (Part xml(part); xml.next();) {
+            if (xml.is_start("rPh")) // how the text is pronounced
+                xml.skip_element();
+            else if (xml.is_start("t"))
+                in_text = true;
+            else if (xml.is_end("t"))
+                in_text = false;
+            else if (xml.event() == XmlReader::Event::Text && in_text)
+                text += xml.text().value_or("");
+            else if (xml.is_end("si")) {
+                m_texts += text::trim(unescape_characters(text));
+                text.clear();
+                m_ends.push_back(uint32_t(m_texts.size()));
+                in_text = false;
+            }
+        }
+    }
+
+    std::string_view at(size_t index) const
+    {
+        if (index >= m_ends.size())
+            return "";
+        size_t const begin = index == 0 ? 0 : m_ends[index - 1];
+        return std::string_view(m_texts).substr(begin, m_ends[index] - begin);
+    }
+
+private:
+    std::string m_texts;
+    std::vector<uint32_t> m_ends;
+};
+
+// What each cell format makes of a number.
+std::vector<NumberFormat> read_number_formats(std::string_view part)
 {
-    std::set<uint32_t> custom_formats;
-    std::set<size_t> styles;
-    size_t style = 0;
+    std::map<uint32_t, NumberFormat> custom;
+    std::vector<NumberFormat> styles;
     bool in_cell_formats = false;
-    for (XmlReader xml(part); xml.next();) {
+    for (Part xml(part); xml.next();) {
         if (xml.opens("numFmt")) {
-            auto const id = number_attribute<uint32_t>(xml, "numFmtId");
-            if (id && is_date_format_code(xml.xml_attribute_value("formatCode").value_or("")))
-                custom_formats.insert(*id);
-        } else if (xml.is_start("cellXfs")) {
-            in_cell_formats = true;
-            style = 0;
-        } else if (xml.is_end("cellXfs")) {
-            in_cell_formats = false;
+            auto const code = formats::unescape_xml(xml.xml_attribute_value("formatCode").value_or(""));
+            if (auto const id = number_attribute<uint32_t>(xml, "numFmtId"); id && code)
+                custom[*id] = read_format_code(*code);
+        } else if (xml.is_start("cellXfs") || xml.is_end("cellXfs")) {
+            in_cell_formats = xml.event() == XmlReader::Event::Start;
         } else if (xml.opens("xf") && in_cell_formats) {
             uint32_t const id = number_attribute<uint32_t>(xml, "numFmtId").value_or(0);
-            if ((id >= 14 && id <= 22) || (id >= 45 && id <= 47) || custom_formats.contains(id))
-                styles.insert(style);
-            ++style;
+            styles.push_back(custom.contains(id) ? custom[id] : built_in_format(id));
         }
     }
     return styles;
@@ -89,10 +123,10 @@ std::set<size_t> read_date_styles(std::string_view part)
 std::map<std::string, std::string, std::less<>> read_relationships(std::string_view part)
 {
     std::map<std::string, std::string, std::less<>> paths;
-    for (XmlReader xml(part); xml.next();) {
+    for (Part xml(part); xml.next();) {
         auto const id = xml.xml_attribute_value("Id");
         auto const target = xml.xml_attribute_value("Target");
-        if (!xml.opens() || !xml.name().ends_with("Relationship") || !id || !target)
+        if (!xml.opens() || xml.name() != "Relationship" || !id || !target)
             continue;
         std::string const path(target->starts_with('/') ? target->substr(1) : *target);
         paths[std::string(*id)] = target->starts_with('/') || target->starts_with("xl/") ? path : "xl/" + path;
@@ -107,8 +141,8 @@ struct SheetEntry {
 };
 struct Workbook {
     std::vector<SheetEntry> sheets;
-    std::vector<std::string> shared_strings;
-    std::set<size_t> date_styles;
+    SharedStrings shared_strings;
+    std::vector<NumberFormat> number_formats; // by a cell's style
     bool counts_from_1904 = false;
     size_t text_bytes_left = MAX_TEXT_BYTES;
 };
@@ -131,18 +165,15 @@ SheetEntry read_sheet_entry(XmlReader const& xml, std::string_view name, size_t 
 
 Workbook read_workbook(formats::ZipArchive& archive)
 {
-    Workbook workbook;
-    workbook.shared_strings = read_shared_strings(read_part(archive, "xl/sharedStrings.xml"));
-    workbook.date_styles = read_date_styles(read_part(archive, "xl/styles.xml"));
+    Workbook workbook {.shared_strings = SharedStrings(read_part(archive, "xl/sharedStrings.xml")),
+        .number_formats = read_number_formats(read_part(archive, "xl/styles.xml"))};
     auto const paths = read_relationships(read_part(archive, "xl/_rels/workbook.xml.rels"));
     std::string const part = read_part(archive, "xl/workbook.xml");
-    for (XmlReader xml(part); xml.next();) {
-        if (!xml.opens())
-            continue;
-        if (xml.name().ends_with("workbookPr")) {
+    for (Part xml(part); xml.next();) {
+        if (xml.opens("workbookPr")) {
             if (auto const value = xml.xml_attribute_value("date1904"))
                 workbook.counts_from_1904 = *value == "1" || text::equals_ignoring_ascii_case(*value, "true");
-        } else if (xml.name().ends_with("sheet")) {
+        } else if (xml.opens("sheet")) {
             if (auto const name = xml.xml_attribute_value("name"))
                 workbook.sheets.push_back(read_sheet_entry(xml, *name, workbook.sheets.size() + 1, paths));
         }
@@ -150,15 +181,6 @@ Workbook read_workbook(formats::ZipArchive& archive)
     if (workbook.sheets.empty())
         workbook.sheets.emplace_back();
     return workbook;
-}
-
-// "2023-03-15" for 45000.
-std::string date_text(double days, bool counts_from_1904)
-{
-    using namespace std::chrono;
-    sys_days const base = counts_from_1904 ? sys_days(1904y / January / 1) : sys_days(1899y / December / 30);
-    year_month_day const date = base + std::chrono::days(int(days));
-    return fmt::format("{:04}-{:02}-{:02}", int(date.year()), unsigned(date.month()), unsigned(date.day()));
 }
 
 class Sheet {
@@ -186,8 +208,6 @@ public:
             case XmlReader::Event::Empty:
                 if (m_xml.name() == "mergeCell")
                     spread_header_label(m_xml.xml_attribute_value("ref").value_or(""));
-                break;
-            case XmlReader::Event::CData:
                 break;
             }
         }
@@ -217,7 +237,9 @@ private:
         if (name == "v" || name == "t" || name == "is") {
             m_in_value -= m_in_value > 0;
         } else if (name == "c") {
-            size_t const column = m_column.value_or(m_row.size());
+            // Cells beyond the last counted column follow each other.
+            size_t const column =
+                m_column == LAST_COLUMN || !m_column ? std::max(m_row.size(), m_column.value_or(0)) : *m_column;
             if (m_row.size() <= column)
                 m_row.resize(column + 1);
             m_row[column] = cell_text(text::trim(m_value));
@@ -239,19 +261,17 @@ private:
     {
         if (m_type == "s") {
             auto const index = number<size_t>(value);
-            if (!index)
-                return std::string(value);
-            return *index < m_workbook.shared_strings.size() ? m_workbook.shared_strings[*index] : "";
+            return std::string(index ? m_workbook.shared_strings.at(*index) : value);
         }
         if (m_type == "b")
             return value == "1" ? "TRUE" : value == "0" ? "FALSE" : std::string(value);
-        bool const is_number = m_type != "e" && m_type != "inlineStr" && m_type != "str";
-        if (is_number && m_style && m_workbook.date_styles.contains(*m_style)) {
-            auto const days = number<double>(value);
-            if (days && std::isfinite(*days) && *days >= 0 && *days <= LAST_DAY)
-                return date_text(*days, m_workbook.counts_from_1904);
-        }
-        return std::string(value);
+        if (m_type == "inlineStr" || m_type == "str")
+            return unescape_characters(value);
+        if (m_type == "e")
+            return std::string(value);
+        bool const has_format = m_style && *m_style < m_workbook.number_formats.size();
+        return number_text(
+            value, has_format ? m_workbook.number_formats[*m_style] : NumberFormat(), m_workbook.counts_from_1904);
     }
 
     // A label merged over several columns of the header stands over each of them.
@@ -281,12 +301,12 @@ private:
         }
         if (text::trim(text::replace_all(line, "|", " ")).empty())
             return;
-        m_workbook.text_bytes_left -= std::min(line.size(), m_workbook.text_bytes_left);
+        m_workbook.text_bytes_left -= std::min(line.size() + LINE_COST, m_workbook.text_bytes_left);
         lines.push_back(std::move(line));
     }
 
     Workbook& m_workbook;
-    XmlReader m_xml;
+    Part m_xml;
     std::vector<std::string> m_header;
     std::vector<std::string> m_lines;
     std::vector<std::string> m_row;
@@ -322,7 +342,7 @@ void add_comments(std::vector<std::string>& lines, std::string_view part)
     std::string text;
     bool is_open = false;
     bool in_text = false;
-    for (XmlReader xml(part); xml.next();) {
+    for (Part xml(part); xml.next();) {
         if (xml.is_start("comment")) {
             place = xml.xml_attribute_value("ref").value_or("");
             text.clear();
@@ -352,7 +372,6 @@ Extraction extract_xlsx(ByteView bytes)
     if (!opened)
         return fail(opened.error().prefixed("Invalid .xlsx ZIP archive: "));
     formats::ZipArchive& archive = *opened;
-    TRY(archive.check_zip_entry_budget());
 
     Workbook workbook = read_workbook(archive);
     Sections sections;
@@ -368,25 +387,6 @@ Extraction extract_xlsx(ByteView bytes)
     if (!comments.empty())
         sections.push_back({"Comments", text::join(comments, "\n")});
     return sections;
-}
-
-bool is_date_format_code(std::string_view code)
-{
-    for (std::string_view amount : {"$", "€", "£", "%"}) {
-        if (text::contains(code, amount))
-            return false;
-    }
-    bool in_quotes = false;
-    bool in_brackets = false;
-    for (char c : code) {
-        if (c == '"')
-            in_quotes = !in_quotes;
-        else if (!in_quotes && (c == '[' || c == ']'))
-            in_brackets = c == '[';
-        else if (!in_quotes && !in_brackets && text::contains("dyDY", c))
-            return true;
-    }
-    return false;
 }
 
 std::optional<std::pair<size_t, size_t>> parse_cell_ref(std::string_view reference)

@@ -12,7 +12,6 @@ namespace vembra::ingestor::extractors::xlsx {
 // An Excel workbook: each sheet's rows as lines "a | b | c", 35 to a section under the header row, then all comments.
 Extraction extract_xlsx(ByteView);
 
-bool is_date_format_code(std::string_view code); // "dd/mm/yy" is one, "0.00" isn't
 std::optional<std::pair<size_t, size_t>> parse_cell_ref(std::string_view); // "B3" is row 2, column 1
 std::optional<size_t> column_index(std::string_view); // "B" is 1; at most 255
 

@@ -16,9 +16,7 @@ int main(int argc, char** argv)
         std::ifstream file(path, std::ios::binary);
         std::string const content((std::istreambuf_iterator<char>(file)), {});
         ByteView const bytes = bytes_of(content);
-        std::string const extension = format_detector::extension_of(path);
-        auto const kind =
-            format_detector::detect_format(bytes, extension).value_or(format_detector::kind_of_path(path));
+        auto const kind = format_detector::kind_of_document(bytes, path);
         std::cout << "=== " << path << " (" << records::name_of(kind) << ")\n";
         Extraction const sections = extract_by_kind(kind, bytes, path, false);
         if (!sections)
