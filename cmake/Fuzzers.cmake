@@ -17,5 +17,3 @@ foreach(source IN LISTS fuzzers)
     list(APPEND programs fuzz-${name})
 endforeach()
 add_custom_target(fuzzers DEPENDS ${programs})
-# clang refuses qpdf's headers together with this version of the standard library. What needs them can't be tried here.
-set_source_files_properties(${CMAKE_SOURCE_DIR}/src/formats/pdf_document.cpp PROPERTIES HEADER_FILE_ONLY ON)

@@ -293,6 +293,18 @@ static char32_t composed(char32_t letter, char32_t accent)
     return both >= 0 ? char32_t(both) : 0;
 }
 
+char32_t without_accent(char32_t letter)
+{
+    constexpr std::u32string_view STROKED = U"łŁøØđıȷ", PLAIN = U"lLoOdij"; // no accents to Unicode
+    if (size_t const stroked = STROKED.find(letter); stroked != STROKED.npos)
+        return PLAIN[stroked];
+    UErrorCode status = U_ZERO_ERROR;
+    icu::UnicodeString parts;
+    bool const has_accent =
+        letter >= 0x80 && icu::Normalizer2::getNFDInstance(status)->getDecomposition(UChar32(letter), parts);
+    return has_accent ? char32_t(parts.char32At(0)) : letter;
+}
+
 char32_t with_accent(char32_t letter, char32_t accent)
 {
     constexpr std::pair<char32_t, char32_t> SPACING[] = {{U'`', 0x300}, {U'´', 0x301}, {U'ˆ', 0x302}, {U'^', 0x302},

@@ -17,5 +17,6 @@ std::string text_of_glyph(std::string_view name);
 
 // The letter with an accent that was drawn over it as a glyph of its own; 0 when the two don't belong together.
 char32_t with_accent(char32_t letter, char32_t accent);
+char32_t without_accent(char32_t letter);
 
 } // namespace vembra::formats::pdf

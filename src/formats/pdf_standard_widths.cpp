@@ -1,6 +1,7 @@
 #include "formats/pdf_standard_widths.h"
 
 #include "base/text.h"
+#include "formats/pdf_encoding.h"
 
 #include <cstdint>
 
@@ -27,10 +28,15 @@ float standard_width(std::string_view font_name, std::string_view text)
         return 0.6f;
     bool const serif = text::contains(font_name, "Times") || text::contains(font_name, "Serif");
     bool const bold = text::contains(font_name, "Bold");
-    if (text.size() != 1 || text[0] < ' ' || text[0] > '~')
+    // An accented letter is as wide as the letter, and an accent of its own as wide as any other.
+    text::Character const character = text.empty() ? text::Character {} : text::character_at(text, 0);
+    if (std::u32string_view(U"´ˆ˜¯˘˙¨˚¸˝˛ˇ").find(character.value) != std::u32string_view::npos)
+        return 0.333f;
+    char32_t const letter = without_accent(character.value);
+    if (character.length != text.size() || letter < ' ' || letter > '~')
         return 0.55f;
-    float const width = float((serif ? SERIF : SANS)[text[0] - ' ']) / 1000;
-    return bold && text[0] != ' ' ? width * 1.05f : width;
+    float const width = float((serif ? SERIF : SANS)[letter - ' ']) / 1000;
+    return bold && letter != ' ' ? width * 1.05f : width;
 }
 
 } // namespace vembra::formats::pdf

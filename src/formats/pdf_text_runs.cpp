@@ -32,6 +32,9 @@ struct GraphicsState {
     double rise = 0;
 };
 
+// A gap between two letters that is a blank, as a share of the font size.
+static constexpr double WORD_GAP = 0.13;
+
 // Follows the operators of a page and of the forms drawn on it.
 class Interpreter {
 public:
@@ -78,6 +81,7 @@ private:
         size_t length = 0; // of its text, at the end of the last run
         double middle = 0;
         double size = 0;
+        double end_before = 0; // of its run, without it
     } m_last_glyph;
 
     // A stretch of content may say what its glyphs really mean, a word cut by a hyphen for example.
@@ -303,11 +307,17 @@ bool Interpreter::join_accent(std::string_view text, double x, double width, dou
     if (m_runs.empty() || m_last_glyph.length == 0 || std::fabs(m_last_glyph.middle - (x + width / 2)) > 0.25 * size)
         return false;
     std::string& written = m_runs.back().text;
-    size_t const start = written.size() - m_last_glyph.length;
+    size_t start = written.size() - m_last_glyph.length;
     text::Character const before = text::character_at(written, start), now = text::character_at(text, 0);
     if (before.length != m_last_glyph.length || now.length != text.size())
         return false;
     char32_t both = with_accent(now.value, before.value);
+    // A gap before an accent told nothing: the letter may still fill it.
+    if (both && !m_guessed_blanks.empty() && m_guessed_blanks.back().at + 1 == start
+        && x - m_last_glyph.end_before < WORD_GAP * size) {
+        m_guessed_blanks.pop_back();
+        --start;
+    }
     both = both ? both : with_accent(before.value, now.value);
     if (!both)
         return false;
@@ -321,7 +331,7 @@ bool Interpreter::join_accent(std::string_view text, double x, double width, dou
 // A glyph goes on with the last run when it stands right behind it; a small gap is a blank that nobody wrote.
 void Interpreter::add(std::string_view text, double x, double y, double width, double size, int turn)
 {
-    constexpr double WORD_GAP = 0.13, RUN_GAP = 1.0, OVERLAP = 0.5, SHIFT = 0.4;
+    constexpr double RUN_GAP = 1.0, OVERLAP = 0.5, SHIFT = 0.4;
     if (!std::isfinite(x + y + width))
         return;
     bool const is_blank = text == " " || text == "\t" || text == "\u00a0";
@@ -344,13 +354,14 @@ void Interpreter::add(std::string_view text, double x, double y, double width, d
         if ((is_guessed || m_blank_pending) && !run->text.ends_with(' '))
             run->text += ' ';
         run->text += text;
+        m_last_glyph = {text.size(), x + width / 2, size, run->x + run->width};
         run->width = std::max(run->width, x + width - run->x);
     } else {
         finish_run();
         m_runs.push_back({std::string(text), x, y, width, size, turn});
+        m_last_glyph = {text.size(), x + width / 2, size, x};
     }
     m_blank_pending = false;
-    m_last_glyph = {text.size(), x + width / 2, size};
 }
 
 // The small number behind a word, or before a note, is none of its letters; that of a formula ("x2") belongs to it.

@@ -27,6 +27,7 @@ TEST(PdfText, the_places_of_glyphs_tell_words_and_lines)
              {"(Hello) Tj 0 -14 Td (World) Tj", "Hello\nWorld"},
              {"[(Hel) -20 (lo) -300 (World)] TJ", "Hello World"},
              {"(caract) Tj [(`) 333 (ere)] TJ", "caractère"}, // the accent is drawn over the letter
+             {"[(Usun) -200 (\\313) 533 (c)] TJ", "Usunç"}, // so far to the side that it leaves a gap
              {"[(T) 167 (E) 125 (X)] TJ", "TEX"},
              {"[(C) -400 (O) -400 (N) -400 (T) -400 (E) -400 (N) -400 (T)] TJ", "CONTENT"}, // wide letters
              {"(word) Tj /F1 7 Tf 4 Ts (12) Tj /F1 10 Tf 0 Ts ( goes on) Tj", "word 12 goes on"},
