@@ -8,7 +8,7 @@ namespace vembra::daemon {
 
 ActiveVault load_vault(std::shared_ptr<storage::Storage> const& storage, VaultId const& id)
 {
-    records::VaultProfile const profile = storage::get_vault_profile(*storage, id).value_or(records::VaultProfile());
+    records::VaultProfile const profile = storage::vault_profile_in_force(*storage, id);
     auto key = storage->keys().for_columns(id);
     std::shared_ptr<platform::SecretProtector> const protector(storage, &storage->protector());
     return {

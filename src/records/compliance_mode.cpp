@@ -40,6 +40,11 @@ ComplianceMode parse_compliance_mode(std::string_view text)
     return ComplianceMode::Standard;
 }
 
+bool keeps_personal_data_strictly(ComplianceMode mode)
+{
+    return mode == ComplianceMode::HipaaStrict || mode == ComplianceMode::GdprStrict;
+}
+
 records::EnumTexts const& texts_of(ComplianceMode)
 {
     static records::EnumTexts const texts {

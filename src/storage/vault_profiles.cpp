@@ -32,6 +32,19 @@ Result<VaultProfile> get_vault_profile(Storage& storage, VaultId const& vault)
     });
 }
 
+VaultProfile vault_profile_in_force(Storage& storage, VaultId const& vault)
+{
+    auto profile = get_vault_profile(storage, vault);
+    if (profile)
+        return std::move(*profile);
+    VaultProfile otherwise {.vault_id = vault.text(), .display_name = "Personal Vault"};
+    if (profile.error().code != ErrorCode::NoRow) {
+        otherwise.compliance_mode = ComplianceMode::HipaaStrict;
+        otherwise.allow_cloud_llm = false;
+    }
+    return otherwise;
+}
+
 Result<std::vector<VaultProfile>> list_vault_profiles(Storage& storage)
 {
     return storage.read_system([](Connection& system) { return load_profiles(system, "ORDER BY created_at_ms ASC"); });

@@ -13,6 +13,9 @@ namespace vembra::storage {
 class Storage;
 
 Result<records::VaultProfile> get_vault_profile(Storage&, VaultId const&); // the error NoRow when there is none
+// For whoever must act on it now. A vault without a profile is an ordinary one; a profile that can't be read may forbid
+// anything, so it forbids all.
+records::VaultProfile vault_profile_in_force(Storage&, VaultId const&);
 Result<std::vector<records::VaultProfile>> list_vault_profiles(Storage&); // oldest first
 
 // Makes a vault with its key, its database and the first entry of its audit log, or changes how an existing one is

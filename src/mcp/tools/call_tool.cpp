@@ -19,25 +19,6 @@ constexpr Tool TOOLS[] = {
     {"get_document_chunks", get_document_chunks},
 };
 
-bool keeps_personal_data_strictly(ComplianceMode mode)
-{
-    return mode == ComplianceMode::HipaaStrict || mode == ComplianceMode::GdprStrict;
-}
-
-// A vault without a profile is an ordinary one. A profile that can't be read may forbid anything, so it forbids all.
-records::VaultProfile profile_of(storage::Storage& storage, VaultId const& vault)
-{
-    auto profile = storage::get_vault_profile(storage, vault);
-    if (profile)
-        return std::move(*profile);
-    records::VaultProfile otherwise {.vault_id = vault.text(), .display_name = "Personal Vault"};
-    if (profile.error().code != ErrorCode::NoRow) {
-        otherwise.compliance_mode = ComplianceMode::HipaaStrict;
-        otherwise.allow_cloud_llm = false;
-    }
-    return otherwise;
-}
-
 Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
 {
     auto const vault = daemon.open_vault();
@@ -107,7 +88,8 @@ Result<ToolResult> call_tool(
     if (tool == std::end(TOOLS))
         return fail(ErrorCode::NotFound, fmt::format("Unknown Vembra MCP tool '{}'", name));
 
-    ToolCall const call {daemon, vault, profile_of(daemon.storage(), vault), arguments, std::move(cancelled)};
+    ToolCall const call {
+        daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), arguments, std::move(cancelled)};
     ToolAnswer answer = TRY(tool->run(call));
     bool const strict = keeps_personal_data_strictly(call.profile.compliance_mode);
     std::string const redacted = rules::redact_secrets_and_phi(answer.text, strict);
