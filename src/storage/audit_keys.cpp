@@ -95,12 +95,14 @@ Result<SecretBytes> AuditKeys::open_under_vault_key(VaultId const& vault, std::s
     std::optional<Bytes> const frame = hex_decode(digits);
     if (!frame)
         return fail(ErrorCode::Unreadable, "Corrupted hex in vault_dek audit_mac_key");
-    auto vault_key = m_vault_keys.of(vault);
-    if (!vault_key)
-        vault_key = m_vault_keys.of(VaultId::personal());
-    if (!vault_key)
-        return fail(vault_key.error());
-    auto key = crypto::decrypt_secret_frame(vault_key->view(), *frame, bytes_of(setting_of(vault)));
+    auto const open_with_key_of = [&](VaultId const& owner) -> Result<SecretBytes> {
+        SecretBytes const vault_key = TRY(m_vault_keys.of(owner));
+        return crypto::decrypt_secret_frame(vault_key.view(), *frame, bytes_of(setting_of(vault)));
+    };
+    // The personal key stood in for one that was locked.
+    auto key = open_with_key_of(VaultId::personal());
+    if (!key)
+        key = open_with_key_of(vault);
     if (!key)
         return fail(
             key.error().prefixed(fmt::format("Failed to decrypt audit MAC key for vault '{}': ", vault.text())));

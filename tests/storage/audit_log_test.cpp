@@ -1,6 +1,9 @@
 #include "storage/audit_log.h"
 
+#include "crypto/aead.h"
 #include "records/record.h"
+#include "storage/settings.h"
+#include "storage/vault_keys.h"
 #include "support/temporary_storage.h"
 
 #include <gtest/gtest.h>
@@ -98,4 +101,18 @@ TEST_F(AuditLogTest, a_key_that_cannot_be_opened_is_never_replaced)
     }));
     storage.reopen();
     EXPECT_EQ(append_audit_event(*storage, vault, "DATA_EXPORTED", "two").error().code, ErrorCode::Unreadable);
+}
+
+TEST_F(AuditLogTest, a_key_sealed_by_an_earlier_version_opens_with_either_vaults_key)
+{
+    SecretBytes const key = SecretBytes::random(32);
+    ASSERT_TRUE(append_audit_event(*storage, vault, "DATA_EXPORTED", "one"));
+    for (VaultId const& owner : {vault, VaultId::personal()}) {
+        SecretBytes const vault_key = storage->keys().of(owner).value();
+        Bytes const frame =
+            crypto::aead_seal_with_aad(vault_key.view(), key.view(), bytes_of("audit_mac_key:org:acme")).value();
+        ASSERT_TRUE(set_setting(*storage, "audit_mac_key:org:acme", "vault_dek:v1:" + hex_encode(frame)));
+        storage.reopen();
+        EXPECT_EQ(storage->audit_key(vault).value(), key) << owner.text();
+    }
 }
