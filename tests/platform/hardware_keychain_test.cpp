@@ -6,6 +6,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <map>
+#include <mutex>
 #include <thread>
 
 using namespace vembra;
@@ -13,6 +14,7 @@ using namespace vembra::platform;
 
 // What the desktop's key ring holds, and whether it answers.
 struct KeyRing {
+    std::mutex mutex;
     bool reachable = true;
     std::map<std::string, SecretBytes, std::less<>> secrets;
 };
@@ -25,6 +27,7 @@ public:
     }
     Result<std::optional<SecretBytes>> find(std::string_view name) override
     {
+        std::scoped_lock const lock(m_ring.mutex);
         if (!m_ring.reachable)
             return fail(ErrorCode::Locked, "no bus");
         auto const found = m_ring.secrets.find(name);
@@ -32,6 +35,7 @@ public:
     }
     Result<void> store(std::string_view name, ByteView secret) override
     {
+        std::scoped_lock const lock(m_ring.mutex);
         if (!m_ring.reachable)
             return fail(ErrorCode::Locked, "no bus");
         m_ring.secrets.insert_or_assign(std::string(name), SecretBytes(secret));
