@@ -19,8 +19,8 @@ public:
 
 namespace {
 
-// The names are those of the WHATWG encoding standard: "latin1" means windows-1252 there, as in every browser. Its
-// three "replacement" encodings are real ones here, because old mail is still written in them.
+// The names are those of the WHATWG encoding standard: "latin1" means windows-1252 there, as in every browser. Old
+// mail is written in some that browsers no longer read; they stand at the end.
 constexpr NamedEncoding ENCODINGS[] = {
     {"UTF-8", "unicode-1-1-utf-8 unicode11utf8 unicode20utf8 utf-8 utf8 x-unicode20utf8"},
     {"UTF-16LE", "csunicode iso-10646-ucs-2 ucs-2 unicode unicodefeff utf-16 utf-16le"},
@@ -68,6 +68,9 @@ constexpr NamedEncoding ENCODINGS[] = {
     {"windows-31j", "csshiftjis ms932 ms_kanji shift-jis shift_jis sjis windows-31j x-sjis"},
     {"windows-949",
         "cseuckr csksc56011987 euc-kr iso-ir-149 korean ks_c_5601-1987 ks_c_5601-1989 ksc5601 ksc_5601 windows-949"},
+    {"UTF-7", "unicode-1-1-utf-7 utf-7"},
+    {"ibm-437", "437 cp437 ibm437"},
+    {"ibm-850", "850 cp850 ibm850"},
     {"ISO-2022-KR", "csiso2022kr iso-2022-kr"},
     {"HZ-GB-2312", "hz-gb-2312"},
     {"ISO-2022-CN-EXT", "iso-2022-cn iso-2022-cn-ext"},

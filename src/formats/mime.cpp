@@ -128,8 +128,10 @@ std::optional<MimeText> extract_multipart(std::string_view body, std::string_vie
         return html != found.rend() ? *html : found.front();
     }
     MimeText all;
-    for (MimeText const& part : found)
+    for (MimeText const& part : found) {
         (all.text += all.text.empty() ? "" : "\n\n") += part.text;
+        all.is_html |= part.is_html; // a page with its pictures is still one, and beats the plain text beside it
+    }
     return all;
 }
 
@@ -220,8 +222,9 @@ std::optional<MimeText> extract_mime_part(std::string_view raw, unsigned depth)
 {
     if (depth > MAX_DEPTH)
         return std::nullopt;
-    // A part may have no headers at all; its text begins at once.
-    MailParts const part = depth == 0 || begins_with_header(raw) ? split_mail_headers(raw) : MailParts {{}, raw};
+    // A part may have no headers at all; its text begins at once. A mailbox has a line of its own before them.
+    bool const has_headers = begins_with_header(raw) || (depth == 0 && raw.starts_with("From "));
+    MailParts const part = has_headers ? split_mail_headers(raw) : MailParts {{}, raw};
     std::string_view const written_type = part.header("content-type");
     // "text" alone is no type, and means plain text.
     std::string const type = text::contains(written_type, '/') ? text::ascii_lower(written_type) : "text/plain";

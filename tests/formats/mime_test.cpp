@@ -46,6 +46,11 @@ TEST(Mime, alternatives_give_the_html)
                                       "--ab\r\nContent-Type: text/html\r\nContent-Transfer-Encoding: BASE64\r\n\r\n"
                                       "PGI+cmlj\r\naDwvYj4=\r\n--ab--";
     EXPECT_EQ(text_of_part(MAIL), "rich");
+    // So does a page that comes with its pictures.
+    EXPECT_EQ(text_of_part("Content-Type: multipart/alternative; boundary=a\n\n--a\n\nplain\n--a\n"
+                           "Content-Type: multipart/related; boundary=b\n\n--b\nContent-Type: text/html\n\nrich\n--b\n"
+                           "Content-Type: image/png\n\nnoise\n--b--\n--a--"),
+        "rich");
     // "--ab" begins the inner boundary, too.
     EXPECT_EQ(
         text_of_part("Content-Type: multipart/mixed; boundary=a\n\n--a\n" + std::string(MAIL) + "\n--a--"), "rich");

@@ -62,6 +62,7 @@ TEST(TextDecoding, knows_encodings_by_the_names_of_the_web)
     EXPECT_EQ(decoded("GB2312", "\xd6\xd0\xff"), "中\ufffd");
     EXPECT_EQ(decoded("iso-2022-jp", "\x1b$B$3\x1b(B!"), "こ!");
     EXPECT_EQ(decoded("koi8-r", "\xef\xbb\xbf\xc3\xa9"), "é"); // the mark is believed, not the name
+    EXPECT_EQ(decoded("utf-7", "Gr+APwA3w-e"), "Grüße");
     EXPECT_EQ(decoded("x-klingon", "a"), "unknown");
 }
 
@@ -71,7 +72,7 @@ TEST(TextDecoding, every_known_name_has_a_decoder)
         {"utf-8", "utf-16", "latin1", "ibm866", "latin2", "latin3", "latin4", "iso-8859-5", "arabic", "greek", "hebrew",
             "latin6", "iso-8859-13", "iso-8859-14", "iso-8859-15", "koi8-r", "koi8-u", "macintosh", "tis-620", "cp1250",
             "cp1251", "cp1253", "latin5", "cp1255", "cp1256", "cp1257", "cp1258", "x-mac-cyrillic", "gbk", "big5",
-            "euc-jp", "iso-2022-jp", "sjis", "euc-kr", "iso-2022-kr", "hz-gb-2312", "iso-2022-cn"})
+            "euc-jp", "iso-2022-jp", "sjis", "euc-kr", "iso-2022-kr", "hz-gb-2312", "iso-2022-cn", "cp437", "cp850"})
         EXPECT_FALSE(text::contains(decode_text(bytes_of(std::string_view("ab\xe1")), *encoding_named(label)), "\xe1"))
             << label;
 }

@@ -30,6 +30,7 @@ TEST(Csv, rewrites_rows_as_clean_lines)
         "Name,=Note\n\"Lee, \"\"Al\"\"\",two lines\n\"b\"\"c\",red; green; blue");
     EXPECT_EQ(table("a;b\n1;\"x;y\"\n"), "a;b\n1;\"x;y\"");
     EXPECT_EQ(table("a,\"open\nto the end"), "a,open to the end");
+    EXPECT_EQ(table("a, \"b, c\" , d"), "a,\"b, c\",d");
     EXPECT_EQ(table(" \n,,\n"), "0 sections");
 }
 

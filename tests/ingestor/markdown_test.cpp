@@ -39,6 +39,18 @@ TEST(Markdown, cuts_long_text_but_no_table_and_no_code)
     EXPECT_EQ(extract_markdown("text\n" + table).size(), 2u);
 }
 
+TEST(Markdown, millions_of_headings_are_not_millions_of_sections)
+{
+    std::string const long_heading = std::string(1'001, 'x') + "\n";
+    std::string text = "# " + long_heading + "#" + long_heading;
+    for (int i = 0; i < 200'000; ++i)
+        text += "# a\n";
+    Sections const sections = extract_markdown(text);
+    EXPECT_LT(sections.size(), 52'000u);
+    EXPECT_EQ(sections[0].heading, "Section");
+    EXPECT_EQ(sections[50'500].text.size(), 999u);
+}
+
 TEST(Email, headers_come_first)
 {
     EXPECT_EQ(extractors::html_email::extract_email(vembra::bytes_of("To: a@b\nSubject: S\n\n# Plan\ntext")),

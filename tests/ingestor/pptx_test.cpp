@@ -61,7 +61,8 @@ TEST(Pptx, slides_come_in_the_order_of_showing_with_all_that_belongs_to_them)
             {"ppt/slides/_rels/slide2.xml.rels",
                 "<R>" + relationship("a", "chart", "../charts/chart1.xml")
                     + relationship("b", "x", "../notesSlides/notesSlide7.xml") + "</R>"},
-            {"ppt/notesSlides/notesSlide7.xml", "<n>" + run("Remember") + "</n>"},
+            {"ppt/notesSlides/notesSlide7.xml",
+                "<n>" + run("Remember") + "<a:fld type='slidenum'><a:t>7</a:t></a:fld></n>"},
             {"ppt/notesSlides/notesSlide1.xml", "<n>" + run("by number") + "</n>"},
             {"ppt/charts/chart1.xml", chart},
             {"ppt/charts/chart2.xml", "<c><c:v>9</c:v></c>"},

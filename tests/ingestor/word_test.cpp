@@ -81,6 +81,21 @@ TEST(Word, deleted_text_is_listed_but_not_part_of_the_text)
             {"Tracked Changes (Redlines)", "## Tracked Changes (Redlines)\n[-] (Ann, 2024): gone"}}));
 }
 
+TEST(Word, keeps_fields_hyphens_and_formulas)
+{
+    EXPECT_EQ(extracted("<w:p><w:fldSimple w:instr=\"AUTHOR\"><w:r><w:t>Ann</w:t></w:r></w:fldSimple><w:r><w:tab/>"
+                        "<w:t>e</w:t><w:noBreakHyphen/><w:t>mail </w:t></w:r><m:t>a</m:t><m:t>b</m:t></w:p>")
+                  .value(),
+        (Sections {{"Paragraphs 1–1", "Ann\te-mail a b"}}));
+}
+
+TEST(Word, finds_the_text_under_another_name)
+{
+    EXPECT_EQ(extract_zip_document(tests::make_zip({{"word/document2.xml", "<w:document>" + p("a") + "</w:document>"}}))
+                  .value(),
+        (Sections {{"Paragraphs 1–1", "a"}}));
+}
+
 TEST(Word, a_text_box_is_read_once)
 {
     EXPECT_EQ(extracted("<w:p><w:r><mc:AlternateContent><mc:Choice><w:txbxContent>" + p("box")

@@ -46,7 +46,8 @@ public:
                 } else if (!m_field.ends_with(' ')) {
                     m_field += ' ';
                 }
-            } else if (c == '"' && m_field.empty()) {
+            } else if (c == '"' && text::trim(m_field).empty()) { // many write a blank behind the comma
+                m_field.clear();
                 m_in_quotes = true;
             } else if (c == m_delimiter && m_record.size() + 1 < MAX_FIELDS) {
                 end_field();

@@ -163,6 +163,14 @@ std::string tracked_changes_text(std::string_view document)
     return lines.empty() ? "" : "## Tracked Changes (Redlines)\n" + text::join(lines, "\n");
 }
 
+// Word on the web also writes "word/document2.xml".
+std::string main_part(formats::ZipArchive const& archive)
+{
+    std::string const usual = "word/document.xml";
+    auto const others = archive.has(usual) ? std::vector<std::string>() : archive.names_like("word/document", ".xml");
+    return others.empty() ? usual : others.front();
+}
+
 } // namespace
 
 Extraction extract_zip_document(ByteView bytes)
@@ -173,7 +181,7 @@ Extraction extract_zip_document(ByteView bytes)
     if (!opened)
         return fail(opened.error().prefixed("Invalid .docx ZIP archive: "));
     formats::ZipArchive& archive = *opened;
-    auto const part = archive.read_zip_entry("word/document.xml");
+    auto const part = archive.read_zip_entry(main_part(archive));
     if (!part)
         return fail(part.error().prefixed("Failed to read word/document.xml: "));
     std::string const document = formats::decode_text(*part).text;
