@@ -72,6 +72,8 @@ foreach(grammar IN LISTS grammars)
 endforeach()
 add_library(outside_tree_sitter_grammars OBJECT ${grammar_sources})
 target_compile_options(outside_tree_sitter_grammars PRIVATE -w -O1)
+# The two grammars of TypeScript share a file that looks for its header here.
+target_include_directories(outside_tree_sitter_grammars PRIVATE ${MODULES}/tree-sitter-typescript/typescript/src)
 # Debian's runtime counts a node's children in 16 bits: a text with 65,536 open braces corrupts its memory.
 set(runtime ${MODULES}/tree-sitter/vendor/tree-sitter/lib)
 add_library(outside_tree_sitter STATIC ${runtime}/src/lib.c $<TARGET_OBJECTS:outside_tree_sitter_grammars>)
