@@ -1,7 +1,5 @@
 #include "storage/embeddings.h"
 
-#include "vector/files.h"
-
 #include <map>
 
 namespace vembra::storage {

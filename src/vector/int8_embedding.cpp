@@ -1,5 +1,8 @@
 #include "vector/int8_embedding.h"
 
+#include "crypto/hash.h"
+#include "crypto/labels.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -53,6 +56,11 @@ Result<Int8Embedding> int8_from_blob(float scale, ByteView blob)
 ByteView blob_of(Int8View values)
 {
     return {reinterpret_cast<uint8_t const*>(values.data()), values.size()};
+}
+
+std::string embedded_text_digest(std::string_view text)
+{
+    return hex_encode(crypto::Blake3().update(crypto::labels::EMBEDDED_TEXT).update(text).finish());
 }
 
 float norm_i8(Int8View values)

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
 namespace vembra::vector {
@@ -26,6 +28,9 @@ std::vector<float> dequantize_int8(Int8Embedding const&);
 // The stored form: one two's-complement byte a dimension. The scale has a column of its own.
 Result<Int8Embedding> int8_from_blob(float scale, ByteView blob);
 ByteView blob_of(Int8View values);
+
+// Tells whether a text has been embedded before: 64 hexadecimal digits, stored beside its vector.
+std::string embedded_text_digest(std::string_view text);
 
 // Over the common length, in [-1, 1]; 0 when either side is all zeros. The scales take no part.
 float cosine_similarity_i8(Int8View, Int8View);

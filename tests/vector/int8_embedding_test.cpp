@@ -43,6 +43,12 @@ TEST(Int8Embedding, cosine_compares_the_common_length)
     EXPECT_EQ(cosine_similarity_i8({}, {}), 0);
 }
 
+TEST(Int8Embedding, the_digest_of_an_embedded_text_is_not_that_of_the_plain_text)
+{
+    EXPECT_EQ(embedded_text_digest("").substr(0, 8), "efc6ff27");
+    EXPECT_NE(embedded_text_digest("A"), embedded_text_digest("a"));
+}
+
 TEST(Int8Embedding, every_processor_path_gives_the_same_integer)
 {
     std::mt19937 random(1);
