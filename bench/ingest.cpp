@@ -1,6 +1,8 @@
 // What storing a folder costs, step by step, beside a plain desktop indexer that neither encrypts nor redacts
 // (recollindex, from the package recollcmd). The documents are those that the machine's own packages brought; name
 // another folder of PDF files in VEMBRA_BENCH_PDFS.
+#include "commands/registry.h"
+#include "daemon/runtime_state.h"
 #include "ingestor/document_file.h"
 #include "ingestor/extract_by_kind.h"
 #include "ingestor/format_detector.h"
@@ -136,6 +138,31 @@ void store(benchmark::State& state, Corpus const& (*corpus)())
     measure(state, corpus(), [&] { store_all(ingestor, corpus()); });
 }
 
+// As the user interface does it, from a repository whose files have just been staged.
+void store_by_command(benchmark::State& state, Corpus const& (*corpus)())
+{
+    struct NoEvents : commands::EventSink {
+        void emit(std::string_view, std::string_view) override { }
+        void send(uint32_t, std::string_view) override { }
+    } events;
+    test::TemporaryHome home;
+    std::string const git = "git -C " + corpus().folder().string();
+    if (std::system((git + " init -q && " + git + " add .").c_str()) != 0)
+        state.SkipWithError("git is missing or failed");
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    measure(state, corpus(), [&] {
+        for (fs::path const& file : corpus().files()) {
+            std::string arguments;
+            json::Writer writer(arguments);
+            writer.begin_object();
+            writer.member("filePath", file.string());
+            writer.end_object();
+            (void)commands::registry().call({*daemon, events}, "ingest_document_path", arguments);
+        }
+    });
+    fs::remove_all(corpus().folder() / ".git");
+}
+
 void store_unchanged(benchmark::State& state, Corpus const& (*corpus)())
 {
     test::TemporaryStorage storage;
@@ -165,6 +192,7 @@ MEASURE(read_and_hash, text_files);
 MEASURE(extract_text, text_files);
 MEASURE(make_passages, text_files);
 MEASURE(store, text_files);
+MEASURE(store_by_command, text_files);
 MEASURE(store_unchanged, text_files);
 MEASURE(recollindex, text_files);
 MEASURE(extract_text, pdf_files);

@@ -45,6 +45,13 @@ public:
         return &found->second->second;
     }
 
+    // Doesn't count as a use, so that readers need no lock of their own.
+    Value const* peek(Key const& key) const
+    {
+        auto found = m_index.find(key);
+        return found == m_index.end() ? nullptr : &found->second->second;
+    }
+
     template<typename Make>
     Value& get_or_put(Key const& key, Make&& make)
     {

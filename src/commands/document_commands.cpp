@@ -2,6 +2,7 @@
 
 #include "commands/registry.h"
 #include "daemon/runtime_state.h"
+#include "enterprise/router.h"
 #include "storage/chunk_search.h"
 
 namespace vembra::commands {
@@ -13,17 +14,42 @@ using records::DocumentSearchHit;
 namespace {
 constexpr uint64_t DEFAULT_LIMIT = 20;
 
+using resolver::git::RepositoryInfo;
+
+// Work that belongs to an organisation goes to its vault, unless the user has chosen a vault already.
+Result<VaultId> vault_for(daemon::DaemonRuntimeState& daemon, VaultId const& active, std::filesystem::path const& path,
+    std::optional<RepositoryInfo> const& repository)
+{
+    namespace router = enterprise::router;
+    if (!active.is_personal())
+        return active;
+    return router::route_capture(TRY(router::VaultRouterConfig::load(daemon.storage(), daemon.clock())),
+        {
+            .title = path.filename(),
+            .workspace_path = repository ? repository->root_path : path.string(),
+            .git_origin = repository ? repository->remote_url : std::nullopt,
+        });
+}
+
 Result<DocumentArtifact> ingest_document_path(Context const& context, std::string file_path)
 {
     daemon::DaemonRuntimeState& daemon = context.daemon;
-    auto const vault = daemon.open_vault();
-    if (!vault && vault.error().code == ErrorCode::Locked)
+    auto const active = daemon.open_vault();
+    if (!active && active.error().code == ErrorCode::Locked)
         return fail(ErrorCode::Locked, "Vault is locked");
+    VaultId const active_id = TRY(active).id;
+    std::string const stamp = daemon.hlc().now();
+    int64_t const now_ms = daemon.clock().now_ms();
+
+    auto const repository = resolver::git::inspect_repository(daemon.resolver_caches(), file_path);
+    if (repository)
+        daemon.upsert_project_git_metadata(repository->repository_name, repository->root_path);
     std::optional<DocumentArtifact> const artifact = TRY(daemon.ingestor().ingest_document({
         .path = file_path,
-        .vault = TRY(vault).id,
-        .hlc_timestamp = daemon.hlc().now(),
-        .now_ms = daemon.clock().now_ms(),
+        .vault = TRY(vault_for(daemon, active_id, file_path, repository)),
+        .project_name = repository ? std::optional(repository->repository_name) : std::nullopt,
+        .hlc_timestamp = stamp,
+        .now_ms = now_ms,
     }));
     if (!artifact)
         return fail(ErrorCode::NotFound, "Could not extract document from path: " + file_path);

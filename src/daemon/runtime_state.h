@@ -1,12 +1,14 @@
 #pragma once
 
 #include "base/background_job.h"
+#include "base/lru_cache.h"
 #include "base/time.h"
 #include "daemon/active_vault.h"
 #include "daemon/storage_health.h"
 #include "ingestor/ingestor.h"
 #include "protocol/hlc.h"
 #include "rag/engine.h"
+#include "resolver/git.h"
 #include "storage/storage.h"
 #include "vector/local_embedding_engine.h"
 
@@ -28,6 +30,7 @@ public:
     vector::LocalEmbeddingEngine& embedder() { return *m_embedder; }
     protocol::HlcClock& hlc() { return m_hlc; }
     Clock& clock() { return m_clock; }
+    resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
     rag::RagEngineContext rag_engine() { return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get()}; }
 
     ActiveVault active_vault() const;
@@ -35,6 +38,10 @@ public:
     // The active vault with its key, or why there is none. A missing key is looked for again, because the user may have
     // unlocked the vault since.
     Result<ActiveVault> open_vault();
+
+    // Notes a project with its folder and what the repository there tells. Failures are logged: they must not keep
+    // anybody from the work that the project was met in.
+    void upsert_project_git_metadata(std::string const& project_name, std::filesystem::path const& workspace_path);
 
 private:
     DaemonRuntimeState(std::shared_ptr<storage::Storage>, std::string const& device_id, Clock&);
@@ -49,6 +56,9 @@ private:
     ActiveVault m_active_vault;
     std::shared_ptr<vector::LocalEmbeddingEngine> m_embedder;
     ingestor::Ingestor m_ingestor;
+    resolver::git::ResolverCaches m_resolver_caches;
+    std::mutex m_noted_projects_mutex;
+    LruCache<std::string, int64_t> m_noted_projects {256}; // what was noted, and when
     BackgroundJob m_embedding;
 };
 

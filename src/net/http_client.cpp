@@ -1,6 +1,7 @@
 #include "net/http_client.h"
 
 #include "base/text.h"
+#include "net/url.h"
 
 #include <algorithm>
 #include <array>
@@ -154,13 +155,7 @@ private:
     // A proxy for the outside world knows nothing of the services on this machine.
     static bool is_this_machine(std::string const& url)
     {
-        std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> const parts(curl_url(), curl_url_cleanup);
-        char* host = nullptr;
-        if (curl_url_set(parts.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK
-            || curl_url_get(parts.get(), CURLUPART_HOST, &host, 0) != CURLUE_OK)
-            return false;
-        std::string const name = host;
-        curl_free(host);
+        std::string const name = parse_url(url).value_or(Url()).host;
         return name == "localhost" || name == "[::1]" || name.starts_with("127.");
     }
 

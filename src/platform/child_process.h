@@ -37,7 +37,7 @@ struct ChildCommand {
     size_t memory_limit = 0; // in bytes; 0 is none
     bool in_background = false; // gives way to what the user does
     std::filesystem::path folder; // where it runs; empty is here
-    std::vector<std::string> environment; // "NAME=value", on top of this program's own
+    std::vector<std::string> environment; // "NAME=value", on top of this program's own; "NAME" takes one away
 };
 
 struct ChildResult {

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "rag/query/document_names.h"
 #include "rag/query/phrases.h"
-#include "resolver/git_head.h"
+#include "resolver/git.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -95,7 +95,7 @@ std::optional<std::string> checked_out_branch(std::string const& path)
     std::error_code ignored;
     if (path.empty() || text::contains(path, "://") || !std::filesystem::exists(path, ignored))
         return std::nullopt;
-    return resolver::read_git_head_branch(path);
+    return resolver::git::read_git_head_branch(path);
 }
 } // namespace
 

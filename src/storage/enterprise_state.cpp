@@ -1,6 +1,7 @@
 #include "storage/enterprise_state.h"
 
 #include "base/text.h"
+#include "records/record.h"
 #include "storage/connection.h"
 #include "storage/schema.h"
 
@@ -36,7 +37,7 @@ Result<LocalEnterpriseState> load_enterprise_state(Connection& system)
     if (!TRY(was_ever_enrolled(system)))
         return state;
     TRY(system.each(R"(SELECT tenant_id, policy_epoch, user_authz_epoch, byod_policy_mode, allow_personal_vault,
-            last_seen_utc_unix, read_access_locked, control_plane_url, issuer_pubkey_hex
+            last_seen_utc_unix, read_access_locked, control_plane_url, issuer_pubkey_hex, envelope_json
         FROM local_enterprise_state ORDER BY last_seen_utc_unix DESC, policy_epoch DESC LIMIT 1)",
         [&](Row const& row) {
             state.tenant_id = row.text(0);
@@ -48,8 +49,27 @@ Result<LocalEnterpriseState> load_enterprise_state(Connection& system)
             state.read_access_locked = row.get<bool>(6);
             state.control_plane_url = row.get<std::optional<std::string>>(7);
             state.issuer_public_key_hex = row.get<std::optional<std::string>>(8);
+            state.envelope_json = row.get<std::optional<std::string>>(9);
         }));
     return state;
+}
+
+// A column that holds anything but a list of texts counts as empty.
+static std::vector<std::string> texts_in(std::string_view json)
+{
+    return records::deserialize<std::vector<std::string>>(json).value_or(std::vector<std::string>());
+}
+
+Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& system)
+{
+    std::vector<OrgPolicyManifest> manifests;
+    TRY(system.each("SELECT tenant_id, allowed_domains, restricted_repo_patterns, restricted_path_prefixes, "
+                    "enforce_hipaa, enforce_gdpr, enforce_soc2 FROM org_policy_manifests ORDER BY enrolled_at_ms DESC",
+        [&](Row const& row) {
+            manifests.push_back({row.get<std::string>(0), texts_in(row.text(1)), texts_in(row.text(2)),
+                texts_in(row.text(3)), row.get<bool>(4), row.get<bool>(5), row.get<bool>(6)});
+        }));
+    return manifests;
 }
 
 static Result<bool> has_team_spaces(Connection& system)

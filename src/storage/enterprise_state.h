@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/result.h"
+#include "protocol/signed_policy.h"
 #include "records/vault_id.h"
 
 #include <cstdint>
@@ -14,12 +15,13 @@ namespace vembra::storage {
 
 class Connection;
 
-enum class ByodPolicyMode : uint8_t { ManagedOnly, AttestedByod, ZeroDiskByod };
+using protocol::ByodPolicyMode;
 
 struct LocalEnterpriseState {
     std::optional<std::string> tenant_id;
     std::optional<std::string> control_plane_url;
     std::optional<std::string> issuer_public_key_hex;
+    std::optional<std::string> envelope_json; // the signed policy as it came
     uint64_t policy_epoch = 0;
     uint64_t user_authz_epoch = 0;
     int64_t last_seen_unix = 0;
@@ -31,9 +33,21 @@ struct LocalEnterpriseState {
     bool zero_disk() const { return enrolled() && byod_policy_mode == ByodPolicyMode::ZeroDiskByod; }
 };
 
+// What an organisation counts as its own, from the moment the device joined it.
+struct OrgPolicyManifest {
+    std::string tenant_id;
+    std::vector<std::string> allowed_domains;
+    std::vector<std::string> restricted_repo_patterns; // host and owner
+    std::vector<std::string> restricted_path_prefixes;
+    bool enforce_hipaa = false;
+    bool enforce_gdpr = false;
+    bool enforce_soc2 = false;
+};
+
 // Of the organisation that was heard from last; the defaults when the device knows none. All of these take a connection
 // of the system database, and any failure is an error: a decision that can't be read isn't taken for "no decision".
 Result<LocalEnterpriseState> load_enterprise_state(Connection& system);
+Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& system); // newest first
 Result<bool> vault_read_access_locked(Connection& system, VaultId const&);
 Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::string_view tenant);
 

@@ -35,6 +35,14 @@ Result<std::string> upsert_project_by_name(Connection& db, VaultId const& vault,
     return db.one<std::string>("SELECT id FROM projects WHERE vault_id = ?1 AND name = ?2", vault.text(), name);
 }
 
+Result<std::string> upsert_personal_project(Storage& storage, ProjectSighting const& project)
+{
+    if (text::trim(project.name).empty())
+        return fail(ErrorCode::Invalid, "Project name cannot be empty.");
+    return storage.write(
+        VaultId::personal(), [&](Connection& db) { return upsert_project_by_name(db, VaultId::personal(), project); });
+}
+
 Result<std::vector<ProjectPlace>> list_project_places(Connection& db, VaultId const& vault)
 {
     std::vector<ProjectPlace> places;

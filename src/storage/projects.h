@@ -18,6 +18,9 @@ struct ProjectSighting {
 // The identifier of a vault's project, which is made when it is new; empty when the name can't be a project's.
 Result<std::string> upsert_project_by_name(Connection&, VaultId const&, ProjectSighting const&);
 
+// The same in the personal vault, whatever vault is active. A blank name is an error.
+Result<std::string> upsert_personal_project(Storage&, ProjectSighting const&);
+
 struct ProjectPlace {
     std::string name;
     std::string root_path; // empty when it isn't known

@@ -1,5 +1,6 @@
 #include "commands/registry.h"
 #include "daemon/runtime_state.h"
+#include "support/git_repository.h"
 #include "support/temporary_home.h"
 
 #include <fstream>
@@ -44,4 +45,39 @@ TEST(DocumentCommands, store_list_and_search_a_file)
     EXPECT_EQ(call("ingest_document_path", R"({"filePath": "/missing"})").error().message,
         "Could not extract document from path: /missing");
     EXPECT_EQ(events.kept.size(), 1u);
+}
+
+TEST(DocumentCommands, files_of_a_repository_belong_to_its_project_and_go_to_its_owners_vault)
+{
+    test::TemporaryHome home;
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    KeptEvents events;
+    auto const ingest = [&](std::filesystem::path const& path) -> Result<records::DocumentArtifact> {
+        return records::deserialize<records::DocumentArtifact>(TRY(commands::registry().call(
+            {*daemon, events}, "ingest_document_path", R"({"filePath": ")" + path.string() + "\"}")));
+    };
+    test::GitRepository repository(home.path() / "Apollo");
+    repository.git("remote add origin https://ada:secret@git.example/acme/apollo.git");
+    repository.write("notes/0.txt", "Where to land.");
+    repository.write("notes/1.txt", "When to land.");
+    std::ofstream(home.path() / "own.txt") << "My own affairs.";
+
+    auto const first = ingest(repository.folder() / "notes/0.txt").value();
+    EXPECT_EQ(first.project_name, "Apollo");
+    EXPECT_EQ(first.vault_id, "personal");
+    EXPECT_EQ(ingest(home.path() / "own.txt")->project_name, std::nullopt);
+    auto const project = [](storage::Connection& db) {
+        return db.one<std::string>("SELECT root_path || ' ' || git_remote || ' ' || last_branch || "
+                                   "(SELECT ' ' || entity_id FROM kg_entities) FROM projects WHERE name = 'Apollo'");
+    };
+    EXPECT_EQ(daemon->storage().read(VaultId::personal(), project).value(),
+        repository.folder().string() + " https://git.example/acme/apollo.git main proj:apollo");
+
+    // The device joins the organisation that owns the repository.
+    ASSERT_TRUE(daemon->storage().write_system([](storage::Connection& system) {
+        return system.run("INSERT INTO org_policy_manifests VALUES ('m', 'acme', 'Acme', '[]', 0, 0, 0, 1, "
+                          "'[\"git.example/acme\"]', '[]', 'key', 'signature', 1)");
+    }));
+    EXPECT_EQ(ingest(repository.folder() / "notes/1.txt")->vault_id, "org:acme");
+    EXPECT_EQ(ingest(repository.folder() / "notes/0.txt")->vault_id, "personal"); // known documents stay where they are
 }

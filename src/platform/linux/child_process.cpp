@@ -114,12 +114,14 @@ static int spawn(ChildCommand const& command, int input, int output, int errors,
         arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);
     // The first setting of a name is the one that counts.
-    for (std::string const& setting : command.environment)
-        environment.push_back(const_cast<char*>(setting.c_str()));
+    auto const name_of = [](std::string_view setting) { return setting.substr(0, setting.find('=')); };
+    for (std::string const& setting : command.environment) {
+        if (setting.find('=') != setting.npos)
+            environment.push_back(const_cast<char*>(setting.c_str()));
+    }
     for (char** setting = environ; *setting; ++setting) {
-        std::string_view const name = std::string_view(*setting).substr(0, std::string_view(*setting).find('=') + 1);
         if (std::none_of(command.environment.begin(), command.environment.end(),
-                [&](auto& own) { return own.starts_with(name); }))
+                [&](auto& own) { return name_of(own) == name_of(*setting); }))
             environment.push_back(*setting);
     }
     environment.push_back(nullptr);

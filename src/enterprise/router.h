@@ -1,0 +1,63 @@
+#pragma once
+
+#include "base/result.h"
+#include "base/time.h"
+#include "records/vault_id.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vembra::records {
+class RecordTable;
+}
+namespace vembra::storage {
+class Storage;
+struct OrgPolicyManifest;
+} // namespace vembra::storage
+
+// On a device that belongs to an organisation, its work goes to its vaults and not to the personal one.
+namespace vembra::enterprise::router {
+
+// What belongs to the organisation, and to which of its team spaces; without one, to its common vault.
+struct PolicyHostEntry {
+    std::string host;
+    std::optional<std::string> space_id;
+    static records::RecordTable const& record();
+};
+struct PolicyGitEntry {
+    std::string host;
+    std::string org_slug; // who owns the repository
+    std::optional<std::string> space_id;
+    static records::RecordTable const& record();
+};
+struct PolicyPathEntry {
+    std::string path;
+    std::optional<std::string> space_id;
+    static records::RecordTable const& record();
+};
+
+struct VaultRouterConfig {
+    std::string tenant_id; // without one everything is personal
+    std::string compliance_mode = "Standard";
+    std::vector<PolicyHostEntry> exact_allowed_hosts;
+    std::vector<PolicyGitEntry> exact_git_origins;
+    std::vector<PolicyPathEntry> workspace_prefixes;
+    bool quarantine_ambiguous = true;
+    bool block_cross_vault_clipboard_and_ocr = false;
+
+    static VaultRouterConfig from_manifest(storage::OrgPolicyManifest const&);
+    // What holds now: the organisation's signed policy over the manifest that the device joined with.
+    static Result<VaultRouterConfig> load(storage::Storage&, Clock const&);
+};
+
+struct Capture {
+    std::optional<std::string> url;
+    std::string title; // of the window, or the captured text itself
+    std::optional<std::string> workspace_path;
+    std::optional<std::string> git_origin;
+};
+VaultId route_capture(VaultRouterConfig const&, Capture const&);
+
+} // namespace vembra::enterprise::router

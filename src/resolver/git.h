@@ -1,0 +1,62 @@
+#pragma once
+
+#include "base/lru_cache.h"
+
+#include <array>
+#include <chrono>
+#include <filesystem>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+#include <vector>
+
+// What git repositories tell about the work in them. They are read without trusting them: nothing that stands in a
+// repository can make a program run.
+namespace vembra::resolver::git {
+
+struct RepositoryLocation {
+    std::filesystem::path root; // the folder that holds ".git"
+    std::filesystem::path git_dir; // this work tree's own data
+    std::filesystem::path common_dir; // what all work trees of the repository share
+};
+
+struct RepositoryInfo {
+    std::string root_path;
+    std::string repository_name;
+    std::vector<std::string> staged_files; // "M notes.txt"
+    std::optional<std::string> branch; // "HEAD@0123456" when a commit is checked out instead
+    std::optional<std::string> head_commit_short;
+    std::optional<std::string> remote_url; // without credentials
+    std::optional<std::string> staged_message; // what the next commit is about
+    std::optional<std::string> last_commit_message;
+    bool is_detached_head = false;
+};
+
+// What is known about repositories, for all threads.
+class ResolverCaches {
+private:
+    friend std::optional<RepositoryInfo> inspect_repository(ResolverCaches&, std::filesystem::path const&);
+
+    // When the files last changed that tell of commits, staged changes and messages.
+    using ChangeFingerprint = std::array<std::optional<std::filesystem::file_time_type>, 6>;
+    struct Inspection {
+        std::optional<RepositoryInfo> info;
+        ChangeFingerprint fingerprint;
+        std::chrono::steady_clock::time_point at;
+    };
+    static ChangeFingerprint fingerprint_of(std::filesystem::path const& git_dir);
+
+    std::shared_mutex m_mutex;
+    LruCache<std::string, Inspection> m_inspections {512}; // by root
+};
+
+// The repository around a file or folder.
+std::optional<RepositoryLocation> find_repository(std::filesystem::path const&);
+
+// Its state, at most 15 seconds old. Nothing where there is no repository or its HEAD can't be read.
+std::optional<RepositoryInfo> inspect_repository(ResolverCaches&, std::filesystem::path const&);
+
+// The branch that is checked out around a path; nothing where there is no repository or no branch.
+std::optional<std::string> read_git_head_branch(std::filesystem::path const&);
+
+} // namespace vembra::resolver::git
