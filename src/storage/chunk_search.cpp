@@ -49,7 +49,7 @@ struct Tables {
     std::string by_expression; // ?1 expression, ?2 limit: ranks without looking at the vaults, which is faster
     std::string by_expression_and_vault; // ?1 expression, ?2 limit, ?3 vault
     std::string by_title; // ?1 vault, ?2 pattern, ?3 pattern without separators, ?4 limit
-    std::string by_text; // ?1 vault, ?2 pattern, ?3 limit; for open texts
+    std::string in_vault; // ?1 vault; its passages, to which more conditions are added
     std::string latest; // ?1 vault; for sealed ones
 };
 
@@ -114,7 +114,7 @@ Tables::Tables(bool is_sealed)
         "WITH top AS (SELECT f.rowid AS id, f.rank AS rank FROM {0} f CROSS JOIN {1} c ON c.rowid = f.rowid "
         "WHERE {0} MATCH ?1 AND c.vault_id = ?3 ORDER BY f.rank ASC LIMIT ?2) {2}",
         index, table, ranked);
-    std::string const in_vault = select("0.95", table + " c") + "WHERE c.vault_id = ?1 ";
+    in_vault = select("0.95", table + " c") + "WHERE c.vault_id = ?1 ";
     constexpr std::string_view WITHOUT_SEPARATORS =
         "LOWER(REPLACE(REPLACE(REPLACE(REPLACE({}, ' ', ''), '-', ''), '_', ''), '.', '')) LIKE ?3 ESCAPE '\\'";
     // The documents first: there are far fewer of them than of passages. The plus sign keeps the engine to that
@@ -125,7 +125,6 @@ Tables::Tables(bool is_sealed)
           "OR LOWER(a.file_path_or_url) LIKE ?2 ESCAPE '\\' OR "
         + fmt::format(WITHOUT_SEPARATORS, "a.title") + " OR " + fmt::format(WITHOUT_SEPARATORS, "a.file_path_or_url")
         + ") LIMIT ?4";
-    by_text = in_vault + "AND LOWER(" + text + ") LIKE ?2 ESCAPE '\\' ORDER BY c.chunk_index ASC LIMIT ?3";
     latest = in_vault + "ORDER BY c.created_at_ms DESC, c.chunk_index ASC LIMIT 400";
 }
 
@@ -206,6 +205,26 @@ static Result<std::vector<Found>> scan_latest(
     return found;
 }
 
+// Reads every open text once, whatever the number of terms: what holds the first of them comes first.
+static Result<std::vector<Found>> scan_all(
+    Connection& db, Tables const& tables, ChunkSearchPlan const& plan, std::string const& vault)
+{
+    if (plan.plain_terms.empty())
+        return std::vector<Found>();
+    std::vector<std::string> patterns;
+    std::vector<std::string> conditions;
+    std::string order;
+    for (std::string const& term : plan.plain_terms) {
+        patterns.push_back(like_pattern(term));
+        conditions.push_back(fmt::format("c.text_content LIKE ?{} ESCAPE '\\'", patterns.size() + 2));
+        order += fmt::format("WHEN {} THEN {} ", conditions.back(), patterns.size());
+    }
+    return run(db, tables, 0.9,
+        fmt::format("{}AND ({}) ORDER BY CASE {}END, c.chunk_index LIMIT ?2", tables.in_vault,
+            text::join(conditions, " OR "), order),
+        vault, plan.limit, patterns);
+}
+
 static Result<std::vector<Found>> find_without_index(
     Connection& db, ColumnCipher const& cipher, Tables const& tables, ChunkSearchPlan const& plan)
 {
@@ -224,13 +243,7 @@ static Result<std::vector<Found>> find_without_index(
     }
     if (!found.empty())
         return found;
-    if (tables.is_sealed)
-        return scan_latest(db, cipher, tables, plan);
-    for (std::string const& term : plan.plain_terms) {
-        if (found.size() < plan.limit)
-            merge(found, TRY(run(db, tables, 0.9, tables.by_text, vault, like_pattern(term), plan.limit)), plan.limit);
-    }
-    return found;
+    return tables.is_sealed ? scan_latest(db, cipher, tables, plan) : scan_all(db, tables, plan, vault);
 }
 
 static Result<std::vector<DocumentSearchHit>> finish(

@@ -28,12 +28,15 @@ std::vector<std::string_view> long_words(std::string_view text)
     return words;
 }
 
-bool contains_similar(std::string_view lowered, std::string_view keyword)
+// How many of the keywords a text has, also with a slip of the pen.
+ptrdiff_t count_similar(std::string_view lowered, std::vector<std::string_view> const& keywords)
 {
-    return text::contains(lowered, keyword)
-        || (keyword.size() >= SHORTEST_SIMILAR && std::ranges::any_of(long_words(lowered), [&](std::string_view word) {
-               return fuzzy_term_equal(keyword, word);
-           }));
+    std::vector<std::string_view> const words = long_words(lowered);
+    return std::ranges::count_if(keywords, [&](std::string_view keyword) {
+        return text::contains(lowered, keyword)
+            || (keyword.size() >= SHORTEST_SIMILAR
+                && std::ranges::any_of(words, [&](std::string_view word) { return fuzzy_term_equal(keyword, word); }));
+    });
 }
 } // namespace
 
@@ -51,9 +54,7 @@ void inject_sparse_result_documents(Retrieval& retrieval)
             if (contains_passage(retrieval.passages, passage.chunk_id))
                 continue;
             std::string const lowered = text::ascii_lower(document.title + " " + passage.raw_text);
-            auto const matched = std::ranges::count_if(
-                keywords, [&](std::string_view keyword) { return contains_similar(lowered, keyword); });
-            if (matched < 2)
+            if (count_similar(lowered, keywords) < 2)
                 continue;
             retrieval.passages.push_back(
                 hit_of(document, passage, text::first_chars(passage.raw_text, SNIPPET_CHARACTERS), 0.9F));
