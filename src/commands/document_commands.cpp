@@ -10,11 +10,10 @@ namespace vembra::commands {
 using records::DocumentArtifact;
 using records::DocumentChunkV2;
 using records::DocumentSearchHit;
+using resolver::git::RepositoryInfo;
 
 namespace {
 constexpr uint64_t DEFAULT_LIMIT = 20;
-
-using resolver::git::RepositoryInfo;
 
 // Work that belongs to an organisation goes to its vault, unless the user has chosen a vault already.
 Result<VaultId> vault_for(daemon::DaemonRuntimeState& daemon, VaultId const& active, std::filesystem::path const& path,

@@ -87,8 +87,11 @@ ActiveVault DaemonRuntimeState::active_vault() const
 Result<ActiveVault> DaemonRuntimeState::open_vault()
 {
     ActiveVault const known = active_vault();
-    if (!known.missing_key)
+    if (!known.missing_key) {
+        if (!known.key->holds_key()) // while the workstation is locked
+            return fail(ErrorCode::Locked, "Vault is locked");
         return known;
+    }
     ActiveVault loaded = load_vault(m_storage, known.id);
     {
         std::lock_guard const lock(m_vault_mutex);

@@ -44,6 +44,8 @@ TEST(DocumentCommands, store_list_and_search_a_file)
     EXPECT_EQ(call("get_document_chunks_v2", R"({"artifactId": "doc_0"})").value(), "[]");
     EXPECT_EQ(call("ingest_document_path", R"({"filePath": "/missing"})").error().message,
         "Could not extract document from path: /missing");
+    daemon->active_vault().key->lock();
+    EXPECT_EQ(call("ingest_document_path", R"({"filePath": ")" + path + "\"}").error().message, "Vault is locked");
     EXPECT_EQ(events.kept.size(), 1u);
 }
 
