@@ -135,7 +135,8 @@ void show(Question const& question, rag::RetrievalResult const& result, bool rig
 {
     fmt::print("\n{} {} [{} {}%]\n", right ? "+" : "-", question.text, result.stats.crag_verdict.value_or("?"),
         result.stats.confidence_percent.value_or(0));
-    for (records::ChatCitation const& passage : result.passages)
+    for (records::ChatCitation const& passage :
+        std::span(result.passages).first(std::min<size_t>(result.passages.size(), 3)))
         fmt::print("   {} {:.3f} {} · {} · {}: {}\n", passage.citation_index, passage.score, passage.source_kind,
             passage.title, passage.locator_label.value_or("-"),
             text::first_chars(text::collapse_white_space(passage.snippet), 160));

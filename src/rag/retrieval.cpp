@@ -84,6 +84,7 @@ Retrieval::Retrieval(RagEngineContext const& engine, VaultReader& vault, std::st
     , workspaces(scope.workspace_scopes)
     , search_text(search_text_of(scope, foreground, asked))
     , lowered_search_text(text::ascii_lower(search_text))
+    , words(vault.weigh_words(search_text))
     , file_names(infer_doc_scopes(search_text))
     , recall(analyse_recall_cue(asked))
     , archetype(classify_task_archetype(asked, engine.embed_text()).archetype)

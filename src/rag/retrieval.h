@@ -33,6 +33,7 @@ struct Retrieval {
     std::vector<std::string> workspaces; // that the question is restricted to
     std::string search_text; // what the heads look for
     std::string lowered_search_text;
+    VaultReader::Words words; // of it, with what they weigh
     std::vector<std::string> file_names; // that it mentions
     RecallCue recall;
     TaskArchetype archetype;

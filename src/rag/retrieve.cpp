@@ -6,6 +6,7 @@
 #include "rag/query/phrases.h"
 #include "rag/query/time_window.h"
 #include "rag/rank/corrective_search.h"
+#include "rag/rank/relevance.h"
 #include "rag/rank/selection.h"
 #include "rag/rank/version_labels.h"
 #include "rag/retrieval.h"
@@ -105,8 +106,10 @@ RetrievalResult rag_retrieve(RagEngineContext const& engine, VaultReader& vault,
             head.run(retrieval);
             stages.finish(head.name);
         }
-        auto const ranking = rank(retrieval);
+        auto ranking = rank(retrieval);
         stages.finish("fusion");
+        rank_by_relevance(retrieval, ranking);
+        stages.finish("relevance");
         auto [passages, details] = select_passages(retrieval, ranking);
         stages.finish("selection");
         CragEvaluation const grade = correct_weak_result(retrieval, passages, details);

@@ -22,10 +22,16 @@ void VaultReader::note(Error error)
         m_failure = std::move(error);
 }
 
-std::vector<DocumentSearchHit> VaultReader::search_passages(std::string_view question, size_t limit)
+VaultReader::Words VaultReader::weigh_words(std::string_view question)
+{
+    return read([&](storage::Storage& storage) { return documents::weigh_question_words(storage, m_vault, question); });
+}
+
+std::vector<DocumentSearchHit> VaultReader::search_passages(
+    std::string_view question, size_t limit, Words const& any_of)
 {
     return read([&](storage::Storage& storage) {
-        return documents::search_chunks_fts(storage, m_vault, question, limit, true);
+        return documents::search_chunks_fts(storage, m_vault, question, limit, any_of);
     });
 }
 

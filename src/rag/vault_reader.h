@@ -2,6 +2,7 @@
 
 #include "records/documents.h"
 #include "storage/projects.h"
+#include "storage/question_words.h"
 #include "storage/storage.h"
 
 #include <optional>
@@ -27,7 +28,10 @@ public:
     VaultId const& vault() const { return m_vault; }
     std::optional<Error> const& failure() const { return m_failure; }
 
-    std::vector<records::DocumentSearchHit> search_passages(std::string_view question, size_t limit);
+    using Words = std::vector<storage::documents::QuestionWord>;
+    Words weigh_words(std::string_view question);
+    std::vector<records::DocumentSearchHit> search_passages(
+        std::string_view question, size_t limit, Words const& any_of = {});
     std::vector<records::DocumentArtifact> const& documents(); // the most recently used first
     std::vector<records::DocumentChunkV2> const& passages_of(std::string const& artifact_id);
     std::optional<records::DocumentChunkV2> passage(std::string_view chunk_id);

@@ -23,7 +23,7 @@ struct Step {
 };
 
 struct ChunkSearchPlan {
-    ChunkSearchPlan(std::string_view question, size_t limit, bool broaden);
+    ChunkSearchPlan(std::string_view question, size_t limit, std::span<QuestionWord const>);
 
     size_t limit;
     size_t fetch; // more than the limit when a quoted phrase will remove some
@@ -66,7 +66,7 @@ static std::string pairs_of(std::vector<std::string> const& terms)
     return text::join(pairs, " OR ");
 }
 
-ChunkSearchPlan::ChunkSearchPlan(std::string_view question, size_t wanted, bool broaden)
+ChunkSearchPlan::ChunkSearchPlan(std::string_view question, size_t wanted, std::span<QuestionWord const> any_of)
     : limit(std::clamp<size_t>(wanted, 1, 50))
     , fetch(limit)
     , has_quoted_phrase(!split_quoted_phrases(question).phrases.empty())
@@ -78,10 +78,8 @@ ChunkSearchPlan::ChunkSearchPlan(std::string_view question, size_t wanted, bool 
     auto const all_terms = fts_and_expression(question);
     if (!all_terms)
         return;
-    if (auto const any_word = fts_broad_expression(question); broaden && any_word)
-        steps.push_back({any_word, 1.0, SIZE_MAX});
-    else
-        steps.push_back({all_terms, 1.0, SIZE_MAX});
+    std::string const any_word = any_word_expression(any_of);
+    steps.push_back({any_word.empty() ? *all_terms : any_word, 1.0, SIZE_MAX});
     if (std::string const words = text::join(fts_word_terms(question, 2, 3), " AND ");
         !words.empty() && words != *all_terms)
         steps.push_back({words, 0.9, 2});
@@ -269,12 +267,12 @@ static Result<std::vector<DocumentSearchHit>> finish(
     return hits;
 }
 
-Result<std::vector<DocumentSearchHit>> search_chunks_fts(
-    Storage& storage, VaultId const& vault, std::string_view question, size_t limit, bool broaden)
+Result<std::vector<DocumentSearchHit>> search_chunks_fts(Storage& storage, VaultId const& vault,
+    std::string_view question, size_t limit, std::span<QuestionWord const> any_of)
 {
     static Tables const current(true);
     static Tables const legacy(false);
-    ChunkSearchPlan const plan(question, limit, broaden);
+    ChunkSearchPlan const plan(question, limit, any_of);
     if (plan.steps.empty())
         return std::vector<DocumentSearchHit>();
     return storage.read(

@@ -363,23 +363,6 @@ std::optional<std::string> fts_or_expression(std::string_view question)
     return terms.size() < 2 ? std::nullopt : std::optional(text::join(terms, " OR "));
 }
 
-std::optional<std::string> fts_broad_expression(std::string_view question)
-{
-    // Words that hold a sentence together. They stand everywhere, so a passage isn't better for having more of them.
-    static constexpr std::string_view FUNCTION_WORDS[] = {"i", "it", "we", "us", "he", "she", "him", "they", "them",
-        "this", "that", "these", "those", "do", "does", "did", "done", "has", "have", "had", "will", "would", "shall",
-        "should", "could", "may", "might", "must", "need", "get", "got", "let", "not", "no", "as", "if", "so", "but",
-        "than", "then", "into", "onto", "out", "up", "down", "off", "over", "under", "through", "between", "after",
-        "before", "while", "until", "since", "any", "some", "all", "each", "every", "many", "much", "more", "most",
-        "very", "too", "also", "just", "only", "say", "says", "said", "use", "used", "using", "want", "mean", "means"};
-    QuotedText const quoted = split_quoted_phrases(question);
-    std::vector<std::string> keywords = query_keywords(quoted.rest, false);
-    std::erase_if(keywords, [](std::string const& word) { return std::ranges::find(FUNCTION_WORDS, word) != std::end(FUNCTION_WORDS); });
-    if (!quoted.phrases.empty() || keywords.empty())
-        return std::nullopt;
-    return text::join(keyword_fts_terms(keywords), " OR ");
-}
-
 std::vector<std::string> fts_word_terms(std::string_view question, size_t fewest, size_t most)
 {
     QuotedText const quoted = split_quoted_phrases(question);

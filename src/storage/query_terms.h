@@ -35,8 +35,6 @@ std::string fts_prefix_term(std::string_view word);
 // Expressions from strict to loose.
 std::optional<std::string> fts_and_expression(std::string_view question);
 std::optional<std::string> fts_or_expression(std::string_view question);
-// Matches whatever holds any word that tells one subject from another.
-std::optional<std::string> fts_broad_expression(std::string_view question);
 std::vector<std::string> fts_word_terms(std::string_view question, size_t fewest, size_t most); // stemmed
 
 // Terms for a search without the index, and the pattern that finds one as it stands.

@@ -117,7 +117,7 @@ def trial(folder):
     table = array.array("f")
     for rank, vector in enumerate(vectors):
         share = 1 / ((rank + 3) * math.log(count))  # of a word in English texts, by its rank
-        weight = 1e-3 / (1e-3 + share)
+        weight = 1e-4 / (1e-4 + share)
         table.extend(weight * (x - m) for x, m in zip(vector, mean))
     table.extend([0] * (width * len(SPECIAL)))
     onnx = model([("Gather", ["table", "input_ids"], "found"), ("Pad", ["found", "pads"], "last_hidden_state")],

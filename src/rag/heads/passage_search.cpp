@@ -46,10 +46,11 @@ void append_new(std::vector<DocumentSearchHit>& hits, std::vector<DocumentSearch
 
 void search_passages(Retrieval& retrieval)
 {
-    retrieval.passages = retrieval.vault.search_passages(retrieval.search_text, 3 * retrieval.top_k);
+    retrieval.passages = retrieval.vault.search_passages(retrieval.search_text, 3 * retrieval.top_k, retrieval.words);
     std::vector<std::string_view> const words = content_words(retrieval.search_text);
     std::string const query = text::join(words, " ");
-    if (words.size() < 2 || query == retrieval.search_text)
+    // Where any word counts, those that only ask had no say.
+    if (!retrieval.words.empty() || words.size() < 2 || query == retrieval.search_text)
         return;
     std::vector<DocumentSearchHit> hits = retrieval.vault.search_passages(query, retrieval.top_k);
     append_new(hits, std::move(retrieval.passages));

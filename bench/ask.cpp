@@ -1,0 +1,129 @@
+// A question over a large memory, from its words to an answer without a model: median, 95th percentile, and where the
+// time goes.
+#include "llm/answer/extractive_answer.h"
+#include "rag/engine.h"
+#include "storage/documents.h"
+#include "support/documents.h"
+#include "support/temporary_storage.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <map>
+#include <random>
+
+using namespace vembra;
+
+namespace {
+constexpr uint32_t PASSAGES = 100'000;
+constexpr uint32_t PASSAGES_OF_DOCUMENT = 20;
+constexpr int QUESTIONS = 100;
+
+// Words are as common as in real text: the tenth is ten times rarer than the first.
+std::string word(std::mt19937& random, double most_common = 1)
+{
+    constexpr double WORDS = 50'000;
+    auto const rank =
+        uint32_t(most_common * std::pow(WORDS / most_common, std::uniform_real_distribution<>(0, 1)(random)));
+    std::string result;
+    for (uint32_t rest = rank * 2654435761U % 11'881'376; result.size() < 5; rest /= 26)
+        result += char('a' + rest % 26);
+    return result;
+}
+
+std::string text(std::mt19937& random, int words)
+{
+    std::string result;
+    for (int i = 0; i < words; ++i)
+        result.append(word(random)).append(i % 12 == 11 ? ".\n" : " ");
+    return result;
+}
+
+void store_documents(storage::Storage& storage, std::mt19937& random)
+{
+    for (uint32_t number = 0; number < PASSAGES / PASSAGES_OF_DOCUMENT; ++number) {
+        std::string const id = "doc_" + std::to_string(number);
+        records::DocumentArtifact document = test::artifact(id, text(random, 3));
+        document.file_path_or_url = "/home/ann/documents/" + word(random) + "-" + word(random) + ".txt";
+        document.last_accessed_ms = now_ms() - number * MINUTE_MS;
+        std::vector<records::DocumentChunkV2> passages;
+        for (uint32_t i = 0; i < PASSAGES_OF_DOCUMENT; ++i)
+            passages.push_back(test::chunk(id, i, text(random, 150)));
+        if (!storage::save_document(storage, document, passages))
+            std::abort();
+    }
+}
+
+struct Kind {
+    std::string_view name;
+    std::string (*ask)(std::mt19937&);
+};
+constexpr Kind KINDS[] = {
+    {"a fact",
+        [](std::mt19937& random) {
+            return "what is the " + word(random, 50) + " of " + word(random, 200) + " in " + word(random, 1000) + "?";
+        }},
+    {"a long question",
+        [](std::mt19937& random) {
+            std::string question = "how do I";
+            for (int i = 0; i < 9; ++i)
+                question += " " + word(random, 20);
+            return question + "?";
+        }},
+    {"a comparison",
+        [](std::mt19937& random) {
+            return "compare " + word(random, 200) + " vs " + word(random, 200) + " on " + word(random, 50);
+        }},
+    {"nothing to find", [](std::mt19937&) { return std::string("where did qqqqzzz meet xxxxqqq yesterday evening?"); }},
+};
+
+double ms(int64_t nanoseconds)
+{
+    return double(nanoseconds) / 1e6;
+}
+
+void measure(storage::Storage& storage, Kind const& kind)
+{
+    std::mt19937 random(7);
+    std::vector<int64_t> times;
+    std::map<std::string, int64_t> stages;
+    TimeZone const zone = TimeZone::local();
+    for (int i = 0; i < QUESTIONS; ++i) {
+        std::string const question = kind.ask(random);
+        int64_t const start = system_clock().monotonic_ns();
+        rag::RetrievalResult const found = rag::decompose_query(
+            {.storage = storage,
+                .on_stage = [&](std::string_view stage, int64_t took) { stages[std::string(stage)] += took; }},
+            question, {}, nullptr, 8);
+        int64_t const retrieved = system_clock().monotonic_ns();
+        (void)llm::compose_extractive_answer({.question = question,
+                                                 .citations = found.passages,
+                                                 .diagnostic = {},
+                                                 .classification = {},
+                                                 .constraints = {}},
+            now_ms(), zone);
+        int64_t const end = system_clock().monotonic_ns();
+        stages["answer"] += end - retrieved;
+        times.push_back(end - start);
+    }
+    std::ranges::sort(times);
+    fmt::print("{:<18} median {:>6.1f} ms   95th percentile {:>6.1f} ms\n", kind.name, ms(times[times.size() / 2]),
+        ms(times[times.size() * 95 / 100]));
+    std::vector<std::pair<int64_t, std::string>> longest;
+    for (auto const& [stage, time] : stages)
+        longest.emplace_back(time / QUESTIONS, stage);
+    std::ranges::sort(longest, std::greater());
+    for (size_t i = 0; i < 5; ++i)
+        fmt::print("    {:<22}{:>7.2f} ms\n", longest[i].second, ms(longest[i].first));
+}
+} // namespace
+
+int main()
+{
+    test::TemporaryStorage storage;
+    std::mt19937 random(1);
+    store_documents(*storage, random);
+    fmt::print("{} passages of {} documents\n", PASSAGES, PASSAGES / PASSAGES_OF_DOCUMENT);
+    for (Kind const& kind : KINDS)
+        measure(*storage, kind);
+}
