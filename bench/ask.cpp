@@ -1,58 +1,20 @@
 // A question over a large memory, from its words to an answer without a model: median, 95th percentile, and where the
 // time goes.
+#include "generated_documents.h"
 #include "llm/answer/extractive_answer.h"
 #include "rag/engine.h"
-#include "storage/documents.h"
-#include "support/documents.h"
 #include "support/temporary_storage.h"
 
 #include <algorithm>
-#include <chrono>
-#include <cmath>
 #include <map>
-#include <random>
 
 using namespace vembra;
+using bench::word;
 
 namespace {
-constexpr uint32_t PASSAGES = 100'000;
-constexpr uint32_t PASSAGES_OF_DOCUMENT = 20;
+constexpr int PASSAGES = 100'000;
+constexpr int PASSAGES_OF_DOCUMENT = 20;
 constexpr int QUESTIONS = 100;
-
-// Words are as common as in real text: the tenth is ten times rarer than the first.
-std::string word(std::mt19937& random, double most_common = 1)
-{
-    constexpr double WORDS = 50'000;
-    auto const rank =
-        uint32_t(most_common * std::pow(WORDS / most_common, std::uniform_real_distribution<>(0, 1)(random)));
-    std::string result;
-    for (uint32_t rest = rank * 2654435761U % 11'881'376; result.size() < 5; rest /= 26)
-        result += char('a' + rest % 26);
-    return result;
-}
-
-std::string text(std::mt19937& random, int words)
-{
-    std::string result;
-    for (int i = 0; i < words; ++i)
-        result.append(word(random)).append(i % 12 == 11 ? ".\n" : " ");
-    return result;
-}
-
-void store_documents(storage::Storage& storage, std::mt19937& random)
-{
-    for (uint32_t number = 0; number < PASSAGES / PASSAGES_OF_DOCUMENT; ++number) {
-        std::string const id = "doc_" + std::to_string(number);
-        records::DocumentArtifact document = test::artifact(id, text(random, 3));
-        document.file_path_or_url = "/home/ann/documents/" + word(random) + "-" + word(random) + ".txt";
-        document.last_accessed_ms = now_ms() - number * MINUTE_MS;
-        std::vector<records::DocumentChunkV2> passages;
-        for (uint32_t i = 0; i < PASSAGES_OF_DOCUMENT; ++i)
-            passages.push_back(test::chunk(id, i, text(random, 150)));
-        if (!storage::save_document(storage, document, passages))
-            std::abort();
-    }
-}
 
 struct Kind {
     std::string_view name;
@@ -122,7 +84,8 @@ int main()
 {
     test::TemporaryStorage storage;
     std::mt19937 random(1);
-    store_documents(*storage, random);
+    for (int number = 0; number < PASSAGES / PASSAGES_OF_DOCUMENT; ++number)
+        bench::store_document(*storage, random, number, PASSAGES_OF_DOCUMENT);
     fmt::print("{} passages of {} documents\n", PASSAGES, PASSAGES / PASSAGES_OF_DOCUMENT);
     for (Kind const& kind : KINDS)
         measure(*storage, kind);
