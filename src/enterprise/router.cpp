@@ -52,7 +52,7 @@ std::optional<std::string> normalize_host(std::string_view text)
     if (host.empty())
         return std::nullopt;
     auto url = net::parse_url("https://" + host);
-    return url ? std::move(url->host) : host;
+    return url && !url->host.empty() ? std::move(url->host) : host;
 }
 
 std::string owner_name(std::string_view text)

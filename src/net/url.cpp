@@ -4,23 +4,39 @@
 
 #include <curl/curl.h>
 #include <memory>
+#include <unicode/bytestream.h>
+#include <unicode/idna.h>
 
 namespace vembra::net {
 
+// curl could do it as well, but only in a process whose locale is UTF-8.
+static std::string name_in_dns(std::string_view host)
+{
+    UErrorCode error = U_ZERO_ERROR;
+    static icu::IDNA const* const names = icu::IDNA::createUTS46Instance(UIDNA_NONTRANSITIONAL_TO_ASCII, error);
+    std::string name;
+    icu::StringByteSink<std::string> sink(&name);
+    icu::IDNAInfo info;
+    if (names)
+        names->nameToASCII_UTF8(host, sink, info, error);
+    return name.empty() || info.hasErrors() ? text::ascii_lower(host) : name; // an address such as "[::1]"
+}
+
 std::optional<Url> parse_url(std::string const& text)
 {
+    if (text.find(':') != text.find("://")) // "host:/path" is no address for us, but one for curl
+        return std::nullopt;
     std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> const parts(curl_url(), curl_url_cleanup);
     if (curl_url_set(parts.get(), CURLUPART_URL, text.c_str(), CURLU_NON_SUPPORT_SCHEME | CURLU_ALLOW_SPACE)
         != CURLUE_OK)
         return std::nullopt;
-    auto const part = [&](CURLUPart which, unsigned flags = 0) {
+    auto const part = [&](CURLUPart which) {
         char* value = nullptr;
-        if (curl_url_get(parts.get(), which, &value, flags) != CURLUE_OK)
+        if (curl_url_get(parts.get(), which, &value, 0) != CURLUE_OK)
             return std::string();
         return std::string(std::unique_ptr<char, decltype(&curl_free)>(value, curl_free).get());
     };
-    return Url {text::ascii_lower(part(CURLUPART_SCHEME)), text::ascii_lower(part(CURLUPART_HOST, CURLU_PUNYCODE)),
-        part(CURLUPART_PATH)};
+    return Url {text::ascii_lower(part(CURLUPART_SCHEME)), name_in_dns(part(CURLUPART_HOST)), part(CURLUPART_PATH)};
 }
 
 } // namespace vembra::net

@@ -15,7 +15,7 @@ static VaultRouterConfig acme()
 {
     VaultRouterConfig config = VaultRouterConfig::from_manifest({
         .tenant_id = "acme",
-        .allowed_domains = {"*.Acme.com/", "@mail.acme.org"},
+        .allowed_domains = {"*.Acme.com/", "@mail.acme.org", "Übung.example"},
         .restricted_repo_patterns = {"github.com/Acme/*", "git@git.acme.com:tools"},
         .restricted_path_prefixes = {R"(C:\Work)", "/nowhere/../srv/acme"},
     });
@@ -34,6 +34,7 @@ TEST(VaultRouter, work_of_the_organisation_goes_to_its_vaults)
         {{.git_origin = "https://github.com/acme/other"}, "org:acme"},
         {{.git_origin = "ada@git.acme.com:tools/x.git"}, "org:acme"},
         {{.git_origin = "ssh://git@github.com:22/acme/rocket"}, "org:acme"},
+        {{.git_origin = "github.com:/acme/rocket"}, "org:acme"},
         {{.git_origin = "https://github.com/acme2/rocket"}, "personal"},
         {{.workspace_path = R"(\\?\c:\work\plans\2024)"}, "org:acme"},
         {{.workspace_path = "/srv/acme/plan.txt"}, "org:acme"},
@@ -41,9 +42,12 @@ TEST(VaultRouter, work_of_the_organisation_goes_to_its_vaults)
         {{.url = "https://wiki.ACME.com/x"}, "org:acme"},
         {{.url = "https://acme.com:8443"}, "org:acme"},
         {{.url = "https://notacme.com/"}, "personal"},
+        {{.url = "https://xn--bung-zra.example"}, "org:acme"},
+        {{.url = "https://ÜBUNG.example/"}, "org:acme"},
         {{.url = "wss://acme.com/"}, "personal"},
         {{.url = "https://labs.example/"}, "space:moon"},
         {{.title = "Invoice of ACME.com"}, "quarantine"},
+        {{.title = "Invoice"}, "personal"},
         {{.url = "https://mail.google.com/mail/u/0", .title = "Invoice of acme.com"}, "quarantine"},
         {{.url = "https://news.example", .title = "Invoice of acme.com"}, "personal"},
         {{.url = "about:blank", .title = "Invoice of acme.com"}, "personal"},
