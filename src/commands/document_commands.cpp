@@ -25,7 +25,7 @@ Result<VaultId> vault_for(daemon::DaemonRuntimeState& daemon, VaultId const& act
     return router::route_capture(TRY(router::VaultRouterConfig::load(daemon.storage(), daemon.clock())),
         {
             .title = path.filename(),
-            .workspace_path = repository ? repository->root_path : path.string(),
+            .workspace_path = path.string(), // not the repository's root: that may be a whole home folder
             .git_origin = repository ? repository->remote_url : std::nullopt,
         });
 }

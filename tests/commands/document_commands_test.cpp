@@ -75,11 +75,15 @@ TEST(DocumentCommands, files_of_a_repository_belong_to_its_project_and_go_to_its
     EXPECT_EQ(daemon->storage().read(VaultId::personal(), project).value(),
         repository.folder().string() + " https://git.example/acme/apollo.git main proj:apollo");
 
-    // The device joins the organisation that owns the repository.
-    ASSERT_TRUE(daemon->storage().write_system([](storage::Connection& system) {
+    // The device joins the organisation that owns the repository, and a folder within one of the user's own.
+    ASSERT_TRUE(daemon->storage().write_system([&](storage::Connection& system) {
         return system.run("INSERT INTO org_policy_manifests VALUES ('m', 'acme', 'Acme', '[]', 0, 0, 0, 1, "
-                          "'[\"git.example/acme\"]', '[]', 'key', 'signature', 1)");
+                          "'[\"git.example/acme\"]', ?1, 'key', 'signature', 1)",
+            "[\"" + (home.path() / "settings/work").string() + "\"]");
     }));
+    test::GitRepository settings(home.path() / "settings");
+    settings.write("work/plan.txt", "Whom to send.");
+    EXPECT_EQ(ingest(settings.folder() / "work/plan.txt")->vault_id, "org:acme");
     EXPECT_EQ(ingest(repository.folder() / "notes/1.txt")->vault_id, "org:acme");
     EXPECT_EQ(ingest(repository.folder() / "notes/0.txt")->vault_id, "personal"); // known documents stay where they are
 }
