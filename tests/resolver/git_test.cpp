@@ -78,6 +78,19 @@ TEST(Git, work_trees_share_references_and_remotes)
     EXPECT_EQ(read_git_head_branch(home.path() / "lander"), "lander");
 }
 
+TEST(Git, a_repository_says_nothing_of_those_beside_and_around_it)
+{
+    test::TemporaryHome home;
+    test::GitRepository outer(home.path() / "outer");
+    outer.git("commit -q --allow-empty -m one");
+    outer.write("staged.txt", "");
+    outer.git("add .");
+    outer.write("inner/.git/HEAD", "ref: refs/heads/main"); // all that is left of it
+    ResolverCaches caches;
+    EXPECT_THAT(inspect_repository(caches, outer.folder() / "inner")->staged_files, ElementsAre());
+    EXPECT_EQ(find_repository(outer.folder() / "../own.txt"), std::nullopt);
+}
+
 // Documents also come in folders that somebody else packed, with a repository that is set up to run programs.
 TEST(Git, nothing_in_a_repository_runs_a_program)
 {
