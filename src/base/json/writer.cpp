@@ -39,7 +39,7 @@ void Writer::write(std::string_view text)
 
 void Writer::quote(std::string_view text)
 {
-    constexpr std::string_view SHORT_ESCAPES = "btn\0fr"; // from \b (8) to \r (13)
+    constexpr char SHORT_ESCAPES[] = "btn\0fr"; // from \b (8) to \r (13)
     constexpr std::string_view HEX = "0123456789abcdef";
     m_output += '"';
     size_t written = 0;
