@@ -97,6 +97,8 @@ Retrieval::Retrieval(RagEngineContext const& engine, VaultReader& vault, std::st
     , recent_work_ms(recent_work_start(scope, lowered_question, now_ms, today_ms))
 {
     std::erase_if(file_names, [](std::string const& name) { return !text::contains(name, '.'); });
+    files = vault.document_names(scope.file_scopes);
+    named = vault.document_names(named_documents());
 }
 
 std::vector<std::string> Retrieval::named_documents() const

@@ -35,6 +35,8 @@ struct Retrieval {
     std::string lowered_search_text;
     VaultReader::Words words; // of it, with what they weigh
     std::vector<std::string> file_names; // that it mentions
+    DocumentNames files; // that it is restricted to
+    DocumentNames named; // all that it names
     RecallCue recall;
     TaskArchetype archetype;
     bool is_file_edit;

@@ -45,6 +45,16 @@ std::vector<DocumentArtifact> const& VaultReader::documents()
     return *m_documents;
 }
 
+DocumentNames VaultReader::document_names(std::span<std::string const> names)
+{
+    DocumentNames result(names);
+    if (result.empty())
+        return result;
+    for (DocumentArtifact const& document : documents())
+        result.note_existing(document.file_path_or_url, document.title);
+    return result;
+}
+
 // A document that an older version stored has its passages in the older table only.
 static Result<std::vector<DocumentChunkV2>> load_passages(
     storage::Connection& db, storage::ColumnCipher const& cipher, std::string const& artifact_id)

@@ -1,11 +1,13 @@
 #pragma once
 
+#include "rag/query/document_names.h"
 #include "records/documents.h"
 #include "storage/projects.h"
 #include "storage/question_words.h"
 #include "storage/storage.h"
 
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -33,6 +35,7 @@ public:
     std::vector<records::DocumentSearchHit> search_passages(
         std::string_view question, size_t limit, Words const& any_of = {});
     std::vector<records::DocumentArtifact> const& documents(); // the most recently used first
+    DocumentNames document_names(std::span<std::string const> names); // as they are meant among these documents
     std::vector<records::DocumentChunkV2> const& passages_of(std::string const& artifact_id);
     std::optional<records::DocumentChunkV2> passage(std::string_view chunk_id);
     // The passage at an index with its neighbours.

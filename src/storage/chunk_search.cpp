@@ -87,7 +87,9 @@ ChunkSearchPlan::ChunkSearchPlan(std::string_view question, size_t wanted, std::
         steps.push_back({pairs_of(terms), 0.87, 0});
     steps.push_back({fts_or_expression(question), 0.85, 0});
     plain_terms = has_quoted_phrase ? std::vector {focus_phrase} : like_search_terms(question);
-    std::erase_if(plain_terms, [](std::string const& term) { return text::char_len(term) < 2; });
+    constexpr size_t LONGEST_PLAIN_TERM = 1000; // the engine refuses very long patterns
+    std::erase_if(plain_terms,
+        [](std::string const& term) { return text::char_len(term) < 2 || term.size() > LONGEST_PLAIN_TERM; });
 }
 
 Tables::Tables(bool is_sealed)

@@ -30,13 +30,30 @@ static ErrorCode code_of(int result)
 
 static Error engine_error(sqlite3* database)
 {
-    return { code_of(sqlite3_errcode(database)), fmt::format("SQLite error: {}", sqlite3_errmsg(database)) };
+    int const result = sqlite3_errcode(database);
+    // This is also what the engine says of a sealed page that was changed or damaged.
+    std::string_view const reason = (result & 0xff) == SQLITE_NOMEM
+        ? "a part of the database is damaged, or there is no memory left"
+        : sqlite3_errmsg(database);
+    return {code_of(result), fmt::format("SQLite error: {}", reason)};
 }
 
-int Row::columns() const { return sqlite3_column_count(m_statement); }
-bool Row::is_null(int column) const { return sqlite3_column_type(m_statement, column) == SQLITE_NULL; }
-int64_t Row::integer(int column) const { return sqlite3_column_int64(m_statement, column); }
-double Row::real(int column) const { return sqlite3_column_double(m_statement, column); }
+int Row::columns() const
+{
+    return sqlite3_column_count(m_statement);
+}
+bool Row::is_null(int column) const
+{
+    return sqlite3_column_type(m_statement, column) == SQLITE_NULL;
+}
+int64_t Row::integer(int column) const
+{
+    return sqlite3_column_int64(m_statement, column);
+}
+double Row::real(int column) const
+{
+    return sqlite3_column_double(m_statement, column);
+}
 
 std::string_view Row::text(int column) const
 {
@@ -89,10 +106,22 @@ Connection::~Connection()
     sqlite3_close_v2(m_database);
 }
 
-Error Connection::error() const { return engine_error(m_database); }
-int64_t Connection::changes() const { return sqlite3_changes64(m_database); }
-bool Connection::in_transaction() const { return !sqlite3_get_autocommit(m_database); }
-void Connection::set_busy_timeout(int ms) { sqlite3_busy_timeout(m_database, ms); }
+Error Connection::error() const
+{
+    return engine_error(m_database);
+}
+int64_t Connection::changes() const
+{
+    return sqlite3_changes64(m_database);
+}
+bool Connection::in_transaction() const
+{
+    return !sqlite3_get_autocommit(m_database);
+}
+void Connection::set_busy_timeout(int ms)
+{
+    sqlite3_busy_timeout(m_database, ms);
+}
 
 Result<void> Connection::execute(std::string const& batch)
 {
@@ -138,20 +167,31 @@ Result<bool> Connection::Running::step()
     return fail(m_connection->error());
 }
 
-bool Connection::Running::bind(std::nullptr_t) { return sqlite3_bind_null(m_statement, m_next++) == SQLITE_OK; }
-bool Connection::Running::bind(int64_t value) { return sqlite3_bind_int64(m_statement, m_next++, value) == SQLITE_OK; }
-bool Connection::Running::bind(double value) { return sqlite3_bind_double(m_statement, m_next++, value) == SQLITE_OK; }
+bool Connection::Running::bind(std::nullptr_t)
+{
+    return sqlite3_bind_null(m_statement, m_next++) == SQLITE_OK;
+}
+bool Connection::Running::bind(int64_t value)
+{
+    return sqlite3_bind_int64(m_statement, m_next++, value) == SQLITE_OK;
+}
+bool Connection::Running::bind(double value)
+{
+    return sqlite3_bind_double(m_statement, m_next++, value) == SQLITE_OK;
+}
 
 // The arguments of a call outlive its statement's run, so nothing is copied. An empty view must not become NULL.
 bool Connection::Running::bind(std::string_view text)
 {
-    return sqlite3_bind_text64(m_statement, m_next++, text.data() ? text.data() : "", text.size(), SQLITE_STATIC, SQLITE_UTF8)
+    return sqlite3_bind_text64(
+               m_statement, m_next++, text.data() ? text.data() : "", text.size(), SQLITE_STATIC, SQLITE_UTF8)
         == SQLITE_OK;
 }
 
 bool Connection::Running::bind(ByteView bytes)
 {
-    return sqlite3_bind_blob64(m_statement, m_next++, bytes.data() ? static_cast<void const*>(bytes.data()) : "", bytes.size(), SQLITE_STATIC)
+    return sqlite3_bind_blob64(m_statement, m_next++, bytes.data() ? static_cast<void const*>(bytes.data()) : "",
+               bytes.size(), SQLITE_STATIC)
         == SQLITE_OK;
 }
 

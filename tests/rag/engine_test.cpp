@@ -124,6 +124,15 @@ TEST_F(Engine, looks_into_the_document_that_a_question_names)
     EXPECT_THAT(result.passages[0].snippet, HasSubstr("400 crowns"));
 }
 
+TEST_F(Engine, takes_a_name_for_a_slip_only_where_no_document_has_it)
+{
+    store("/home/ann/Review Q2.md", {"The risks are late payments."});
+    store("/home/ann/Review Q3.md", {"The risks are new laws."});
+    auto const asked = [&](std::string_view question) { return titles(ask(question)); };
+    EXPECT_THAT(asked("@file:\"Review Q3.md\" what are the risks?"), testing::ElementsAre("Review Q3.md"));
+    EXPECT_THAT(asked("@file:\"Reviev Q3.md\" what are the risks?"), testing::Contains("Review Q3.md"));
+}
+
 TEST_F(Engine, shows_the_part_of_a_long_passage_that_answers)
 {
     std::string const filler(5000, '.');

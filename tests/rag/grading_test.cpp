@@ -94,6 +94,7 @@ TEST(Grading, weighs_what_the_passages_say)
         {"what does other.pdf say about the cache", cache, CragVerdict::Incorrect},
         {"what does a.md say about the cache", cache, CragVerdict::Correct},
         {"@file:x.pdf", cache, CragVerdict::Incorrect},
+        {"@code @project:atlas evict a page", cache, CragVerdict::Correct},
         {"cache budget", {passage("a.md", "the cache", "DocumentChunk", 0.02f)}, CragVerdict::Ambiguous},
     };
     for (Case const& one : cases) {

@@ -138,4 +138,5 @@ TEST_F(ChunkSearch, a_pasted_log_is_a_question_like_any_other)
     for (int i = 0; i < 5000; ++i)
         log += "at module.function" + std::to_string(i) + " (src/main.rs:" + std::to_string(i) + ")\n";
     EXPECT_THAT(found(log, 3), testing::HasSubstr("doc"));
+    EXPECT_EQ(found(std::string(100'000, 'a')), "");
 }

@@ -22,8 +22,10 @@ using records::ChatCitation;
 constexpr std::string_view RESUME_QUESTION_WORDS[] = {"whose", "what", "who"};
 
 // Where the question names documents and some citations are of them, only those count.
-void keep_named_documents(Citations& citations, rag::DocumentNames const& names)
+void keep_named_documents(Citations& citations, rag::DocumentNames names)
 {
+    for (ChatCitation const* one : citations)
+        names.note_existing(one->file_path_or_url, one->title);
     Citations named;
     std::copy_if(citations.begin(), citations.end(), std::back_inserter(named),
         [&](ChatCitation const* one) { return names.match(one->file_path_or_url, one->title); });

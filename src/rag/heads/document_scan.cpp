@@ -40,7 +40,7 @@ void scan_scoped_documents(Retrieval& retrieval)
     std::vector<std::string> const& scopes = retrieval.scope.doc_scopes;
     if (scopes.empty())
         return;
-    DocumentNames const names(scopes);
+    DocumentNames const names = retrieval.vault.document_names(scopes);
     for (DocumentArtifact const& document : retrieval.vault.documents()) {
         if (names.match(document.file_path_or_url, document.title)
             || std::ranges::any_of(scopes, [&](std::string const& scope) {

@@ -237,14 +237,13 @@ void inject_named_documents(Retrieval& retrieval)
     std::vector<std::string> const names = retrieval.named_documents();
     if (names.empty())
         return;
-    DocumentNames const wanted(names);
     AnchorTerms const terms(retrieval.search_text, names);
     std::vector<DocumentSearchHit> chosen;
     size_t documents = 0;
     for (DocumentArtifact const& document : retrieval.vault.documents()) {
         if (documents == MOST_DOCUMENTS)
             break;
-        if (!wanted.match(document.file_path_or_url, document.title))
+        if (!retrieval.named.match(document.file_path_or_url, document.title))
             continue;
         ++documents;
         std::vector<ScoredPassage> passages;

@@ -10,15 +10,11 @@ namespace vembra::rag::heads {
 void add_passage_candidates(Retrieval& retrieval)
 {
     ScopeDirectives const& scope = retrieval.scope;
-    DocumentNames const documents(scope.doc_scopes);
-    DocumentNames const files(scope.file_scopes);
-    DocumentNames const mentioned(retrieval.file_names);
     auto const is_wanted = [&](records::DocumentSearchHit const& hit) {
         return retrieval.topic_documents.contains(hit.artifact_id)
+            || retrieval.named.match(hit.file_path_or_url, hit.title)
             || std::ranges::any_of(scope.doc_scopes,
-                [&](std::string const& id) { return text::equals_ignoring_ascii_case(id, hit.artifact_id); })
-            || std::ranges::any_of(std::array {&documents, &files, &mentioned},
-                [&](DocumentNames const* names) { return names->match(hit.file_path_or_url, hit.title); });
+                [&](std::string const& id) { return text::equals_ignoring_ascii_case(id, hit.artifact_id); });
     };
 
     retrieval.passages_searched += retrieval.passages.size();

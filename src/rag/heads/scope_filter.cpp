@@ -6,7 +6,7 @@ namespace vembra::rag::heads {
 void remove_out_of_scope(Retrieval& retrieval)
 {
     bool const has_branches = !retrieval.scope.branch_scopes.empty();
-    DocumentNames const files(retrieval.scope.file_scopes);
+    DocumentNames const& files = retrieval.files;
     if (!has_branches && files.empty())
         return;
     retrieval.candidates.remove_if([&](RetrievalCandidate const& candidate) {

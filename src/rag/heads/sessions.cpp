@@ -68,8 +68,6 @@ static RetrievalCandidate candidate_of(ActivitySession const& session, Retrieval
 void add_session_candidates(Retrieval& retrieval)
 {
     ScopeDirectives const& scope = retrieval.scope;
-    DocumentNames const files(scope.file_scopes);
-    DocumentNames const documents(scope.doc_scopes);
     auto const add = [&](ActivitySession const& session, auto const& finish) {
         RetrievalCandidate candidate = candidate_of(session, retrieval);
         if (is_sign_in_page(session.browser_url.value_or("")))
@@ -83,8 +81,7 @@ void add_session_candidates(Retrieval& retrieval)
     for (size_t i = 0; i < retrieval.sessions.size(); ++i)
         add(retrieval.sessions[i], [&](RetrievalCandidate& candidate) {
             candidate.prior_score = std::clamp(1 / (0.15F * float(i) + 1), 0.1F, 1.0F);
-            candidate.matches_document_scope = files.match(candidate.file_path_or_url, candidate.title)
-                || documents.match(candidate.file_path_or_url, candidate.title);
+            candidate.matches_document_scope = retrieval.named.match(candidate.file_path_or_url, candidate.title);
             candidate.matches_project =
                 matches_project_scope(candidate.project_name.value_or(""), scope.project_scopes);
         });

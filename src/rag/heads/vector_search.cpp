@@ -31,8 +31,6 @@ public:
     explicit VectorHead(Retrieval& retrieval)
         : m_retrieval(retrieval)
         , m_scope(retrieval.scope)
-        , m_files(m_scope.file_scopes)
-        , m_named(retrieval.named_documents())
     {
     }
 
@@ -64,7 +62,7 @@ private:
             RetrievalCandidate const place {.file_path_or_url = document.file_path_or_url,
                 .project_name = document.project_name,
                 .workspace_path = m_retrieval.vault.workspace_of(document.project_name, document.file_path_or_url)};
-            if ((m_files.empty() || m_files.match(document.file_path_or_url, document.title))
+            if ((m_retrieval.files.empty() || m_retrieval.files.match(document.file_path_or_url, document.title))
                 && (m_scope.branch_scopes.empty() || matches_branch_scope(place, m_scope.branch_scopes)))
                 passages->merge(m_retrieval.vault.passage_ids_of(document.artifact_id));
         }
@@ -151,7 +149,7 @@ private:
     bool is_in_scope(RetrievalCandidate& candidate) const
     {
         candidate.matches_filter_tokens = matches_branch_scope(candidate, m_scope.branch_scopes);
-        return (m_files.empty() || m_files.match(candidate.file_path_or_url, candidate.title))
+        return (m_retrieval.files.empty() || m_retrieval.files.match(candidate.file_path_or_url, candidate.title))
             && (m_scope.branch_scopes.empty() || candidate.matches_filter_tokens);
     }
 
@@ -159,8 +157,8 @@ private:
     {
         ForegroundSample const* const window = m_retrieval.foreground;
         std::string_view const project = candidate.project_name ? std::string_view(*candidate.project_name) : "";
-        candidate.matches_document_scope =
-            m_named.match(candidate.file_path_or_url, candidate.title) || m_named.match(hit.app_name, candidate.title);
+        candidate.matches_document_scope = m_retrieval.named.match(candidate.file_path_or_url, candidate.title)
+            || m_retrieval.named.match(hit.app_name, candidate.title);
         candidate.in_time_window =
             candidate.timestamp_ms >= m_retrieval.recent_work_ms && candidate.timestamp_ms <= m_retrieval.now_ms;
         candidate.matches_project = matches_project_scope(project, m_scope.project_scopes)
@@ -174,8 +172,6 @@ private:
 
     Retrieval& m_retrieval;
     ScopeDirectives const& m_scope;
-    DocumentNames m_files;
-    DocumentNames m_named;
     uint64_t m_rank = 0;
 };
 } // namespace

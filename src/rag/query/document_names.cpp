@@ -152,8 +152,21 @@ DocumentNames::DocumentNames(std::span<std::string const> names)
             continue;
         std::string words = normalize_words(name);
         std::string letters = without_blanks(words);
-        m_names.push_back({std::move(path), std::move(words), std::move(letters)});
+        m_names.push_back({.path = std::move(path), .words = std::move(words), .letters = std::move(letters)});
     }
+}
+
+static bool is_called(std::string_view path, std::string_view title, std::string_view name)
+{
+    return text::contains(path, name) || text::contains(title, name);
+}
+
+void DocumentNames::note_existing(std::string_view path_or_url, std::string_view title)
+{
+    std::string const path = slashed(path_or_url);
+    std::string const title_path = slashed(title);
+    for (Name& name : m_names)
+        name.exists |= is_called(path, title_path, name.path);
 }
 
 bool DocumentNames::match(std::string_view path_or_url, std::string_view title) const
@@ -162,10 +175,8 @@ bool DocumentNames::match(std::string_view path_or_url, std::string_view title) 
         return false;
     std::string const path = slashed(path_or_url);
     std::string const title_path = slashed(title);
-    auto const is_contained = [&](Name const& name) {
-        return text::contains(path, name.path) || text::contains(title_path, name.path);
-    };
-    if (std::any_of(m_names.begin(), m_names.end(), is_contained))
+    if (std::any_of(
+            m_names.begin(), m_names.end(), [&](Name const& name) { return is_called(path, title_path, name.path); }))
         return true;
 
     std::string const path_words = normalize_words(path_or_url);
@@ -184,7 +195,7 @@ bool DocumentNames::match(std::string_view path_or_url, std::string_view title) 
             && (text::contains(title_letters, name.letters) || text::contains(path_letters, name.letters)
                 || (title_letters.size() >= SHORTEST_TITLE && text::contains(name.letters, title_letters))))
             return true;
-        return text::contains(name.path, '.')
+        return !name.exists && text::contains(name.path, '.')
             && (file_name_matches(name.path, path_name) || file_name_matches(name.path, title_name));
     });
 }

@@ -16,11 +16,16 @@ public:
     bool match(std::string_view path_or_url, std::string_view title) const; // never, without names
     bool empty() const { return m_names.empty(); }
 
+    // Hears of a document that there is. When one is called exactly as the question says, "review Q2.md" is no slip for
+    // "review Q3.md".
+    void note_existing(std::string_view path_or_url, std::string_view title);
+
 private:
     struct Name {
         std::string path; // as a path in lower case
         std::string words;
         std::string letters; // the words without blanks
+        bool exists = false; // a document is called exactly so
     };
     std::vector<Name> m_names;
 };

@@ -61,11 +61,18 @@ std::string path_form(std::string_view text)
     return result;
 }
 
-std::vector<std::string> subject_terms(std::string_view lowered_question)
+std::vector<std::string> subject_terms(std::string_view question)
 {
-    std::vector<std::string> terms = query_content_terms(lowered_question);
+    std::vector<std::string> terms = query_content_terms(text::ascii_lower(question));
     std::erase_if(terms, [](std::string const& term) { return is_one_of(term, COMPARING_WORDS); });
     return terms;
+}
+
+// "@code where is the jitter?" is about jitter, and no passage needs to speak of code.
+std::vector<std::string> subject_terms(std::string_view question, ScopeDirectives const& scope)
+{
+    std::vector<std::string> terms = subject_terms(scope.clean_query);
+    return terms.empty() ? subject_terms(question) : terms;
 }
 
 double unit(double value)
@@ -82,9 +89,9 @@ public:
         , m_citations(citations)
         , m_analysed(citations.first(std::min(citations.size(), ANALYSED)))
         , m_scores(scores)
-        , m_terms(subject_terms(m_lowered))
-        , m_evidence(m_terms.empty() ? std::span<ChatCitation const>() : m_analysed)
         , m_scope(parse_scope_directives(question, now_ms, zone))
+        , m_terms(subject_terms(question, m_scope))
+        , m_evidence(m_terms.empty() ? std::span<ChatCitation const>() : m_analysed)
         , m_sources(count_sources())
         , m_best_raw_score(best_raw_score())
         , m_is_handoff(is_handoff_query(question))
@@ -309,9 +316,9 @@ private:
     std::span<ChatCitation const> m_citations;
     std::span<ChatCitation const> m_analysed;
     std::span<TdRrfScoreDetail const> m_scores;
+    ScopeDirectives m_scope;
     std::vector<std::string> m_terms;
     Evidence m_evidence;
-    ScopeDirectives m_scope;
     uint64_t m_sources;
     double m_best_raw_score;
     bool m_is_handoff;

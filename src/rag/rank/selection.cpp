@@ -35,7 +35,7 @@ public:
         , m_terms(query_content_terms(retrieval.lowered_search_text))
     {
         for (std::string const& name : retrieval.named_documents())
-            m_named.emplace_back(std::span(&name, 1));
+            m_named.push_back(retrieval.vault.document_names({&name, 1}));
         m_reserved.resize(m_named.size());
         size_t const named = m_named.size();
         m_limit = retrieval.top_k;

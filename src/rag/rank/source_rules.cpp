@@ -58,7 +58,6 @@ bool is_sign_in_page(std::string_view url)
 
 SourceRules::SourceRules(Retrieval const& retrieval)
     : m_retrieval(retrieval)
-    , m_files(retrieval.scope.file_scopes)
     , m_has_project_overview(std::ranges::any_of(
           retrieval.candidates, [](RetrievalCandidate const& one) { return one.source_kind == "ProjectIntel"; }))
 {
@@ -76,7 +75,8 @@ bool SourceRules::is_in_scope(RetrievalCandidate const& candidate) const
     int64_t const time = candidate.timestamp_ms;
     if (time > 0 && ((scope.start_ms && time < *scope.start_ms) || (scope.end_ms && time > *scope.end_ms)))
         return false;
-    return (m_files.empty() || m_files.match(candidate.file_path_or_url, candidate.title))
+    DocumentNames const& files = m_retrieval.files;
+    return (files.empty() || files.match(candidate.file_path_or_url, candidate.title))
         && (m_retrieval.workspaces.empty() || matches_workspace_scope(ItemPlace(candidate), m_retrieval.workspaces))
         && (scope.branch_scopes.empty() || candidate.matches_filter_tokens)
         && (!scope.active_window || candidate.matches_active_window);

@@ -16,7 +16,6 @@ private:
     bool fits_intent(RetrievalCandidate const&) const;
 
     Retrieval const& m_retrieval;
-    DocumentNames m_files;
     bool m_has_project_overview;
 };
 
