@@ -24,9 +24,12 @@ TEST(Json, floats_are_short_stay_floats_and_read_back_the_same)
         ASSERT_TRUE(json::Reader(written(value)).read(read));
         EXPECT_EQ(read, value);
     }
-    float read = 1;
-    EXPECT_TRUE(json::Reader("null").read(read));
-    EXPECT_EQ(read, 0);
+    float read = 0;
+    for (char const* nearly_nothing : {"null", "1e-400", "1E-400"}) {
+        read = 1;
+        EXPECT_TRUE(json::Reader(nearly_nothing).read(read)) << nearly_nothing;
+        EXPECT_EQ(read, 0);
+    }
 }
 
 TEST(Json, at_most_127_levels_nest_and_what_is_skipped_may_be_deeper)

@@ -235,7 +235,7 @@ Result<Reader::Integer> Reader::read_integer(uint64_t greatest, bool is_signed, 
 template <typename T> static bool parse_float(std::string_view token, T& value)
 {
     auto const error = std::from_chars(token.data(), token.data() + token.size(), value).ec;
-    if (error == std::errc::result_out_of_range && token.find("e-") != token.npos) {
+    if (error == std::errc::result_out_of_range && (text::contains(token, "e-") || text::contains(token, "E-"))) {
         value = 0;
         return true;
     }
