@@ -248,10 +248,12 @@ std::string normalize_ocr_text(std::string_view written)
     icu::StringByteSink<std::string> sink(&composed);
     icu::Normalizer2::getNFCInstance(status)->normalizeUTF8(
         0, icu::StringPiece(written.data(), int32_t(written.size())), sink, nullptr, status);
+    if (U_SUCCESS(status))
+        written = composed;
     std::string text;
     int breaks = 0;
-    for (auto const [c, at, length] : text::characters(U_SUCCESS(status) ? std::string_view(composed) : written)) {
-        if (is_invisible(c) || (c == '\n' && at > 0 && composed[at - 1] == '\r'))
+    for (auto const [c, at, length] : text::characters(written)) {
+        if (is_invisible(c) || (c == '\n' && at > 0 && written[at - 1] == '\r'))
             continue;
         if (c == '\n' || c == '\r') {
             if (++breaks <= 2)
