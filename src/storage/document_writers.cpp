@@ -169,6 +169,15 @@ Result<void> replace_document(Storage& storage, DocumentArtifact const& artifact
     });
 }
 
+Result<void> move_document(Storage& storage, DocumentArtifact const& artifact)
+{
+    VaultId const vault(artifact.vault_id);
+    return storage.write(vault, [&](Connection& db) -> Result<void> {
+        TRY(insert_document_artifact(db, artifact, vault));
+        return delete_earlier_versions(db, vault, artifact);
+    });
+}
+
 Result<void> insert_placeholder_artifacts(
     Connection& db, std::vector<DocumentChunkV2> const& chunks, VaultId const& vault)
 {

@@ -23,6 +23,9 @@ Result<void> save_document(Storage&, DocumentArtifact const&, std::vector<Docume
 Result<void> replace_document(
     Storage&, DocumentArtifact const&, std::vector<DocumentChunkV2> const&, std::vector<LegacyDocumentChunk> const&);
 
+// Stores where a document with all its passages lies now. What was stored for that place before goes.
+Result<void> move_document(Storage&, DocumentArtifact const&);
+
 // The parts of a document, for what arrives piece by piece. The artifact goes first: a passage without one is refused.
 // Passages may belong to several vaults; each vault's are stored whole or not at all, in the order of the vaults'
 // texts.
@@ -55,7 +58,8 @@ Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage&, std::stri
 Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(Connection&, VaultId const&, std::string_view artifact_id);
 
 // One document or passage of the connection's vault, or nothing.
-Result<std::optional<DocumentArtifact>> get_document_artifact(Connection&, VaultId const&, std::string_view artifact_id);
+Result<std::optional<DocumentArtifact>> get_document_artifact(
+    Connection&, VaultId const&, std::string_view artifact_id);
 Result<std::optional<DocumentChunkV2>> get_chunk_v2(Connection&, ColumnCipher const&, std::string_view chunk_id);
 
 // The passages from one index to another, without the overviews that were written about the document.

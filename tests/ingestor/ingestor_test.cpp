@@ -142,11 +142,17 @@ TEST_F(IngestorTest, finds_a_document_where_it_was_seen_last)
 {
     auto const path = write("a.txt", "About roses.");
     ingest(path).value();
-    auto const copy = write("b.txt", "About roses.");
+    auto const copy = write("red-roses.txt", "About roses.");
     EXPECT_EQ(ingest(copy).value()->file_path_or_url, copy.string());
+    EXPECT_EQ(ingest(copy).value()->title, "Red Roses");
     write("a.txt", "About tulips.");
     ingest(path).value();
     EXPECT_EQ(count("document_artifacts"), 2); // the copy still says what it said
+
+    write("a.txt", "About roses.");
+    ingest(path).value();
+    EXPECT_EQ(count("document_artifacts"), 1); // nothing says anything else any more
+    EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'tulips'"), 0);
 }
 
 TEST_F(IngestorTest, keeps_a_private_key_out_that_runs_through_several_sections)
