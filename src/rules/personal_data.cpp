@@ -5,7 +5,7 @@
 #include "rules/text_rules.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <vector>
 
 namespace vembra::rules {
 
@@ -136,11 +136,28 @@ bool is_vehicle_number(std::string_view match)
     return letters >= 2 && ptrdiff_t(match.size()) - letters >= 2
         && std::any_of(match.begin(), match.end(), [](char c) { return c > 'F' && c <= 'Z'; });
 }
+
+// "Group: sales" and "Photo: the harbour" name nobody. What does has a number in it, or is an address or a picture.
+bool names_something(std::string_view match)
+{
+    static constexpr std::string_view PICTURES[] = {
+        ".jpg", ".jpeg", ".png", ".webp", ".bmp", ".tif", ".tiff", ".dcm", ".dicom"};
+    return std::any_of(match.begin(), match.end(), [](char c) { return text::is_ascii_digit(c) || c == '@'; })
+        || std::any_of(std::begin(PICTURES), std::end(PICTURES),
+            [&](std::string_view ending) { return text::ends_with_ignoring_ascii_case(match, ending); });
+}
 } // namespace
 
+// Strict mode rather takes a word too many.
 static TextRules const& lenient_rules()
 {
-    static TextRules const rules(std::span<TextRule const>(RULES).subspan(1, EVERYWHERE));
+    static std::vector<TextRule> const chosen = [] {
+        std::vector<TextRule> rules(std::begin(RULES) + 1, std::begin(RULES) + 1 + EVERYWHERE);
+        for (TextRule& rule : rules)
+            rule.applies = rule.applies ? rule.applies : names_something;
+        return rules;
+    }();
+    static TextRules const rules(chosen);
     return rules;
 }
 
@@ -168,8 +185,10 @@ bool luhn_card_candidate(std::string_view text)
     std::copy_if(text.begin(), text.end(), std::back_inserter(digits), text::is_ascii_digit);
     if (digits.size() < 13 || digits.size() > 19 || digits.find_first_not_of('0') == digits.npos)
         return false;
-    // Thirteen digits in one run that begin so are a time in milliseconds.
+    // Thirteen digits in one run that begin so are a time in milliseconds, fourteen a date and time: "20250620 144631".
     if (digits.size() == 13 && text.find_first_of(" -") == text.npos && (digits[0] == '1' || digits[0] == '2'))
+        return false;
+    if (digits.size() == 14 && (digits.starts_with("19") || digits.starts_with("20")))
         return false;
     int sum = 0;
     bool doubled = false;
