@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <fmt/format.h>
 
 namespace vembra::storage::documents {
 
@@ -14,7 +15,8 @@ static constexpr std::string_view FUNCTION_WORDS[] = {"i", "it", "we", "us", "he
     "could", "may", "might", "must", "need", "get", "got", "let", "not", "no", "as", "if", "so", "but", "than", "then",
     "into", "onto", "out", "up", "down", "off", "over", "under", "through", "between", "after", "before", "while",
     "until", "since", "any", "some", "all", "each", "every", "many", "much", "more", "most", "very", "too", "also",
-    "just", "only", "say", "says", "said", "use", "used", "using", "want", "mean", "means"};
+    "just", "only", "say", "says", "said", "use", "used", "using", "want", "mean", "means", "whose", "whom",
+    "something", "anything", "everything"};
 
 static std::string beginning_of(std::string_view word)
 {
@@ -26,6 +28,25 @@ static std::string beginning_of(std::string_view word)
             return std::string(word.substr(0, word.size() - ending.size()));
     }
     return std::string(word);
+}
+
+// Short words begin too many others: a CV is no CVE.
+static bool is_short(std::string_view word)
+{
+    constexpr size_t LONGEST = 3;
+    return text::char_len(word) <= LONGEST;
+}
+
+bool QuestionWord::is_form(std::string_view word) const
+{
+    return word.starts_with(beginning)
+        && (!is_short(beginning) || word.size() == beginning.size() || word.substr(beginning.size()) == "s");
+}
+
+static std::string term_of(QuestionWord const& word)
+{
+    return is_short(word.beginning) ? fmt::format("(\"{0}\" OR \"{0}s\")", word.beginning)
+                                    : fts_prefix_term(word.beginning);
 }
 
 Result<std::vector<QuestionWord>> weigh_question_words(
@@ -44,9 +65,8 @@ Result<std::vector<QuestionWord>> weigh_question_words(
     return storage.read(vault, [&](Connection& db) -> Result<std::vector<QuestionWord>> {
         auto const all = double(TRY(db.one<int64_t>("SELECT COALESCE(MAX(rowid), 0) FROM document_chunks_v2")));
         for (QuestionWord& word : words) {
-            word.passages =
-                TRY(db.one<int64_t>("SELECT COUNT(*) FROM document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH ?1",
-                    fts_prefix_term(word.beginning)));
+            word.passages = TRY(db.one<int64_t>(
+                "SELECT COUNT(*) FROM document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH ?1", term_of(word)));
             auto const holding = double(word.passages);
             word.weight = std::log1p(std::max(all - holding, 0.0) / (holding + 0.5));
         }
@@ -65,7 +85,7 @@ std::string any_word_expression(std::span<QuestionWord const> words)
     for (QuestionWord const& word : rarest) {
         ranked += word.passages;
         if (word.passages > 0 && (terms.size() < FEWEST_WORDS || ranked <= MOST_RANKED))
-            terms.push_back(fts_prefix_term(word.beginning));
+            terms.push_back(term_of(word));
     }
     return text::join(terms, " OR ");
 }

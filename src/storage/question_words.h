@@ -11,6 +11,8 @@ struct QuestionWord {
     std::string beginning; // of all its forms, in lower case: "databas" of databases
     int64_t passages = 0; // that hold it
     double weight = 0; // the fewer passages hold it, the more it says
+
+    bool is_form(std::string_view lowered_word) const;
 };
 
 // The words of a question with what they weigh in a vault's database. A question in quotation marks has none: it is

@@ -47,6 +47,8 @@ TEST(ExtractiveAnswer, the_first_reply_that_fits_wins)
 {
     EXPECT_THAT(
         answer("bye", {}, {}, " vault is locked "), HasSubstr("(Fail-Closed)\n\nvault is locked\n\nNo vault-wide"));
+    EXPECT_THAT(answer("which page does the cache evict", {CACHE}, {}, "half of it is damaged"),
+        AllOf(StartsWith("> [!WARNING] half of it is damaged\n\n### Grounded"), HasSubstr("oldest page")));
     EXPECT_THAT(answer("@active thanks", {}), StartsWith("### ⚠️ Active Window"));
     EXPECT_THAT(answer("bye", {CACHE}), StartsWith("Goodbye!"));
     EXPECT_THAT(answer("thank you", {CACHE}), StartsWith("You're welcome!"));
@@ -56,6 +58,8 @@ TEST(ExtractiveAnswer, the_first_reply_that_fits_wins)
     EXPECT_THAT(answer("what is a monad", {}), StartsWith("### 💡 General Assistant"));
     EXPECT_THAT(answer("my {0} monad", {}), StartsWith("### 🔍 No Relevant Evidence Found for \"my {0} monad\""));
     EXPECT_THAT(answer("x", {CACHE, cite(9, "vaultANALYTICS", "Hours", "", "42")}), HasSubstr("**[9] Hours**\n\n42"));
+    EXPECT_THAT(answer("my\nmonad " + std::string(400, 'x'), {}),
+        HasSubstr("Found for \"my monad " + std::string(291, 'x') + "...\""));
     // What was found is worth more than a greeting.
     EXPECT_THAT(answer("hey, how do I use the cache", {CACHE}), HasSubstr("oldest page"));
 }
@@ -104,16 +108,39 @@ TEST(ExtractiveAnswer, shows_the_place_that_answers_without_the_trail_of_heading
     std::string const hours = answer("when is the museum open on monday", {guide});
     EXPECT_THAT(hours, HasSubstr("> \"Open from nine to five, except on Monday.\"\n"));
     EXPECT_THAT(hours,
-        HasSubstr("**[1] Museum guide** • Opening hours\n\n> **Prices** Adults pay 12 euros. **Opening hours** Open"));
+        HasSubstr(
+            "**[1] Museum guide** • Opening hours\n\n> **Prices** Adults pay 12 euros.\n>\n> **Opening hours** Open"));
 
     std::string filler;
     for (int i = 0; i < 30; ++i)
         filler += "The garden behind the house is quiet. ";
     guide.snippet = filler + guide.snippet;
-    EXPECT_THAT(answer("which day is the museum not open from nine", {guide}),
-        HasSubstr("\n\n> **Opening hours** Open from nine"));
+    EXPECT_THAT(
+        answer("which day is the museum not open from nine", {guide}), HasSubstr("**Opening hours** Open from nine"));
     guide.snippet = "## Opening hours\nOpen from nine to five.";
     EXPECT_THAT(answer("is the museum open", {guide}), HasSubstr("\n\n> Open from nine"));
+}
+
+TEST(ExtractiveAnswer, keeps_to_what_fits_and_lays_it_out_as_it_is_read)
+{
+    auto const passage = [](uint64_t index, float score, std::string title, std::string label, std::string text) {
+        ChatCitation citation = cite(index, "markdown", title, "/" + title, std::move(text));
+        citation.score = score;
+        citation.locator_label = std::move(label);
+        return citation;
+    };
+    std::vector<ChatCitation> const found {
+        passage(1, 1, "pump.py", "Lines 1–3 (start)", "def start(pump):\n    pump.prime()\n    pump.run()"),
+        passage(2, 0.9F, "plan.md", "Pump", "Before the start:\n- fill the\n  pump\n- close the valve"),
+        passage(3, 0.8F, "log.csv", "Rows 1–2", "day,litres\nMonday,12"),
+        passage(4, 0.5F, "start.md", "Start", "Where to start reading.")};
+    std::string const start = answer("how does the pump start", found);
+    EXPECT_THAT(start, HasSubstr("> ```\n> def start(pump):\n>     pump.prime()\n>     pump.run()\n> ```\n"));
+    EXPECT_THAT(start, HasSubstr("> Before the start:\n>\n> - fill the pump\n> - close the valve\n"));
+    std::string const brief = answer("summarize the pump start", found);
+    EXPECT_THAT(brief, AllOf(HasSubstr("**[3] log.csv"), Not(HasSubstr("start.md"))));
+    // The file that is asked for, and no other.
+    EXPECT_THAT(answer("where is pump.py", found), Not(HasSubstr("/plan.md")));
 }
 
 TEST(ExtractiveAnswer, names_authors_and_candidates)
@@ -131,6 +158,12 @@ TEST(ExtractiveAnswer, names_authors_and_candidates)
     EXPECT_THAT(answer("whose resume is this", {resume}),
         AllOf(HasSubstr("This resume belongs to **Jane Roe**"), HasSubstr("Austin, TX • jane@x.org\n"),
             HasSubstr("**Profiles & Links:** github.com/jane\n"), HasSubstr("- Bachelor of Science\n")));
+
+    // Without a name the passages must speak, and what only has the word "resume" in it is none.
+    ChatCitation const manual =
+        cite(1, "html", "Copying", "/copy.html", "The copy can resume where it stopped before.");
+    EXPECT_THAT(answer("who wrote that a copy can resume", {manual}),
+        AllOf(HasSubstr("**[1] Copying**"), Not(HasSubstr("Resume Intelligence"))));
 
     EXPECT_FALSE(QuestionFlags("what does the author argue").author);
     EXPECT_EQ(author_named_in("written by 2024 team"), std::nullopt);

@@ -1,5 +1,6 @@
 #include "llm/answer/clean_sentences.h"
 #include "llm/answer/document_authors.h"
+#include "llm/answer/excerpt.h"
 #include "llm/answer/passage_text.h"
 
 #include <gtest/gtest.h>
@@ -54,9 +55,10 @@ TEST(PassageText, is_cut_where_a_reader_would_cut)
     EXPECT_EQ(truncate_at_sentence("One two three. Four five", 18), "One two three.");
     EXPECT_EQ(truncate_at_sentence("One. Two three four five", 18), "One. Two three...");
     EXPECT_EQ(truncate_at_sentence("éééééé", 3), "ééé...");
+    EXPECT_EQ(truncate_at_sentence("see the option gc.auto for it", 20), "see the option...");
     std::string const body = "Abstract: " + std::string(60, 'x');
-    EXPECT_EQ(passage_excerpt("[Document: a.pdf] Some Journal, 2021 " + body, 420), body);
-    EXPECT_EQ(passage_excerpt("call <b>getElementById</b>\nnow", 420), "call **getElementById** now");
+    EXPECT_EQ(passage_excerpt(passage("a", "[Document: a.pdf] Some Journal, 2021 " + body), 420), body);
+    EXPECT_EQ(passage_excerpt(passage("a", "call <b>getElementById</b>\nnow"), 420), "call **getElementById** now");
 }
 
 TEST(PassageText, leaves_out_what_the_user_does_not_want)

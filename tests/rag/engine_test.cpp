@@ -124,6 +124,14 @@ TEST_F(Engine, looks_into_the_document_that_a_question_names)
     EXPECT_THAT(result.passages[0].snippet, HasSubstr("400 crowns"));
 }
 
+TEST_F(Engine, finds_a_document_that_only_its_name_speaks_of)
+{
+    store("/home/ann/Ann Lee CV.txt", {"Born in Oslo. Master of Science."});
+    for (int i = 0; i < 9; ++i)
+        store("/home/ann/news" + std::to_string(i) + ".txt", {"Fixed CVE-2024-1 and whose cvs was it."});
+    EXPECT_EQ(titles(ask("Whose CV do I have?"))[0], "Ann Lee CV.txt");
+}
+
 TEST_F(Engine, takes_a_name_for_a_slip_only_where_no_document_has_it)
 {
     store("/home/ann/Review Q2.md", {"The risks are late payments."});

@@ -78,6 +78,8 @@ TEST(Grading, the_current_year_needs_no_evidence)
 TEST(Grading, weighs_what_the_passages_say)
 {
     ChatCitation const session = passage("", "wrote code", "ActivitySession");
+    ChatCitation document = passage("a.md", "opened today");
+    document.artifact_id = "a";
     std::vector<ChatCitation> const cache {passage("a.md", "the cache evicts the oldest page first"),
         passage("b.md", "eviction of a cache page takes a lock"), passage("c.md", "pages")};
     struct Case {
@@ -91,6 +93,8 @@ TEST(Grading, weighs_what_the_passages_say)
         {"my notes on sailing", {passage("a.md", "notes of the release")}, CragVerdict::Incorrect},
         {"compare the cache and the lock", cache, CragVerdict::Correct},
         {"what did I work on", {session}, CragVerdict::Correct},
+        {"how is the weather today", {document}, CragVerdict::Incorrect},
+        {"summarise everything about the eviction", cache, CragVerdict::Correct},
         {"what does other.pdf say about the cache", cache, CragVerdict::Incorrect},
         {"what does a.md say about the cache", cache, CragVerdict::Correct},
         {"@file:x.pdf", cache, CragVerdict::Incorrect},

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "llm/answer/citation_classes.h"
+#include "llm/answer/excerpt.h"
 #include "llm/answer/grounded_synthesis.h"
 #include "llm/answer/passage_text.h"
 #include "llm/answer/replies.h"
@@ -64,7 +65,8 @@ std::string list_edited_file(ChatCitation const& edit)
 
 std::string summarize_sources(std::string_view question, Citations const& citations)
 {
-    std::string answer = fmt::format("### 🌐 Grounded Multi-Modal Summary for \"{}\"\n\n", question);
+    std::string answer =
+        fmt::format("### 🌐 Grounded Multi-Modal Summary for \"{}\"\n\n", rag::short_question(question));
     auto const write_section = [&](std::string_view heading, Citations const& members, auto const& entry) {
         if (members.empty())
             return;
@@ -86,9 +88,10 @@ std::string summarize_sources(std::string_view question, Citations const& citati
         });
     Citations documents = select(citations, DOCUMENTS);
     documents.resize(std::min<size_t>(documents.size(), 3));
-    write_section("#### 📄 Documents & Active Knowledge\n\n", documents, [](ChatCitation const& one) {
+    WantedWords const wanted(text::ascii_lower(question), citations);
+    write_section("#### 📄 Documents & Active Knowledge\n\n", documents, [&](ChatCitation const& one) {
         return fmt::format("- **[{}] {}**{}\n  > {}\n", one.citation_index, one.title, behind_bullet(one.locator_label),
-            passage_excerpt(one.snippet, 420));
+            text::collapse_white_space(passage_excerpt(one, 420, wanted)));
     });
     answer += fmt::format("---\n*Grounded multi-modal synthesis generated from {} verified citations in your encrypted "
                           "local vault.*",
@@ -114,7 +117,7 @@ std::string answer_with_code_edits(std::string_view question, Citations const& c
         return replies::NO_CODE_EDITS;
     std::string answer = fmt::format("### 📝 Recorded Code Edits for \"{}\"\n\nBased on your recorded workspace "
                                      "activity and working-tree diffs, the following files were edited:\n\n",
-        question);
+        rag::short_question(question));
     for (ChatCitation const* edit : edits)
         answer += list_edited_file(*edit) + show_change(*edit);
     return answer;
@@ -170,7 +173,7 @@ std::string answer_from_citations(std::string_view question, Citations const& ci
     if (!architecture.empty() && rag::is_architecture_query(question))
         return answer_with_architecture(architecture);
     if (citations.empty())
-        return fmt::format(replies::NO_EVIDENCE, question);
+        return fmt::format(replies::NO_EVIDENCE, rag::short_question(question));
     return synthesize_grounded_answer(question, citations, style, scope);
 }
 } // namespace
@@ -201,8 +204,11 @@ std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t n
     rag::TaskClassification const task =
         asked.classification ? *asked.classification : rag::classify_task_archetype(question);
     SynthesisStyle const style {task.archetype, asked.constraints.output_format.value_or(task.format),
-        asked.constraints.exclusions, asked.constraints.length_limit};
-    return answer_from_citations(question, citations, zone, style, scope);
+        asked.constraints.exclusions, asked.constraints.length_limit, asked.is_in_parts};
+    // What is missing from the answer may stand in the part that couldn't be read.
+    std::string_view const diagnostic = text::trim(asked.diagnostic);
+    return (citations.empty() || diagnostic.empty() ? "" : fmt::format("> [!WARNING] {}\n\n", diagnostic))
+        + answer_from_citations(question, citations, zone, style, scope);
 }
 
 } // namespace vembra::llm

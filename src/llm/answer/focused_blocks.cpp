@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "llm/answer/clean_sentences.h"
 #include "llm/answer/document_authors.h"
+#include "llm/answer/excerpt.h"
 #include "llm/answer/passage_text.h"
 #include "rag/query/phrases.h"
 
@@ -99,28 +100,34 @@ std::string first_sentence_of(ChatCitation const& citation)
     return {};
 }
 
-std::string key_sentence(std::vector<std::string> const& wanted, Citations const& documents)
+Quote key_sentence(WantedWords const& wanted, Citations const& documents)
 {
     constexpr size_t LONGEST = 300;
-    std::string best;
-    size_t most = 1; // one word in common says nothing
+    constexpr size_t FEWEST_WORDS = 2; // one word in common says nothing
+    constexpr double LEAST_SHARE = 0.5; // nor do two common ones of many
+    Quote best;
+    double most = LEAST_SHARE;
     for (ChatCitation const* document : documents) {
-        for (std::string& sentence : split_clean_sentences(document->snippet)) {
-            size_t const count = sentence.size() <= LONGEST ? count_spoken_of(wanted, sentence) : 0;
-            if (count > most) {
-                best = std::move(sentence);
-                most = count;
-            }
+        if (layout_of(*document) != Layout::Prose)
+            continue;
+        for (std::string const& sentence : split_clean_sentences(document->snippet)) {
+            if (sentence.size() > LONGEST || sentence.ends_with('?') || sentence.ends_with("..."))
+                continue;
+            WantedWords::Match const match = wanted.in(sentence);
+            if (match.words < FEWEST_WORDS || match.share <= most)
+                continue;
+            best = {fmt::format("> \"{}\"", text::trim_start_chars(sentence, "-* ")), document};
+            most = match.share;
         }
     }
-    return best.empty() ? "" : fmt::format("> \"{}\"", best);
+    return best;
 }
 
-std::string first_of(Citations const& documents, std::string (*read)(ChatCitation const&))
+Quote first_of(Citations const& documents, std::string (*read)(ChatCitation const&))
 {
     for (ChatCitation const* document : documents) {
         if (std::string text = read(*document); !text.empty())
-            return text;
+            return {std::move(text), document};
     }
     return {};
 }
@@ -203,19 +210,23 @@ std::string show_authors(Citations const& documents)
     return text + fmt::format("\n*Source:* `{}` ({})\n\n", found->document_title, found->source_label);
 }
 
-std::string show_quote(std::vector<std::string> const& wanted, bool asks_for_summary, Citations const& documents,
+Quote show_quote(WantedWords const& wanted, bool asks_for_summary, Citations const& documents,
     std::vector<std::string> const& excluded)
 {
-    std::string summary = asks_for_summary ? first_of(documents, summary_in_overview) : "";
-    if (asks_for_summary && summary.empty())
-        summary = first_of(documents, abstract_in);
+    Quote quote = asks_for_summary ? first_of(documents, summary_in_overview) : Quote();
+    if (asks_for_summary && quote.block.empty())
+        quote = first_of(documents, abstract_in);
     // "What is the budget?" sounds like a wish for a summary, but a sentence that names the budget is better.
-    std::string const key = summary.empty() ? key_sentence(wanted, documents) : "";
-    if (!key.empty())
-        return with_heading("#### 💡 Focused Key Excerpt", remove_excluded_sentences(key, excluded));
-    if (asks_for_summary && summary.empty())
-        summary = first_sentence_of(*documents.front());
-    return with_heading("#### 📋 Direct Summary & Overview", remove_excluded_sentences(summary, excluded));
+    std::string_view heading = "#### 📋 Direct Summary & Overview";
+    if (quote.block.empty()) {
+        quote = key_sentence(wanted, documents);
+        if (quote.source)
+            heading = "#### 💡 Focused Key Excerpt";
+        else if (asks_for_summary)
+            quote = {first_sentence_of(*documents.front()), documents.front()};
+    }
+    quote.block = with_heading(heading, remove_excluded_sentences(quote.block, excluded));
+    return quote;
 }
 
 } // namespace vembra::llm

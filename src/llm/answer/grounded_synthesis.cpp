@@ -2,13 +2,13 @@
 
 #include "base/text.h"
 #include "llm/answer/activity_timeline.h"
+#include "llm/answer/excerpt.h"
 #include "llm/answer/focused_blocks.h"
 #include "llm/answer/passage_text.h"
 #include "llm/answer/question_flags.h"
 #include "llm/answer/resume_profile.h"
 #include "rag/query/document_names.h"
 #include "rag/query/phrases.h"
-#include "rag/query/terms.h"
 
 #include <algorithm>
 #include <charconv>
@@ -33,6 +33,22 @@ void keep_named_documents(Citations& citations, rag::DocumentNames names)
         citations = std::move(named);
 }
 
+// Behind the passages that answer come those that only share a word with the question.
+void drop_distant(Citations& documents)
+{
+    constexpr float LEAST_SHARE = 0.7F; // of the best score
+    float const least = LEAST_SHARE * documents.front()->score;
+    std::erase_if(documents, [&](ChatCitation const* one) { return one->score < least; });
+}
+
+// Only two passages are shown, and one of them is where the quote stands.
+void show_early(Citations& documents, ChatCitation const* source)
+{
+    auto const at = std::find(documents.begin(), documents.end(), source);
+    if (at - documents.begin() > 1)
+        std::rotate(documents.begin() + 1, at, at + 1);
+}
+
 std::string table_cell(std::string_view text)
 {
     return text::replace_all(text::replace_all(text, "|", "\\|"), "\n", " ");
@@ -41,7 +57,7 @@ std::string table_cell(std::string_view text)
 // The documents, laid out for the kind of answer that was asked for.
 class Passages {
 public:
-    Passages(std::vector<std::string> const& wanted, Citations const& documents, SynthesisStyle const& style)
+    Passages(WantedWords const& wanted, Citations const& documents, SynthesisStyle const& style)
         : m_wanted(wanted)
         , m_documents(documents)
         , m_style(style)
@@ -67,7 +83,28 @@ private:
 
     std::string excerpt(ChatCitation const& one, size_t most_characters) const
     {
-        return remove_excluded_sentences(passage_excerpt(one.snippet, most_characters, m_wanted), m_style.exclusions);
+        return remove_excluded_sentences(passage_excerpt(one, most_characters, m_wanted), m_style.exclusions);
+    }
+
+    std::string short_excerpt(ChatCitation const& one, size_t most_characters) const
+    {
+        return text::collapse_white_space(excerpt(one, most_characters));
+    }
+
+    // Passages come with their neighbours, so two of one document overlap.
+    static std::string without_paragraphs_of(std::string_view shown, std::string_view said)
+    {
+        std::vector<std::string_view> paragraphs = text::split(said, "\n\n");
+        std::erase_if(paragraphs, [&](std::string_view paragraph) { return text::contains(shown, paragraph); });
+        return text::join(paragraphs, "\n\n");
+    }
+
+    static std::string quoted(ChatCitation const& one, std::string_view said)
+    {
+        std::string_view const fence = text::contains(said, "```") ? "~~~" : "```";
+        std::string const block =
+            layout_of(one) == Layout::Prose ? std::string(said) : fmt::format("{0}\n{1}\n{0}", fence, said);
+        return text::replace_all(text::replace_all("> " + block, "\n", "\n> "), "> \n", ">\n");
     }
 
     std::string write_comparison() const
@@ -81,8 +118,8 @@ private:
             if (is_excluded(one))
                 continue;
             table += fmt::format("| [{}] | **{}** | {} | {} |\n", one.citation_index, table_cell(one.title),
-                table_cell(one.locator_label.value_or("-")), table_cell(excerpt(one, 220)));
-            if (std::string const takeaway = excerpt(one, 240); !takeaway.empty())
+                table_cell(one.locator_label.value_or("-")), table_cell(short_excerpt(one, 220)));
+            if (std::string const takeaway = short_excerpt(one, 240); !takeaway.empty())
                 takeaways += fmt::format("- **[{}] {}:** {}\n", one.citation_index, one.title, takeaway);
         }
         return table + "\n**Key Takeaways:**\n" + takeaways + "\n";
@@ -105,7 +142,7 @@ private:
         std::string text = "#### 📋 Executive Brief\n\n";
         size_t left = bullet_count();
         for (ChatCitation const* one : m_documents) {
-            std::string const said = left == 0 || is_excluded(*one) ? "" : excerpt(*one, 320);
+            std::string const said = left == 0 || is_excluded(*one) ? "" : short_excerpt(*one, 320);
             if (said.empty())
                 continue;
             text += fmt::format(
@@ -119,21 +156,24 @@ private:
     {
         std::string text = "#### 📄 Document Knowledge & Passages\n\n";
         size_t left = 2;
+        std::string shown;
         for (ChatCitation const* one : m_documents) {
             size_t const most = m_style.archetype == rag::TaskArchetype::Explanation ? 1200 : 480;
-            std::string const said = left == 0 || is_excluded(*one) ? "" : excerpt(*one, most);
+            std::string const said =
+                left == 0 || is_excluded(*one) ? "" : without_paragraphs_of(shown, excerpt(*one, most));
             if (said.empty())
                 continue;
-            text += fmt::format(
-                "**[{}] {}**{}\n\n> {}\n\n", one->citation_index, one->title, behind_bullet(one->locator_label), said);
+            text += fmt::format("**[{}] {}**{}\n\n{}\n\n", one->citation_index, one->title,
+                behind_bullet(one->locator_label), quoted(*one, said));
             if (std::string_view const path = text::trim(one->file_path_or_url); is_path_or_link(path))
                 text += fmt::format("*Source file:* `{}`\n\n", path);
+            shown += said + "\n\n";
             --left;
         }
         return text;
     }
 
-    std::vector<std::string> const& m_wanted; // words of the question
+    WantedWords const& m_wanted;
     Citations const& m_documents;
     SynthesisStyle const& m_style;
 };
@@ -144,10 +184,7 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
 {
     std::string const lowered = text::ascii_lower(question);
     QuestionFlags flags(lowered);
-    std::string answer = fmt::format("### Grounded Synthesis for \"{}\"\n\n", question);
-    std::string const locations = flags.location ? show_locations(citations) : "";
-    answer += locations;
-
+    std::string answer = fmt::format("### Grounded Synthesis for \"{}\"\n\n", rag::short_question(question));
     Citations documents;
     Citations activity;
     for (ChatCitation const* one : citations)
@@ -155,27 +192,37 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
     std::vector<std::string> targets = scope.doc_scopes;
     targets.insert(targets.end(), scope.file_scopes.begin(), scope.file_scopes.end());
     rag::DocumentNames const names(targets);
+    Citations located = flags.location ? citations : Citations();
+    keep_named_documents(located, names);
+    std::string const locations = show_locations(located);
+    answer += locations;
     keep_named_documents(documents, names);
     keep_named_documents(activity, names);
     flags.resume |= std::any_of(targets.begin(), targets.end(),
         [](std::string const& target) { return speaks_of_resume(text::ascii_lower(target)); });
 
     if (!documents.empty()) {
-        std::vector<std::string> const wanted = rag::query_content_terms(lowered);
+        WantedWords const wanted(lowered, citations);
+        Citations const resumes = flags.resume ? select_resumes(documents) : Citations();
         std::string focus = flags.project ? show_workspace_overview(documents) : "";
-        if (focus.empty() && flags.resume
+        if (focus.empty() && !resumes.empty()
             && (flags.author || flags.summary || rag::contains_any(lowered, RESUME_QUESTION_WORDS)))
-            focus =
-                fmt::format("#### 👤 Grounded Resume Intelligence\n\n{}\n\n", text::trim(describe_resume(documents)));
+            focus = fmt::format("#### 👤 Grounded Resume Intelligence\n\n{}\n\n", text::trim(describe_resume(resumes)));
         auto const author = flags.author ? author_named_in(lowered) : std::nullopt;
         if (focus.empty() && flags.author)
             focus = author ? show_works_of(*author, documents) : show_authors(documents);
+        bool const names_author = flags.author && (!focus.empty() || !locations.empty());
+        if (!style.is_in_parts)
+            drop_distant(documents);
+        Quote quote;
         if (focus.empty() && author)
             answer += say_no_works_of(*author);
         else if (focus.empty())
-            focus = show_quote(wanted, flags.summary, documents, style.exclusions);
-        answer += focus;
-        if (!flags.author || (focus.empty() && locations.empty()))
+            quote = show_quote(wanted, flags.summary, documents, style.exclusions);
+        answer += focus + quote.block;
+        if (quote.source)
+            show_early(documents, quote.source);
+        if (!names_author)
             answer += Passages(wanted, documents, style).write();
     }
     if (!activity.empty())

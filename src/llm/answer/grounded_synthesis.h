@@ -16,6 +16,7 @@ struct SynthesisStyle {
     rag::AnswerFormat format;
     std::vector<std::string> exclusions;
     std::optional<std::string> length_limit;
+    bool is_in_parts = false; // the scores of several questions can't be compared
 };
 
 // The general answer: what the passages say, laid out for the kind of question, then the activity that fits.

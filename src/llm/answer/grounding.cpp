@@ -14,7 +14,9 @@ static std::string without_layout(std::string_view answer)
 {
     constexpr std::string_view BEGINNINGS[] = {"#", "---", "**[", "*Source file:", "*Grounded offline synthesis"};
     std::vector<std::string_view> lines = text::lines(answer);
-    std::erase_if(lines, [&](std::string_view line) { return rag::starts_with_any(text::trim(line), BEGINNINGS); });
+    std::erase_if(lines, [&](std::string_view line) {
+        return rag::starts_with_any(text::trim(line), BEGINNINGS) || text::alphanumeric_runs(line).empty();
+    });
     return text::join(lines, "\n");
 }
 

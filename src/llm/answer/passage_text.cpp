@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "rag/query/phrases.h"
-#include "rag/query/terms.h"
 #include "rules/text_repair.h"
 
 #include <algorithm>
@@ -14,9 +13,6 @@ namespace vembra::llm {
 namespace {
 using records::ChatCitation;
 
-constexpr std::string_view BODY_MARKERS[] = {"INTRODUCTION ", "Abstract ", "Abstract: ", "**Executive Summary:** "};
-constexpr size_t LONGEST_FRONT_MATTER = 260;
-constexpr size_t SHORTEST_BODY = 60;
 constexpr std::string_view BOLD_TAGS[] = {"<b>", "</b>", "<B>", "</B>"};
 constexpr std::string_view BROWSERS[] = {
     "chrome", "edge", "firefox", "brave", "opera", "vivaldi", "arc", "safari", "chromium", "browser", "explorer"};
@@ -35,45 +31,6 @@ struct Place {
         heading = text::trim(label.substr(version.size()));
     }
 };
-
-size_t end_of_sentence(std::string_view text, size_t from)
-{
-    do {
-        from = std::min(text.find_first_of(".!?", from), text.size() - 1) + 1;
-    } while (from < text.size() && text[from] != ' ');
-    return from;
-}
-
-// Passages are cut at a length, so many begin within a sentence, and what is wanted may stand behind the excerpt's end.
-std::string_view start_at_wanted(std::string_view text, size_t most_characters, std::span<std::string const> wanted)
-{
-    size_t const reach = text::first_chars(text, most_characters).size();
-    size_t start = 0;
-    size_t most = 0;
-    for (size_t from = 0, end = 0; from < text.size() && !wanted.empty(); from = end) {
-        end = end_of_sentence(text, from);
-        size_t const count = count_spoken_of(wanted, text.substr(from, end - from));
-        if (from == 0 && count == 0 && end < text.size() && text::is_lower(text::character_at(text, 0).value))
-            start = end;
-        if (count > most) {
-            most = count;
-            start = end <= reach ? start : from;
-        }
-    }
-    return text::trim_start(text.substr(start));
-}
-
-std::string_view skip_front_matter(std::string_view text)
-{
-    for (std::string_view marker : BODY_MARKERS) {
-        size_t const at = text.find(marker);
-        if (at == text.npos || at == 0 || at > LONGEST_FRONT_MATTER)
-            continue;
-        if (std::string_view const body = text::trim(text.substr(at)); body.size() >= SHORTEST_BODY)
-            return body;
-    }
-    return text;
-}
 
 std::vector<std::string> lowered_terms(std::span<std::string const> terms)
 {
@@ -144,12 +101,9 @@ std::optional<std::string> telling_place_of(ChatCitation const& citation)
     return place.version.empty() ? std::nullopt : std::optional(std::string(place.version));
 }
 
-size_t count_spoken_of(std::span<std::string const> words, std::string_view text)
+std::string_view heading_of(ChatCitation const& citation)
 {
-    rag::TokenSet const tokens = rag::evidence_token_set(text);
-    rag::TokenSet const stems = rag::stems_of(tokens);
-    return size_t(
-        std::ranges::count_if(words, [&](std::string const& word) { return rag::term_present(word, tokens, stems); }));
+    return Place(citation).heading;
 }
 
 std::string_view strip_document_header(std::string_view text)
@@ -170,34 +124,6 @@ std::string strip_bold(std::string_view text)
     for (std::string_view tag : BOLD_TAGS)
         result = text::replace_all(result, tag, "");
     return result;
-}
-
-std::string passage_excerpt(std::string_view snippet, size_t most_characters, std::span<std::string const> wanted)
-{
-    std::string const marked =
-        text::replace_all(text::replace_all(strip_document_header(snippet), "<b>", "**"), "</b>", "**");
-    std::string const line = one_line(marked);
-    return truncate_at_sentence(start_at_wanted(skip_front_matter(line), most_characters, wanted), most_characters);
-}
-
-std::string truncate_at_sentence(std::string_view text, size_t most_characters)
-{
-    text = text::trim(text);
-    std::string_view const head = text::first_chars(text, most_characters);
-    if (head.size() == text.size())
-        return std::string(text);
-    if (size_t const end = head.find_last_of(".!?"); end != head.npos && end >= head.size() * 2 / 3)
-        return std::string(text::trim(head.substr(0, end + 1)));
-    size_t cut = head.size();
-    for (size_t at = head.size(); at > 0;) {
-        text::Character const c = text::character_before(head, at);
-        at = c.at;
-        if (text::is_white_space(c.value)) {
-            cut = at > head.size() / 3 ? at : cut;
-            break;
-        }
-    }
-    return std::string(text::trim_end(head.substr(0, cut))) + "...";
 }
 
 std::string remove_excluded_sentences(std::string_view text, std::span<std::string const> excluded)

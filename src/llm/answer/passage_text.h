@@ -16,12 +16,8 @@ std::string spoken_text_of(records::ChatCitation const&);
 // Its place in the document, where that says more than the title.
 std::optional<std::string> telling_place_of(records::ChatCitation const&);
 
-// From where the text proper begins, cut at the end of a sentence where that loses little. What speaks most of the
-// wanted words is in it.
-std::string passage_excerpt(std::string_view snippet, size_t most_characters, std::span<std::string const> wanted = {});
-// How many of the lower-case words a text has, in any form.
-size_t count_spoken_of(std::span<std::string const> words, std::string_view text);
-std::string truncate_at_sentence(std::string_view text, size_t most_characters);
+std::string_view heading_of(records::ChatCitation const&); // the same place, without its version
+
 std::string_view strip_document_header(std::string_view text); // "[Document: …]"
 // One line without invisible characters. Blanks are not guessed: what needed that got it when it was stored.
 std::string one_line(std::string_view text);

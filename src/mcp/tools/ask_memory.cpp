@@ -104,7 +104,8 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
                                              .citations = found.passages,
                                              .diagnostic = found.stats.diagnostic_message.value_or(""),
                                              .classification = {},
-                                             .constraints = {}},
+                                             .constraints = {},
+                                             .is_in_parts = found.stats.task_archetype.has_value()},
             now_ms, engine.zone);
     llm::Grounding const grounding = llm::measure_grounding(answer, found.passages, evidence.score);
     for (ModelTier const& model : MODEL_TIERS) {

@@ -42,8 +42,8 @@ constexpr std::string_view DECISION_KINDS[] = {"decision", "note"};
 constexpr std::string_view DECISION_TITLES[] = {"Decision:", "Note:"};
 
 // They say what to do with the evidence, which rarely has them itself.
-constexpr std::string_view COMPARING_WORDS[] = {
-    "compare", "comparison", "compared", "versus", "difference", "differences", "between", "differ"};
+constexpr std::string_view COMPARING_WORDS[] = {"compare", "comparison", "compared", "versus", "difference",
+    "differences", "between", "differ", "summarise", "everything", "anything", "something"};
 
 constexpr size_t ANALYSED = 10;
 constexpr double FULL_FUSED_SCORE = 0.035; // what an item reaches that every list has near its top
@@ -209,6 +209,8 @@ private:
             || (m_specific_terms != 3 && double(m_specific_covered) / double(m_specific_terms) < least);
     }
 
+    bool speaks_of_other_things() const { return m_specific_terms > 0 && m_specific_covered == 0; }
+
     bool is_broad() const { return m_is_inventory || m_is_summary || m_is_activity || m_file_matches; }
 
     double combined_score() const
@@ -244,7 +246,7 @@ private:
             return refuse(0.34);
         // "My notes on sailing" isn't answered by other notes.
         bool const says_nothing_of_it =
-            m_best_match == 0 || (!is_broad() && m_specific_terms > 0 && m_specific_covered == 0);
+            m_best_match == 0 || (!m_is_inventory && !m_is_summary && !m_file_matches && speaks_of_other_things());
         if (has_terms && says_nothing_of_it && !(m_scores.empty() && m_best_raw_score >= 0.8))
             return refuse(0.28);
         if (m_best_match < 3 && m_terms.size() >= 4 && !m_is_activity && m_best_coverage < 0.34
@@ -302,7 +304,8 @@ private:
     {
         auto const is_listed = [&](ChatCitation const& citation) {
             std::string const kind = text::ascii_lower(citation.source_kind);
-            return is_one_of(kind, LISTING_KINDS) || citation.artifact_id
+            // "What's the weather today?" sounds like a question about the day's work.
+            return is_one_of(kind, LISTING_KINDS) || (citation.artifact_id && !speaks_of_other_things())
                 || (m_is_handoff && !m_misses_detail && is_one_of(kind, HANDOFF_LISTING_KINDS));
         };
         if ((m_scope.activity_only || m_is_activity) && std::any_of(m_citations.begin(), m_citations.end(), is_listed))

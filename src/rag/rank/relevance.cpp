@@ -29,7 +29,7 @@ struct Counted {
         std::string const lowered = text::ascii_lower(text);
         for (std::string_view token : text::alphanumeric_runs(lowered)) {
             for (size_t i = 0; i < words.size(); ++i)
-                found[i] += token.starts_with(words[i].beginning) ? weight : 0;
+                found[i] += words[i].is_form(token) ? weight : 0;
         }
     }
 };
