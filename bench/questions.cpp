@@ -6,7 +6,7 @@
 #include "ingestor/ingestor.h"
 #include "rag/engine.h"
 #include "storage/documents.h"
-#include "support/program.h"
+#include "support/embedding_model.h"
 #include "support/temporary_storage.h"
 #include "vector/local_embedding_engine.h"
 
@@ -152,9 +152,8 @@ int main(int count, char** words)
         });
     };
     auto const paths = documents();
-    std::string const made = test::output_of("python3 " VEMBRA_SOURCE_DIR "/tests/support/embedding_model.py trial");
     auto const embedder = std::make_shared<vector::LocalEmbeddingEngine>(
-        vector::EmbeddingOptions {.models_folder = text::lines(made).front()}, nullptr);
+        vector::EmbeddingOptions {.models_folder = test::trial_models()}, nullptr);
     test::TemporaryStorage memory;
 
     auto const start = std::chrono::steady_clock::now();

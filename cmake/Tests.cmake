@@ -69,3 +69,12 @@ add_test(NAME the_public_client_gets_answers_from_every_tool
     COMMAND node ${client}/client.mjs ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
 set_tests_properties(protocol_client_is_installed PROPERTIES FIXTURES_SETUP protocol_client)
 set_tests_properties(the_public_client_gets_answers_from_every_tool PROPERTIES FIXTURES_REQUIRED protocol_client TIMEOUT 60)
+
+# Meaning is tried with a small model that is made once and kept in the user's cache. Tests of GoogleTest get their
+# fixtures here, because their names are known only when they run.
+add_test(NAME trial_model_is_made
+    COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/support/embedding_model.py trial)
+set_tests_properties(trial_model_is_made PROPERTIES FIXTURES_SETUP trial_model)
+file(WRITE ${CMAKE_BINARY_DIR}/fixtures.cmake
+    "set_tests_properties(TrialModel.finds_meaning_without_a_common_word PROPERTIES FIXTURES_REQUIRED trial_model)\n")
+set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${CMAKE_BINARY_DIR}/fixtures.cmake)

@@ -20,4 +20,15 @@ inline void make_tiny_model(
         throw std::runtime_error(said);
 }
 
+// The folder with a small model that knows what English words mean. The first call of all makes it, which takes a
+// while.
+inline std::filesystem::path trial_models()
+{
+    std::string const said =
+        output_of(fmt::format("python3 {}/tests/support/embedding_model.py trial", VEMBRA_SOURCE_DIR));
+    if (!said.ends_with("\nexit 0"))
+        throw std::runtime_error(said);
+    return said.substr(0, said.find('\n'));
+}
+
 } // namespace vembra::test

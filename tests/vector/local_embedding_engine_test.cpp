@@ -182,19 +182,10 @@ TEST_F(EmbeddingEngineTest, offline_means_that_nothing_is_asked_for)
     EXPECT_EQ(hub.requests(), 0);
 }
 
-// Looked for before a test gets a home of its own.
-static std::filesystem::path const TRIAL_MODELS = [] {
-    char const* const cache = std::getenv("XDG_CACHE_HOME");
-    char const* const home = std::getenv("HOME");
-    return (cache && *cache ? std::filesystem::path(cache) : std::filesystem::path(home ? home : "") / ".cache")
-        / "vembra" / "trial-models";
-}();
-
-TEST_F(EmbeddingEngineTest, meaning_is_found_without_a_common_word)
+// Not in a home of its own, because the model lies in the user's cache.
+TEST(TrialModel, finds_meaning_without_a_common_word)
 {
-    if (!exists(TRIAL_MODELS))
-        GTEST_SKIP() << "made on demand by tests/support/embedding_model.py trial";
-    models = TRIAL_MODELS;
+    LocalEmbeddingEngine engine({.models_folder = test::trial_models()}, nullptr);
     std::vector<std::string_view> const texts = {
         "The vehicle's battery was dead, so the engine didn't turn over in the cold.",
         "The committee approved the budget for the next school year.",
@@ -202,8 +193,8 @@ TEST_F(EmbeddingEngineTest, meaning_is_found_without_a_common_word)
         "She plays the violin in an orchestra.",
         "The meeting will begin at nine and would not take long.",
     };
-    auto const passages = engine()->embed(texts).value();
-    auto const question = engine()->embed_question("the car would not start").value();
+    auto const passages = engine.embed(texts).value();
+    auto const question = engine.embed_question("the car would not start").value();
     std::vector<float> scores;
     for (Int8Embedding const& passage : passages)
         scores.push_back(cosine_similarity_i8(question.values, passage.values));
