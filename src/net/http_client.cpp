@@ -24,13 +24,36 @@ std::string_view HttpResponse::header(std::string_view name) const
 
 namespace {
 
-using Handle = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
+// A request, and the connections that earlier ones have left open.
+struct Handle {
+    std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> connections {curl_multi_init(), curl_multi_cleanup};
+    std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request {curl_easy_init(), curl_easy_cleanup};
+
+    // Waits for the end of the request, or until it is told to stop.
+    CURLcode perform(std::stop_token const& stop)
+    {
+        CURLM* const multi = connections.get();
+        std::stop_callback const wake(stop, [multi] { curl_multi_wakeup(multi); });
+        curl_multi_add_handle(multi, request.get());
+        int running = 1;
+        while (running && !stop.stop_requested()) {
+            if (curl_multi_perform(multi, &running) != CURLM_OK)
+                break;
+            if (running)
+                curl_multi_poll(multi, nullptr, 0, 1000, nullptr);
+        }
+        int left = 0;
+        CURLMsg const* const ended = curl_multi_info_read(multi, &left);
+        CURLcode const code = ended ? ended->data.result : CURLE_ABORTED_BY_CALLBACK;
+        curl_multi_remove_handle(multi, request.get());
+        return code;
+    }
+};
 using HeaderList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
 
 // One request on its way. libcurl calls back into it.
 struct Exchange {
     HttpRequest const& request;
-    std::stop_token stop;
     CURL* handle;
     HttpResponse response {};
     uint64_t received = 0;
@@ -65,11 +88,6 @@ struct Exchange {
         }
         return !error;
     }
-
-    static int look_for_stop(void* exchange, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
-    {
-        return static_cast<Exchange*>(exchange)->stop.stop_requested();
-    }
 };
 
 class CurlClient : public HttpClient {
@@ -87,15 +105,15 @@ public:
                 return fail(ErrorCode::Invalid, "A header may not hold a line break");
         }
         Handle handle = take_handle();
-        if (!handle)
+        if (!handle.connections || !handle.request)
             return fail(ErrorCode::Network, "Out of memory for a connection");
-        Exchange exchange {.request = request, .stop = std::move(stop), .handle = handle.get()};
+        Exchange exchange {.request = request, .handle = handle.request.get()};
         std::array<char, CURL_ERROR_SIZE> reason {};
         HeaderList const headers = set_options(exchange, reason.data());
-        CURLcode const code = curl_easy_perform(handle.get());
+        CURLcode const code = handle.perform(stop);
 
         long status = 0;
-        curl_easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &status);
+        curl_easy_getinfo(exchange.handle, CURLINFO_RESPONSE_CODE, &status);
         exchange.response.status = int(status);
         give_back(std::move(handle));
         if (exchange.error)
@@ -116,6 +134,7 @@ private:
         set(CURLOPT_URL, request.url.c_str());
         set(CURLOPT_PROTOCOLS_STR, "http,https");
         set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_QUICK_EXIT, 1L); // a name server that doesn't answer must not keep a program from ending
         set(CURLOPT_ERRORBUFFER, reason);
         set(CURLOPT_ACCEPT_ENCODING, exchange.request.on_body ? nullptr : "");
         set(CURLOPT_CONNECTTIMEOUT_MS, long(request.connect_limit.count()));
@@ -141,9 +160,6 @@ private:
         set(CURLOPT_HEADERDATA, &exchange);
         set(CURLOPT_WRITEFUNCTION, Exchange::take_piece);
         set(CURLOPT_WRITEDATA, &exchange);
-        set(CURLOPT_XFERINFOFUNCTION, Exchange::look_for_stop);
-        set(CURLOPT_XFERINFODATA, &exchange);
-        set(CURLOPT_NOPROGRESS, 0L);
 
         curl_slist* list = curl_slist_append(nullptr, "Expect:");
         for (HttpHeader const& header : request.headers)
@@ -164,7 +180,7 @@ private:
     {
         std::lock_guard const lock(m_mutex);
         if (m_idle.empty())
-            return {curl_easy_init(), curl_easy_cleanup};
+            return {};
         Handle handle = std::move(m_idle.back());
         m_idle.pop_back();
         return handle;
@@ -172,7 +188,7 @@ private:
     void give_back(Handle handle)
     {
         constexpr size_t MOST_IDLE = 4;
-        curl_easy_reset(handle.get());
+        curl_easy_reset(handle.request.get());
         std::lock_guard const lock(m_mutex);
         if (m_idle.size() < MOST_IDLE)
             m_idle.push_back(std::move(handle));
