@@ -38,6 +38,13 @@ static Error engine_error(sqlite3* database)
     return {code_of(result), fmt::format("SQLite error: {}", reason)};
 }
 
+// The engine knows no file name of a database in memory.
+bool Connection::is_on_disk() const
+{
+    char const* const file = sqlite3_db_filename(m_database, "main");
+    return file && *file;
+}
+
 int Row::columns() const
 {
     return sqlite3_column_count(m_statement);

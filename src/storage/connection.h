@@ -35,8 +35,7 @@ public:
     ByteView blob(int column) const;
     records::ColumnValue value(int column) const; // of whatever type it has
 
-    template<typename T>
-    T get(int column) const;
+    template <typename T> T get(int column) const;
 
 private:
     sqlite3_stmt* m_statement;
@@ -75,6 +74,7 @@ public:
 
     Result<void> execute(std::string const& batch); // statements without values or rows
     bool in_transaction() const;
+    bool is_on_disk() const;
     Result<Transaction> transaction(); // takes the write lock at once; inside another one it is a savepoint
     // A commit reaches the disk some time later. After this it has, so that a power cut can't take a key away from what
     // was sealed with it.
@@ -84,8 +84,7 @@ public:
     uint64_t number() const { return m_number; } // no other connection of this run has or had it
 
     // Gives the number of changed rows.
-    template<typename... Args>
-    Result<int64_t> run(std::string_view sql, Args const&... args)
+    template <typename... Args> Result<int64_t> run(std::string_view sql, Args const&... args)
     {
         Running statement = TRY(start(sql));
         TRY(statement.bind_all(args...));
@@ -94,8 +93,7 @@ public:
     }
 
     // Calls each(Row const&) for every row; it may return nothing or a Result<void>, whose error ends the query.
-    template<typename Each, typename... Args>
-    Result<void> each(std::string_view sql, Each&& each, Args const&... args)
+    template <typename Each, typename... Args> Result<void> each(std::string_view sql, Each&& each, Args const&... args)
     {
         Running statement = TRY(start(sql));
         TRY(statement.bind_all(args...));
@@ -109,8 +107,7 @@ public:
     }
 
     // The first column of the first row, or nothing when there is no row.
-    template<typename T, typename... Args>
-    Result<std::optional<T>> first(std::string_view sql, Args const&... args)
+    template <typename T, typename... Args> Result<std::optional<T>> first(std::string_view sql, Args const&... args)
     {
         Running statement = TRY(start(sql));
         TRY(statement.bind_all(args...));
@@ -120,8 +117,7 @@ public:
     }
 
     // The same, where a missing row is the error ErrorCode::NoRow.
-    template<typename T, typename... Args>
-    Result<T> one(std::string_view sql, Args const&... args)
+    template <typename T, typename... Args> Result<T> one(std::string_view sql, Args const&... args)
     {
         std::optional<T> value = TRY(first<T>(sql, args...));
         if (!value)
@@ -151,8 +147,7 @@ private:
         sqlite3_stmt* get() { return m_statement; }
         Result<bool> step();
 
-        template<typename... Args>
-        Result<void> bind_all(Args const&... args)
+        template <typename... Args> Result<void> bind_all(Args const&... args)
         {
             bool const bound = (bind(args) && ...);
             return finish_binding(bound);
@@ -168,23 +163,14 @@ private:
         bool bind(Bytes const& bytes) { return bind(ByteView(bytes)); }
         bool bind(std::string const& text) { return bind(std::string_view(text)); }
         bool bind(char const* text) { return bind(std::string_view(text)); }
-        template<std::integral T>
-        bool bind(T value)
-        {
-            return bind(int64_t(value));
-        }
-        template<typename T>
-        bool bind(std::optional<T> const& value)
-        {
-            return value ? bind(*value) : bind(nullptr);
-        }
+        template <std::integral T> bool bind(T value) { return bind(int64_t(value)); }
+        template <typename T> bool bind(std::optional<T> const& value) { return value ? bind(*value) : bind(nullptr); }
         bool bind(std::monostate) { return bind(nullptr); }
         bool bind(records::ColumnValue const& value)
         {
             return std::visit([this](auto const& held) { return bind(held); }, value);
         }
-        template<typename T>
-        bool bind(std::vector<T> const& values)
+        template <typename T> bool bind(std::vector<T> const& values)
         {
             for (T const& value : values) {
                 if (!bind(value))
@@ -210,15 +196,14 @@ private:
 
     sqlite3* m_database;
     uint64_t const m_number = ++s_opened;
-    static inline std::atomic<uint64_t> s_opened = 0;
+    inline static std::atomic<uint64_t> s_opened = 0;
     std::unordered_map<std::string, sqlite3_stmt*> m_statements;
 };
 
 // "?2, ?3, ?4" for first = 2 and count = 3.
 std::string placeholders(size_t first, size_t count);
 
-template<typename T>
-T Row::get(int column) const
+template <typename T> T Row::get(int column) const
 {
     if constexpr (std::is_same_v<T, std::string>)
         return std::string(text(column));

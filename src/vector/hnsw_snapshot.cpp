@@ -81,7 +81,7 @@ static std::string associated_data(SnapshotPlace const& place, HnswDiskMeta cons
 static Result<NamedGraph> read_snapshot(SnapshotPlace const& place, SecretBytes const& key)
 {
     std::optional<Bytes> const text = TRY(platform::read_file(place.meta));
-    std::optional<Bytes> const sealed = TRY(platform::read_file(place.snapshot));
+    std::optional<Bytes> sealed = TRY(platform::read_file(place.snapshot));
     if (!text || !sealed)
         return fail(ErrorCode::NotFound, "No HNSW snapshot");
     auto const meta = TRY(records::deserialize<HnswDiskMeta>(text_of(*text)));
@@ -90,6 +90,7 @@ static Result<NamedGraph> read_snapshot(SnapshotPlace const& place, SecretBytes 
 
     Bytes plain = TRY(crypto::decrypt_aead_frame(
         key.view(), ByteView(*sealed).subspan(FILE_MAGIC.size()), bytes_of(associated_data(place, meta))));
+    sealed.reset(); // it is large
     Result<NamedGraph> graph = decode_graph(plain);
     wipe(plain);
     if (graph && graph->graph->vectors().dims() != place.dims)
@@ -110,11 +111,13 @@ Result<void> save_snapshot(SnapshotPlace const& place, NamedGraph const& graph, 
     Bytes plain = encode_graph(graph);
     Result<Bytes> frame = crypto::aead_seal_with_aad(key.view(), plain, bytes_of(associated_data(place, meta)));
     wipe(plain);
-    Bytes content(FILE_MAGIC.begin(), FILE_MAGIC.end());
-    std::ranges::copy(TRY(std::move(frame)), std::back_inserter(content));
+    Bytes const sealed = TRY(std::move(frame));
 
     TRY(platform::create_folders(place.snapshot.parent_path()));
-    TRY(platform::replace_file(place.snapshot, content));
+    platform::FileReplacement file = TRY(platform::FileReplacement::start(place.snapshot));
+    TRY(file.write(bytes_of(FILE_MAGIC)));
+    TRY(file.write(sealed));
+    TRY(file.commit());
     return platform::replace_file(place.meta, bytes_of(records::serialize(meta)));
 }
 

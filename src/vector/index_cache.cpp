@@ -26,15 +26,17 @@ std::optional<CachedIndex> HnswIndexCache::find(IndexKey const& key)
     return found ? std::optional(*found) : std::nullopt;
 }
 
-void HnswIndexCache::put(IndexKey const& key, CachedIndex index)
+void HnswIndexCache::put(IndexKey const& key, CachedIndex index, uint64_t invalidations)
 {
     std::lock_guard const lock(m_mutex);
-    m_indexes.put(key, std::move(index));
+    if (invalidations == m_invalidations)
+        m_indexes.put(key, std::move(index));
 }
 
 void HnswIndexCache::invalidate_vault_indexes(VaultId const& vault)
 {
     std::unique_lock lock(m_mutex);
+    ++m_invalidations;
     m_indexes.remove_if([&](IndexKey const& key) { return key.vault == vault; });
     bool const may_be_linking = m_linked_vault == vault;
     lock.unlock();
@@ -42,26 +44,26 @@ void HnswIndexCache::invalidate_vault_indexes(VaultId const& vault)
         m_linking.stop();
 }
 
-void HnswIndexCache::improve(IndexKey const& key, SecretBytes const& vault_key)
+void HnswIndexCache::improve(IndexKey const& key, SecretBytes const* vault_key)
 {
     std::lock_guard const lock(m_mutex);
     CachedIndex const* cached = m_indexes.get(key);
     if (!cached || !cached->index->wants_linking(fewest_linked_rows(key.vault)))
         return;
-    auto const own_key = std::make_shared<SecretBytes>(vault_key.copy());
-    if (m_linking.start([this, key, own_key](std::stop_token stop) { link(key, *own_key, stop); }))
+    auto const own_key = vault_key ? std::make_shared<SecretBytes>(vault_key->copy()) : nullptr;
+    if (m_linking.start([this, key, own_key](std::stop_token stop) { link(key, own_key.get(), stop); }))
         m_linked_vault = key.vault;
 }
 
-void HnswIndexCache::link(IndexKey const& key, SecretBytes const& vault_key, std::stop_token stop)
+void HnswIndexCache::link(IndexKey const& key, SecretBytes const* vault_key, std::stop_token stop)
 {
     std::optional<SnapshotPlace> place;
-    if (m_cache_folder)
+    if (m_cache_folder && vault_key)
         place.emplace(key.vault, key.dims, key.model, *m_cache_folder, m_vaults_folder);
 
     std::optional<CachedIndex> cached = find(key);
     if (place && cached && !cached->index->has_graph()) {
-        if (std::optional<NamedGraph> const kept = load_snapshot(*place, vault_key))
+        if (std::optional<NamedGraph> const kept = load_snapshot(*place, *vault_key))
             use_graph(key, *kept);
         cached = find(key);
     }
@@ -73,7 +75,7 @@ void HnswIndexCache::link(IndexKey const& key, SecretBytes const& vault_key, std
     use_graph(key, *made);
     // A graph that can't be kept is made again by the next start.
     if (place && !stop.stop_requested())
-        (void)save_snapshot(*place, *made, vault_key);
+        (void)save_snapshot(*place, *made, *vault_key);
 }
 
 // Rows may have come and gone while the graph was made.

@@ -6,6 +6,7 @@
 #include "records/vault_id.h"
 #include "vector/hnsw_index.h"
 
+#include <atomic>
 #include <compare>
 #include <filesystem>
 #include <memory>
@@ -64,17 +65,20 @@ public:
     HnswIndexCache(std::optional<std::filesystem::path> cache_folder, std::filesystem::path vaults_folder);
 
     std::optional<CachedIndex> find(IndexKey const&);
-    void put(IndexKey const&, CachedIndex);
+    // Keeps nothing when a vault has been invalidated since invalidations() gave this number: it may be the index's
+    // own.
+    void put(IndexKey const&, CachedIndex, uint64_t invalidations);
     // Also ends the making of a graph for this vault, so that nothing of it is written afterwards.
     void invalidate_vault_indexes(VaultId const&);
+    uint64_t invalidations() const { return m_invalidations; }
 
     // Starts to load or make the graph of a cached index if that pays and no other graph is being made. The key seals
-    // what is kept on disk.
-    void improve(IndexKey const&, SecretBytes const& vault_key);
+    // what is kept on disk; without a key nothing is.
+    void improve(IndexKey const&, SecretBytes const* vault_key);
     void wait_until_idle() { m_linking.wait(); }
 
 private:
-    void link(IndexKey const&, SecretBytes const& vault_key, std::stop_token);
+    void link(IndexKey const&, SecretBytes const* vault_key, std::stop_token);
     void use_graph(IndexKey const&, NamedGraph const&);
 
     std::optional<std::filesystem::path> const m_cache_folder;
@@ -82,6 +86,7 @@ private:
 
     std::mutex m_mutex;
     LruCache<IndexKey, CachedIndex> m_indexes;
+    std::atomic<uint64_t> m_invalidations = 0;
     VaultId m_linked_vault; // the last one whose graph was made or is being made
     BackgroundJob m_linking;
 };

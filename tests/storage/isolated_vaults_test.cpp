@@ -1,9 +1,10 @@
 #include "storage/isolated_vaults.h"
 
+#include "storage/embeddings.h"
 #include "storage/enterprise_state.h"
 #include "storage/organisation_leases.h"
+#include "storage/vector_search.h"
 #include "support/temporary_storage.h"
-#include "vector/index_cache.h"
 
 #include <gtest/gtest.h>
 #include <map>
@@ -86,7 +87,7 @@ TEST_F(IsolatedVault, is_closed_while_its_organisation_says_so)
         {"INSERT INTO local_enterprise_state (tenant_id, read_access_locked) VALUES ('other', 1)", true},
     };
     vector::IndexKey const index {vault, "model", 384};
-    storage->vector_indexes().put(index, {});
+    storage->vector_indexes().put(index, {}, storage->vector_indexes().invalidations());
     for (auto const& [change, open] : cases) {
         enterprise(change);
         EXPECT_EQ(notes(vault).has_value(), open) << change;
@@ -112,11 +113,21 @@ TEST_F(IsolatedVault, keeps_nothing_on_the_disk_when_its_organisation_forbids_it
     EXPECT_EQ(notes(vault).value(), 1);
     ASSERT_TRUE(storage->write(vault, [&](Connection&) -> Result<void> {
         TRY(add_note(vault));
-        return notes(vault).map([](int) { }); // readers needn't wait for a writer
+        return notes(vault).map([](int) {}); // readers needn't wait for a writer
     }));
     EXPECT_FALSE(std::filesystem::exists(file));
     storage->isolated_vaults().forget_vault(vault);
     EXPECT_EQ(notes(vault).value(), 0);
+
+    // Nor what is made of it: from the first vector on, a team's vault has a graph.
+    VaultId const team("space:team");
+    vector::Int8Embedding const embedding {{1, 2}, 1};
+    Int8EmbeddingRow const row {.target_id = "t", .vault = team, .model_name = "m", .embedding = embedding};
+    ASSERT_TRUE(upsert_int8_embeddings(*storage, {&row, 1}));
+    EXPECT_EQ(search_vectors_int8(*storage, team, "m", embedding.values, 1)->size(), 1u);
+    storage->vector_indexes().wait_until_idle();
+    EXPECT_TRUE(storage->vector_indexes().find({team, "m", 2})->index->has_graph());
+    EXPECT_FALSE(std::filesystem::exists(file.parent_path() / "spaces"));
 }
 
 TEST_F(IsolatedVault, opens_only_while_its_lease_lasts)

@@ -32,8 +32,9 @@ protected:
         IndexKey const index_key {vault, model, 4};
         cache.put(index_key,
             {std::make_shared<TableState>(),
-                std::make_shared<HnswIndex>(HnswIndex(4).with_changes({}, some_rows(rows)))});
-        cache.improve(index_key, key);
+                std::make_shared<HnswIndex>(HnswIndex(4).with_changes({}, some_rows(rows)))},
+            cache.invalidations());
+        cache.improve(index_key, &key);
         cache.wait_until_idle();
         return cache.find(index_key)->index;
     }
@@ -130,8 +131,9 @@ TEST_F(IndexCacheTest, forgetting_a_vault_spares_the_others)
     IndexKey const ours {VaultId("org:a"), "m", 4}, ours_too {VaultId("org:a"), "m", 8},
         theirs {VaultId("org:b"), "m", 4};
     for (IndexKey const& index_key : {ours, ours_too, theirs})
-        cache.put(index_key, empty);
+        cache.put(index_key, empty, 0);
     cache.invalidate_vault_indexes(ours.vault);
+    cache.put(ours, empty, 0); // by a search that was still running
     EXPECT_FALSE(cache.find(ours) || cache.find(ours_too));
     EXPECT_TRUE(cache.find(theirs));
 }
