@@ -52,7 +52,12 @@ static Result<void> store_vectors(
             .start_time = now_ms(),
         });
     }
-    return storage::upsert_int8_embeddings(storage, rows);
+    // The document may have been changed or deleted meanwhile, and nothing of its old text may come back.
+    return storage.write(vault, [&](storage::Connection&) -> Result<void> {
+        if (TRY(storage::load_embeddable_document(storage, vault, artifact_id)) != document)
+            return {};
+        return storage::upsert_int8_embeddings(storage, rows);
+    });
 }
 
 static bool is_for_now(Error const& error)
@@ -70,13 +75,27 @@ bool embed_document(
     return stored || !is_for_now(stored.error());
 }
 
+// Another model may step in for the wanted one when it is loaded, and that one may have seen these documents.
+static Result<std::vector<std::string>> documents_to_embed(
+    storage::Storage& storage, vector::Embedder& embedder, VaultId const& vault)
+{
+    auto const list = [&] {
+        return storage::list_documents_without_vectors(storage, vault, embedder.model_name(), embedder.dims());
+    };
+    std::string const wanted_model = embedder.model_name();
+    std::vector<std::string> documents = TRY(list());
+    if (!documents.empty() && embedder.embed_one("model") && embedder.model_name() != wanted_model)
+        return list();
+    return documents;
+}
+
 void embed_missing_documents(storage::Storage& storage, vector::Embedder& embedder, std::stop_token stop)
 {
     auto const vaults = storage.list_vault_ids();
     if (!vaults)
         return log::warn(LOG, "Documents without vectors can't be found: {}", vaults.error().message);
     for (VaultId const& vault : *vaults) {
-        auto const documents = storage::list_documents_without_vectors(storage, vault, embedder.model_name());
+        auto const documents = documents_to_embed(storage, embedder, vault);
         if (!documents) {
             log::warn(LOG, "Documents without vectors in vault '{}' can't be found: {}", vault.text(),
                 documents.error().message);

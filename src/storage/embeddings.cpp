@@ -46,19 +46,20 @@ Result<void> upsert_int8_embeddings(Storage& storage, std::span<Int8EmbeddingRow
 }
 
 Result<std::vector<std::string>> list_documents_without_vectors(
-    Storage& storage, VaultId const& vault, std::string_view model_name)
+    Storage& storage, VaultId const& vault, std::string_view model_name, size_t dims)
 {
     // A passage is named after its document, a "#" and its number; "$" is the character after "#".
     constexpr std::string_view SQL =
         "SELECT artifact_id FROM document_artifacts a WHERE vault_id = ?1 "
         "AND EXISTS (SELECT 1 FROM document_chunks_v2 c WHERE c.artifact_id = a.artifact_id AND c.vault_id = ?1) "
         "AND NOT EXISTS (SELECT 1 FROM session_embeddings_int8 e WHERE e.target_id > a.artifact_id || '#' "
-        "AND e.target_id < a.artifact_id || '$' AND e.target_kind = 'documentChunk' AND e.model_name = ?2) "
+        "AND e.target_id < a.artifact_id || '$' AND e.target_kind = 'documentChunk' AND e.model_name = ?2 AND e.dims = "
+        "?3) "
         "ORDER BY last_accessed_ms DESC";
     return storage.read(vault, [&](Connection& db) -> Result<std::vector<std::string>> {
         std::vector<std::string> ids;
         TRY(db.each(
-            SQL, [&](Row const& row) { ids.emplace_back(row.text(0)); }, vault.text(), model_name));
+            SQL, [&](Row const& row) { ids.emplace_back(row.text(0)); }, vault.text(), model_name, dims));
         return ids;
     });
 }

@@ -30,8 +30,9 @@ struct Int8EmbeddingRow {
 // order of the vaults' texts.
 Result<void> upsert_int8_embeddings(Storage&, std::span<Int8EmbeddingRow const>, Clock const& = system_clock());
 
-// Documents without a single vector of this model, the most recently used first.
-Result<std::vector<std::string>> list_documents_without_vectors(Storage&, VaultId const&, std::string_view model_name);
+// Documents without a single vector of this model and length, the most recently used first.
+Result<std::vector<std::string>> list_documents_without_vectors(
+    Storage&, VaultId const&, std::string_view model_name, size_t dims);
 
 // What is embedded of a document, and how its vectors are described.
 struct EmbeddableDocument {
@@ -41,8 +42,12 @@ struct EmbeddableDocument {
     struct Passage {
         std::string chunk_id;
         std::string text; // under its context header
+
+        bool operator==(Passage const&) const = default;
     };
     std::vector<Passage> passages; // in their order
+
+    bool operator==(EmbeddableDocument const&) const = default;
 };
 Result<EmbeddableDocument> load_embeddable_document(Storage&, VaultId const&, std::string_view artifact_id);
 

@@ -24,8 +24,9 @@ public:
     }
     // The same for what people ask, again and again; an embedder may keep the last answers.
     virtual Result<Int8Embedding> embed_question(std::string_view question) { return embed_one(question); }
-    // Stored with every vector: those of different models can't be compared.
+    // Stored with every vector: those of different models or lengths can't be compared.
     virtual std::string model_name() const = 0;
+    virtual size_t dims() const = 0;
 };
 
 } // namespace vembra::vector

@@ -99,7 +99,10 @@ Result<std::vector<Int8Embedding>> LocalEmbeddingEngine::embed(std::vector<std::
     std::vector<Int8Embedding> result;
     if (texts.empty())
         return result;
+    // In turn: a long document, which asks again and again, would otherwise keep a question waiting.
+    std::unique_lock next(m_next);
     std::lock_guard const lock(m_mutex);
+    next.unlock();
     if (!m_loaded) {
         m_loaded = TRY(load());
         m_is_loaded = true;
@@ -200,12 +203,13 @@ Result<std::unique_ptr<LocalEmbeddingEngine::Loaded>> LocalEmbeddingEngine::load
 Result<std::unique_ptr<LocalEmbeddingEngine::Loaded>> LocalEmbeddingEngine::load(EmbeddingModel const& model)
 {
     std::filesystem::path const folder = folder_of(model.id);
-    if (!is_installed(folder)) {
-        if (is_offline())
-            return fail(ErrorCode::NotFound, "the model isn't there and HF_HUB_OFFLINE is enabled");
+    bool const is_there = is_installed(folder);
+    if (!is_there && is_offline())
+        return fail(ErrorCode::NotFound, "the model isn't there and HF_HUB_OFFLINE is enabled");
+    TRY(OnnxModel::load_runtime()); // without it no model is worth its download
+    if (!is_there)
         return fail(m_downloads.request(
             {std::string(model.name), std::string(model.repository), std::string(model.onnx_file)}));
-    }
     size_t const most_tokens = model.most_tokens ? model.most_tokens : m_options.most_tokens;
     return std::make_unique<Loaded>(Loaded {model, TRY(Tokenizer::load(folder / "tokenizer.json", most_tokens)),
         TRY(OnnxModel::load(folder / "model.onnx", model_threads()))});
@@ -213,15 +217,15 @@ Result<std::unique_ptr<LocalEmbeddingEngine::Loaded>> LocalEmbeddingEngine::load
 
 Result<Int8Embedding> LocalEmbeddingEngine::embed_question(std::string_view question)
 {
-    std::string const key = fmt::format("{}|{}", model_name(), text::trim(question));
+    auto const key = [&] { return fmt::format("{}|{}", model_name(), text::trim(question)); };
     {
         std::lock_guard const lock(m_questions_mutex);
-        if (Int8Embedding const* const kept = m_questions.get(key))
+        if (Int8Embedding const* const kept = m_questions.get(key()))
             return *kept;
     }
     Int8Embedding embedding = TRY(embed_one(question));
     std::lock_guard const lock(m_questions_mutex);
-    m_questions.put(key, embedding);
+    m_questions.put(key(), embedding); // another model may have stepped in
     return embedding;
 }
 

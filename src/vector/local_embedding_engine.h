@@ -35,6 +35,7 @@ public:
     Result<std::vector<Int8Embedding>> embed(std::vector<std::string_view> const& texts) override;
     Result<Int8Embedding> embed_question(std::string_view question) override;
     std::string model_name() const override;
+    size_t dims() const override { return m_options.dims; }
 
     void evict_if_idle();
     bool is_loaded() const { return m_is_loaded; }
@@ -52,6 +53,7 @@ private:
     Clock& m_clock;
     ModelDownloads m_downloads;
 
+    std::mutex m_next; // held by whoever waits for m_mutex longest
     std::mutex m_mutex; // held while the model is loaded or runs
     std::unique_ptr<Loaded> m_loaded;
     int64_t m_last_used_ms = 0;

@@ -41,17 +41,25 @@ OnnxModel::OnnxModel(OnnxModel&&) noexcept = default;
 OnnxModel& OnnxModel::operator=(OnnxModel&&) noexcept = default;
 OnnxModel::~OnnxModel() = default;
 
-Result<OnnxModel> OnnxModel::load(std::filesystem::path const& path, int threads)
+Result<void> OnnxModel::load_runtime()
 {
     try {
-        Ort::Env* const env = environment();
-        if (!env)
-            return fail(ErrorCode::NotFound, "the library libonnxruntime.so.1 is missing or too old");
+        if (environment())
+            return {};
+    } catch (Ort::Exception const&) {
+    }
+    return fail(ErrorCode::NotFound, "the library libonnxruntime.so.1 is missing or too old");
+}
+
+Result<OnnxModel> OnnxModel::load(std::filesystem::path const& path, int threads)
+{
+    TRY(load_runtime());
+    try {
         Ort::SessionOptions options;
         options.SetIntraOpNumThreads(threads);
         // Threads that wait for work by turning in circles would keep the machine warm between two questions.
         options.AddConfigEntry(kOrtSessionOptionsConfigAllowIntraOpSpinning, "0");
-        Ort::Session session(*env, path.c_str(), options);
+        Ort::Session session(*environment(), path.c_str(), options);
 
         std::vector<std::string> inputs;
         Ort::AllocatorWithDefaultOptions allocator;

@@ -15,6 +15,7 @@ namespace vembra::vector {
 // with the first model, so that a program that needs none starts without it.
 class OnnxModel {
 public:
+    static Result<void> load_runtime(); // as the first model does
     static Result<OnnxModel> load(std::filesystem::path const&, int threads);
     OnnxModel(OnnxModel&&) noexcept;
     OnnxModel& operator=(OnnxModel&&) noexcept;

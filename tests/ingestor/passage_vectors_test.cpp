@@ -48,8 +48,9 @@ TEST_F(PassageVectorsTest, documents_from_before_the_model_came_are_found_by_mea
     ingestor::embed_missing_documents(*storage, embedder, {});
     EXPECT_EQ(nearest("tea garden"), "a#1 ");
     EXPECT_EQ(nearest("nothing"), "b#0 ");
-    EXPECT_TRUE(storage::list_documents_without_vectors(*storage, {}, embedder.model_name())->empty());
-    EXPECT_EQ(storage::list_documents_without_vectors(*storage, {}, "another model")->size(), 2u);
+    EXPECT_TRUE(storage::list_documents_without_vectors(*storage, {}, embedder.model_name(), 384)->empty());
+    EXPECT_EQ(storage::list_documents_without_vectors(*storage, {}, "another model", 384)->size(), 2u);
+    EXPECT_EQ(storage::list_documents_without_vectors(*storage, {}, embedder.model_name(), 256)->size(), 2u);
 
     auto const chunks = storage::documents::load_artifact_chunks_v2(*storage, "a").value();
     EXPECT_EQ(chunks[0].embedding_int8.size(), 384u);
@@ -66,4 +67,45 @@ TEST_F(PassageVectorsTest, a_long_document_is_embedded_at_even_distances)
     EXPECT_EQ(nearest("tea"), "long#99 ");
     std::string const all = nearest("car", 100);
     EXPECT_EQ(std::count(all.begin(), all.end(), ' '), 48);
+}
+
+TEST_F(PassageVectorsTest, a_model_that_steps_in_embeds_each_document_once)
+{
+    test::make_tiny_model(models, "car", "bge-small-en-v1.5-q");
+    store("a", {"the car"});
+    auto const written_at = [&] {
+        vector::LocalEmbeddingEngine next_start {{.models_folder = models}, net::make_http_client()};
+        ingestor::embed_missing_documents(*storage, next_start, {});
+        return storage->read({}, [](storage::Connection& db) {
+            return db.one<int64_t>("SELECT created_at_ms FROM session_embeddings_int8");
+        });
+    };
+    int64_t const first = written_at().value();
+    EXPECT_EQ(written_at().value(), first);
+}
+
+TEST_F(PassageVectorsTest, what_is_deleted_while_it_is_embedded_stays_deleted)
+{
+    struct SlowEmbedder : vector::Embedder {
+        Result<std::vector<vector::Int8Embedding>> embed(std::vector<std::string_view> const& texts) override
+        {
+            meanwhile();
+            return std::vector<vector::Int8Embedding>(texts.size(), {{1, 2}, 1});
+        }
+        std::string model_name() const override { return "slow"; }
+        size_t dims() const override { return 2; }
+        std::function<void()> meanwhile;
+    } slow;
+    store("a", {"secret plans"});
+    slow.meanwhile = [&] {
+        ASSERT_TRUE(
+            storage->write({}, [](storage::Connection& db) { return storage::purge_document_artifact(db, "a", {}); }));
+    };
+    EXPECT_TRUE(ingestor::embed_document(*storage, slow, {}, "a"));
+    EXPECT_EQ(
+        storage
+            ->read(
+                {}, [](storage::Connection& db) { return db.one<int>("SELECT count(*) FROM session_embeddings_int8"); })
+            .value(),
+        0);
 }

@@ -50,6 +50,7 @@ struct CarEmbedder : vector::Embedder {
         return embeddings;
     }
     std::string model_name() const override { return "cars"; }
+    size_t dims() const override { return 2; }
 };
 
 std::vector<std::string> titles(RetrievalResult const& result)
