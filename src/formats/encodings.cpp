@@ -108,6 +108,11 @@ NamedEncoding const* encoding_named(std::string_view label)
     return found == by_label.end() ? nullptr : found->second;
 }
 
+std::string_view name_of(NamedEncoding const& encoding)
+{
+    return encoding.converter;
+}
+
 Decoded decode(ByteView bytes, NamedEncoding const& encoding, Tail tail)
 {
     Decoded result;

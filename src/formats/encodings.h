@@ -13,5 +13,6 @@ enum class Tail { Replace, Ignore }; // what happens to a sequence that the end 
 
 // Takes the name at its word: no byte-order mark is looked for.
 Decoded decode(ByteView, NamedEncoding const&, Tail = Tail::Replace);
+std::string_view name_of(NamedEncoding const&); // a constant of the program
 
 } // namespace vembra::formats

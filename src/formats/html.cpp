@@ -16,6 +16,8 @@ namespace {
 
 constexpr size_t MIN_MAIN_CONTENT_BYTES = 240;
 constexpr size_t MIN_PAGE_BYTES = 120;
+constexpr std::string_view SPACE = " \t\r\n\f";
+constexpr std::string_view SPACE_OR_END = " \t\r\n\f/>";
 constexpr size_t MAX_NESTED_TABLES = 64; // text of deeper ones belongs to the innermost of these
 
 bool is_one_of(std::string_view name, std::initializer_list<std::string_view> names)
@@ -44,8 +46,34 @@ Tag read_tag(std::string_view inside)
     inside = text::trim(inside);
     Tag tag {.is_closing = inside.starts_with('/'), .closes_itself = inside.ends_with('/')};
     inside = text::trim_start(text::trim_chars(inside, "/"));
-    tag.name = text::ascii_lower(inside.substr(0, std::min(inside.find_first_of(" \t\r\n\f"), inside.size())));
+    tag.name = text::ascii_lower(inside.substr(0, std::min(inside.find_first_of(SPACE), inside.size())));
     return tag;
+}
+
+// In "a < b" the "<" is a character like others.
+bool begins_tag(std::string_view text)
+{
+    return !text.empty() && (text::is_ascii_letter(text.front()) || text::contains("/!?", text.front()));
+}
+
+// A ">" in a quoted value doesn't end the tag, unless the quotes are broken: then the first one does.
+size_t end_of_tag(std::string_view html, size_t at, size_t first_end)
+{
+    size_t end = first_end;
+    while ((at = html.substr(0, end).find('=', at)) != html.npos) {
+        at = html.find_first_not_of(SPACE, at + 1);
+        if (html[at] != '"' && html[at] != '\'')
+            continue;
+        size_t const close = html.find(html[at], at + 1);
+        at = close + 1;
+        if (close < end)
+            continue;
+        bool const is_sound = close != html.npos && html.find_first_of(SPACE_OR_END, at) == at;
+        end = is_sound ? html.find('>', at) : html.npos;
+        if (end == html.npos)
+            return first_end;
+    }
+    return end;
 }
 
 class Renderer {
@@ -89,13 +117,15 @@ private:
                 return;
             }
         }
-        size_t const end = m_tag_ends.next(m_html, m_at);
+        size_t const end = begins_tag(m_html.substr(m_at + 1)) ? m_tag_ends.next(m_html, m_at) : m_html.npos;
         if (end == m_html.npos) {
             ++m_at;
             return;
         }
-        Tag const tag = read_tag(m_html.substr(m_at + 1, end - m_at - 1));
-        m_at = end + 1;
+        size_t const begin = m_at + 1;
+        m_at = end_of_tag(m_html, begin, end);
+        Tag const tag = read_tag(m_html.substr(begin, m_at - begin));
+        ++m_at;
         if (tag.is_closing)
             close(tag.name);
         else if (!tag.closes_itself && is_skipped(tag.name))
@@ -110,7 +140,7 @@ private:
         std::string const end_tag = "</" + std::string(name);
         size_t at = text::find_ignoring_ascii_case(m_html, end_tag, m_at);
         while (at != m_html.npos && at + end_tag.size() < m_html.size()
-            && !text::contains(" \t\r\n/>", m_html[at + end_tag.size()]))
+            && !text::contains(SPACE_OR_END, m_html[at + end_tag.size()]))
             at = text::find_ignoring_ascii_case(m_html, end_tag, at + 1);
         size_t const end = at == m_html.npos ? m_html.npos : m_html.find('>', at);
         m_at = end == m_html.npos ? m_html.size() : end + 1;
@@ -264,7 +294,7 @@ private:
         std::string const text = table.render();
         table = {};
         if (text.empty())
-            return;
+            return begin_block(m_output.empty() || m_output.ends_with('\n') ? "" : "\n");
         if (!m_output.empty() && !m_output.ends_with('\n'))
             m_output += "\n\n";
         (m_output += text) += "\n\n";
@@ -330,11 +360,19 @@ constexpr EntityNames ENTITIES[] = {
     {0x152, "OElig oelig"},
     {0x160, "Scaron scaron"},
     {0x178, "Yuml"},
+    {0x192, "fnof"},
+    {0x2c6, "circ"},
+    {0x2dc, "tilde"},
     {0x391, "Alpha Beta Gamma Delta Epsilon Zeta Eta Theta Iota Kappa Lambda Mu Nu Xi Omicron Pi Rho"},
     {0x3a3, "Sigma Tau Upsilon Phi Chi Psi Omega"},
     {0x3b1,
         "alpha beta gamma delta epsilon zeta eta theta iota kappa lambda mu nu xi omicron pi rho sigmaf sigma tau "
         "upsilon phi chi psi omega"},
+    {0x3d1, "thetasym upsih"},
+    {0x3d6, "piv"},
+    {0x2002, "ensp emsp"},
+    {0x2009, "thinsp"},
+    {0x200c, "zwnj zwj lrm rlm"},
     {0x2013, "ndash mdash"},
     {0x2018, "lsquo rsquo sbquo"},
     {0x201c, "ldquo rdquo bdquo"},
@@ -343,17 +381,51 @@ constexpr EntityNames ENTITIES[] = {
     {0x2030, "permil"},
     {0x2032, "prime Prime"},
     {0x2039, "lsaquo rsaquo"},
+    {0x203e, "oline"},
+    {0x2044, "frasl"},
     {0x20ac, "euro"},
+    {0x2111, "image"},
+    {0x2118, "weierp"},
+    {0x211c, "real"},
     {0x2122, "trade"},
+    {0x2135, "alefsym"},
     {0x2190, "larr uarr rarr darr harr"},
+    {0x21b5, "crarr"},
     {0x21d0, "lArr uArr rArr dArr hArr"},
+    {0x2200, "forall"},
+    {0x2202, "part exist"},
+    {0x2205, "empty"},
+    {0x2207, "nabla isin notin"},
+    {0x220b, "ni"},
+    {0x220f, "prod"},
     {0x2211, "sum minus"},
+    {0x2217, "lowast"},
     {0x221a, "radic"},
-    {0x221e, "infin"},
+    {0x221d, "prop infin"},
+    {0x2220, "ang"},
+    {0x2227, "and or cap cup int"},
+    {0x2234, "there4"},
+    {0x223c, "sim"},
+    {0x2245, "cong"},
     {0x2248, "asymp"},
     {0x2260, "ne equiv"},
     {0x2264, "le ge"},
+    {0x2282, "sub sup nsub"},
+    {0x2286, "sube supe"},
+    {0x2295, "oplus"},
+    {0x2297, "otimes"},
+    {0x22a5, "perp"},
+    {0x22c5, "sdot"},
+    {0x2308, "lceil rceil lfloor rfloor"},
+    {0x27e8, "lang rang"},
+    {0x25ca, "loz"},
+    {0x2660, "spades"},
+    {0x2663, "clubs"},
+    {0x2665, "hearts diams"},
 };
+// Old pages number these as Windows did; to Unicode the same numbers are controls.
+constexpr char32_t FIRST_OF_WINDOWS = 0x80;
+constexpr std::u32string_view WINDOWS_CHARACTERS = U"€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008dŽ\u008f\u0090‘’“”•–—˜™š›œ\u009džŸ";
 constexpr size_t MAX_ENTITY_BYTES = 12;
 
 std::optional<char32_t> character_named(std::string_view name)
@@ -367,8 +439,11 @@ std::optional<char32_t> character_named(std::string_view name)
         }
         return result;
     }();
-    if (name.starts_with('#'))
-        return character_of_reference(name.substr(1));
+    if (name.starts_with('#')) {
+        auto const c = character_of_reference(name.substr(1));
+        bool const is_of_windows = c && *c - FIRST_OF_WINDOWS < WINDOWS_CHARACTERS.size();
+        return is_of_windows ? WINDOWS_CHARACTERS[*c - FIRST_OF_WINDOWS] : c;
+    }
     auto const found = by_name.find(name);
     return found == by_name.end() ? std::nullopt : std::optional(found->second);
 }

@@ -12,9 +12,12 @@ constexpr size_t MAX_FILLED_CELLS = 1'000'000;
 std::string PipeTable::render() const
 {
     size_t width = 0;
-    for (auto const& row : m_rows)
+    bool has_text = false; // some tables only take up room
+    for (auto const& row : m_rows) {
         width = std::max(width, row.size());
-    if (width == 0)
+        has_text |= std::any_of(row.begin(), row.end(), [](std::string const& cell) { return !cell.empty(); });
+    }
+    if (!has_text)
         return "";
     bool const fills_up = width * m_rows.size() <= MAX_FILLED_CELLS;
     std::string result;

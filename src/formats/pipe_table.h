@@ -9,8 +9,7 @@ namespace vembra::formats {
 class PipeTable {
 public:
     void add_row(std::vector<std::string> cells) { m_rows.push_back(std::move(cells)); } // a "|" in a cell is escaped
-    bool is_empty() const { return m_rows.empty(); }
-    std::string render() const; // empty when no row has a cell
+    std::string render() const; // empty when no cell has text
 
 private:
     std::vector<std::vector<std::string>> m_rows;

@@ -11,6 +11,7 @@ namespace vembra::formats {
 namespace {
 
 constexpr size_t UTF16_SNIFF_BYTES = 512;
+constexpr size_t DECLARATION_BYTES = 2'048;
 constexpr size_t LEGACY_SAMPLE_BYTES = 16'384;
 constexpr size_t LEGACY_SCORED_CHARACTERS = 4'096;
 
@@ -143,6 +144,26 @@ int score(ByteView sample, bool is_cut, LegacyCandidate const& candidate)
     return total;
 }
 
+// Web pages and XML files name their encoding near their beginning. Many say "utf-8" and are something else.
+NamedEncoding const* declared_encoding(std::string_view raw)
+{
+    constexpr std::pair<std::string_view, std::string_view> DECLARATIONS[] = {
+        {"<?xml", "encoding="}, {"<meta", "charset="}};
+    std::string_view const head = raw.substr(0, DECLARATION_BYTES);
+    for (auto const& [tag, attribute] : DECLARATIONS) {
+        size_t const at = text::find_ignoring_ascii_case(head, tag);
+        size_t const found = at == head.npos ? at : text::find_ignoring_ascii_case(head, attribute, at);
+        if (found == head.npos)
+            continue;
+        std::string_view label = text::trim_start(head.substr(found + attribute.size()));
+        label.remove_prefix(label.starts_with('"') || label.starts_with('\''));
+        label = label.substr(0, label.find_first_of("\"' \t\r\n;/?>"));
+        if (!text::ascii_lower(label).starts_with("utf"))
+            return encoding_named(label);
+    }
+    return nullptr;
+}
+
 DecodedText decode_legacy(ByteView bytes)
 {
     ByteView const sample = bytes.first(std::min(bytes.size(), LEGACY_SAMPLE_BYTES));
@@ -176,6 +197,8 @@ DecodedText decode_text(ByteView bytes)
         return {decode(bytes, *encoding_named(*utf16)).text, *utf16};
     if (text::is_valid(raw))
         return {std::string(raw), "utf-8"};
+    if (NamedEncoding const* declared = declared_encoding(raw))
+        return {decode(bytes, *declared).text, name_of(*declared)};
     return decode_legacy(bytes);
 }
 

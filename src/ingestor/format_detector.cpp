@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "formats/compound_file.h"
+#include "formats/text_decoding.h"
 #include "formats/zip.h"
 #include "rules/language.h"
 
@@ -341,6 +342,17 @@ std::optional<Kind> kind_of_zip_entries(ByteView bytes, std::string_view extensi
     return std::nullopt;
 }
 
+// Chinese and Japanese have few blanks, and in the encodings before UTF-8 most of their bytes are above ASCII.
+bool is_east_asian_text(ByteView sample)
+{
+    constexpr std::string_view REPLACEMENT = "\ufffd";
+    formats::DecodedText const decoded = formats::decode_text(sample);
+    size_t const fault = decoded.text.find(REPLACEMENT);
+    bool const is_sound = fault == decoded.text.npos || fault + REPLACEMENT.size() == decoded.text.size();
+    bool const takes_any_byte = is_one_of(decoded.encoding, {"windows-1252", "windows-1251", "iso-8859-2"});
+    return is_sound && !takes_any_byte;
+}
+
 std::string_view file_name(std::string_view path)
 {
     size_t const slash = path.find_last_of("/\\");
@@ -433,7 +445,7 @@ bool looks_binary(ByteView bytes)
     size_t control = 0;
     size_t high = 0;
     size_t white = 0;
-    size_t readable_at_even = 0;
+    size_t readable[2] = {}; // at even and at odd places
     for (size_t i = 0; i < size; ++i) {
         uint8_t const b = sample[i];
         bool const is_white = b == '\t' || b == '\n' || b == '\r' || b == ' ';
@@ -441,15 +453,16 @@ bool looks_binary(ByteView bytes)
         control += (b > 0 && b < 0x20 && !is_white) || b == 0x7f;
         high += b >= 0x80;
         white += is_white;
-        readable_at_even += i % 2 == 0 && (is_white || (b > ' ' && b < 0x7f));
+        readable[i % 2] += is_white || (b > ' ' && b < 0x7f);
     }
-    bool const is_utf16 = nul * 3 >= size && readable_at_even * 10 >= (size - size / 2) * 8;
+    bool const is_utf16 = nul * 3 >= size && std::max(readable[0], readable[1]) * 10 >= (size - size / 2) * 8;
     if (is_utf16)
         return false;
     if ((nul + control) * 20 > size)
         return true;
     // The sample's end may cut a character of a text in two.
-    return high * 2 > size && white * 50 < size && !text::is_valid(raw.substr(0, text::char_boundary(raw, size)));
+    return high * 2 > size && white * 50 < size && !text::is_valid(raw.substr(0, text::char_boundary(raw, size)))
+        && !is_east_asian_text(sample);
 }
 
 std::string extension_of(std::string_view path)

@@ -33,7 +33,8 @@ TEST(Html, renders_text_with_light_marks)
         {"<ul>\n<li>\n<p>a</p><li><ul><li>b</ul><li></li></ul>", "- a\n\n- b"},
         {"<script></scripts></script><style></style>a", "a"},
         {"1 < 2 and <!-- open", "1 2 and !-- open"},
-        {"1 < 2", "1 2"},
+        {"1 < 2 and 3 > 2", "1 2 and 3 > 2"},
+        {"<p x-on='() => 1' title=\"a > b\">c</p><a href=\"x>d</a><a href=\"y\">e</a>", "c\nde"},
         {"x<footer/>y", "xy"},
         {"<dl><dt>term</dt><dd>meaning</dd></dl>", "term\nmeaning"},
     };
@@ -45,6 +46,7 @@ TEST(Html, decodes_entities_once)
 {
     EXPECT_EQ(decode_html_entities("&amp;lt; &#128512;&#x41;&nbsp;M&uuml;ller&rsquo;s &szlig;"), "&lt; 😀A Müller’s ß");
     EXPECT_EQ(decode_html_entities("&iexcl;&copy;&iquest;&Agrave;&yuml;"), "¡©¿Àÿ");
+    EXPECT_EQ(decode_html_entities("it&#146;s 5&#128; &#x9F;"), "it’s 5€ Ÿ"); // numbers of Windows
     EXPECT_EQ(decode_html_entities("&apos;&omega;&bull;&mdash;&minus;&ge;"), "'ω•—−≥");
     EXPECT_EQ(decode_html_entities("&nosuch; &#xD800; & &toolongforanentity; &#;"),
         "&nosuch; &#xD800; & &toolongforanentity; &#;");
@@ -55,6 +57,7 @@ TEST(Html, renders_tables_as_pipe_tables)
     EXPECT_EQ(rendered("x<table><tr><th>A</th><th>B</th></tr><tr><td><p>a|b</p><p>c</p></td></tr></table>y"),
         "x\n\n| A | B |\n| --- | --- |\n| a\\|b c | |\n\ny");
     EXPECT_EQ(rendered("<table><tr><td>a<td>b<tr><td>c</table>"), "| a | b |\n| --- | --- |\n| c | |"); // no end tags
+    EXPECT_EQ(rendered("a<table><tr><td>&nbsp;</td></tr></table>b"), "a\nb"); // it only takes up room
 }
 
 TEST(Html, tables_within_tables_lose_nothing)

@@ -43,6 +43,17 @@ TEST(TextDecoding, finds_the_encoding_of_unnamed_bytes)
     }
 }
 
+TEST(TextDecoding, believes_what_a_page_says_of_itself)
+{
+    std::string const greek = "\xc5\xeb\xeb\xdc\xe4\xe1"; // "Еллда" to a guesser
+    std::string const meta = "<html><META http-equiv=\"Content-Type\" content=\"text/html; charset=";
+    EXPECT_EQ(decode_text(bytes_of("<?xml version='1.0' encoding='iso-8859-7'?>" + greek)).text,
+        "<?xml version='1.0' encoding='iso-8859-7'?>Ελλάδα");
+    EXPECT_EQ(decode_text(bytes_of(meta + "greek\">" + greek)).text, meta + "greek\">Ελλάδα");
+    EXPECT_EQ(decode_text(bytes_of(meta + "greek\">Ελλάδα")).encoding, "utf-8");
+    EXPECT_EQ(decode_text(bytes_of(meta + "utf-8\">caf\xe9")).text, meta + "utf-8\">café");
+}
+
 TEST(TextDecoding, a_character_cut_by_the_sample_does_not_spoil_the_guess)
 {
     std::string japanese = "x"; // 16,384 bytes end within a character

@@ -124,9 +124,11 @@ TEST(FormatDetector, tells_binary_content_from_text)
     for (char c : "A text without a mark at its beginning"sv)
         (utf16 += c) += '\0';
     EXPECT_FALSE(looks_binary(bytes_of(utf16)));
+    EXPECT_FALSE(looks_binary(bytes_of('\0' + utf16)));
+    EXPECT_FALSE(looks_binary(bytes_of(repeated("\x82\xb1\x82\xf1\x82\xc9\x82\xbf\x82\xcd", 401)))); // Shift_JIS
     EXPECT_FALSE(looks_binary(bytes_of("\0\0\0\0"sv)));
     EXPECT_FALSE(looks_binary(bytes_of(std::string(97, 'x') + std::string(3, '\0'))));
     EXPECT_TRUE(looks_binary(bytes_of(std::string(94, 'x') + std::string(6, '\0'))));
     EXPECT_FALSE(looks_binary(bytes_of(repeated("漢", 2'000)))); // byte 4,096 lies within a character
-    EXPECT_TRUE(looks_binary(bytes_of(repeated("\x9c\xe9\xb1", 2'000))));
+    EXPECT_TRUE(looks_binary(bytes_of(repeated("\x9c\xff\xb1", 2'000))));
 }

@@ -39,9 +39,9 @@ TEST(Pptx, a_slide_reads_as_people_see_it)
             + "<p:grpSp><p:grpSpPr><a:off x=\"0\" y=\"50\"/></p:grpSpPr>" + shape("in group", 0, 1) + "</p:grpSp>"
             + shape("middle", 0, 20)),
         "Title\nleft\nright\nmiddle\nin group");
-    EXPECT_EQ(text_of_slide("<a:tbl><a:tr><a:tc>" + run("a") + "</a:tc><a:tc>" + run("b") + run("c")
+    EXPECT_EQ(text_of_slide("<a:tbl><a:tr><a:tc>" + run("a") + "</a:tc><a:tc>" + run("b</a:t><a:br/><a:t>b") + run("c")
                   + "</a:tc></a:tr><a:tr><a:tc>" + run("c|d") + "</a:tc></a:tr></a:tbl>"),
-        "| a | b c |\n| --- | --- |\n| c\\|d |  |");
+        "| a | b b c |\n| --- | --- |\n| c\\|d |  |");
     EXPECT_EQ(text_of_slide("<p:cxnSp>" + run("no shape") + "</p:cxnSp>"), "no shape");
 }
 
@@ -57,7 +57,12 @@ TEST(Pptx, slides_come_in_the_order_of_showing_with_all_that_belongs_to_them)
                     + relationship("r2", "slide", "/ppt/slides/slide2.xml") + "</R>"},
             {"ppt/slides/slide1.xml", "<s>" + shape("one", 0, 0) + "</s>"},
             {"ppt/slides/slide2.xml", "<s>" + shape("two", 0, 0) + "</s>"},
-            {"ppt/slides/_rels/slide1.xml.rels", "<R>" + relationship("a", "chart", "../charts/chart1.xml") + "</R>"},
+            {"ppt/slides/_rels/slide1.xml.rels",
+                "<R>" + relationship("a", "chart", "../charts/chart1.xml")
+                    + relationship("b", "diagramData", "../diagrams/data1.xml")
+                    + relationship("c", "diagramDrawing", "../diagrams/drawing1.xml") + "</R>"},
+            {"ppt/diagrams/data1.xml", "<d>" + run("plan") + "</d>"},
+            {"ppt/diagrams/drawing1.xml", "<d>" + run("plan") + "</d>"},
             {"ppt/slides/_rels/slide2.xml.rels",
                 "<R>" + relationship("a", "chart", "../charts/chart1.xml")
                     + relationship("b", "x", "../notesSlides/notesSlide7.xml") + "</R>"},
@@ -71,7 +76,7 @@ TEST(Pptx, slides_come_in_the_order_of_showing_with_all_that_belongs_to_them)
     EXPECT_EQ(sections,
         (Sections {
             {"Slide 1", "two\n\nChart Data:\nSales | 2023\n\nSpeaker Notes: Remember"},
-            {"Slide 2", "one\n\nSpeaker Notes: by number"},
+            {"Slide 2", "one\n\nDiagram:\nplan\n\nSpeaker Notes: by number"},
             {"Charts", "9"},
         }));
 }

@@ -67,7 +67,7 @@ TEST(Word, tables_become_pipe_tables)
         extracted("<w:tbl>" + row(cell(p("A")) + cell(p("B")))
             + row(cell(R"(<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>)" + p("a|b") + p("c")) + cell(inner)) + "</w:tbl>")
             .value(),
-        (Sections {{"Paragraphs 1–0", "| A | B |  |\n| --- | --- | --- |\n| a\\|b c |  | \\| in \\|\n\\| --- \\| |"}}));
+        (Sections {{"Paragraphs 1–1", "| A | B |  |\n| --- | --- | --- |\n| a\\|b c |  | \\| in \\|\n\\| --- \\| |"}}));
 }
 
 TEST(Word, deleted_text_is_listed_but_not_part_of_the_text)
@@ -108,6 +108,22 @@ TEST(Word, a_text_box_is_read_once)
         (Sections {{"Paragraphs 1–1", "box\n\naround"}}));
 }
 
+TEST(Word, text_boxes_and_tables_may_hold_each_other)
+{
+    auto const box = [](std::string const& content) {
+        return "<w:p><w:txbxContent>" + content + "</w:txbxContent></w:p>";
+    };
+    auto const table = [](std::string const& content) { return "<w:tbl>" + row(cell(content)) + "</w:tbl>"; };
+    EXPECT_EQ(extracted(box(p("a") + table(p("b"))) + table(p("c") + box(p("d")))).value(),
+        (Sections {{"Paragraphs 1–1", "a\n| b |\n| --- |\n\nd\n\n| c |\n| --- |"}}));
+}
+
+TEST(Word, a_large_first_letter_belongs_to_its_word)
+{
+    EXPECT_EQ(extracted(p("O", R"(<w:framePr w:dropCap="drop" w:lines="3"/>)") + p("nce upon a time")).value(),
+        (Sections {{"Paragraphs 1–2", "Once upon a time"}}));
+}
+
 TEST(Word, the_other_parts_follow)
 {
     auto const note = [](std::string const& id, std::string const& text) {
@@ -116,7 +132,9 @@ TEST(Word, the_other_parts_follow)
     EXPECT_EQ(extracted(p("text"),
                   {{"word/header2.xml", "<w:hdr>" + p("Top") + "</w:hdr>"},
                       {"word/header1.xml", "<w:hdr>" + p("Top") + "</w:hdr>"},
-                      {"word/footnotes.xml", "<n>" + note("0", "x") + note("1", "y") + note("2", "see") + "</n>"},
+                      {"word/footnotes.xml",
+                          "<n>" + note("0", "x") + note("1", "y")
+                              + note("2", "see</w:t><w:moveFrom><w:t>x</w:t></w:moveFrom><w:t>") + "</n>"},
                       {"word/endnotes.xml", "<n></o>"},
                       {"word/comments.xml", "<c><w:comment>" + p("Why?") + "</w:comment></c>"}})
                   .value(),

@@ -33,11 +33,12 @@ TEST(Xlsx, rows_become_lines_of_values)
         {"xl/styles.xml",
             R"(<s><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yy&quot; h&quot;"/></numFmts><cellStyleXfs><xf/></cellStyleXfs>)"
             R"(<cellXfs><xf numFmtId="0"/><xf numFmtId="164"/></cellXfs></s>)"}};
-    EXPECT_EQ(text_of_sheet(
-                  R"(<row><c r="A1" t="s"><v>0</v></c><c r="C1" t="s"><v>7</v></c><c r="D1" t="b"><v>1</v></c></row>)"
-                  R"(<row><c r="A2" s="1"><f>X()</f><v>45000.5</v></c><c s="0"><v>45000</v></c>)"
-                  R"(<c t="inlineStr"><is><t>a &lt; b</t></is></c></row><row><c r="A3"/><c r="B3"><v> </v></c></row>)",
-                  parts),
+    EXPECT_EQ(
+        text_of_sheet(
+            R"(<row><c r="A1" t="s"><v>0</v></c><c r="C1" t="s"><v>7</v></c><c r="D1" t="b"><v>1</v></c></row>)"
+            R"(<row><c r="A2" s="1"><f>X()</f><v>45000.5</v></c><c s="0"><v>45000</v></c>)"
+            R"(<c t="inlineStr"><is><t>a &lt; b</t><rPh><t>x</t></rPh></is></c></row><row><c r="A3"/><c r="B3"><v> </v></c></row>)",
+            parts),
         "Hello |  |  | TRUE\n2023-03-15 | 45000 | a < b");
 }
 

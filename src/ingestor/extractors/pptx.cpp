@@ -129,8 +129,8 @@ private:
                 notes = part.target;
             else if (text::contains(part.type, "chart") || text::contains(part.target, "ppt/charts/"))
                 charts.push_back(part.target);
-            else if (text::contains(part.type, "diagram") || text::contains(part.target, "ppt/diagrams/data"))
-                diagrams.push_back(part.target);
+            else if (part.type.ends_with("diagramdata") || text::contains(part.target, "ppt/diagrams/data"))
+                diagrams.push_back(part.target); // not what it is drawn from, which repeats the text
         }
         if (auto const number = part_number(path, SLIDES); notes.empty() && number && m_notes.contains(*number))
             notes = m_notes[*number];

@@ -102,8 +102,8 @@ private:
         if (name == "p:ph" && m_shape_depth > 0) {
             std::string_view const type = m_xml.xml_attribute_value("type").value_or("");
             m_shape.is_title |= type == "title" || type == "ctrTitle";
-        } else if (name == "a:br" && m_shape_depth > 0 && !m_in_cell) {
-            m_shape.text += '\n';
+        } else if (name == "a:br" && (m_in_cell || m_shape_depth > 0)) {
+            (m_in_cell ? m_cell : m_shape.text) += m_in_cell ? ' ' : '\n';
         } else if (name == "a:off") {
             Offset& group = m_groups.back();
             Offset const place {

@@ -64,6 +64,8 @@ template <typename Note> void each_note(std::string_view part, std::string_view 
             is_open = false;
             if (std::string_view const trimmed = text::trim(text); !trimmed.empty() && !label.empty())
                 note.lines.push_back(label + std::string(trimmed));
+        } else if (xml.event() == XmlReader::Event::Start && is_left_out(xml.name())) {
+            xml.skip_element();
         } else if (xml.is_start("w:t")) {
             in_text = is_open;
         } else if (xml.is_end("w:t")) {

@@ -22,6 +22,7 @@ constexpr size_t MAX_SPANNED_CELLS = 100'000; // in a whole document
 struct Paragraph {
     std::string text;
     bool is_heading = false;
+    bool is_drop_cap = false; // the large first letter of the next one
     bool in_text_box = false;
 };
 struct Cell {
@@ -32,6 +33,7 @@ struct Table {
     formats::PipeTable rows;
     std::vector<Cell> row;
     std::optional<Cell> cell;
+    bool in_text_box = false;
 };
 
 template <typename Number> std::optional<Number> number(std::optional<std::string_view> text)
@@ -89,7 +91,7 @@ private:
         } else if (name == "w:t" || name == "m:t") {
             m_in_text = true;
         } else if (name == "w:tbl") {
-            m_tables.emplace_back();
+            m_tables.push_back({.in_text_box = m_text_box_depth > 0});
         } else if (name == "w:tr" && !m_tables.empty()) {
             m_tables.back().row.clear();
         } else if (name == "w:tc" && !m_tables.empty()) {
@@ -118,6 +120,8 @@ private:
             paragraph.is_heading |= is_heading_style(m_xml.xml_attribute_value("w:val").value_or(""));
         else if (name == "w:outlineLvl")
             paragraph.is_heading |= number<uint8_t>(m_xml.xml_attribute_value("w:val")).value_or(9) < 9;
+        else if (name == "w:framePr")
+            paragraph.is_drop_cap = m_xml.xml_attribute_value("w:dropCap").value_or("none") != "none";
     }
 
     void add_text()
@@ -133,9 +137,13 @@ private:
             if (name == "m:t" && !m_paragraphs.empty()) // the parts of a formula: "a / b" has no stroke
                 m_paragraphs.back().text += ' ';
         } else if (name == "w:p" && !m_paragraphs.empty()) {
-            Paragraph const paragraph = std::move(m_paragraphs.back());
+            Paragraph paragraph = std::move(m_paragraphs.back());
             m_paragraphs.pop_back();
-            end_paragraph(paragraph);
+            paragraph.text.insert(0, std::exchange(m_drop_cap, ""));
+            if (paragraph.is_drop_cap)
+                m_drop_cap = text::trim(paragraph.text);
+            else
+                end_paragraph(paragraph);
         } else if (name == "w:txbxContent" && m_text_box_depth > 0 && --m_text_box_depth == 0) {
             end_text_box();
         } else if (!m_tables.empty()) {
@@ -148,11 +156,8 @@ private:
         std::string_view const text = text::trim(paragraph.text);
         if (text.empty())
             return;
-        if (paragraph.in_text_box) {
-            m_text_box.emplace_back(text);
-        } else if (!m_tables.empty()) {
-            if (m_tables.back().cell)
-                m_tables.back().cell->paragraphs.emplace_back(text);
+        if (paragraph.in_text_box || !m_tables.empty()) {
+            add_to_innermost(std::string(text), paragraph.in_text_box);
         } else if (paragraph.is_heading && text.size() <= MAX_HEADING_BYTES
             && (m_sections.size() < MANY_SECTIONS || m_buffer.size() >= SECTION_BYTES)) {
             keep_unused_heading();
@@ -165,6 +170,15 @@ private:
             if (m_buffer.size() >= SECTION_BYTES)
                 flush_and_start_range();
         }
+    }
+
+    // Text boxes stand in cells, and tables in text boxes.
+    void add_to_innermost(std::string text, bool in_text_box)
+    {
+        if (m_tables.empty() || m_tables.back().in_text_box != in_text_box)
+            m_text_box.push_back(std::move(text));
+        else if (m_tables.back().cell)
+            m_tables.back().cell->paragraphs.push_back(std::move(text));
     }
 
     // A heading stands over its sections. One without text of its own, such as a title over the first chapter, would be
@@ -192,13 +206,14 @@ private:
             table.rows.add_row(cell_texts(std::exchange(table.row, {})));
         } else if (name == "w:tbl") {
             std::string text = table.rows.render();
+            bool const in_text_box = table.in_text_box;
             m_tables.pop_back();
             if (text.empty())
                 return;
-            if (m_tables.empty())
+            if (in_text_box || !m_tables.empty())
+                add_to_innermost(std::move(text), in_text_box);
+            else
                 append(text);
-            else if (m_tables.back().cell)
-                m_tables.back().cell->paragraphs.push_back(std::move(text));
         }
     }
 
@@ -230,7 +245,8 @@ private:
     void flush()
     {
         m_sections.push_back(
-            {m_heading ? "Section: " + *m_heading : fmt::format("Paragraphs {}–{}", m_range_start, m_range_end),
+            {m_heading ? "Section: " + *m_heading
+                       : fmt::format("Paragraphs {}–{}", m_range_start, std::max(m_range_start, m_range_end)),
                 std::string(text::trim(m_buffer))});
         m_heading_is_used = true;
         m_buffer.clear();
@@ -242,6 +258,7 @@ private:
     bool m_in_text = false;
     unsigned m_text_box_depth = 0;
     std::vector<std::string> m_text_box;
+    std::string m_drop_cap;
     size_t m_spanned_cells_left = MAX_SPANNED_CELLS;
 
     std::string m_buffer;

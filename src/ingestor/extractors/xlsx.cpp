@@ -229,6 +229,8 @@ private:
             m_type = m_xml.xml_attribute_value("t").value_or("");
         } else if (name == "v" || name == "t" || name == "is") {
             ++m_in_value;
+        } else if (name == "rPh") {
+            m_xml.skip_element();
         }
     }
 
@@ -352,6 +354,8 @@ void add_comments(std::vector<std::string>& lines, std::string_view part)
             if (!trimmed.empty())
                 lines.push_back(place + (place.empty() ? "" : ": ") + std::string(trimmed));
             is_open = false;
+        } else if (xml.is_start("rPh")) {
+            xml.skip_element();
         } else if (xml.is_start("t")) {
             in_text = is_open;
         } else if (xml.is_end("t")) {
