@@ -1,4 +1,6 @@
 #include "ingestor/extractors/word.h"
+
+#include "base/text.h"
 #include "support/sections.h"
 #include "support/zip_files.h"
 
@@ -116,6 +118,18 @@ TEST(Word, text_boxes_and_tables_may_hold_each_other)
     auto const table = [](std::string const& content) { return "<w:tbl>" + row(cell(content)) + "</w:tbl>"; };
     EXPECT_EQ(extracted(box(p("a") + table(p("b"))) + table(p("c") + box(p("d")))).value(),
         (Sections {{"Paragraphs 1–1", "a\n| b |\n| --- |\n\nd\n\n| c |\n| --- |"}}));
+}
+
+TEST(Word, endlessly_nested_tables_end_quickly)
+{
+    std::string nested;
+    for (int i = 0; i < 1'000; ++i)
+        nested = "<w:tbl>" + row(cell(nested + (i == 0 ? p("x") : ""))) + "</w:tbl>";
+    Sections const sections = extracted(nested + p("y")).value();
+    ASSERT_EQ(sections.size(), 1u);
+    EXPECT_TRUE(text::contains(sections[0].text, "x"));
+    EXPECT_TRUE(sections[0].text.ends_with("\n\ny"));
+    EXPECT_LT(sections[0].text.size(), 10'000u);
 }
 
 TEST(Word, a_large_first_letter_belongs_to_its_word)

@@ -18,6 +18,7 @@ namespace {
 constexpr size_t SECTION_BYTES = 1'000;
 constexpr unsigned MAX_GRID_SPAN = 64;
 constexpr size_t MAX_SPANNED_CELLS = 100'000; // in a whole document
+constexpr size_t MAX_NESTED_TABLES = 16; // text of deeper ones belongs to the innermost of these
 
 struct Paragraph {
     std::string text;
@@ -91,10 +92,11 @@ private:
         } else if (name == "w:t" || name == "m:t") {
             m_in_text = true;
         } else if (name == "w:tbl") {
-            m_tables.push_back({.in_text_box = m_text_box_depth > 0});
-        } else if (name == "w:tr" && !m_tables.empty()) {
+            if (++m_table_depth <= MAX_NESTED_TABLES)
+                m_tables.push_back({.in_text_box = m_text_box_depth > 0});
+        } else if (name == "w:tr" && in_kept_table()) {
             m_tables.back().row.clear();
-        } else if (name == "w:tc" && !m_tables.empty()) {
+        } else if (name == "w:tc" && in_kept_table()) {
             m_tables.back().cell.emplace();
         } else if (name == "w:txbxContent") {
             ++m_text_box_depth;
@@ -146,10 +148,14 @@ private:
                 end_paragraph(paragraph);
         } else if (name == "w:txbxContent" && m_text_box_depth > 0 && --m_text_box_depth == 0) {
             end_text_box();
-        } else if (!m_tables.empty()) {
+        } else if (in_kept_table()) {
             end_in_table(name);
+        } else if (name == "w:tbl") {
+            --m_table_depth;
         }
     }
+
+    bool in_kept_table() const { return !m_tables.empty() && m_table_depth == m_tables.size(); }
 
     void end_paragraph(Paragraph const& paragraph)
     {
@@ -208,6 +214,7 @@ private:
             std::string text = table.rows.render();
             bool const in_text_box = table.in_text_box;
             m_tables.pop_back();
+            --m_table_depth;
             if (text.empty())
                 return;
             if (in_text_box || !m_tables.empty())
@@ -255,6 +262,7 @@ private:
     XmlReader m_xml;
     std::vector<Paragraph> m_paragraphs; // the open ones; a text box holds some within others
     std::vector<Table> m_tables;
+    size_t m_table_depth = 0;
     bool m_in_text = false;
     unsigned m_text_box_depth = 0;
     std::vector<std::string> m_text_box;
