@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "rag/query/document_references.h"
 #include "rag/query/intents.h"
+#include "rag/query/quoted_phrases.h"
 #include "rag/query/small_talk.h"
 
 #include <algorithm>
@@ -58,6 +59,19 @@ std::string search_text_of(ScopeDirectives const& scope, ForegroundSample const*
     return std::string(text.empty() ? text::trim(question) : text);
 }
 
+// People quote titles, but also single words and what somebody said: those restrict nothing.
+ScopeDirectives forget_mere_quotes(ScopeDirectives scope, VaultReader& vault)
+{
+    std::vector<std::string_view> const quoted = extract_quoted_phrases(scope.clean_query);
+    std::erase_if(scope.doc_scopes, [&](std::string const& name) {
+        return std::ranges::find(quoted, name) != quoted.end()
+            && std::ranges::none_of(vault.documents(), [&](records::DocumentArtifact const& document) {
+                   return is_called(name, document.file_path_or_url, document.title);
+               });
+    });
+    return scope;
+}
+
 int64_t recent_work_start(
     ScopeDirectives const& scope, std::string_view lowered_question, int64_t now_ms, int64_t today_ms)
 {
@@ -80,7 +94,7 @@ Retrieval::Retrieval(RagEngineContext const& engine, VaultReader& vault, std::st
     , foreground(foreground)
     , now_ms(engine.clock.now_ms())
     , top_k(effective_top_k(asked, wanted))
-    , scope(resolve_project_names(parse_scope_directives(asked, now_ms, engine.zone), vault))
+    , scope(forget_mere_quotes(resolve_project_names(parse_scope_directives(asked, now_ms, engine.zone), vault), vault))
     , workspaces(scope.workspace_scopes)
     , search_text(search_text_of(scope, foreground, asked))
     , lowered_search_text(text::ascii_lower(search_text))

@@ -133,6 +133,15 @@ TEST_F(Engine, finds_a_document_that_only_its_name_speaks_of)
     EXPECT_EQ(titles(ask("Whose CV do I have?"))[0], "Ann Lee CV.txt");
 }
 
+TEST_F(Engine, a_quoted_word_restricts_nothing_unless_a_document_is_called_so)
+{
+    store("/home/ann/git.txt", {"The index of git holds what goes into the next commit."});
+    store("/home/ann/partialindex.txt", {"A partial index leaves some rows out."});
+    EXPECT_EQ(titles(ask("What does git keep in the \"index\"?")).at(0), "git.txt");
+    store("/home/ann/index.txt", {"What git keeps and where."});
+    EXPECT_EQ(titles(ask("What does git keep according to \"index\"?")).at(0), "index.txt");
+}
+
 TEST_F(Engine, takes_a_name_for_a_slip_only_where_no_document_has_it)
 {
     store("/home/ann/Review Q2.md", {"The risks are late payments."});

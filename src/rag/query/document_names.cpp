@@ -5,6 +5,7 @@
 #include "rag/query/terms.h"
 
 #include <algorithm>
+#include <array>
 
 namespace vembra::rag {
 
@@ -128,6 +129,18 @@ std::string normalize_scope_path(std::string_view path)
     return std::string(text::trim_end_chars(slashed(text::trim(path)), "/"));
 }
 
+bool is_called(std::string_view name, std::string_view path_or_url, std::string_view title)
+{
+    std::string const words = normalize_words(name);
+    std::string const path = slashed(path_or_url);
+    std::string_view const file = path.substr(path.rfind('/') + 1);
+    return !words.empty() && std::ranges::any_of(std::array {title, file, FileName(path).stem}, [&](auto called) {
+        std::string const called_words = normalize_words(called);
+        return called_words == words
+            || (text::contains(words, ' ') && text::contains(" " + called_words + " ", " " + words + " "));
+    });
+}
+
 bool file_name_matches(std::string_view requested, std::string_view path)
 {
     FileName const wanted(requested);
@@ -156,7 +169,7 @@ DocumentNames::DocumentNames(std::span<std::string const> names)
     }
 }
 
-static bool is_called(std::string_view path, std::string_view title, std::string_view name)
+static bool holds_name(std::string_view path, std::string_view title, std::string_view name)
 {
     return text::contains(path, name) || text::contains(title, name);
 }
@@ -166,7 +179,7 @@ void DocumentNames::note_existing(std::string_view path_or_url, std::string_view
     std::string const path = slashed(path_or_url);
     std::string const title_path = slashed(title);
     for (Name& name : m_names)
-        name.exists |= is_called(path, title_path, name.path);
+        name.exists |= holds_name(path, title_path, name.path);
 }
 
 bool DocumentNames::match(std::string_view path_or_url, std::string_view title) const
@@ -176,7 +189,7 @@ bool DocumentNames::match(std::string_view path_or_url, std::string_view title) 
     std::string const path = slashed(path_or_url);
     std::string const title_path = slashed(title);
     if (std::any_of(
-            m_names.begin(), m_names.end(), [&](Name const& name) { return is_called(path, title_path, name.path); }))
+            m_names.begin(), m_names.end(), [&](Name const& name) { return holds_name(path, title_path, name.path); }))
         return true;
 
     std::string const path_words = normalize_words(path_or_url);
