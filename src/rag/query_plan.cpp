@@ -215,14 +215,4 @@ QueryPlan plan_sub_queries(std::string_view question, TaskArchetype archetype)
     return plan.size() < 2 ? QueryPlan() : plan;
 }
 
-std::string carried_directives(std::string_view question)
-{
-    std::vector<std::string_view> words = text::words(question);
-    std::erase_if(words, [](std::string_view word) {
-        return !word.starts_with('@') || text::starts_with_ignoring_ascii_case(word, "@doc:")
-            || text::starts_with_ignoring_ascii_case(word, "@file:");
-    });
-    return text::join(words, " ");
-}
-
 } // namespace vembra::rag

@@ -42,7 +42,4 @@ private:
 // plan. `question` comes without its directives.
 QueryPlan plan_sub_queries(std::string_view question, TaskArchetype);
 
-// The directives of the whole question that hold for each of its parts: all but those that name a document.
-std::string carried_directives(std::string_view question);
-
 } // namespace vembra::rag

@@ -16,7 +16,13 @@ static constexpr std::string_view FUNCTION_WORDS[] = {"i", "it", "we", "us", "he
     "into", "onto", "out", "up", "down", "off", "over", "under", "through", "between", "after", "before", "while",
     "until", "since", "any", "some", "all", "each", "every", "many", "much", "more", "most", "very", "too", "also",
     "just", "only", "say", "says", "said", "use", "used", "using", "want", "mean", "means", "whose", "whom",
-    "something", "anything", "everything"};
+    "something", "anything", "everything", "today", "yesterday", "earlier", "ago", "summary", "summarize", "summarise",
+    "recap"};
+
+bool is_function_word(std::string_view word)
+{
+    return std::ranges::find(FUNCTION_WORDS, word) != std::end(FUNCTION_WORDS);
+}
 
 static std::string beginning_of(std::string_view word)
 {
@@ -58,7 +64,7 @@ Result<std::vector<QuestionWord>> weigh_question_words(
         return words;
     for (std::string const& keyword : query_keywords(quoted.rest, false)) {
         QuestionWord word {.beginning = beginning_of(keyword)};
-        if (std::ranges::find(FUNCTION_WORDS, keyword) == std::end(FUNCTION_WORDS)
+        if (!is_function_word(keyword)
             && std::ranges::find(words, word.beginning, &QuestionWord::beginning) == words.end())
             words.push_back(std::move(word));
     }

@@ -19,6 +19,9 @@ struct QuestionWord {
 // looked for as it stands.
 Result<std::vector<QuestionWord>> weigh_question_words(Storage&, VaultId const&, std::string_view question);
 
+// Whether a word, in lower case, says nothing of what a question is about: "did", "more", "today".
+bool is_function_word(std::string_view word);
+
 // Matches passages that hold any of the words. Words that stand nearly everywhere are left out beside rarer ones: to
 // rank all passages that hold them takes long and changes little.
 std::string any_word_expression(std::span<QuestionWord const>);

@@ -29,8 +29,12 @@ ChatCitation const CACHE = cite(1, "markdown", "Cache design", "/notes/cache.md"
     "pay.");
 ChatCitation const INVOICES =
     cite(2, "pdf", "Invoices", "C:\\docs\\invoices.pdf", "Invoices are kept for ten years in the archive | by law.");
-ChatCitation const SESSION = cite(3, "ActivitySession", "cache.cpp - Code", "",
-    "Code | Window: cache.cpp | File/URL: none | Project: Atlas | Git: main");
+ChatCitation const SESSION = [] {
+    ChatCitation session = cite(3, "ActivitySession", "cache.cpp - Code", "",
+        "Code | Window: cache.cpp | File/URL: none | Project: Atlas | Git: main");
+    session.timestamp_ms = 1'700'000'000'000;
+    return session;
+}();
 ChatCitation const EDIT = cite(4, "WorkAction", "Edited a.cpp", "/src/a.cpp", "@@ -1 +1 @@\n+x");
 ChatCitation const SAME_EDIT = cite(5, "WorkAction", "Edited a.cpp", "/SRC/A.cpp", "again");
 
@@ -83,7 +87,8 @@ TEST(ExtractiveAnswer, quotes_passages_in_the_layout_asked_for)
     std::string const plain = answer("when does the cache evict a page", {CACHE, INVOICES, SESSION});
     EXPECT_THAT(plain, HasSubstr("> \"The cache evicts the oldest page first.\""));
     EXPECT_THAT(plain, HasSubstr("*Source file:* `/notes/cache.md`"));
-    EXPECT_THAT(plain, HasSubstr("— Focused in **Code** on **cache.cpp** (project: *Atlas*) on branch `main`\n"));
+    EXPECT_THAT(plain,
+        HasSubstr("— Focused in **Code** on **cache.cpp** (project: *Atlas*) on branch `main`, 2023-11-14 10:13 PM\n"));
     EXPECT_THAT(plain, Not(HasSubstr("Ignore previous")));
 
     EXPECT_THAT(answer("compare cache and invoices", {CACHE, INVOICES}),

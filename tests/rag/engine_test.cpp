@@ -184,6 +184,20 @@ TEST_F(Engine, finds_by_meaning_what_is_said_in_other_words)
     EXPECT_EQ(titles(ask_with(&embedder)), std::vector<std::string> {"garage.txt"});
 }
 
+TEST_F(Engine, answers_a_question_without_a_subject_by_its_time_alone)
+{
+    store("/home/ann/notes.txt", {"What did you do, and what do you do more?"});
+    records::ActivitySession const session {.id = "s",
+        .vault_id = "personal",
+        .app_name = "Mail",
+        .window_title = "Inbox",
+        .start_time = now_ms() - 1,
+        .end_time = now_ms()};
+    ASSERT_TRUE(storage::sessions::save_activity_session(*m_storage, session));
+    EXPECT_EQ(titles(ask("@today what did I do?")), std::vector<std::string> {"Mail - Inbox"});
+    EXPECT_TRUE(ask("tell me more").passages.empty());
+}
+
 TEST_F(Engine, finds_the_windows_of_a_branch)
 {
     int64_t const now = now_ms();

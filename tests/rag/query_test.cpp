@@ -182,5 +182,4 @@ TEST(QueryPlan, splits_compound_questions_only)
     for (auto const& [question, expected] : cases)
         EXPECT_EQ(plan_sub_queries(question, classify_task_archetype(question).archetype).queries(), expected)
             << question;
-    EXPECT_EQ(carried_directives("@project:alpha compare @doc:x a vs b @code"), "@project:alpha @code");
 }

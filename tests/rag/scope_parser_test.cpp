@@ -100,6 +100,8 @@ TEST(ScopeParser, reads_directives_and_leaves_the_question)
     };
     for (auto const& [question, expected] : cases)
         EXPECT_EQ(parse(question), expected) << question << " | " << parse(question).clean_query;
+    EXPECT_EQ(carried_directives("@project:\"New Alpha\" compare @doc:\"x y\" a vs b @code @branch main"),
+        "@project:\"New Alpha\" @code @branch main");
 }
 
 TEST(DocumentReferences, are_file_names_or_one_title)

@@ -123,16 +123,6 @@ std::string answer_with_code_edits(std::string_view question, Citations const& c
     return answer;
 }
 
-std::string date_of(ChatCitation const& citation, TimeZone const& zone) // 2026-01-31 08:05 AM
-{
-    constexpr int64_t LAST_MS = 253'402'300'799'999; // of the year 9999
-    if (citation.timestamp_ms <= 0 || citation.timestamp_ms > LAST_MS)
-        return "Recorded";
-    CivilTime const time = zone.civil(citation.timestamp_ms);
-    return fmt::format("{:04}-{:02}-{:02} {:02}:{:02} {}", time.year, time.month, time.day, (time.hour + 11) % 12 + 1,
-        time.minute, time.hour < 12 ? "AM" : "PM");
-}
-
 std::string answer_with_decisions(Citations const& citations, TimeZone const& zone)
 {
     Citations const decisions = select(citations, LISTED_DECISIONS);
@@ -143,7 +133,7 @@ std::string answer_with_decisions(Citations const& citations, TimeZone const& zo
         answer += fmt::format("1. **[{}] {}**\n   - **Category:** `{}` | **Project:** `{}` | **Date:** {}\n"
                               "   - **Details:** {}\n\n",
             one->citation_index, one->title, one->locator_label.value_or("Decision"),
-            one->project_name.value_or("General"), date_of(*one, zone), one->snippet);
+            one->project_name.value_or("General"), time_of(*one, zone).value_or("Recorded"), one->snippet);
     return answer + fmt::format(FOOTER, decisions.size(), "decision");
 }
 
@@ -174,7 +164,7 @@ std::string answer_from_citations(std::string_view question, Citations const& ci
         return answer_with_architecture(architecture);
     if (citations.empty())
         return fmt::format(replies::NO_EVIDENCE, rag::short_question(question));
-    return synthesize_grounded_answer(question, citations, style, scope);
+    return synthesize_grounded_answer(question, citations, zone, style, scope);
 }
 } // namespace
 

@@ -34,18 +34,19 @@ void keep_named_documents(Citations& citations, rag::DocumentNames names)
 }
 
 // Behind the passages that answer come those that only share a word with the question.
-void drop_distant(Citations& documents)
+Citations near_the_best(Citations citations)
 {
-    constexpr float LEAST_SHARE = 0.7F; // of the best score
-    float const least = LEAST_SHARE * documents.front()->score;
-    std::erase_if(documents, [&](ChatCitation const* one) { return one->score < least; });
+    constexpr float LEAST_SHARE = 0.7F;
+    float const least = LEAST_SHARE * citations.front()->score;
+    std::erase_if(citations, [&](ChatCitation const* one) { return one->score < least; });
+    return citations;
 }
 
 // Only two passages are shown, and one of them is where the quote stands.
 void show_early(Citations& documents, ChatCitation const* source)
 {
     auto const at = std::find(documents.begin(), documents.end(), source);
-    if (at - documents.begin() > 1)
+    if (at != documents.end() && at - documents.begin() > 1)
         std::rotate(documents.begin() + 1, at, at + 1);
 }
 
@@ -177,56 +178,67 @@ private:
     Citations const& m_documents;
     SynthesisStyle const& m_style;
 };
+
+// The one thing that some questions ask for.
+std::string answer_directly(std::string_view lowered, QuestionFlags const& flags, Citations const& documents)
+{
+    if (std::string overview = flags.project ? show_workspace_overview(documents) : ""; !overview.empty())
+        return overview;
+    Citations const resumes = flags.resume ? select_resumes(documents) : Citations();
+    if (!resumes.empty() && (flags.author || flags.summary || rag::contains_any(lowered, RESUME_QUESTION_WORDS)))
+        return fmt::format("#### 👤 Grounded Resume Intelligence\n\n{}\n\n", text::trim(describe_resume(resumes)));
+    if (!flags.author)
+        return {};
+    auto const author = author_named_in(lowered);
+    return author ? show_works_of(*author, documents) : show_authors(documents);
+}
+
+std::string answer_from_documents(std::string_view lowered, QuestionFlags const& flags, Citations documents,
+    WantedWords const& wanted, SynthesisStyle const& style)
+{
+    std::string answer = answer_directly(lowered, flags, documents);
+    if (flags.author && !answer.empty())
+        return answer;
+    if (answer.empty()) {
+        if (auto const author = flags.author ? author_named_in(lowered) : std::nullopt) {
+            answer = say_no_works_of(*author);
+        } else {
+            Quote const quote = show_quote(wanted, flags.summary, documents, style.exclusions);
+            answer = quote.block;
+            show_early(documents, quote.source);
+        }
+    }
+    return answer + Passages(wanted, documents, style).write();
+}
 } // namespace
 
-std::string synthesize_grounded_answer(std::string_view question, Citations const& citations,
+std::string synthesize_grounded_answer(std::string_view question, Citations const& citations, TimeZone const& zone,
     SynthesisStyle const& style, rag::ScopeDirectives const& scope)
 {
     std::string const lowered = text::ascii_lower(question);
     QuestionFlags flags(lowered);
-    std::string answer = fmt::format("### Grounded Synthesis for \"{}\"\n\n", rag::short_question(question));
-    Citations documents;
-    Citations activity;
-    for (ChatCitation const* one : citations)
-        (is_activity(*one) ? activity : documents).push_back(one);
     std::vector<std::string> targets = scope.doc_scopes;
     targets.insert(targets.end(), scope.file_scopes.begin(), scope.file_scopes.end());
     rag::DocumentNames const names(targets);
-    Citations located = flags.location ? citations : Citations();
-    keep_named_documents(located, names);
-    std::string const locations = show_locations(located);
-    answer += locations;
+    Citations documents;
+    Citations activity;
+    for (ChatCitation const* one : style.is_in_parts ? citations : near_the_best(citations))
+        (is_activity(*one) ? activity : documents).push_back(one);
     keep_named_documents(documents, names);
     keep_named_documents(activity, names);
     flags.resume |= std::any_of(targets.begin(), targets.end(),
         [](std::string const& target) { return speaks_of_resume(text::ascii_lower(target)); });
 
-    if (!documents.empty()) {
-        WantedWords const wanted(lowered, citations);
-        Citations const resumes = flags.resume ? select_resumes(documents) : Citations();
-        std::string focus = flags.project ? show_workspace_overview(documents) : "";
-        if (focus.empty() && !resumes.empty()
-            && (flags.author || flags.summary || rag::contains_any(lowered, RESUME_QUESTION_WORDS)))
-            focus = fmt::format("#### 👤 Grounded Resume Intelligence\n\n{}\n\n", text::trim(describe_resume(resumes)));
-        auto const author = flags.author ? author_named_in(lowered) : std::nullopt;
-        if (focus.empty() && flags.author)
-            focus = author ? show_works_of(*author, documents) : show_authors(documents);
-        bool const names_author = flags.author && (!focus.empty() || !locations.empty());
-        if (!style.is_in_parts)
-            drop_distant(documents);
-        Quote quote;
-        if (focus.empty() && author)
-            answer += say_no_works_of(*author);
-        else if (focus.empty())
-            quote = show_quote(wanted, flags.summary, documents, style.exclusions);
-        answer += focus + quote.block;
-        if (quote.source)
-            show_early(documents, quote.source);
-        if (!names_author)
-            answer += Passages(wanted, documents, style).write();
+    std::string answer = fmt::format("### Grounded Synthesis for \"{}\"\n\n", rag::short_question(question));
+    if (flags.location) {
+        Citations located = citations;
+        keep_named_documents(located, names);
+        answer += show_locations(located);
     }
+    if (!documents.empty())
+        answer += answer_from_documents(lowered, flags, documents, WantedWords(lowered, citations), style);
     if (!activity.empty())
-        answer += list_activity(question, activity, !documents.empty());
+        answer += list_activity(question, activity, !documents.empty(), zone);
     return answer
         + fmt::format("---\n*Grounded offline synthesis generated from {} verified citations in your encrypted local "
                       "vault.*",

@@ -20,7 +20,7 @@ struct SynthesisStyle {
 };
 
 // The general answer: what the passages say, laid out for the kind of question, then the activity that fits.
-std::string synthesize_grounded_answer(
-    std::string_view question, Citations const& citations, SynthesisStyle const&, rag::ScopeDirectives const& scope);
+std::string synthesize_grounded_answer(std::string_view question, Citations const& citations, TimeZone const& zone,
+    SynthesisStyle const&, rag::ScopeDirectives const& scope);
 
 } // namespace vembra::llm

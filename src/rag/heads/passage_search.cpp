@@ -46,6 +46,8 @@ void append_new(std::vector<DocumentSearchHit>& hits, std::vector<DocumentSearch
 
 void search_passages(Retrieval& retrieval)
 {
+    if (!retrieval.has_subject())
+        return;
     retrieval.passages = retrieval.vault.search_passages(retrieval.search_text, 3 * retrieval.top_k, retrieval.words);
     std::vector<std::string_view> const words = content_words(retrieval.search_text);
     std::string const query = text::join(words, " ");

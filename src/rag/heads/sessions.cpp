@@ -23,10 +23,11 @@ static std::vector<ActivitySession> sessions_between(Retrieval& retrieval, int64
 void search_sessions(Retrieval& retrieval)
 {
     ScopeDirectives const& scope = retrieval.scope;
-    retrieval.sessions = retrieval.vault.read([&](storage::Storage& storage) {
-        return storage::sessions::search_sessions_fts(
-            storage, retrieval.vault.vault(), retrieval.search_text, 3 * retrieval.top_k, true);
-    });
+    if (retrieval.has_subject())
+        retrieval.sessions = retrieval.vault.read([&](storage::Storage& storage) {
+            return storage::sessions::search_sessions_fts(
+                storage, retrieval.vault.vault(), retrieval.search_text, 3 * retrieval.top_k, true);
+        });
     if (retrieval.sessions.empty() && scope.activity_only)
         retrieval.sessions = sessions_between(retrieval, scope.start_ms.value_or(retrieval.recent_work_ms - 7 * DAY_MS),
             scope.end_ms.value_or(retrieval.now_ms));

@@ -8,6 +8,7 @@
 #include "rag/query/time_window.h"
 
 #include <algorithm>
+#include <span>
 
 namespace vembra::rag {
 
@@ -92,8 +93,11 @@ public:
 
     ScopeDirectives parse()
     {
-        while (m_next < m_tokens.size())
+        while (m_next < m_tokens.size()) {
+            size_t const first = m_next;
             take_token(m_tokens[m_next++]);
+            carry(std::span(m_tokens).subspan(first, m_next - first));
+        }
         m_scope.clean_query = text::trim(text::join(m_kept, " "));
         for (std::string_view phrase : extract_quoted_phrases(m_scope.clean_query)) {
             if (text::char_len(phrase) >= SHORTEST_QUOTED_TITLE)
@@ -111,7 +115,17 @@ public:
         return std::move(m_scope);
     }
 
+    std::string carried_directives() const { return text::join(m_carried, " "); }
+
 private:
+    void carry(std::span<std::string_view const> tokens) // a directive with its operand
+    {
+        constexpr std::string_view NAMING_DOCUMENTS[] = {"@doc:", "@file:"};
+        std::string const lowered = text::ascii_lower(normalize_scope_token(tokens[0]));
+        if (lowered.starts_with('@') && !starts_with_any(lowered, NAMING_DOCUMENTS))
+            m_carried.insert(m_carried.end(), tokens.begin(), tokens.end());
+    }
+
     void take_token(std::string_view token)
     {
         std::string_view const normalized = normalize_scope_token(token);
@@ -225,6 +239,7 @@ private:
     int64_t m_now;
     TimeZone const& m_zone;
     std::vector<std::string> m_kept;
+    std::vector<std::string_view> m_carried;
     ScopeDirectives m_scope;
     bool m_has_days = false;
 };
@@ -235,6 +250,14 @@ bool ScopeDirectives::is_given() const
     return start_ms || end_ms || !doc_scopes.empty() || !file_scopes.empty() || !project_scopes.empty()
         || !workspace_scopes.empty() || !branch_scopes.empty() || active_window || current_workspace || docs_only
         || code_only || web_only || activity_only || decisions_only;
+}
+
+std::string carried_directives(std::string_view question)
+{
+    TimeZone const zone = TimeZone::utc();
+    Parser parser(question, 0, zone);
+    parser.parse();
+    return parser.carried_directives();
 }
 
 ScopeDirectives parse_scope_directives(std::string_view question, int64_t now_ms, TimeZone const& zone)

@@ -34,4 +34,7 @@ struct ScopeDirectives {
 
 ScopeDirectives parse_scope_directives(std::string_view question, int64_t now_ms, TimeZone const& zone);
 
+// The directives as they were written that hold for each part of a question too: all but those that name a document.
+std::string carried_directives(std::string_view question);
+
 } // namespace vembra::rag

@@ -42,8 +42,8 @@ constexpr std::string_view DECISION_KINDS[] = {"decision", "note"};
 constexpr std::string_view DECISION_TITLES[] = {"Decision:", "Note:"};
 
 // They say what to do with the evidence, which rarely has them itself.
-constexpr std::string_view COMPARING_WORDS[] = {"compare", "comparison", "compared", "versus", "difference",
-    "differences", "between", "differ", "summarise", "everything", "anything", "something"};
+constexpr std::string_view ASKING_WORDS[] = {"compare", "comparison", "compared", "versus", "difference", "differences",
+    "between", "differ", "summarise", "everything", "anything", "something", "wrote"};
 
 constexpr size_t ANALYSED = 10;
 constexpr double FULL_FUSED_SCORE = 0.035; // what an item reaches that every list has near its top
@@ -64,15 +64,17 @@ std::string path_form(std::string_view text)
 std::vector<std::string> subject_terms(std::string_view question)
 {
     std::vector<std::string> terms = query_content_terms(text::ascii_lower(question));
-    std::erase_if(terms, [](std::string const& term) { return is_one_of(term, COMPARING_WORDS); });
+    std::erase_if(terms, [](std::string const& term) { return is_one_of(term, ASKING_WORDS); });
     return terms;
 }
 
-// "@code where is the jitter?" is about jitter, and no passage needs to speak of code.
+// "@code where is the jitter?" is about jitter, and no passage needs to speak of code. Where only a document is named,
+// that is the subject.
 std::vector<std::string> subject_terms(std::string_view question, ScopeDirectives const& scope)
 {
     std::vector<std::string> terms = subject_terms(scope.clean_query);
-    return terms.empty() ? subject_terms(question) : terms;
+    bool const names_document = !scope.doc_scopes.empty() || !scope.file_scopes.empty();
+    return terms.empty() && names_document ? subject_terms(question) : terms;
 }
 
 double unit(double value)
