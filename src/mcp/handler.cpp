@@ -40,6 +40,9 @@ Answer McpServerHandler::handle_request(Request const& request)
         return Json {{"completion", {{"values", Json::array()}}}};
     if (method == "ping" && !request.is_stateless())
         return Json::object();
+    if (method == "resources/read" || method == "prompts/get") // announced already, so an assistant will try
+        return Refusal(ProtocolError {error_code::METHOD_NOT_FOUND,
+            method + " is not part of this version of Vembra yet. Ask with the tools instead."});
     return Refusal(ProtocolError {error_code::METHOD_NOT_FOUND, method});
 }
 

@@ -50,6 +50,8 @@ std::vector<std::string> list_recent_documents_and_projects(
 
 // A document by its identifier, in the first vault that has it.
 Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage&, std::string_view artifact_id);
+// The document of a vault that was stored last from this path or address.
+Result<std::optional<DocumentArtifact>> find_artifact_by_path(Storage&, VaultId const&, std::string_view path_or_url);
 
 // All passages of a document in their order, as it is stored in one vault, or in the first vault that has it.
 Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(

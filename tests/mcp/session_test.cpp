@@ -79,6 +79,13 @@ TEST(Session, rubbish_is_answered_and_the_next_request_too)
     EXPECT_EQ(answers.at(nullptr)["code"], error_code::INVALID_REQUEST);
 }
 
+TEST(Session, half_an_emoji_does_not_cost_the_request)
+{
+    auto const answers = talk(request(1, R"(cut \ud83d)") + request(2, R"(\uDE00\\ud83d \ud83d\ude00)"));
+    EXPECT_EQ(answers.at(1)["method"], "cut \uFFFD");
+    EXPECT_EQ(answers.at(2)["method"], "\uFFFD\\ud83d 😀");
+}
+
 TEST(Session, a_cancelled_request_gets_no_answer)
 {
     auto const answers = talk(request(1, "wait")
@@ -87,6 +94,22 @@ TEST(Session, a_cancelled_request_gets_no_answer)
         + request(2, "release"));
     EXPECT_FALSE(answers.contains(1));
     EXPECT_TRUE(answers.contains(2));
+}
+
+TEST(Session, ends_with_a_client_that_closed_its_end_and_never_reads)
+{
+    int to_server[2];
+    int from_server[2];
+    ASSERT_EQ(pipe(to_server) + pipe(from_server), 0);
+    std::string lines;
+    for (int id = 0; id < 500; ++id) // fits into a pipe, and the answers don't
+        lines += request(id, "quick") + "x\nx\nx\n";
+    ASSERT_EQ(write(to_server[1], lines.data(), lines.size()), ssize_t(lines.size()));
+    close(to_server[1]);
+    Echo handler;
+    EXPECT_TRUE(Session(handler, to_server[0], from_server[1], std::chrono::milliseconds(50)).serve());
+    for (int end : {to_server[0], from_server[0], from_server[1]})
+        close(end);
 }
 
 TEST(Session, initialize_agrees_only_on_versions_that_it_can)

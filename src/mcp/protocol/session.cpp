@@ -4,16 +4,19 @@
 #include "base/text.h"
 #include "base/work_pool.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <fmt/format.h>
+#include <poll.h>
 #include <unistd.h>
 
 namespace vembra::mcp {
 
 namespace {
 constexpr size_t LONGEST_MESSAGE = 64 << 20;
-constexpr int DEEPEST_MESSAGE = 200; // copying a value takes some stack for each level
+constexpr size_t MOST_WORKERS = 16; // the others' requests wait
 constexpr std::string_view VERSION_KEY = "io.modelcontextprotocol/protocolVersion";
 constexpr std::string_view CAPABILITIES_KEY = "io.modelcontextprotocol/clientCapabilities";
 
@@ -26,10 +29,11 @@ Json member(Json const& object, std::string_view key, Json otherwise)
 }
 } // namespace
 
-Session::Session(RequestHandler& handler, int input, int output)
+Session::Session(RequestHandler& handler, int input, int output, std::chrono::milliseconds patience)
     : m_handler(handler)
     , m_input(input)
     , m_output(output)
+    , m_patience(patience)
 {
 }
 
@@ -71,7 +75,7 @@ Result<void> Session::serve()
         outcome = fail(ErrorCode::Cancelled, "The client closed the connection before it said anything");
 
     std::unique_lock lock(m_lock);
-    m_all_answered.wait(lock, [&] { return m_tasks == 0; });
+    m_all_answered.wait(lock, [&] { return m_workers == 0; });
     return outcome;
 }
 
@@ -80,20 +84,12 @@ void Session::take(std::string_view line)
     line = text::trim(line);
     if (line.empty())
         return;
-    bool too_deep = false;
-    auto const look = [&](int depth, Json::parse_event_t, Json&) {
-        too_deep |= depth > DEEPEST_MESSAGE;
-        return !too_deep;
-    };
-    Json message = Json::parse(line, look, false);
-    if (too_deep) {
-        send_error(nullptr, {error_code::INVALID_REQUEST, "The message is nested too deeply"});
+    Answer parsed = parse_message(line);
+    if (!parsed) {
+        send_error(nullptr, std::move(parsed.error()));
         return;
     }
-    if (message.is_discarded()) {
-        send_error(nullptr, {error_code::PARSE, "Parse error"});
-        return;
-    }
+    Json& message = *parsed;
     if (!message.is_array()) {
         take_message(std::move(message));
         return;
@@ -147,7 +143,7 @@ void Session::take_message(Json message)
         send({{"jsonrpc", "2.0"}, {"id", id}, {"result", std::move(description)}});
         return;
     }
-    run(id, std::move(request));
+    enqueue({id, std::move(request)});
 }
 
 void Session::take_notification(std::string const& method, Json const& params)
@@ -155,7 +151,7 @@ void Session::take_notification(std::string const& method, Json const& params)
     if (method != "notifications/cancelled")
         return;
     std::lock_guard lock(m_lock);
-    if (auto found = m_running.find(member(params, "requestId", nullptr)); found != m_running.end())
+    if (auto found = m_open.find(member(params, "requestId", nullptr)); found != m_open.end())
         found->second.request_stop();
 }
 
@@ -189,42 +185,65 @@ std::optional<ProtocolError> Session::complete(Request& request) const
     return std::nullopt;
 }
 
-void Session::run(Json id, Request request)
+void Session::enqueue(Question question)
 {
     {
-        std::lock_guard lock(m_lock);
-        auto const [place, is_new] = m_running.try_emplace(id);
+        std::unique_lock lock(m_lock);
+        auto const [place, is_new] = m_open.try_emplace(question.id);
         if (!is_new) {
-            send_error(id, {error_code::INVALID_REQUEST, "A request with this id is still running"});
+            lock.unlock();
+            send_error(question.id, {error_code::INVALID_REQUEST, "A request with this id is still running"});
             return;
         }
-        request.cancelled = place->second.get_token();
-        ++m_tasks;
+        question.request.cancelled = place->second.get_token();
+        m_waiting.push_back(std::move(question));
+        if (m_workers == MOST_WORKERS)
+            return;
+        ++m_workers;
     }
-    WorkPool::shared().post([this, id = std::move(id), request = std::move(request)] {
-        Answer result = answer(request);
-        {
-            // Before the answer goes out, because the client may then use the id again.
-            std::lock_guard lock(m_lock);
-            m_running.erase(id);
-        }
-        // Nobody waits for the answer to a request that was cancelled.
-        if (!request.cancelled.stop_requested()) {
-            if (result) {
-                send({{"jsonrpc", "2.0"}, {"id", id}, {"result", std::move(*result)}});
-            } else {
-                if (request.is_stateless() && result.error().code == error_code::RESOURCE_NOT_FOUND)
-                    result.error().code = error_code::INVALID_PARAMS;
-                send_error(id, std::move(result.error()));
-            }
-        }
-        std::lock_guard lock(m_lock);
-        --m_tasks;
-        m_all_answered.notify_all();
-    });
+    WorkPool::shared().post([this] { answer_questions(); });
 }
 
-Answer Session::answer(Request const& request)
+void Session::answer_questions()
+{
+    std::unique_lock lock(m_lock);
+    while (!m_waiting.empty()) {
+        Question question = std::move(m_waiting.front());
+        m_waiting.pop_front();
+        lock.unlock();
+        answer(question);
+        lock.lock();
+    }
+    --m_workers;
+    m_all_answered.notify_all();
+}
+
+void Session::answer(Question& question)
+{
+    auto& [id, request] = question;
+    // Nobody waits for the answer to a request that was cancelled, or for any once the client is gone.
+    auto const is_awaited = [&] { return !request.cancelled.stop_requested() && !m_output_gone; };
+    std::optional<Answer> result;
+    if (is_awaited())
+        result = ask_handler(request);
+    {
+        // Before the answer goes out, because the client may then use the id again.
+        std::lock_guard lock(m_lock);
+        m_open.erase(id);
+    }
+    if (!result || !is_awaited())
+        return;
+    if (*result) {
+        send({{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"result", std::move(**result)}});
+        return;
+    }
+    ProtocolError& error = result->error();
+    if (request.is_stateless() && error.code == error_code::RESOURCE_NOT_FOUND)
+        error.code = error_code::INVALID_PARAMS;
+    send_error(std::move(id), std::move(error));
+}
+
+Answer Session::ask_handler(Request const& request)
 {
     try {
         return m_handler.handle_request(request);
@@ -247,12 +266,24 @@ void Session::send(Json const& message)
     std::string const line = message.dump(-1, ' ', false, Json::error_handler_t::replace) + "\n";
     std::lock_guard lock(m_output_lock);
     for (size_t done = 0; done < line.size() && !m_output_gone;) {
-        ssize_t const count = write(m_output, line.data() + done, line.size() - done);
-        if (count >= 0)
+        // The thread must not get stuck in a write, and an output that is ready takes a piece of this size at once.
+        size_t const piece = std::min<size_t>(line.size() - done, PIPE_BUF);
+        ssize_t const count = client_takes_more() ? write(m_output, line.data() + done, piece) : 0;
+        if (count > 0)
             done += size_t(count);
-        else if (errno != EINTR)
+        else if (count == 0 || errno != EINTR)
             m_output_gone = true; // the client went away; its last requests end unheard
     }
+}
+
+bool Session::client_takes_more() const
+{
+    pollfd ends[] = {{m_output, POLLOUT, 0}, {m_input, POLLRDHUP, 0}};
+    pollfd& output = ends[0];
+    while (poll(ends, 2, -1) < 0 && errno == EINTR) { }
+    if (!output.revents) // the client has closed its end
+        while (poll(&output, 1, int(m_patience.count())) < 0 && errno == EINTR) { }
+    return output.revents;
 }
 
 } // namespace vembra::mcp

@@ -1,9 +1,12 @@
 #pragma once
 
 #include "base/result.h"
-#include "mcp/protocol/versions.h"
+#include "mcp/protocol/message.h"
 
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -13,25 +16,6 @@
 #include <string_view>
 
 namespace vembra::mcp {
-
-namespace error_code {
-inline constexpr int PARSE = -32700;
-inline constexpr int INVALID_REQUEST = -32600;
-inline constexpr int METHOD_NOT_FOUND = -32601;
-inline constexpr int INVALID_PARAMS = -32602;
-inline constexpr int INTERNAL = -32603;
-inline constexpr int RESOURCE_NOT_FOUND = -32002;
-inline constexpr int UNSUPPORTED_VERSION = -32022;
-} // namespace error_code
-
-// A refusal on the level of the protocol; a tool that fails is none.
-struct ProtocolError {
-    int code = error_code::INTERNAL;
-    std::string message;
-    Json data = nullptr;
-};
-using Answer = tl::expected<Json, ProtocolError>;
-using Refusal = tl::unexpected<ProtocolError>;
 
 // What "initialize" told of the client.
 struct Peer {
@@ -57,11 +41,13 @@ public:
     virtual Answer handle_request(Request const&) = 0;
 };
 
-// One client on two file descriptors: JSON-RPC, one message a line. Messages are taken in their order; each request
-// runs as a task of its own and is answered when it is ready.
+// One client on two file descriptors: JSON-RPC, one message a line. Messages are taken in their order; requests run
+// beside each other and are answered when they are ready.
 class Session {
 public:
-    Session(RequestHandler&, int input, int output);
+    // A client may read as slowly as it likes. One that has closed its end counts as gone when it then takes nothing
+    // for as long as `patience`.
+    Session(RequestHandler&, int input, int output, std::chrono::milliseconds patience = std::chrono::seconds(30));
 
     // Until the client closes its end; what was asked by then is still answered. It is an error when the input ends
     // before any message arrived or can't be read.
@@ -72,23 +58,34 @@ private:
     void take_message(Json message);
     void take_notification(std::string const& method, Json const& params);
     std::optional<ProtocolError> complete(Request&) const;
-    void run(Json id, Request);
-    Answer answer(Request const&);
+
+    struct Question {
+        Json id;
+        Request request;
+    };
+    void enqueue(Question);
+    void answer_questions(); // on a thread of the pool, until none waits
+    void answer(Question&);
+    Answer ask_handler(Request const&);
+
     void send(Json const& message);
     void send_error(Json id, ProtocolError);
+    bool client_takes_more() const;
 
     RequestHandler& m_handler;
     int m_input;
     int m_output;
+    std::chrono::milliseconds m_patience;
 
     std::mutex m_output_lock;
-    bool m_output_gone = false;
+    std::atomic<bool> m_output_gone = false;
 
     std::mutex m_lock;
     std::condition_variable m_all_answered;
     std::optional<Peer> m_peer;
-    std::map<Json, std::stop_source> m_running; // by the request's id
-    size_t m_tasks = 0; // also those that are still sending their answer
+    std::map<Json, std::stop_source> m_open; // the requests without an answer, by their id
+    std::deque<Question> m_waiting;
+    size_t m_workers = 0; // threads that answer
 };
 
 } // namespace vembra::mcp

@@ -2,6 +2,7 @@
 #include "daemon/runtime_state.h"
 #include "llm/answer/extractive_answer.h"
 #include "llm/answer/grounding.h"
+#include "llm/answer/replies.h"
 #include "mcp/tools/tool.h"
 #include "rag/query/grounding_mode.h"
 #include "rag/query/terms.h"
@@ -107,6 +108,10 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
                                              .constraints = {},
                                              .is_in_parts = found.stats.task_archetype.has_value()},
             now_ms, engine.zone);
+    // A person who chats is told here how to get a model for general questions. An assistant is one, and asked whether
+    // the memory holds anything.
+    if (answer == llm::replies::GENERAL_QUESTION)
+        answer = say_nothing_fits(call, question, evidence);
     llm::Grounding const grounding = llm::measure_grounding(answer, found.passages, evidence.score);
     for (ModelTier const& model : MODEL_TIERS) {
         if (tier == model.name)

@@ -13,7 +13,7 @@ namespace vembra::mcp::tools {
 
 namespace {
 constexpr Tool TOOLS[] = {
-    {"ask_memory", ask_memory},
+    {"ask_memory", ask_memory, "answer"},
     {"search_workstream", search_workstream},
     {"search_documents", search_documents},
     {"get_document_chunks", get_document_chunks},
@@ -92,11 +92,12 @@ Result<ToolResult> call_tool(
         daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), arguments, std::move(cancelled)};
     ToolAnswer answer = TRY(tool->run(call));
     bool const strict = keeps_personal_data_strictly(call.profile.compliance_mode);
-    std::string const redacted = rules::redact_secrets_and_phi(answer.text, strict);
+    std::string text =
+        answer.head + wrap_memory_context(vault.text(), name, rules::redact_secrets_and_phi(answer.text, strict));
     answer.structured["vaultId"] = vault.text();
+    answer.structured[std::string(tool->text_member)] = text;
     audit(call, name, answer.audit_detail);
-    return ToolResult {answer.head + (tool->wrapped ? wrap_memory_context(vault.text(), name, redacted) : redacted),
-        std::move(answer.structured)};
+    return ToolResult {std::move(text), std::move(answer.structured)};
 }
 
 } // namespace vembra::mcp::tools

@@ -102,7 +102,11 @@ Result<ToolAnswer> search_documents(ToolCall const& call)
         text += numbered_hit(i + 1, hits[i]);
     if (hits.empty())
         text += "No document passages matching your query were found in this vault.\n";
+    Json artifact_ids = Json::array(); // one for each passage, for get_document_chunks
+    for (DocumentSearchHit const& hit : hits)
+        artifact_ids.push_back(hit.artifact_id);
     return ToolAnswer {.text = std::move(text),
+        .structured = {{"artifactIds", std::move(artifact_ids)}},
         .audit_detail = fmt::format("query_len={} results_count={}", query.size(), hits.size())};
 }
 
@@ -110,7 +114,9 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
 {
     storage::Storage& storage = call.daemon.storage();
     std::string const artifact_id = TRY(required_text(call.arguments, "artifact_id"));
-    auto const found = storage::documents::find_artifact_in_vaults(storage, artifact_id);
+    auto found = storage::documents::find_artifact_in_vaults(storage, artifact_id);
+    if (found && !*found) // the answers name documents by their path, so assistants ask for that too
+        found = storage::documents::find_artifact_by_path(storage, call.vault, artifact_id);
     if (!found)
         return fail(found.error().prefixed("DB error reading artifact: "));
     if (!*found)
@@ -120,8 +126,9 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
         return fail(ErrorCode::Invalid,
             fmt::format("Access denied: Artifact belongs to vault '{}', not requested vault '{}'", artifact.vault_id,
                 call.vault.text()));
-    auto const chunks = storage.read(call.vault,
-        [&](storage::Connection& db) { return storage::documents::list_legacy_chunks(db, call.vault, artifact_id); });
+    auto const chunks = storage.read(call.vault, [&](storage::Connection& db) {
+        return storage::documents::list_legacy_chunks(db, call.vault, artifact.artifact_id);
+    });
     if (!chunks)
         return fail(chunks.error().prefixed("Error reading document chunks: "));
 
@@ -132,7 +139,7 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
         text += fmt::format("#### Chunk {} (*{}*) — {} bytes\n```\n{}\n```\n\n", chunk.chunk_index,
             chunk.locator_label.value_or("no-locator"), chunk.text_content.size(), text::trim(chunk.text_content));
     return ToolAnswer {.text = std::move(text),
-        .audit_detail = fmt::format("artifact_id='{}' chunks_count={}", artifact_id, chunks->size())};
+        .audit_detail = fmt::format("artifact_id='{}' chunks_count={}", artifact.artifact_id, chunks->size())};
 }
 
 } // namespace vembra::mcp::tools

@@ -28,15 +28,14 @@ struct ToolCall {
 struct ToolAnswer {
     std::string head = {}; // the server's own words before the memory's
     std::string text; // Markdown, in which the memory's texts stand
-    // What the announced schema names, but for the text: that one is to be read in its wrapper only.
-    Json structured = Json::object();
+    Json structured = Json::object(); // what the announced schema names besides the text and the vault
     std::string audit_detail;
 };
 
 struct Tool {
     std::string_view name;
     Result<ToolAnswer> (*run)(ToolCall const&);
-    bool wrapped = true; // marks its text as untrusted
+    std::string_view text_member = "summary"; // what the announced schema calls its text
 };
 
 // The tools that this program has. Those of the catalogue that aren't here aren't announced.
@@ -56,7 +55,7 @@ size_t limit(Json const& arguments, size_t otherwise, size_t most);
 // Runs a tool from the request to the finished result: its vault, redaction, the wrapper, the audit.
 struct ToolResult {
     std::string text;
-    Json structured;
+    Json structured; // has the text too, because many assistants read nothing else when it is there
 };
 Result<ToolResult> call_tool(
     daemon::DaemonRuntimeState&, std::string_view name, Json const& arguments, std::stop_token cancelled);

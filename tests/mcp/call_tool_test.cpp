@@ -1,0 +1,136 @@
+#include "daemon/runtime_state.h"
+#include "mcp/tools/tool.h"
+#include "storage/audit_log.h"
+#include "storage/documents.h"
+#include "storage/vault_profiles.h"
+#include "support/documents.h"
+#include "support/temporary_home.h"
+
+#include <gmock/gmock.h>
+
+using namespace vembra;
+using namespace vembra::mcp;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+namespace {
+constexpr char SENTENCE[] = "The ferry to Sandholm leaves from pier four.";
+
+struct CallTool : ::testing::Test {
+    CallTool()
+        : daemon(daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value())
+    {
+        records::LegacyDocumentChunk const passage {.chunk_id = "doc-1#0",
+            .artifact_id = "doc-1",
+            .vault_id = "personal",
+            .text_content = SENTENCE,
+            .created_at_ms = 1000};
+        EXPECT_TRUE(storage::save_document(
+            daemon->storage(), test::artifact("doc-1"), {test::chunk("doc-1", 0, SENTENCE)}, {passage}));
+    }
+
+    Result<tools::ToolResult> call(std::string_view tool, Json const& arguments)
+    {
+        return tools::call_tool(*daemon, tool, arguments, {});
+    }
+    void store_key(std::string const& stored)
+    {
+        ASSERT_TRUE(daemon->storage().write_system([&](storage::Connection& system) {
+            return system.run("UPDATE vault_profiles SET dek_wrapped_hex = ?1 WHERE vault_id = 'personal'", stored);
+        }));
+    }
+    std::vector<std::string> audited()
+    {
+        auto const entries = daemon->storage().read(VaultId::personal(),
+            [](storage::Connection& db) { return storage::compliance::read_audit_chain(db, VaultId::personal()); });
+        std::vector<std::string> texts;
+        for (auto const& entry : entries.value())
+            texts.push_back(entry.event_type + " " + entry.summary);
+        return texts;
+    }
+
+    test::TemporaryHome home;
+    std::shared_ptr<daemon::DaemonRuntimeState> daemon;
+};
+} // namespace
+
+TEST_F(CallTool, answers_stand_whole_in_the_text_and_in_what_is_structured)
+{
+    struct {
+        char const* tool;
+        Json arguments;
+        char const* member;
+    } const cases[] = {
+        {"ask_memory", {{"query", "Where does the ferry to Sandholm leave from?"}}, "answer"},
+        {"search_documents", {{"query", "ferry"}}, "summary"},
+        {"get_document_chunks", {{"artifact_id", "doc-1"}}, "summary"},
+        {"get_document_chunks", {{"artifact_id", "/home/ann/notes.txt"}}, "summary"},
+    };
+    for (auto const& [tool, arguments, member] : cases) {
+        auto const answer = call(tool, arguments);
+        ASSERT_TRUE(answer) << answer.error().message;
+        EXPECT_THAT(answer->text, HasSubstr("pier four")) << tool;
+        EXPECT_EQ(answer->structured[member], answer->text);
+        EXPECT_EQ(answer->structured["vaultId"], "personal");
+    }
+    EXPECT_EQ(call("search_documents", {{"query", "ferry"}})->structured["artifactIds"], Json({"doc-1"}));
+}
+
+TEST_F(CallTool, says_that_the_memory_holds_nothing_on_a_question)
+{
+    EXPECT_THAT(call("ask_memory", {{"query", "Who composed the opera Nabucco?"}})->text, HasSubstr("could not find"));
+}
+
+TEST_F(CallTool, refusals_tell_what_to_change_and_are_not_audited)
+{
+    size_t const before = audited().size();
+    struct {
+        char const* tool;
+        Json arguments;
+        char const* error;
+    } const cases[] = {
+        {"ask_memory", {{"query", "x"}, {"vault_id", "personal"}}, "Access denied: caller-supplied 'vault_id'"},
+        {"nothing", {{"vault_id", ""}}, "Access denied: caller-supplied 'vault_id'"},
+        {"Ask_memory", {{"query", "x"}}, "Unknown Vembra MCP tool 'Ask_memory'"},
+        {"search_documents", {{"query", 5}}, "Missing required 'query' argument"},
+        {"search_workstream", {{"query", " \n"}}, "Argument 'query' cannot be empty"},
+        {"get_document_chunks", {{"artifact_id", "doc-2"}}, "Document artifact 'doc-2' not found"},
+    };
+    for (auto const& [tool, arguments, error] : cases) {
+        auto const answer = call(tool, arguments);
+        ASSERT_FALSE(answer) << tool;
+        EXPECT_THAT(answer.error().message, StartsWith(error));
+    }
+    EXPECT_EQ(audited().size(), before);
+    ASSERT_TRUE(call("search_documents", {{"query", "ferry"}, {"vault_id", nullptr}}));
+    EXPECT_EQ(audited().back(), "MCP_TOOL_INVOKED tool=search_documents client=mcp_stdio query_len=5 results_count=1");
+}
+
+TEST_F(CallTool, a_strict_vault_refuses_cloud_models)
+{
+    records::VaultProfile profile = storage::get_vault_profile(daemon->storage(), VaultId::personal()).value();
+    profile.compliance_mode = ComplianceMode::HipaaStrict;
+    ASSERT_TRUE(storage::upsert_vault_profile(daemon->storage(), profile));
+    auto const answer = call("ask_memory", {{"query", "ferry"}, {"tier", " Cloud "}});
+    ASSERT_FALSE(answer);
+    EXPECT_THAT(answer.error().message, StartsWith("AI Compliance Firewall Policy Violation: Vault 'personal'"));
+    EXPECT_THAT(audited().back(), StartsWith("MCP_CLOUD_LLM_BLOCKED "));
+}
+
+// Neither is "nothing was found".
+TEST_F(CallTool, a_vault_without_its_key_says_so)
+{
+    struct {
+        char const* stored;
+        char const* error;
+    } const cases[] = {{"PASSPHRASE_LOCKED", "VAULT_LOCKED: "}, {"00ff", "Hardware keychain unprotect failed"}};
+    for (auto const& [stored, error] : cases) {
+        store_key(stored);
+        daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+        for (tools::Tool const& tool : tools::all_tools()) {
+            auto const answer = call(tool.name, {{"query", "ferry"}});
+            ASSERT_FALSE(answer) << tool.name;
+            EXPECT_THAT(answer.error().message, StartsWith(error));
+        }
+    }
+}
