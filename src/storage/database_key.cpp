@@ -12,13 +12,6 @@ namespace vembra::storage {
 
 static constexpr size_t KEY_SIZE = 32;
 
-static bool has_content(std::filesystem::path const& path)
-{
-    std::error_code error;
-    auto const size = std::filesystem::file_size(path, error);
-    return error ? error != std::errc::no_such_file_or_directory : size > 0;
-}
-
 // A database of a version that didn't encrypt yet is about to be converted, and gets its first key now.
 static bool is_plaintext(std::filesystem::path const& database)
 {
@@ -44,7 +37,7 @@ Result<SecretBytes> load_or_protect_sqlcipher_key(
             return key;
     }
 
-    if (has_content(database) ? !is_plaintext(database) : has_content(with_suffix(database, "-wal")))
+    if (has_content(database) && !is_plaintext(database))
         return fail(ErrorCode::Unreadable,
             fmt::format("The key file {} is missing or damaged, and nothing else opens {}. Restore it from a backup.",
                 key_file.string(), database.string()));

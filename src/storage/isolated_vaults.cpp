@@ -13,6 +13,8 @@
 #include "vector/index_cache.h"
 
 #include <fmt/format.h>
+#include <functional>
+#include <map>
 
 namespace fs = std::filesystem;
 
@@ -37,8 +39,10 @@ Result<std::shared_ptr<Database>> IsolatedVaults::open(VaultId const& vault, Mis
         if (slot->database)
             return slot->database;
         if (passage.zero_disk) {
-            if (missing == Missing::Create)
+            if (missing == Missing::Create) {
                 slot->database = TRY(open_in_memory(*file_name));
+                slot->can_close = false;
+            }
             return slot->database;
         }
     }
@@ -52,10 +56,36 @@ Result<std::shared_ptr<Database>> IsolatedVaults::open(VaultId const& vault, Mis
     // Found outside the slot's lock, because a new key is written to the system database.
     SecretBytes const key = TRY(database_key(vault, exists, passage));
 
-    std::scoped_lock const lock(slot->opening);
-    if (!slot->database)
-        slot->database = TRY(open_file(vault, path, key));
-    return slot->database;
+    std::shared_ptr<Database> database;
+    {
+        std::scoped_lock const lock(slot->opening);
+        if (!slot->database) {
+            slot->database = TRY(open_file(vault, path, key));
+            slot->can_close = true;
+        }
+        database = slot->database;
+    }
+    close_least_used();
+    return database;
+}
+
+void IsolatedVaults::close_least_used()
+{
+    constexpr size_t MOST_OPEN = 64;
+    std::map<uint64_t, std::shared_ptr<Slot>, std::greater<>> slots;
+    {
+        std::scoped_lock const lock(m_mutex);
+        for (auto const& [vault, slot] : m_slots)
+            slots.emplace(slot->last_use, slot);
+    }
+    size_t open = 0;
+    for (auto const& [last_use, slot] : slots) {
+        std::unique_lock const lock(slot->opening, std::try_to_lock);
+        if (!lock || !slot->database || ++open <= MOST_OPEN)
+            continue;
+        if (slot->can_close && slot->database.use_count() == 1) // others take it only under this lock
+            slot->database.reset();
+    }
 }
 
 std::shared_ptr<IsolatedVaults::Slot> IsolatedVaults::slot(VaultId const& vault)
@@ -64,6 +94,7 @@ std::shared_ptr<IsolatedVaults::Slot> IsolatedVaults::slot(VaultId const& vault)
     std::shared_ptr<Slot>& slot = m_slots[vault];
     if (!slot)
         slot = std::make_shared<Slot>();
+    slot->last_use = ++m_uses;
     return slot;
 }
 

@@ -25,9 +25,9 @@ class VaultKeys;
 enum class Missing { LeaveMissing, Create };
 enum class Gates { Apply, Bypass };
 
-// The databases of organisations and team spaces. Each is opened when it is first needed, and each use of it first asks
-// whether the organisation still allows it. No database may be held by a caller: keys are read from the system
-// database.
+// The databases of organisations and team spaces. Each is opened when it is needed, and each use of it first asks
+// whether the organisation still allows it. Only those used last stay open, because they cost files and memory. No
+// database may be held by a caller: keys are read from the system database.
 class IsolatedVaults {
 public:
     struct Surroundings {
@@ -54,6 +54,8 @@ private:
     struct Slot {
         std::mutex opening;
         std::shared_ptr<Database> database;
+        bool can_close = true; // a database in memory would be lost
+        uint64_t last_use = 0; // greater is later; under the lock of all slots
     };
     struct Passage {
         bool zero_disk = false; // the organisation wants nothing of it on this disk
@@ -72,11 +74,13 @@ private:
     Result<std::shared_ptr<Database>> open_in_memory(std::string_view file_name);
 
     std::shared_ptr<Slot> slot(VaultId const&);
+    void close_least_used();
 
     Surroundings m_around;
     std::string m_instance; // names the databases in memory of this process
     std::mutex m_mutex;
     std::unordered_map<VaultId, std::shared_ptr<Slot>> m_slots;
+    uint64_t m_uses = 0;
 };
 
 } // namespace vembra::storage

@@ -11,6 +11,7 @@
 #include "vector/index_cache.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <iterator>
 #include <unordered_set>
 
@@ -31,7 +32,20 @@ struct Storage::State {
 static Result<std::shared_ptr<Database>> keyed_open(fs::path const& path, platform::SecretProtector& protector)
 {
     SecretBytes const key = TRY(load_or_protect_sqlcipher_key(path, protector));
-    return Database::open(path.string(), key, protector);
+    auto database = Database::open(path.string(), key, protector);
+    if (!database)
+        return fail(database.error().prefixed(fmt::format("{} can't be opened: ", path.string())));
+    return database;
+}
+
+// The vaults' keys lie in the system database, so that a new one in its place would open nothing of theirs.
+static Result<void> refuse_to_replace(fs::path const& system, fs::path const& personal)
+{
+    if (has_content(system) || !has_content(personal))
+        return {};
+    return fail(ErrorCode::Unreadable,
+        fmt::format("{} is missing, and only the keys in it open {}. Restore it from a backup.", system.string(),
+            personal.string()));
 }
 
 Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
@@ -49,8 +63,10 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
     {
         // Two programs that start together must end with one set of keys.
         platform::FileLock const opening = TRY(platform::FileLock::acquire(opening_lock));
+        fs::path const personal = vaults / "personal.db";
+        TRY(refuse_to_replace(database, personal));
         state.system = TRY(keyed_open(database, *state.options.protector));
-        state.personal = TRY(keyed_open(vaults / "personal.db", *state.options.protector));
+        state.personal = TRY(keyed_open(personal, *state.options.protector));
     }
     state.keys = std::make_unique<VaultKeys>(state.system, state.options.protector, state.options.leases);
     state.audit_keys = std::make_unique<AuditKeys>(state.system, state.options.protector, *state.keys);

@@ -85,10 +85,21 @@ Error storage_io_error(fs::path const& path, std::error_code error)
 Result<bool> file_exists(fs::path const& path)
 {
     std::error_code error;
-    bool const exists = fs::exists(path, error);
-    if (error)
+    fs::file_status const status = fs::symlink_status(path, error);
+    if (!fs::status_known(status))
         return fail(storage_io_error(path, error));
-    return exists;
+    return fs::exists(status);
+}
+
+bool has_content(fs::path const& database)
+{
+    for (std::string_view suffix : {"", "-wal"}) {
+        std::error_code error;
+        uintmax_t const size = fs::file_size(with_suffix(database, suffix), error);
+        if (error ? file_exists(with_suffix(database, suffix)).value_or(true) : size > 0)
+            return true;
+    }
+    return false;
 }
 
 Result<void> create_data_folder(fs::path const& folder)

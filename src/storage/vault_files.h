@@ -28,7 +28,8 @@ std::optional<std::string> isolated_vault_file_name(VaultId const&);
 void secure_delete_database_files(std::filesystem::path const& database);
 
 Error storage_io_error(std::filesystem::path const&, std::error_code);
-Result<bool> file_exists(std::filesystem::path const&); // a failure to look isn't taken for "no"
+Result<bool> file_exists(std::filesystem::path const&); // a failure to look isn't taken for "no", nor is a broken link
+bool has_content(std::filesystem::path const& database); // also when that can't be told
 Result<void> create_data_folder(std::filesystem::path const&);
 
 } // namespace vembra::storage

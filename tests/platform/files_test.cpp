@@ -30,6 +30,8 @@ TEST(FileReplacement, keeps_the_old_content_until_the_new_is_whole)
     EXPECT_EQ(content(path), "new");
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0644));
     EXPECT_EQ(read_file(home.path()).error().code, ErrorCode::Io);
+    std::filesystem::create_symlink(home.path() / "disk" / "not there now", home.path() / "link");
+    EXPECT_EQ(read_file(home.path() / "link").error().code, ErrorCode::Io);
 }
 
 TEST(FileLock, is_held_by_one_at_a_time)

@@ -1,5 +1,6 @@
 #include "storage/storage.h"
 
+#include "storage/isolated_vaults.h"
 #include "support/temporary_storage.h"
 
 #include <gtest/gtest.h>
@@ -53,6 +54,32 @@ TEST(Storage, organisation_and_space_vaults_live_in_files_of_their_own)
     EXPECT_TRUE(project_names(*storage, VaultId()).empty());
     EXPECT_EQ(storage->list_vault_ids().value(), (std::vector {VaultId(), organisation, space}));
     EXPECT_TRUE(std::filesystem::exists(storage.database_path().parent_path() / "vaults" / "org_acme.db"));
+}
+
+TEST(Storage, a_lost_system_database_is_not_replaced_while_vaults_need_its_keys)
+{
+    test::TemporaryStorage storage;
+    std::string const sealed = storage->cipher(VaultId()).value().seal("row", "a plan").value();
+    std::filesystem::path const elsewhere = storage.home() / "elsewhere.db";
+    storage.close();
+    std::filesystem::rename(storage.database_path(), elsewhere);
+    EXPECT_EQ(Storage::open({.database = storage.database_path()}).error().code, ErrorCode::Unreadable);
+    std::filesystem::rename(elsewhere, storage.database_path());
+    storage.reopen();
+    EXPECT_EQ(storage->cipher(VaultId()).value().open("row", sealed).value(), "a plan");
+}
+
+TEST(Storage, serves_more_vaults_than_can_be_open_at_once)
+{
+    test::TemporaryStorage storage;
+    constexpr size_t COUNT = 80;
+    auto const vault = [](size_t i) { return VaultId("org:" + std::to_string(i)); };
+    for (size_t i = 0; i < COUNT; ++i)
+        ASSERT_TRUE(add_project(*storage, vault(i), std::to_string(i)));
+    EXPECT_EQ(storage->list_vault_ids().value().size(), COUNT + 1);
+    EXPECT_LT(storage->isolated_vaults().opened().size(), COUNT);
+    for (size_t i = 0; i < COUNT; ++i)
+        EXPECT_EQ(project_names(*storage, vault(i)), std::vector {std::to_string(i)});
 }
 
 TEST(Storage, upkeep_goes_on_after_a_step_that_fails)

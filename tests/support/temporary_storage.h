@@ -28,9 +28,10 @@ public:
     // As after a restart of the program; what shared() gave before must be gone.
     void reopen()
     {
-        m_storage.reset();
+        close();
         open();
     }
+    void close() { m_storage.reset(); }
 
 private:
     void open() { m_storage = storage::Storage::open(m_options).value(); }
