@@ -1,5 +1,6 @@
 #include "storage/connection.h"
 
+#include <cerrno>
 #include <fmt/format.h>
 #include <sqlite3.h>
 
@@ -31,11 +32,16 @@ static ErrorCode code_of(int result)
 static Error engine_error(sqlite3* database)
 {
     int const result = sqlite3_errcode(database);
+    ErrorCode const code = code_of(result);
+    int const cause = sqlite3_system_errno(database);
+    // The engine also calls it an I/O error when there is no room for one of the files beside the database.
+    if (code == ErrorCode::Io && (cause == ENOSPC || cause == EDQUOT))
+        return {ErrorCode::Full, fmt::format("SQLite error: {}", sqlite3_errstr(SQLITE_FULL))};
     // This is also what the engine says of a sealed page that was changed or damaged.
     std::string_view const reason = (result & 0xff) == SQLITE_NOMEM
         ? "a part of the database is damaged, or there is no memory left"
         : sqlite3_errmsg(database);
-    return {code_of(result), fmt::format("SQLite error: {}", reason)};
+    return {code, fmt::format("SQLite error: {}", reason)};
 }
 
 // The engine knows no file name of a database in memory.
