@@ -11,7 +11,6 @@ bool BackgroundJob::start(std::function<void(std::stop_token)> job)
     std::lock_guard const lock(m_mutex);
     if (m_is_running)
         return false;
-    m_is_running = true;
     m_stop = {};
     WorkPool::shared().post([this, job = std::move(job), stop = m_stop.get_token()] {
         // Runs also when the job throws.
@@ -22,6 +21,7 @@ bool BackgroundJob::start(std::function<void(std::stop_token)> job)
         });
         job(stop);
     });
+    m_is_running = true; // not before, because the machine may give no thread; the job's end waits for this lock
     return true;
 }
 
