@@ -74,8 +74,8 @@ static bool is_offline()
 
 struct LocalEmbeddingEngine::Loaded {
     EmbeddingModel const& model;
-    Tokenizer tokenizer;
     OnnxModel network;
+    Tokenizer tokenizer;
 };
 
 LocalEmbeddingEngine::LocalEmbeddingEngine(
@@ -179,6 +179,9 @@ Result<std::unique_ptr<LocalEmbeddingEngine::Loaded>> LocalEmbeddingEngine::load
 
     std::optional<Error> first_error;
     for (EmbeddingModelId id : candidates) {
+        // A hub that can't be reached would give another model later, just when it could give the wanted one again.
+        if (first_error && first_error->code == ErrorCode::Network && !is_installed(folder_of(id)))
+            continue;
         EmbeddingModel const& model = model_of(id);
         Result<std::unique_ptr<Loaded>> loaded = load(model);
         if (loaded) {
@@ -203,16 +206,15 @@ Result<std::unique_ptr<LocalEmbeddingEngine::Loaded>> LocalEmbeddingEngine::load
 Result<std::unique_ptr<LocalEmbeddingEngine::Loaded>> LocalEmbeddingEngine::load(EmbeddingModel const& model)
 {
     std::filesystem::path const folder = folder_of(model.id);
-    bool const is_there = is_installed(folder);
-    if (!is_there && is_offline())
-        return fail(ErrorCode::NotFound, "the model isn't there and HF_HUB_OFFLINE is enabled");
-    TRY(OnnxModel::load_runtime()); // without it no model is worth its download
-    if (!is_there)
+    if (!is_installed(folder)) {
+        if (is_offline())
+            return fail(ErrorCode::NotFound, "the model isn't there and HF_HUB_OFFLINE is enabled");
         return fail(m_downloads.request(
             {std::string(model.name), std::string(model.repository), std::string(model.onnx_file)}));
+    }
     size_t const most_tokens = model.most_tokens ? model.most_tokens : m_options.most_tokens;
-    return std::make_unique<Loaded>(Loaded {model, TRY(Tokenizer::load(folder / "tokenizer.json", most_tokens)),
-        TRY(OnnxModel::load(folder / "model.onnx", model_threads()))});
+    return std::make_unique<Loaded>(Loaded {model, TRY(OnnxModel::load(folder / "model.onnx", model_threads())),
+        TRY(Tokenizer::load(folder / "tokenizer.json", most_tokens))});
 }
 
 Result<Int8Embedding> LocalEmbeddingEngine::embed_question(std::string_view question)

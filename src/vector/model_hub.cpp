@@ -6,6 +6,7 @@
 #include "crypto/hash.h"
 #include "net/download.h"
 #include "platform/files.h"
+#include "vector/onnx_model.h"
 
 #include <array>
 #include <fmt/format.h>
@@ -43,8 +44,10 @@ static Result<void> fetch(net::HttpClient& client, std::string const& url, fs::p
         .most_bytes = uint64_t(4) << 30,
     };
     net::HttpResponse const response = TRY(net::download(client, request, target, stop));
-    if (!response.is_success())
-        return fail(ErrorCode::Network, fmt::format("HTTP {}", response.status));
+    if (!response.is_success()) {
+        bool const is_busy = response.status == 429 || response.status >= 500;
+        return fail(is_busy ? ErrorCode::Network : ErrorCode::NotFound, fmt::format("HTTP {}", response.status));
+    }
     return check_digest(response, target);
 }
 
@@ -119,7 +122,9 @@ Error ModelDownloads::request(HubModel const& model)
 
 void ModelDownloads::run(HubModel const& model, std::stop_token stop)
 {
-    Result<void> const installed = install_model(*m_client, m_hub, model, m_models_folder, stop);
+    Result<void> installed = OnnxModel::load_runtime(); // without it no model is worth its download
+    if (installed)
+        installed = install_model(*m_client, m_hub, model, m_models_folder, stop);
     std::function<void()> callback;
     {
         std::lock_guard const lock(m_mutex);

@@ -154,6 +154,17 @@ TEST_F(EmbeddingEngineTest, another_model_steps_in)
     ASSERT_TRUE(engine->embed_one("car"));
     EXPECT_EQ(engine->model_name(), "bge-small-en-v1.5-q");
 
+    // One that can't be reached is asked for nothing else.
+    std::filesystem::remove_all(models);
+    hub.set(path_of("sentence-transformers/all-MiniLM-L6-v2", "tokenizer.json"), {.status = 503});
+    engine = this->engine();
+    int const requests = hub.requests();
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_FALSE(engine->embed_one("car"));
+        engine->downloads().wait_until_idle();
+    }
+    EXPECT_EQ(hub.requests(), requests + 1);
+
     engine = this->engine({.preferred = EmbeddingModelId::BgeSmallEnV15Q, .dims = 768});
     EXPECT_EQ(engine->embed_one("car").error().message.substr(0, 44), "Failed to initialize nomic-embed-text-v1.5-q");
 }
