@@ -191,13 +191,14 @@ struct FilledStore {
 void first_question_after_a_start(benchmark::State& state)
 {
     FilledStore& filled = FilledStore::get();
+    filled.ask();
+    filled.store->vector_indexes().wait_until_idle(); // until the graph is made and kept
     for (auto _ : state) {
         state.PauseTiming();
         filled.store.reopen();
         state.ResumeTiming();
         filled.ask();
     }
-    filled.store->vector_indexes().wait_until_idle(); // until the graph is there
 }
 BENCHMARK(first_question_after_a_start)->Iterations(3)->Unit(benchmark::kMillisecond);
 

@@ -69,8 +69,8 @@ static Result<std::vector<HnswIndex::NewRow>> read_rows(Connection& db, IndexKey
 }
 
 // The index that the cache holds, brought up to date with what was written since.
-static Result<std::shared_ptr<HnswIndex const>> current_index(
-    Connection& db, vector::HnswIndexCache& cache, IndexKey const& key, uint64_t invalidations)
+static Result<std::shared_ptr<HnswIndex const>> current_index(Connection& db, vector::HnswIndexCache& cache,
+    IndexKey const& key, SecretBytes const* vault_key, uint64_t invalidations)
 {
     TableState state {.connection = db.number(), .data_version = TRY(db.one<int64_t>("PRAGMA data_version"))};
     std::optional<CachedIndex> cached = cache.find(key);
@@ -81,7 +81,7 @@ static Result<std::shared_ptr<HnswIndex const>> current_index(
     state.schema_version = TRY(db.one<int64_t>("PRAGMA schema_version"));
     state.rows = TRY(read_row_stamps(db, key.vault));
     if (!same_connection || cached->state->schema_version != state.schema_version)
-        cached = CachedIndex {std::make_shared<TableState>(), std::make_shared<HnswIndex>(key.dims)};
+        cached = cache.load(key, state.schema_version, vault_key);
 
     std::vector<int64_t> gone;
     for (TableState::RowStamp const& stamp : difference(cached->state->rows, state.rows))
@@ -155,7 +155,9 @@ Result<std::vector<SessionEmbeddingHit>> search_vectors_int8(Storage& storage, V
                 return load_hits(db, cipher, TRY(newest_rows(db, key, count, accept)));
             auto const now_us = [] { return system_clock().monotonic_ns() / 1000; };
             int64_t const start = now_us();
-            std::shared_ptr<HnswIndex const> const index = TRY(current_index(db, cache, key, invalidations));
+            // Nothing of a vault that lives in memory reaches the disk.
+            SecretBytes const* const vault_key = db.is_on_disk() ? &cipher.key() : nullptr;
+            std::shared_ptr<HnswIndex const> const index = TRY(current_index(db, cache, key, vault_key, invalidations));
             int64_t const searching = now_us();
             std::vector<HnswIndex::Hit> const found = index->search(query, count, accept);
             int64_t const decrypting = now_us();
@@ -165,8 +167,7 @@ Result<std::vector<SessionEmbeddingHit>> search_vectors_int8(Storage& storage, V
                 "fingerprint_us={} hnsw_search_us={} decrypt_us={} total_us={}",
                 vault.text(), query.size(), index->size(), index->has_graph(), index->is_from_disk(), searching - start,
                 decrypting - searching, now_us() - decrypting, now_us() - start);
-            // Nothing of a vault that lives in memory reaches the disk.
-            cache.improve(key, db.is_on_disk() ? &cipher.key() : nullptr);
+            cache.improve(key, vault_key);
             return hits;
         });
 }

@@ -9,10 +9,11 @@ namespace vembra::vector {
 // One bit a dimension, set where the vector isn't negative.
 static void append_sign_code(std::vector<uint64_t>& codes, Int8View vector)
 {
-    for (size_t i = 0; i < vector.size(); ++i) {
-        if (i % 64 == 0)
-            codes.push_back(0);
-        codes.back() |= uint64_t(vector[i] >= 0) << (i % 64);
+    for (; !vector.empty(); vector = vector.subspan(std::min<size_t>(64, vector.size()))) {
+        uint64_t word = 0;
+        for (size_t i = 0; i < 64 && i < vector.size(); ++i)
+            word |= uint64_t(vector[i] >= 0) << i;
+        codes.push_back(word);
     }
 }
 

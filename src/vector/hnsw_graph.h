@@ -8,7 +8,7 @@
 
 namespace vembra::vector {
 
-struct NamedGraph;
+struct LinkedRows;
 
 struct Near {
     uint32_t node;
@@ -50,7 +50,7 @@ public:
 
 private:
     friend class HnswBuilder;
-    friend Result<NamedGraph> decode_graph(ByteView);
+    friend Result<LinkedRows> decode_graph(ByteView);
     void reserve(size_t nodes);
     uint32_t add(Int8View vector, size_t level);
     void set_neighbours(uint32_t node, size_t layer, std::vector<Near> const&);

@@ -3,20 +3,20 @@
 #include "vector/hnsw_builder.h"
 
 #include <algorithm>
-#include <fmt/format.h>
 #include <tuple>
-#include <unordered_map>
+#include <unordered_set>
 
 namespace vembra::vector {
-
-std::string SessionEmbeddingRow::name() const
-{
-    return fmt::format("{}:{}:{}", created_at_ms, records::name_of(target_kind), target_id);
-}
 
 HnswIndex::HnswIndex(size_t dims)
     : m_linked(std::make_shared<LinkedRows>())
     , m_loose(dims)
+{
+}
+
+HnswIndex::HnswIndex(LinkedRows linked)
+    : m_linked(std::make_shared<LinkedRows>(std::move(linked)))
+    , m_loose(m_linked->graph->vectors().dims())
 {
 }
 
@@ -126,61 +126,53 @@ bool HnswIndex::wants_linking(size_t fewest) const
     return m_loose_rows.size() >= std::max(FEWEST_LOOSE, nodes / 16) || m_linked->gone > nodes / 4;
 }
 
-std::optional<NamedGraph> HnswIndex::link(std::stop_token stop) const
+std::optional<LinkedRows> HnswIndex::link(std::stop_token stop) const
 {
     // Nodes without a row still lead the way; only a graph with many of them is made anew.
     bool const extend = has_graph() && m_linked->gone <= m_linked->rows.size() / 4;
     HnswBuilder builder(extend ? *m_linked->graph : HnswGraph(dims()), size());
-    std::vector<std::string> names;
-    names.reserve(size());
-    auto const insert = [&](RowPointer const& row, Int8View vector) {
-        builder.insert(vector);
-        names.push_back(row->name());
-    };
-    for (uint32_t node = 0; node < m_linked->rows.size() && !stop.stop_requested(); ++node) {
-        RowPointer const& row = m_linked->rows[node];
-        if (extend)
-            names.push_back(row ? row->name() : "");
-        else if (row)
-            insert(row, m_linked->graph->vectors()[node]);
+    LinkedRows made;
+    if (extend) {
+        made.rows = m_linked->rows;
+        made.gone = m_linked->gone;
     }
-    for (size_t i = 0; i < m_loose_rows.size() && !stop.stop_requested(); ++i)
+    auto const insert = [&](RowPointer const& row, Int8View vector) {
+        if (row && !stop.stop_requested()) {
+            builder.insert(vector);
+            made.rows.push_back(row);
+        }
+    };
+    for (uint32_t node = 0; node < m_linked->rows.size() && !extend; ++node)
+        insert(m_linked->rows[node], m_linked->graph->vectors()[node]);
+    for (size_t i = 0; i < m_loose_rows.size(); ++i)
         insert(m_loose_rows[i], m_loose[i]);
     if (stop.stop_requested())
         return std::nullopt;
-    return NamedGraph {std::make_shared<HnswGraph>(std::move(builder).finish()), std::move(names)};
+    made.graph = std::make_shared<HnswGraph>(std::move(builder).finish());
+    return made;
 }
 
-HnswIndex HnswIndex::linked_by(NamedGraph const& named) const
+HnswIndex HnswIndex::linked_by(LinkedRows made) const
 {
-    std::unordered_map<std::string_view, uint32_t> nodes;
-    nodes.reserve(named.names.size());
-    for (uint32_t node = 0; node < named.names.size(); ++node)
-        nodes.emplace(named.names[node], node);
-
-    auto linked = std::make_shared<LinkedRows>();
-    linked->graph = named.graph;
-    linked->rows.resize(named.names.size());
-    linked->gone = named.names.size();
-    linked->from_disk = named.from_disk;
-    HnswIndex result(dims());
-    auto const place = [&](RowPointer const& row, Int8View vector) {
-        auto const node = nodes.find(row->name());
-        if (node != nodes.end() && !linked->rows[node->second]) {
-            linked->rows[node->second] = row;
-            --linked->gone;
-        } else {
+    std::unordered_set<RowPointer> left(m_loose_rows.begin(), m_loose_rows.end());
+    left.insert(m_linked->rows.begin(), m_linked->rows.end());
+    for (RowPointer& row : made.rows) {
+        if (row && !left.erase(row)) {
+            row.reset();
+            ++made.gone;
+        }
+    }
+    HnswIndex result(std::move(made));
+    auto const keep_loose = [&](RowPointer const& row, Int8View vector) {
+        if (row && left.contains(row)) {
             result.m_loose.add(vector);
             result.m_loose_rows.push_back(row);
         }
     };
-    for (uint32_t node = 0; node < m_linked->rows.size(); ++node) {
-        if (m_linked->rows[node])
-            place(m_linked->rows[node], m_linked->graph->vectors()[node]);
-    }
+    for (uint32_t node = 0; node < m_linked->rows.size(); ++node)
+        keep_loose(m_linked->rows[node], m_linked->graph->vectors()[node]);
     for (size_t i = 0; i < m_loose_rows.size(); ++i)
-        place(m_loose_rows[i], m_loose[i]);
-    result.m_linked = std::move(linked);
+        keep_loose(m_loose_rows[i], m_loose[i]);
     return result;
 }
 

@@ -24,16 +24,14 @@ struct SessionEmbeddingRow {
     std::string app_name;
     records::AppCategory app_category = records::AppCategory::General;
     int64_t start_time = 0;
-
-    // Tells the row, as it was written then, from every other; also in another run of the program.
-    std::string name() const;
 };
 using RowPointer = std::shared_ptr<SessionEmbeddingRow const>;
 
-// A graph that doesn't depend on where its rows are held: node i stands for the row with the name names[i].
-struct NamedGraph {
+// A graph and the row that each of its nodes stands for; empty where that one is gone.
+struct LinkedRows {
     std::shared_ptr<HnswGraph const> graph;
-    std::vector<std::string> names;
+    std::vector<RowPointer> rows;
+    size_t gone = 0;
     bool from_disk = false;
 };
 
@@ -43,6 +41,7 @@ struct NamedGraph {
 class HnswIndex {
 public:
     explicit HnswIndex(size_t dims);
+    explicit HnswIndex(LinkedRows); // of a graph with nodes
 
     size_t dims() const { return m_loose.dims(); }
     size_t size() const;
@@ -67,17 +66,11 @@ public:
     // is worth it from `fewest` rows.
     bool wants_linking(size_t fewest) const;
     // A graph of all rows, which takes a while; nothing when it was told to stop.
-    std::optional<NamedGraph> link(std::stop_token) const;
+    std::optional<LinkedRows> link(std::stop_token) const;
     // The same rows, linked by a graph as far as it knows them.
-    HnswIndex linked_by(NamedGraph const&) const;
+    HnswIndex linked_by(LinkedRows) const;
 
 private:
-    struct LinkedRows {
-        std::shared_ptr<HnswGraph const> graph;
-        std::vector<RowPointer> rows; // by node; empty where the row is gone
-        size_t gone = 0;
-        bool from_disk = false;
-    };
     struct Found {
         float score;
         RowPointer const* row;

@@ -7,7 +7,6 @@
 #include "records/record.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace vembra::vector {
@@ -38,15 +37,15 @@ struct HnswDiskMeta {
     }
 };
 
-HnswDiskMeta meta_of(NamedGraph const& graph)
+HnswDiskMeta meta_of(LinkedRows const& linked)
 {
-    HnswDiskMeta meta {int64_t(graph.names.size()), 0, graph.graph->vectors().dims(), {}};
+    HnswDiskMeta meta {int64_t(linked.rows.size() - linked.gone), 0, linked.graph->vectors().dims(), {}};
     crypto::Blake3 digest;
-    for (std::string const& name : graph.names) {
-        int64_t created_at_ms = 0; // a name begins with it
-        std::from_chars(name.data(), name.data() + name.size(), created_at_ms);
-        meta.max_created_at_ms = std::max(meta.max_created_at_ms, created_at_ms);
-        digest.update(name).update("\n");
+    for (RowPointer const& row : linked.rows) {
+        if (!row)
+            continue;
+        meta.max_created_at_ms = std::max(meta.max_created_at_ms, row->created_at_ms);
+        digest.update(fmt::format("{} {} {}\n", row->row_id, row->created_at_ms, row->target_id));
     }
     meta.entries_blake3 = hex_encode(digest.finish());
     return meta;
@@ -54,9 +53,9 @@ HnswDiskMeta meta_of(NamedGraph const& graph)
 
 } // namespace
 
-SnapshotPlace::SnapshotPlace(VaultId const& vault, size_t dims, std::string_view model,
+SnapshotPlace::SnapshotPlace(VaultId const& vault, size_t dims, std::string_view model, int64_t schema_version,
     std::filesystem::path const& cache_folder, std::filesystem::path const& vaults_folder)
-    : owner(fmt::format("{}{}|{}|{}", crypto::labels::INDEX_SNAPSHOT, vault.text(), dims, model))
+    : owner(fmt::format("{}{}|{}|{}|{}", crypto::labels::INDEX_SNAPSHOT, vault.text(), dims, model, schema_version))
     , dims(dims)
 {
     std::string const whole = platform::file_safe_component(vault.text());
@@ -78,7 +77,7 @@ static std::string associated_data(SnapshotPlace const& place, HnswDiskMeta cons
     return place.owner + "|" + meta.entries_blake3;
 }
 
-static Result<NamedGraph> read_snapshot(SnapshotPlace const& place, SecretBytes const& key)
+static Result<LinkedRows> read_snapshot(SnapshotPlace const& place, SecretBytes const& key)
 {
     std::optional<Bytes> const text = TRY(platform::read_file(place.meta));
     std::optional<Bytes> sealed = TRY(platform::read_file(place.snapshot));
@@ -91,24 +90,24 @@ static Result<NamedGraph> read_snapshot(SnapshotPlace const& place, SecretBytes 
     Bytes plain = TRY(crypto::decrypt_aead_frame(
         key.view(), ByteView(*sealed).subspan(FILE_MAGIC.size()), bytes_of(associated_data(place, meta))));
     sealed.reset(); // it is large
-    Result<NamedGraph> graph = decode_graph(plain);
+    Result<LinkedRows> linked = decode_graph(plain);
     wipe(plain);
-    if (graph && graph->graph->vectors().dims() != place.dims)
+    if (linked && linked->graph->vectors().dims() != place.dims)
         return fail(ErrorCode::Unreadable, "The HNSW snapshot holds vectors of another length");
-    return graph;
+    return linked;
 }
 
-std::optional<NamedGraph> load_snapshot(SnapshotPlace const& place, SecretBytes const& key)
+std::optional<LinkedRows> load_snapshot(SnapshotPlace const& place, SecretBytes const& key)
 {
     platform::secure_delete_file(place.unsealed);
-    Result<NamedGraph> graph = read_snapshot(place, key);
-    return graph ? std::optional(std::move(*graph)) : std::nullopt;
+    Result<LinkedRows> linked = read_snapshot(place, key);
+    return linked ? std::optional(std::move(*linked)) : std::nullopt;
 }
 
-Result<void> save_snapshot(SnapshotPlace const& place, NamedGraph const& graph, SecretBytes const& key)
+Result<void> save_snapshot(SnapshotPlace const& place, LinkedRows const& linked, SecretBytes const& key)
 {
-    HnswDiskMeta const meta = meta_of(graph);
-    Bytes plain = encode_graph(graph);
+    HnswDiskMeta const meta = meta_of(linked);
+    Bytes plain = encode_graph(linked);
     Result<Bytes> frame = crypto::aead_seal_with_aad(key.view(), plain, bytes_of(associated_data(place, meta)));
     wipe(plain);
     Bytes const sealed = TRY(std::move(frame));

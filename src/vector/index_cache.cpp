@@ -2,6 +2,8 @@
 
 #include "vector/hnsw_snapshot.h"
 
+#include <algorithm>
+
 namespace vembra::vector {
 
 constexpr size_t MOST_INDEXES = 32;
@@ -55,34 +57,46 @@ void HnswIndexCache::improve(IndexKey const& key, SecretBytes const* vault_key)
         m_linked_vault = key.vault;
 }
 
+std::optional<SnapshotPlace> HnswIndexCache::place_of(IndexKey const& key, int64_t schema_version) const
+{
+    if (!m_cache_folder)
+        return std::nullopt;
+    return SnapshotPlace(key.vault, key.dims, key.model, schema_version, *m_cache_folder, m_vaults_folder);
+}
+
+CachedIndex HnswIndexCache::load(IndexKey const& key, int64_t schema_version, SecretBytes const* vault_key) const
+{
+    TableState state;
+    std::optional<SnapshotPlace> const place = vault_key ? place_of(key, schema_version) : std::nullopt;
+    std::optional<LinkedRows> linked = place ? load_snapshot(*place, *vault_key) : std::nullopt;
+    if (!linked)
+        return {std::make_shared<TableState>(), std::make_shared<HnswIndex>(key.dims)};
+    for (RowPointer const& row : linked->rows) {
+        if (row)
+            state.rows.push_back({row->created_at_ms, row->row_id});
+    }
+    std::ranges::sort(state.rows);
+    return {std::make_shared<TableState>(std::move(state)), std::make_shared<HnswIndex>(std::move(*linked))};
+}
+
 void HnswIndexCache::link(IndexKey const& key, SecretBytes const* vault_key, std::stop_token stop)
 {
-    std::optional<SnapshotPlace> place;
-    if (m_cache_folder && vault_key)
-        place.emplace(key.vault, key.dims, key.model, *m_cache_folder, m_vaults_folder);
-
-    std::optional<CachedIndex> cached = find(key);
-    if (place && cached && !cached->index->has_graph()) {
-        if (std::optional<NamedGraph> const kept = load_snapshot(*place, *vault_key))
-            use_graph(key, *kept);
-        cached = find(key);
-    }
-    if (!cached || !cached->index->wants_linking(fewest_linked_rows(key.vault)))
-        return;
-    std::optional<NamedGraph> const made = cached->index->link(stop);
+    std::optional<CachedIndex> const cached = find(key);
+    std::optional<LinkedRows> const made = cached ? cached->index->link(stop) : std::nullopt;
     if (!made)
         return;
     use_graph(key, *made);
+    std::optional<SnapshotPlace> const place = vault_key ? place_of(key, cached->state->schema_version) : std::nullopt;
     // A graph that can't be kept is made again by the next start.
     if (place && !stop.stop_requested())
         (void)save_snapshot(*place, *made, *vault_key);
 }
 
 // Rows may have come and gone while the graph was made.
-void HnswIndexCache::use_graph(IndexKey const& key, NamedGraph const& graph)
+void HnswIndexCache::use_graph(IndexKey const& key, LinkedRows const& made)
 {
     while (std::optional<CachedIndex> const cached = find(key)) {
-        auto linked = std::make_shared<HnswIndex const>(cached->index->linked_by(graph));
+        auto linked = std::make_shared<HnswIndex const>(cached->index->linked_by(made));
         std::lock_guard const lock(m_mutex);
         CachedIndex* const now = m_indexes.get(key);
         if (now && now->index == cached->index) {

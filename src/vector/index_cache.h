@@ -17,6 +17,8 @@
 
 namespace vembra::vector {
 
+struct SnapshotPlace;
+
 // Vectors of different models or lengths can't be compared, so each has an index of its own.
 struct IndexKey {
     VaultId vault;
@@ -57,14 +59,16 @@ template <> struct std::hash<vembra::vector::IndexKey> {
 
 namespace vembra::vector {
 
-// The indexes that searches have needed, the least recently used forgotten first. Graphs are loaded and made on a
-// thread of their own, while searches go on without them.
+// The indexes that searches have needed, the least recently used forgotten first. Graphs are made on a thread of their
+// own, while searches go on without them, and kept on disk for the next start.
 class HnswIndexCache {
 public:
     // Without a cache folder nothing is kept on disk.
     HnswIndexCache(std::optional<std::filesystem::path> cache_folder, std::filesystem::path vaults_folder);
 
     std::optional<CachedIndex> find(IndexKey const&);
+    // What the last run of a program has left on disk, as the table was then; an empty index when that is of no use.
+    CachedIndex load(IndexKey const&, int64_t schema_version, SecretBytes const* vault_key) const;
     // Keeps nothing when a vault has been invalidated since invalidations() gave this number: it may be the index's
     // own.
     void put(IndexKey const&, CachedIndex, uint64_t invalidations);
@@ -72,14 +76,15 @@ public:
     void invalidate_vault_indexes(VaultId const&);
     uint64_t invalidations() const { return m_invalidations; }
 
-    // Starts to load or make the graph of a cached index if that pays and no other graph is being made. The key seals
-    // what is kept on disk; without a key nothing is.
+    // Starts to make the graph of a cached index if that pays and no other graph is being made. The key seals what is
+    // kept on disk; without a key nothing is.
     void improve(IndexKey const&, SecretBytes const* vault_key);
     void wait_until_idle() { m_linking.wait(); }
 
 private:
     void link(IndexKey const&, SecretBytes const* vault_key, std::stop_token);
-    void use_graph(IndexKey const&, NamedGraph const&);
+    void use_graph(IndexKey const&, LinkedRows const&);
+    std::optional<SnapshotPlace> place_of(IndexKey const&, int64_t schema_version) const;
 
     std::optional<std::filesystem::path> const m_cache_folder;
     std::filesystem::path const m_vaults_folder;

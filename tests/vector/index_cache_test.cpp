@@ -23,17 +23,19 @@ std::vector<HnswIndex::NewRow> some_rows(size_t count)
     return rows;
 }
 
-// What a search does: it puts the rows it has read into the cache and lets the cache improve them.
+// What a search does: it takes what is on disk, adds the rows that have come since, and lets the cache link them.
 class IndexCacheTest : public testing::Test {
 protected:
     std::shared_ptr<HnswIndex const> start_program(size_t rows, VaultId const& vault = {}, std::string model = "m")
     {
         HnswIndexCache cache(folder / "hnsw_cache", folder / "vaults");
         IndexKey const index_key {vault, model, 4};
-        cache.put(index_key,
-            {std::make_shared<TableState>(),
-                std::make_shared<HnswIndex>(HnswIndex(4).with_changes({}, some_rows(rows)))},
-            cache.invalidations());
+        CachedIndex index = cache.load(index_key, schema_version, &key);
+        std::vector<HnswIndex::NewRow> added = some_rows(rows);
+        added.erase(added.begin(), added.begin() + ptrdiff_t(index.state->rows.size()));
+        index.index = std::make_shared<HnswIndex>(index.index->with_changes({}, added));
+        index.state = std::make_shared<TableState>(TableState {.schema_version = schema_version});
+        cache.put(index_key, index, cache.invalidations());
         cache.improve(index_key, &key);
         cache.wait_until_idle();
         return cache.find(index_key)->index;
@@ -43,6 +45,7 @@ protected:
     std::filesystem::path folder = home.path();
     std::filesystem::path snapshot = folder / "hnsw_cache" / "personal_4d.vbhnsw.enc";
     SecretBytes key = SecretBytes::random(32);
+    int64_t schema_version = 1;
 };
 
 } // namespace
@@ -97,6 +100,7 @@ TEST_F(IndexCacheTest, whatever_is_wrong_with_a_snapshot_it_is_made_anew)
                     }
                 }},
             {"another model's file", [&] { start_program(100, {}, "other"); }},
+            {"a database that counts its rows anew", [&] { ++schema_version; }},
         }) {
         start_program(100);
         ASSERT_TRUE(start_program(100)->is_from_disk()) << damaged.what;
@@ -118,8 +122,8 @@ TEST_F(IndexCacheTest, a_damaged_graph_is_refused_whatever_it_says)
         bytes[at] = 0xff;
         crypto::Digest const digest = crypto::blake3(bytes);
         bytes.insert(bytes.end(), digest.begin(), digest.end());
-        if (auto const graph = decode_graph(bytes)) {
-            EXPECT_LE(index.linked_by(*graph).search(some_rows(2)[1].vector, 5).size(), 5u);
+        if (auto const linked = decode_graph(bytes)) {
+            EXPECT_LE(HnswIndex(*linked).search(some_rows(2)[1].vector, 5).size(), 5u);
         }
     }
 }
