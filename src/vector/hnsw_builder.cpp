@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 namespace vembra::vector {
 
@@ -99,6 +100,55 @@ void HnswBuilder::connect(uint32_t node, size_t layer, std::vector<Near> const& 
         std::ranges::stable_sort(back, std::greater(), &Near::score);
         m_graph.set_neighbours(other.node, layer, back.size() > most ? choose_neighbours(back, most) : back);
     }
+}
+
+void HnswBuilder::remove(std::vector<bool> const& gone)
+{
+    HnswGraph left(m_graph.m_vectors.dims());
+    left.reserve(m_graph.node_count());
+    std::vector<uint32_t> place(m_graph.node_count());
+    for (uint32_t node = 0; node < m_graph.node_count(); ++node) {
+        if (gone[node])
+            continue;
+        place[node] = left.add(m_graph.m_vectors[node], m_graph.level(node));
+        if (place[node] == 0 || m_graph.level(node) > left.m_max_level) {
+            left.m_max_level = m_graph.level(node);
+            left.m_entry_point = place[node];
+        }
+    }
+    for (uint32_t node = 0; node < m_graph.node_count(); ++node) {
+        for (size_t layer = 0; !gone[node] && layer <= m_graph.level(node); ++layer) {
+            std::vector<Near> neighbours = neighbours_without(gone, node, layer);
+            for (Near& neighbour : neighbours)
+                neighbour.node = place[neighbour.node];
+            left.set_neighbours(place[node], layer, neighbours);
+        }
+    }
+    m_graph = std::move(left);
+}
+
+// What a node could reach over the ones that go, it reaches directly from now on.
+std::vector<Near> HnswBuilder::neighbours_without(std::vector<bool> const& gone, uint32_t node, size_t layer) const
+{
+    VectorTable const& vectors = m_graph.m_vectors;
+    std::span<uint32_t const> const neighbours = m_graph.neighbours(node, layer);
+    std::vector<uint32_t> met(neighbours.begin(), neighbours.end());
+    std::unordered_set<uint32_t> known {node};
+    known.insert(met.begin(), met.end());
+    std::vector<Near> reached;
+    for (size_t i = 0; i < met.size() && reached.size() < HnswGraph::EF_CONSTRUCTION; ++i) {
+        if (!gone[met[i]]) {
+            reached.push_back({met[i], vectors.score(met[i], vectors, node)});
+            continue;
+        }
+        for (uint32_t next : m_graph.neighbours(met[i], layer)) {
+            if (known.insert(next).second)
+                met.push_back(next);
+        }
+    }
+    std::ranges::stable_sort(reached, std::greater(), &Near::score);
+    size_t const most = HnswGraph::most_neighbours(layer);
+    return reached.size() > most ? choose_neighbours(reached, most) : reached;
 }
 
 } // namespace vembra::vector

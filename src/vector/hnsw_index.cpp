@@ -121,20 +121,25 @@ bool HnswIndex::wants_linking(size_t fewest) const
 {
     constexpr size_t FEWEST_LOOSE = 64;
     size_t const nodes = m_linked->rows.size();
-    if (nodes == 0)
-        return m_loose_rows.size() >= fewest;
-    return m_loose_rows.size() >= std::max(FEWEST_LOOSE, nodes / 16) || m_linked->gone > nodes / 4;
+    return m_loose_rows.size() >= (nodes ? std::max(FEWEST_LOOSE, nodes / 16) : fewest);
 }
 
 std::optional<LinkedRows> HnswIndex::link(std::stop_token stop) const
 {
-    // Nodes without a row still lead the way; only a graph with many of them is made anew.
-    bool const extend = has_graph() && m_linked->gone <= m_linked->rows.size() / 4;
+    // Where many nodes have lost their row, a new graph is better than one with so many gaps to close.
+    std::vector<RowPointer> const& rows = m_linked->rows;
+    bool const extend = has_graph() && m_linked->gone <= rows.size() / 4;
     HnswBuilder builder(extend ? *m_linked->graph : HnswGraph(dims()), size());
     LinkedRows made;
     if (extend) {
-        made.rows = m_linked->rows;
-        made.gone = m_linked->gone;
+        std::vector<bool> gone;
+        for (RowPointer const& row : rows) {
+            gone.push_back(!row);
+            if (row)
+                made.rows.push_back(row);
+        }
+        if (m_linked->gone)
+            builder.remove(gone);
     }
     auto const insert = [&](RowPointer const& row, Int8View vector) {
         if (row && !stop.stop_requested()) {
@@ -142,8 +147,8 @@ std::optional<LinkedRows> HnswIndex::link(std::stop_token stop) const
             made.rows.push_back(row);
         }
     };
-    for (uint32_t node = 0; node < m_linked->rows.size() && !extend; ++node)
-        insert(m_linked->rows[node], m_linked->graph->vectors()[node]);
+    for (uint32_t node = 0; node < rows.size() && !extend; ++node)
+        insert(rows[node], m_linked->graph->vectors()[node]);
     for (size_t i = 0; i < m_loose_rows.size(); ++i)
         insert(m_loose_rows[i], m_loose[i]);
     if (stop.stop_requested())

@@ -41,7 +41,7 @@ struct LinkedRows {
 class HnswIndex {
 public:
     explicit HnswIndex(size_t dims);
-    explicit HnswIndex(LinkedRows); // of a graph with nodes
+    explicit HnswIndex(LinkedRows);
 
     size_t dims() const { return m_loose.dims(); }
     size_t size() const;
@@ -62,9 +62,10 @@ public:
     };
     HnswIndex with_changes(std::vector<int64_t> gone_row_ids, std::vector<NewRow> const& added) const;
 
-    // Whether so many rows are loose, or so many nodes without a row, that a new graph pays. One that isn't there yet
-    // is worth it from `fewest` rows.
+    // Whether so many rows are loose that linking them pays. A graph that isn't there yet is worth it from `fewest`
+    // rows.
     bool wants_linking(size_t fewest) const;
+    bool holds_deleted_rows() const { return m_linked->gone; } // their vectors still lead the way through the graph
     // A graph of all rows, which takes a while; nothing when it was told to stop.
     std::optional<LinkedRows> link(std::stop_token) const;
     // The same rows, linked by a graph as far as it knows them.

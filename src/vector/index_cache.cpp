@@ -1,5 +1,6 @@
 #include "vector/index_cache.h"
 
+#include "base/time.h"
 #include "vector/hnsw_snapshot.h"
 
 #include <algorithm>
@@ -7,6 +8,7 @@
 namespace vembra::vector {
 
 constexpr size_t MOST_INDEXES = 32;
+constexpr int64_t DELETED_ROWS_STAY_NS = 10 * MINUTE_MS * 1'000'000;
 
 // Below this, comparing all vectors is quicker than loading a graph. Team spaces keep theirs in any case.
 static size_t fewest_linked_rows(VaultId const& vault)
@@ -50,11 +52,18 @@ void HnswIndexCache::improve(IndexKey const& key, SecretBytes const* vault_key)
 {
     std::lock_guard const lock(m_mutex);
     CachedIndex const* cached = m_indexes.get(key);
-    if (!cached || !cached->index->wants_linking(fewest_linked_rows(key.vault)))
+    if (!cached)
+        return;
+    // What the user has deleted shall not stay on the disk, but not every edited document is worth writing it all.
+    int64_t const now_ns = system_clock().monotonic_ns();
+    bool const is_overdue = cached->index->holds_deleted_rows() && now_ns >= m_next_clearance_ns;
+    if (!is_overdue && !cached->index->wants_linking(fewest_linked_rows(key.vault)))
         return;
     auto const own_key = vault_key ? std::make_shared<SecretBytes>(vault_key->copy()) : nullptr;
-    if (m_linking.start([this, key, own_key](std::stop_token stop) { link(key, own_key.get(), stop); }))
+    if (m_linking.start([this, key, own_key](std::stop_token stop) { link(key, own_key.get(), stop); })) {
         m_linked_vault = key.vault;
+        m_next_clearance_ns = now_ns + DELETED_ROWS_STAY_NS;
+    }
 }
 
 std::optional<SnapshotPlace> HnswIndexCache::place_of(IndexKey const& key, int64_t schema_version) const

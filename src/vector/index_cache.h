@@ -93,6 +93,7 @@ private:
     LruCache<IndexKey, CachedIndex> m_indexes;
     std::atomic<uint64_t> m_invalidations = 0;
     VaultId m_linked_vault; // the last one whose graph was made or is being made
+    int64_t m_next_clearance_ns = 0; // when a graph is made anew only because rows were deleted
     BackgroundJob m_linking;
 };
 

@@ -111,6 +111,23 @@ TEST(HnswIndex, changes_are_seen_at_once_and_linked_later)
     EXPECT_GE(share_found(again, changed, clusters), 0.97);
 }
 
+TEST(HnswIndex, deleted_rows_leave_no_gap_in_the_graph)
+{
+    Clusters clusters(40);
+    HnswIndex exact = HnswIndex(DIMS).with_changes({}, rows_of(clusters, 1, 4000));
+    HnswIndex index = linked(exact);
+    for (int round = 0; round < 10; ++round) { // each time what is near to one another
+        std::vector<int64_t> const deleted = ids(exact.search(clusters.next(), exact.size() / 5));
+        exact = exact.with_changes(deleted, {});
+        index = index.with_changes(deleted, {});
+        EXPECT_TRUE(index.holds_deleted_rows());
+        index = linked(index);
+        EXPECT_FALSE(index.holds_deleted_rows());
+    }
+    EXPECT_EQ(index.size(), exact.size());
+    EXPECT_GE(share_found(index, exact, clusters), 0.97);
+}
+
 TEST(HnswIndex, equal_scores_put_the_newest_first)
 {
     std::vector<HnswIndex::NewRow> rows;

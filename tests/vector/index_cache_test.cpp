@@ -65,6 +65,21 @@ TEST_F(IndexCacheTest, the_next_start_loads_the_graph)
     EXPECT_EQ(start_program(120)->size(), 120u);
 }
 
+TEST_F(IndexCacheTest, what_was_deleted_leaves_the_disk)
+{
+    start_program(100);
+    HnswIndexCache cache(folder / "hnsw_cache", folder / "vaults");
+    IndexKey const index_key {{}, "m", 4};
+    CachedIndex index = cache.load(index_key, schema_version, &key);
+    index.index = std::make_shared<HnswIndex>(index.index->with_changes({7}, {}));
+    index.state = std::make_shared<TableState>(TableState {.schema_version = schema_version});
+    cache.put(index_key, index, 0);
+    cache.improve(index_key, &key);
+    cache.wait_until_idle();
+    EXPECT_EQ(cache.load(index_key, schema_version, &key).index->size(), 99u);
+    EXPECT_FALSE(cache.load(index_key, schema_version, &key).index->holds_deleted_rows());
+}
+
 TEST_F(IndexCacheTest, a_team_space_keeps_its_graph_with_the_vaults)
 {
     EXPECT_TRUE(start_program(1, VaultId("space:team"))->has_graph());
