@@ -2,11 +2,9 @@
 
 #include "base/text.h"
 #include "formats/pipe_table.h"
-#include "formats/xml_reader.h"
 
 #include <algorithm>
 #include <initializer_list>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -90,13 +88,13 @@ public:
             read_piece();
         while (!m_tables.empty())
             close_table();
-        return tidied();
+        return tidied(m_output);
     }
 
 private:
     // What an open table holds so far. Mail is laid out in tables within tables.
     struct Table {
-        PipeTable rows;
+        std::vector<std::vector<std::string>> rows;
         std::vector<std::string> row;
         std::string cell;
         bool in_cell = false;
@@ -155,13 +153,14 @@ private:
     void open(std::string_view name)
     {
         m_begins_link |= name == "a";
+        m_in_listing |= name == "pre";
         if (size_t const level = heading_level(name)) {
             begin_marked_block("\n\n", std::string(level, '#') + " ");
             m_in_heading = !in_cell();
         } else if (name == "li")
             begin_marked_block("\n", "- ");
         else if (name == "br")
-            add_text("\n");
+            in_cell() ? begin_block("") : add_text("\n");
         else if (is_one_of(name, {"p", "div"}))
             begin_block(m_output.empty() || m_output.ends_with('\n') ? "" : "\n\n");
         else if (std::find(std::begin(BLOCKS), std::end(BLOCKS), name) != std::end(BLOCKS))
@@ -179,6 +178,7 @@ private:
     void close(std::string_view name)
     {
         m_begins_link = false;
+        m_in_listing &= name != "pre";
         if (heading_level(name) || name == "li")
             drop_unused_mark();
         if (heading_level(name) || is_one_of(name, {"p", "div", "section", "article", "li", "blockquote"}))
@@ -201,16 +201,15 @@ private:
         if (std::exchange(m_begins_link, false)
             && std::find(std::begin(SIGNS), std::end(SIGNS), text::trim(text)) != std::end(SIGNS))
             return;
-        if (!in_cell() && m_in_heading)
+        if ((in_cell() && !m_in_listing) || m_in_heading)
             std::replace(text.begin(), text.end(), '\n', ' ');
         target() += is_behind_mark() ? text::trim_start(text) : text;
     }
 
-    // A cell is one line: what begins a new one elsewhere only parts the words there.
     void begin_block(std::string_view line_end)
     {
         if (in_cell()) {
-            m_tables.back().cell += ' ';
+            m_tables.back().cell += '\n';
         } else if (!is_behind_mark()) {
             m_output += line_end;
             m_in_heading = false;
@@ -268,7 +267,7 @@ private:
 
     void close_cell(Table& table)
     {
-        std::string cell = text::collapse_white_space(table.cell);
+        std::string cell = tidied(table.cell);
         if (!table.cell_goes_on || !cell.empty())
             table.row.push_back(std::move(cell));
         table.cell.clear();
@@ -278,7 +277,7 @@ private:
     void close_row(Table& table)
     {
         if (!table.row.empty())
-            table.rows.add_row(std::exchange(table.row, {}));
+            table.rows.push_back(std::exchange(table.row, {}));
     }
 
     void close_table()
@@ -289,10 +288,31 @@ private:
         write(table.rows);
     }
 
-    void write(PipeTable& table)
+    // A table without two texts in any row only lays out the page, as in most mail, and its text flows on. In all
+    // others a cell is one line.
+    static std::string rendered(std::vector<std::vector<std::string>> rows)
     {
-        std::string const text = table.render();
-        table = {};
+        bool const has_columns = std::any_of(rows.begin(), rows.end(), [](auto const& row) {
+            return std::count_if(row.begin(), row.end(), [](auto const& cell) { return !cell.empty(); }) > 1;
+        });
+        PipeTable table;
+        std::string text;
+        for (auto& row : rows) {
+            for (std::string& cell : row) {
+                if (has_columns)
+                    std::replace(cell.begin(), cell.end(), '\n', ' ');
+                else if (!cell.empty())
+                    (text += text.empty() ? "" : "\n") += cell;
+            }
+            if (has_columns)
+                table.add_row(std::move(row));
+        }
+        return has_columns ? table.render() : text;
+    }
+
+    void write(std::vector<std::vector<std::string>>& rows)
+    {
+        std::string const text = rendered(std::exchange(rows, {}));
         if (text.empty())
             return begin_block(m_output.empty() || m_output.ends_with('\n') ? "" : "\n");
         if (!m_output.empty() && !m_output.ends_with('\n'))
@@ -301,11 +321,11 @@ private:
     }
 
     // White space collapsed within lines; never more than one empty line in a row.
-    std::string tidied() const
+    static std::string tidied(std::string_view text)
     {
         std::string result;
         bool after_text = true;
-        for (std::string_view line : text::lines(m_output)) {
+        for (std::string_view line : text::lines(text)) {
             std::string const tidy = text::collapse_white_space(line);
             if (!tidy.empty() || after_text)
                 (result += tidy) += '\n';
@@ -336,117 +356,9 @@ private:
     size_t m_mark_end = 0;
     bool m_in_heading = false;
     bool m_begins_link = false;
+    bool m_in_listing = false; // where the lines of the file are those of the page
     std::vector<Table> m_tables;
 };
-
-// The names that HTML 4 knows, each row for characters that follow each other.
-struct EntityNames {
-    char32_t first;
-    std::string_view names;
-};
-constexpr EntityNames ENTITIES[] = {
-    {' ', "nbsp"},
-    {'"', "quot"},
-    {'&', "amp apos"},
-    {'<', "lt"},
-    {'>', "gt"},
-    {0xa1,
-        "iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 acute micro "
-        "para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest Agrave Aacute Acirc Atilde Auml Aring AElig "
-        "Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc Iuml ETH Ntilde Ograve Oacute Ocirc Otilde Ouml times "
-        "Oslash Ugrave Uacute Ucirc Uuml Yacute THORN szlig agrave aacute acirc atilde auml aring aelig ccedil egrave "
-        "eacute ecirc euml igrave iacute icirc iuml eth ntilde ograve oacute ocirc otilde ouml divide oslash ugrave "
-        "uacute ucirc uuml yacute thorn yuml"},
-    {0x152, "OElig oelig"},
-    {0x160, "Scaron scaron"},
-    {0x178, "Yuml"},
-    {0x192, "fnof"},
-    {0x2c6, "circ"},
-    {0x2dc, "tilde"},
-    {0x391, "Alpha Beta Gamma Delta Epsilon Zeta Eta Theta Iota Kappa Lambda Mu Nu Xi Omicron Pi Rho"},
-    {0x3a3, "Sigma Tau Upsilon Phi Chi Psi Omega"},
-    {0x3b1,
-        "alpha beta gamma delta epsilon zeta eta theta iota kappa lambda mu nu xi omicron pi rho sigmaf sigma tau "
-        "upsilon phi chi psi omega"},
-    {0x3d1, "thetasym upsih"},
-    {0x3d6, "piv"},
-    {0x2002, "ensp emsp"},
-    {0x2009, "thinsp"},
-    {0x200c, "zwnj zwj lrm rlm"},
-    {0x2013, "ndash mdash"},
-    {0x2018, "lsquo rsquo sbquo"},
-    {0x201c, "ldquo rdquo bdquo"},
-    {0x2020, "dagger Dagger bull"},
-    {0x2026, "hellip"},
-    {0x2030, "permil"},
-    {0x2032, "prime Prime"},
-    {0x2039, "lsaquo rsaquo"},
-    {0x203e, "oline"},
-    {0x2044, "frasl"},
-    {0x20ac, "euro"},
-    {0x2111, "image"},
-    {0x2118, "weierp"},
-    {0x211c, "real"},
-    {0x2122, "trade"},
-    {0x2135, "alefsym"},
-    {0x2190, "larr uarr rarr darr harr"},
-    {0x21b5, "crarr"},
-    {0x21d0, "lArr uArr rArr dArr hArr"},
-    {0x2200, "forall"},
-    {0x2202, "part exist"},
-    {0x2205, "empty"},
-    {0x2207, "nabla isin notin"},
-    {0x220b, "ni"},
-    {0x220f, "prod"},
-    {0x2211, "sum minus"},
-    {0x2217, "lowast"},
-    {0x221a, "radic"},
-    {0x221d, "prop infin"},
-    {0x2220, "ang"},
-    {0x2227, "and or cap cup int"},
-    {0x2234, "there4"},
-    {0x223c, "sim"},
-    {0x2245, "cong"},
-    {0x2248, "asymp"},
-    {0x2260, "ne equiv"},
-    {0x2264, "le ge"},
-    {0x2282, "sub sup nsub"},
-    {0x2286, "sube supe"},
-    {0x2295, "oplus"},
-    {0x2297, "otimes"},
-    {0x22a5, "perp"},
-    {0x22c5, "sdot"},
-    {0x2308, "lceil rceil lfloor rfloor"},
-    {0x27e8, "lang rang"},
-    {0x25ca, "loz"},
-    {0x2660, "spades"},
-    {0x2663, "clubs"},
-    {0x2665, "hearts diams"},
-};
-// Old pages number these as Windows did; to Unicode the same numbers are controls.
-constexpr char32_t FIRST_OF_WINDOWS = 0x80;
-constexpr std::u32string_view WINDOWS_CHARACTERS = U"€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008dŽ\u008f\u0090‘’“”•–—˜™š›œ\u009džŸ";
-constexpr size_t MAX_ENTITY_BYTES = 12;
-
-std::optional<char32_t> character_named(std::string_view name)
-{
-    static auto const by_name = [] {
-        std::unordered_map<std::string_view, char32_t> result;
-        for (auto const& [first, names] : ENTITIES) {
-            char32_t character = first;
-            for (std::string_view word : text::split(names, " "))
-                result.emplace(word, character++);
-        }
-        return result;
-    }();
-    if (name.starts_with('#')) {
-        auto const c = character_of_reference(name.substr(1));
-        bool const is_of_windows = c && *c - FIRST_OF_WINDOWS < WINDOWS_CHARACTERS.size();
-        return is_of_windows ? WINDOWS_CHARACTERS[*c - FIRST_OF_WINDOWS] : c;
-    }
-    auto const found = by_name.find(name);
-    return found == by_name.end() ? std::nullopt : std::optional(found->second);
-}
 
 } // namespace
 
@@ -490,26 +402,6 @@ std::optional<std::string_view> find_element_inner(std::string_view html, std::s
     if (end == html.npos)
         return std::nullopt;
     return html.substr(inner + 1, end - inner - 1);
-}
-
-std::string decode_html_entities(std::string_view text)
-{
-    std::string result;
-    size_t from = 0;
-    for (size_t at; (at = text.find('&', from)) != text.npos;) {
-        result += text.substr(from, at - from);
-        std::string_view const name = text.substr(at + 1, MAX_ENTITY_BYTES + 1);
-        size_t const end = name.find(';');
-        if (auto const c = end == name.npos ? std::nullopt : character_named(name.substr(0, end))) {
-            text::append(result, *c);
-            from = at + 1 + end + 1;
-        } else {
-            result += '&';
-            from = at + 1;
-        }
-    }
-    result += text.substr(from);
-    return result;
 }
 
 std::string prepend_page_title(std::string text, std::string_view title)

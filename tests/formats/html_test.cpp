@@ -62,9 +62,17 @@ TEST(Html, renders_tables_as_pipe_tables)
 
 TEST(Html, tables_within_tables_lose_nothing)
 {
-    std::string const text = rendered("<table><tr><td>Dear Ann,<table><tr><td>42</td></tr></table>yours, Bob</td></tr>"
-                                      "<tr><td>footer</td></tr></table>");
-    EXPECT_EQ(text, "| Dear Ann, |\n| --- |\n\n| 42 |\n| --- |\n\n| yours, Bob |\n| --- |\n| footer |");
+    std::string const text =
+        rendered("<table><tr><td>Dear Ann,<table><tr><td>You owe<td>42</td></tr></table>yours, Bob</td></tr>"
+                 "<tr><td>footer</td></tr></table>");
+    EXPECT_EQ(text, "Dear Ann,\n\n| You owe | 42 |\n| --- | --- |\n\nyours, Bob\nfooter");
+}
+
+TEST(Html, the_text_of_a_layout_table_flows_on)
+{
+    EXPECT_EQ(rendered("<table><tr><td><td><h1>News</h1><p>One\nline</p><p>Two<br>three</"
+                       "p><td>&nbsp;<tr><td><pre>a\nb</pre></table>"),
+        "News\n\nOne line\n\nTwo\nthree\na\nb");
 }
 
 TEST(Html, prefers_the_marked_main_content_when_it_is_long_enough)

@@ -1,7 +1,8 @@
 #include "ingestor/extractors/html_email.h"
+#include "readable.h"
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size)
 {
-    vembra::ingestor::extractors::html_email::extract_email({data, size});
+    expect_readable(vembra::ingestor::extractors::html_email::extract_email({data, size}));
     return 0;
 }

@@ -1,6 +1,7 @@
 // A workbook whose parts are cut out of the input at zero bytes.
 #include "base/text.h"
 #include "ingestor/extractors/xlsx.h"
+#include "readable.h"
 #include "support/zip_files.h"
 
 using namespace vembra;
@@ -14,6 +15,6 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size)
         if (parts.size() < std::size(NAMES))
             parts.emplace_back(NAMES[parts.size()], part);
     }
-    (void)ingestor::extractors::xlsx::extract_xlsx(tests::make_zip(parts));
+    expect_readable(ingestor::extractors::xlsx::extract_xlsx(tests::make_zip(parts)));
     return 0;
 }

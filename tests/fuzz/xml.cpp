@@ -1,7 +1,9 @@
 // The main part of each kind of office file; the first byte chooses which.
+#include "formats/text_decoding.h"
 #include "ingestor/extractors/office_xml.h"
 #include "ingestor/extractors/pptx_slide.h"
 #include "ingestor/extractors/word_body.h"
+#include "readable.h"
 
 using namespace vembra::ingestor::extractors;
 
@@ -9,10 +11,11 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size)
 {
     if (size == 0)
         return 0;
-    std::string_view const xml(reinterpret_cast<char const*>(data) + 1, size - 1);
+    // As the extractors do: parts are decoded before they are read.
+    std::string const xml = vembra::formats::decode_text({data + 1, size - 1}).text;
     switch (data[0] % 4) {
     case 0:
-        (void)extract_word_body(xml);
+        expect_readable(extract_word_body(xml));
         break;
     case 1:
         slide_text(xml);

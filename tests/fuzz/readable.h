@@ -1,0 +1,17 @@
+#pragma once
+
+#include "base/text.h"
+#include "ingestor/extraction.h"
+
+#include <cstdlib>
+
+// What isn't valid UTF-8 could be stored, but never be read again.
+inline void expect_readable(vembra::ingestor::Extraction const& sections)
+{
+    if (!sections)
+        return;
+    for (auto const& section : *sections) {
+        if (!vembra::text::is_valid(section.text) || !vembra::text::is_valid(section.heading.value_or("")))
+            abort();
+    }
+}
