@@ -3,12 +3,14 @@
 #include "base/text.h"
 #include "rag/query/document_references.h"
 #include "rag/query/intents.h"
+#include "rag/query/phrases.h"
 #include "rag/query/quoted_phrases.h"
 #include "rag/query/small_talk.h"
 #include "rag/query/terms.h"
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace vembra::rag {
 
@@ -132,6 +134,36 @@ bool Retrieval::has_subject() const
 {
     return !words.empty() || !extract_quoted_phrases(search_text).empty()
         || !std::ranges::all_of(query_content_terms(lowered_search_text), storage::documents::is_function_word);
+}
+
+// Whether the question is about what the user has done, and not about how something is done.
+static bool is_about_own_work(std::string_view question)
+{
+    constexpr std::string_view OWN[] = {"i", "me", "my", "we", "us", "our"};
+    constexpr std::string_view ADVICE[] = {
+        "how", "can i", "can we", "could i", "could we", "do i", "do we", "should i", "should we"};
+    return contains_any_phrase_bounded(question, OWN) && !contains_any_phrase_bounded(question, ADVICE);
+}
+
+bool Retrieval::forget_suggestions()
+{
+    bool const is_bare = workspaces.empty() && specific_terms(query_content_terms(lowered_question)).size() < 2;
+    if (is_bare || text::contains(question, '@')) // with directives the user says what is meant
+        return false;
+    bool const had_decisions = std::exchange(is_decision_listing, false);
+    if (is_about_own_work(question) || !(is_file_edit || scope.start_ms || !workspaces.empty()))
+        return had_decisions;
+    is_file_edit = false;
+    scope.start_ms.reset();
+    scope.end_ms.reset();
+    if (!workspaces.empty()) {
+        scope.workspace_scopes.clear();
+        workspaces.clear();
+        search_text = question; // with the path, which is a word like others now
+        lowered_search_text = lowered_question;
+        words = vault.weigh_words(search_text);
+    }
+    return true;
 }
 
 bool Retrieval::asks_for_something() const

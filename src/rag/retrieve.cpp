@@ -11,6 +11,9 @@
 #include "rag/rank/version_labels.h"
 #include "rag/retrieval.h"
 
+#include <algorithm>
+#include <span>
+
 namespace vembra::rag {
 
 namespace {
@@ -88,6 +91,61 @@ std::vector<TdRrfScoreDetail> rank(Retrieval const& retrieval)
             .lowered = retrieval.lowered_question},
         retrieval.candidates);
 }
+
+// Without its restrictions a question finds something nearly always. That counts only where the first passages speak of
+// everything that sets the question apart.
+bool speak_of_subject(std::span<records::ChatCitation const> passages, VaultReader::Words words)
+{
+    constexpr std::string_view WORDS_ABOUT_TIME[] = {"ago", "couple", "day", "days", "earlier", "few", "hour", "last",
+        "lunch", "month", "morning", "afternoon", "past", "quarter", "today", "week", "yesterday"};
+    constexpr size_t SHORTEST_SUBJECT = 3;
+    constexpr size_t READ = 3;
+    std::string text;
+    for (records::ChatCitation const& passage : passages.first(std::min(passages.size(), READ)))
+        text += text::ascii_lower(passage.title + " " + passage.snippet + " ");
+    std::vector<std::string_view> const said = text::alphanumeric_runs(text);
+
+    std::erase_if(words, [&](auto const& word) { // "3 days ago"
+        return word.beginning.size() < SHORTEST_SUBJECT || is_one_of(word.beginning, WORDS_ABOUT_TIME);
+    });
+    double heaviest = 0;
+    for (auto const& word : words)
+        heaviest = std::max(heaviest, word.weight);
+    return std::ranges::all_of(words, [&](auto const& word) {
+        return word.weight < heaviest / 2
+            || std::ranges::any_of(said, [&](std::string_view other) { return word.is_form(other); });
+    });
+}
+
+bool is_refused(RetrievalResult const& result)
+{
+    return result.stats.crag_verdict == name_of(CragVerdict::Incorrect);
+}
+
+RetrievalResult search(Retrieval& retrieval, Stages& stages)
+{
+    for (Head const& head : HEADS) {
+        head.run(retrieval);
+        stages.finish(head.name);
+    }
+    auto ranking = rank(retrieval);
+    stages.finish("fusion");
+    rank_by_relevance(retrieval, ranking);
+    stages.finish("relevance");
+    auto [passages, details] = select_passages(retrieval, ranking);
+    stages.finish("selection");
+    CragEvaluation const grade = correct_weak_result(retrieval, passages, details);
+    label_result_versions(passages);
+    stages.finish("grading");
+    RetrievalResult result;
+    result.stats.passages_searched = retrieval.passages_searched;
+    result.stats.passages_selected = passages.size();
+    result.stats.confidence_percent = confidence_percent(grade.score);
+    result.stats.crag_verdict = std::string(name_of(grade.verdict));
+    result.passages = std::move(passages);
+    result.score_details = std::move(details);
+    return result;
+}
 } // namespace
 
 RetrievalResult rag_retrieve(RagEngineContext const& engine, VaultReader& vault, std::string_view question,
@@ -102,25 +160,13 @@ RetrievalResult rag_retrieve(RagEngineContext const& engine, VaultReader& vault,
         log::warn("vembra_core::rag", "{}", NO_ACTIVE_WINDOW);
         result.stats.diagnostic_message = NO_ACTIVE_WINDOW;
     } else if (retrieval.asks_for_something()) {
-        for (Head const& head : HEADS) {
-            head.run(retrieval);
-            stages.finish(head.name);
+        result = search(retrieval, stages);
+        if (is_refused(result)) {
+            Retrieval plain(engine, vault, question, foreground, top_k);
+            RetrievalResult found = plain.forget_suggestions() ? search(plain, stages) : RetrievalResult();
+            if (!found.passages.empty() && !is_refused(found) && speak_of_subject(found.passages, plain.words))
+                result = std::move(found);
         }
-        auto ranking = rank(retrieval);
-        stages.finish("fusion");
-        rank_by_relevance(retrieval, ranking);
-        stages.finish("relevance");
-        auto [passages, details] = select_passages(retrieval, ranking);
-        stages.finish("selection");
-        CragEvaluation const grade = correct_weak_result(retrieval, passages, details);
-        label_result_versions(passages);
-        stages.finish("grading");
-        result.stats.passages_searched = retrieval.passages_searched;
-        result.stats.passages_selected = passages.size();
-        result.stats.confidence_percent = confidence_percent(grade.score);
-        result.stats.crag_verdict = std::string(name_of(grade.verdict));
-        result.passages = std::move(passages);
-        result.score_details = std::move(details);
     }
     result.stats.retrieval_duration_ms = stages.elapsed_ms();
     return result;

@@ -142,6 +142,20 @@ TEST_F(Engine, a_quoted_word_restricts_nothing_unless_a_document_is_called_so)
     EXPECT_EQ(titles(ask("What does git keep according to \"index\"?")).at(0), "index.txt");
 }
 
+TEST_F(Engine, what_only_the_wording_suggests_hides_no_answer)
+{
+    store("/home/ann/boat.txt",
+        {"Changed in version 3: the winch of the boat has two gears. The decision for steel fell in May.",
+            "Varnish from 3 days ago is dry enough to sand the boat.", "The winch is set up in /etc/winch/gears."});
+    for (auto const* question :
+        {"What changed in the winch of the boat with version 3?", "Is the varnish of the boat from 30 days ago dry?",
+            "What is set up in /etc/winch/gears?", "Which decision fell for the steel of the boat?"})
+        EXPECT_FALSE(ask(question).passages.empty()) << question;
+    for (auto const* question : {"What did I change in the winch of the boat?", "What changed?",
+             "What did I read about varnish 30 days ago?", "What changed in the sails of the boat?"})
+        EXPECT_TRUE(ask(question).passages.empty()) << question;
+}
+
 TEST_F(Engine, takes_a_name_for_a_slip_only_where_no_document_has_it)
 {
     store("/home/ann/Review Q2.md", {"The risks are late payments."});
