@@ -147,8 +147,8 @@ static bool is_about_own_work(std::string_view question)
 
 bool Retrieval::forget_suggestions()
 {
-    bool const is_bare = workspaces.empty() && specific_terms(query_content_terms(lowered_question)).size() < 2;
-    if (is_bare || text::contains(question, '@')) // with directives the user says what is meant
+    bool const has_directives = text::contains(question, '@'); // with them the user says what is meant
+    if (has_directives || (workspaces.empty() && is_bare_question(question)))
         return false;
     bool const had_decisions = std::exchange(is_decision_listing, false);
     if (is_about_own_work(question) || !(is_file_edit || scope.start_ms || !workspaces.empty()))

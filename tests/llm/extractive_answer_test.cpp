@@ -71,6 +71,7 @@ TEST(ExtractiveAnswer, the_first_reply_that_fits_wins)
 TEST(ExtractiveAnswer, lists_edits_decisions_and_sources)
 {
     EXPECT_THAT(answer("what changed", {CACHE}), StartsWith("### 📝 No Code Edits"));
+    EXPECT_THAT(answer("what changed in the cache budget", {CACHE}), HasSubstr("512 pages"));
     EXPECT_THAT(answer("what changed", {EDIT, SAME_EDIT}),
         AllOf(HasSubstr("- **[4] Edited a.cpp**\n  `/src/a.cpp`\n  ```diff\n@@ -1 +1 @@\n+x\n  ```"),
             Not(HasSubstr("[5]"))));

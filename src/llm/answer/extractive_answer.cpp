@@ -10,6 +10,7 @@
 #include "rag/query/intents.h"
 #include "rag/query/phrases.h"
 #include "rag/query/small_talk.h"
+#include "rag/query/terms.h"
 #include "rules/directives.h"
 
 #include <algorithm>
@@ -110,9 +111,8 @@ std::string show_change(ChatCitation const& edit)
     return fmt::format("  ```diff\n{}\n  ```\n\n", diff.empty() ? snippet : diff);
 }
 
-std::string answer_with_code_edits(std::string_view question, Citations const& citations)
+std::string answer_with_code_edits(std::string_view question, Citations const& edits)
 {
-    Citations const edits = once_per_path(select(citations, CODE_EDITS));
     if (edits.empty())
         return replies::NO_CODE_EDITS;
     std::string answer = fmt::format("### 📝 Recorded Code Edits for \"{}\"\n\nBased on your recorded workspace "
@@ -123,9 +123,8 @@ std::string answer_with_code_edits(std::string_view question, Citations const& c
     return answer;
 }
 
-std::string answer_with_decisions(Citations const& citations, TimeZone const& zone)
+std::string answer_with_decisions(Citations const& decisions, TimeZone const& zone)
 {
-    Citations const decisions = select(citations, LISTED_DECISIONS);
     std::string answer = "### 🏛️ Recorded Decisions & Architecture Notes\n\n";
     answer += decisions.empty() ? replies::NO_DECISIONS
                                 : "Here are the architectural decisions and notes recorded in your vault:\n\n";
@@ -155,10 +154,14 @@ std::string answer_from_citations(std::string_view question, Citations const& ci
             replies::ANALYTICS, (*analytics)->citation_index, (*analytics)->title, (*analytics)->snippet);
     if (!citations.empty() && rag::is_cross_source_query(question))
         return summarize_sources(question, citations);
-    if (rag::is_file_edit_query(question))
-        return answer_with_code_edits(question, citations);
-    if (rag::is_decision_listing_query(question))
-        return answer_with_decisions(citations, zone);
+    // "What changed in the winch" may be answered by its manual.
+    bool const has_documents = !citations.empty() && !rag::is_bare_question(question);
+    Citations const edits = once_per_path(select(citations, CODE_EDITS));
+    if (rag::is_file_edit_query(question) && !(edits.empty() && has_documents))
+        return answer_with_code_edits(question, edits);
+    Citations const decisions = select(citations, LISTED_DECISIONS);
+    if (rag::is_decision_listing_query(question) && !(decisions.empty() && has_documents))
+        return answer_with_decisions(decisions, zone);
     Citations const architecture = select(citations, LISTED_ARCHITECTURE);
     if (!architecture.empty() && rag::is_architecture_query(question))
         return answer_with_architecture(architecture);
