@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
+#include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 #include <unicode/utf8.h>
 
@@ -217,6 +218,36 @@ std::string upper(std::string_view text)
     UErrorCode status = U_ZERO_ERROR;
     icu::CaseMap::utf8ToUpper("", 0, icu::StringPiece(text.data(), int32_t(text.size())), sink, nullptr, status);
     return U_SUCCESS(status) ? result : ascii_upper(text);
+}
+
+void append_folded(std::string& text, char32_t c)
+{
+    if (c < 0x80) {
+        text += ascii_lower(char(c));
+        return;
+    }
+    static icu::Normalizer2 const& decomposer = []() -> icu::Normalizer2 const& {
+        UErrorCode error = U_ZERO_ERROR;
+        return *icu::Normalizer2::getNFDInstance(error);
+    }();
+    icu::UnicodeString parts;
+    if (!decomposer.getDecomposition(UChar32(c), parts))
+        parts = UChar32(c);
+    for (int32_t at = 0; at < parts.length(); at = parts.moveIndex32(at, 1)) {
+        UChar32 const part = parts.char32At(at);
+        if (u_charType(part) != U_NON_SPACING_MARK)
+            append(text, char32_t(u_tolower(part)));
+    }
+}
+
+std::string folded(std::string_view text)
+{
+    if (is_ascii(text))
+        return ascii_lower(text);
+    std::string result;
+    for (auto const& [character, at, length] : characters(text))
+        append_folded(result, character);
+    return result;
 }
 
 bool equals_ignoring_ascii_case(std::string_view a, std::string_view b)

@@ -110,6 +110,9 @@ std::string ascii_lower(std::string_view);
 std::string ascii_upper(std::string_view);
 std::string lower(std::string_view); // full Unicode; may change the length
 std::string upper(std::string_view);
+// In lower case and without accents, as the full-text index compares words: "Öffnung" and "offnung" are one.
+std::string folded(std::string_view);
+void append_folded(std::string&, char32_t);
 
 bool equals_ignoring_ascii_case(std::string_view, std::string_view);
 bool starts_with_ignoring_ascii_case(std::string_view, std::string_view prefix);

@@ -63,7 +63,7 @@ Result<std::vector<QuestionWord>> weigh_question_words(
     if (!quoted.phrases.empty())
         return words;
     for (std::string const& keyword : query_keywords(quoted.rest, false)) {
-        QuestionWord word {.beginning = beginning_of(keyword)};
+        QuestionWord word {.beginning = beginning_of(text::folded(keyword))};
         if (!is_function_word(keyword)
             && std::ranges::find(words, word.beginning, &QuestionWord::beginning) == words.end())
             words.push_back(std::move(word));

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 
 namespace vembra::vector {
@@ -50,27 +49,6 @@ static bool is_dropped(char32_t c)
     return c == 0xFFFD || (U_GET_GC_MASK(UChar32(c)) & OTHER);
 }
 
-// Lower case without accents.
-static void append_folded(std::string& word, char32_t c)
-{
-    if (c < 0x80) {
-        word += text::ascii_lower(char(c));
-        return;
-    }
-    static icu::Normalizer2 const& decomposer = []() -> icu::Normalizer2 const& {
-        UErrorCode error = U_ZERO_ERROR;
-        return *icu::Normalizer2::getNFDInstance(error);
-    }();
-    icu::UnicodeString parts;
-    if (!decomposer.getDecomposition(UChar32(c), parts))
-        parts = UChar32(c);
-    for (int32_t at = 0; at < parts.length(); at = parts.moveIndex32(at, 1)) {
-        UChar32 const part = parts.char32At(at);
-        if (u_charType(part) != U_NON_SPACING_MARK)
-            text::append(word, char32_t(u_tolower(part)));
-    }
-}
-
 std::vector<int64_t> WordPieces::pieces(std::string_view text, size_t most) const
 {
     std::vector<int64_t> result;
@@ -92,7 +70,7 @@ std::vector<int64_t> WordPieces::pieces(std::string_view text, size_t most) cons
         if (text::is_white_space(c))
             continue;
         if (m_lower_case)
-            append_folded(word, c);
+            text::append_folded(word, c);
         else
             text::append(word, c);
         if (alone)

@@ -95,6 +95,7 @@ TEST(Grading, weighs_what_the_passages_say)
         {"what did I work on", {session}, CragVerdict::Correct},
         {"how is the weather today", {document}, CragVerdict::Incorrect},
         {"summarise everything about the eviction", cache, CragVerdict::Correct},
+        {"OFFNUNGSZEITEN MUSEUM", {passage("a.md", "Das Museum und seine Öffnungszeiten")}, CragVerdict::Ambiguous},
         {"what does other.pdf say about the cache", cache, CragVerdict::Incorrect},
         {"what does a.md say about the cache", cache, CragVerdict::Correct},
         {"@file:x.pdf", cache, CragVerdict::Incorrect},

@@ -89,7 +89,7 @@ std::string summarize_sources(std::string_view question, Citations const& citati
         });
     Citations documents = select(citations, DOCUMENTS);
     documents.resize(std::min<size_t>(documents.size(), 3));
-    WantedWords const wanted(text::ascii_lower(question), citations);
+    WantedWords const wanted(question, citations);
     write_section("#### 📄 Documents & Active Knowledge\n\n", documents, [&](ChatCitation const& one) {
         return fmt::format("- **[{}] {}**{}\n  > {}\n", one.citation_index, one.title, behind_bullet(one.locator_label),
             text::collapse_white_space(passage_excerpt(one, 420, wanted)));

@@ -104,7 +104,7 @@ Quote key_sentence(WantedWords const& wanted, Citations const& documents)
 {
     constexpr size_t LONGEST = 300;
     constexpr size_t FEWEST_WORDS = 2; // one word in common says nothing
-    constexpr double LEAST_SHARE = 0.5; // nor do two common ones of many
+    constexpr double LEAST_SHARE = 0.6; // nor do two common ones of many
     Quote best;
     double most = LEAST_SHARE;
     for (ChatCitation const* document : documents) {

@@ -236,7 +236,7 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
         answer += show_locations(located);
     }
     if (!documents.empty())
-        answer += answer_from_documents(lowered, flags, documents, WantedWords(lowered, citations), style);
+        answer += answer_from_documents(lowered, flags, documents, WantedWords(question, citations), style);
     if (!activity.empty())
         answer += list_activity(question, activity, !documents.empty(), zone);
     return answer

@@ -1,5 +1,6 @@
 #include "llm/answer/wanted_words.h"
 
+#include "base/text.h"
 #include "rag/query/terms.h"
 
 #include <algorithm>
@@ -21,12 +22,12 @@ struct SpokenWords {
 };
 } // namespace
 
-WantedWords::WantedWords(std::string_view lowered_question, Citations const& passages)
+WantedWords::WantedWords(std::string_view question, Citations const& passages)
 {
     std::vector<SpokenWords> spoken;
     for (records::ChatCitation const* passage : passages)
         spoken.emplace_back(passage->title + " " + passage->snippet);
-    for (std::string& word : rag::query_content_terms(lowered_question)) {
+    for (std::string& word : rag::query_content_terms(text::folded(question))) {
         auto const count = double(std::ranges::count_if(spoken, [&](SpokenWords const& one) { return one.has(word); }));
         double const weight = std::log1p((double(spoken.size()) + 0.5) / (count + 0.5));
         m_words.push_back({std::move(word), weight});

@@ -12,7 +12,7 @@ namespace vembra::llm {
 class WantedWords {
 public:
     WantedWords() = default; // wants nothing
-    WantedWords(std::string_view lowered_question, Citations const& passages);
+    WantedWords(std::string_view question, Citations const& passages);
 
     struct Match {
         size_t words = 0; // that a text has, in any form

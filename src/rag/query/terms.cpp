@@ -107,7 +107,7 @@ std::vector<HyphenatedIdentifier> hyphenated_identifiers(std::string_view questi
     std::vector<HyphenatedIdentifier> identifiers;
     for (std::string_view word : text::words(question)) {
         word = text::trim_unless(word, [](char32_t c) { return c == '-' || text::is_letter_or_number(c); });
-        HyphenatedIdentifier identifier {text::ascii_lower(word)};
+        HyphenatedIdentifier identifier {text::folded(word)};
         std::vector<std::string_view> parts = text::split(identifier.token, "-");
         std::erase(parts, "");
         if (parts.size() < 2)
@@ -131,7 +131,7 @@ std::vector<HyphenatedIdentifier> hyphenated_identifiers(std::string_view questi
 
 TokenSet evidence_token_set(std::string_view evidence)
 {
-    std::string const lowered = text::ascii_lower(evidence);
+    std::string const lowered = text::folded(evidence);
     TokenSet tokens;
     for (std::string_view word : text::alphanumeric_runs(lowered)) {
         tokens.emplace(word);

@@ -13,7 +13,7 @@ std::string_view file_name_of(std::string_view path_or_url)
 }
 
 PassageEvidence::PassageEvidence(records::ChatCitation const& citation)
-    : text(text::ascii_lower(text::join(
+    : text(text::folded(text::join(
         std::array<std::string_view, 5> {citation.title, file_name_of(citation.file_path_or_url),
             citation.project_name ? std::string_view(*citation.project_name) : std::string_view(),
             citation.locator_label ? std::string_view(*citation.locator_label) : std::string_view(), citation.snippet},

@@ -63,7 +63,7 @@ std::string path_form(std::string_view text)
 
 std::vector<std::string> subject_terms(std::string_view question)
 {
-    std::vector<std::string> terms = query_content_terms(text::ascii_lower(question));
+    std::vector<std::string> terms = query_content_terms(text::folded(question));
     std::erase_if(terms, [](std::string const& term) { return is_one_of(term, ASKING_WORDS); });
     return terms;
 }

@@ -132,7 +132,7 @@ bool misses_code_name(Words const& words, Evidence const& evidence) // "project 
 {
     for (size_t i = 1; i < words.size(); ++i) {
         std::string_view const name = text::trim_unless(words[i], text::is_letter);
-        std::string const lowered = text::ascii_lower(name);
+        std::string const lowered = text::folded(name);
         if (name.size() >= SHORTEST_CODE_NAME && text::is_ascii_upper(name[0]) && !is_one_of(lowered, NO_CODE_NAMES)
             && is_one_of(text::ascii_lower(text::trim_unless(words[i - 1], text::is_letter)), CODE_NAME_LEADS)
             && !evidence.covers(lowered) && !evidence.contains(lowered))
@@ -145,11 +145,14 @@ bool misses_code_name(Words const& words, Evidence const& evidence) // "project 
 // and in German every noun looks like one.
 bool misses_all_names(Words const& words, Citations citations, Evidence const& evidence)
 {
+    // "OPENING HOURS" names nobody.
+    if (!any(words, [](std::string_view word) { return any(word, text::is_ascii_lower); }))
+        return false;
     bool has_name = false;
     for (size_t i = 1; i < words.size(); ++i) {
         std::string_view name = text::trim_unless(words[i], text::is_letter_or_number);
         name = name.substr(0, std::min(name.find('\''), name.find("\u2019"))); // Anna's
-        std::string const lowered = text::ascii_lower(name);
+        std::string const lowered = text::folded(name);
         if (name.empty() || !text::is_ascii_upper(name[0]) || text::contains(".?!:", words[i - 1].back())
             || specific_terms(query_content_terms(lowered)).empty() || is_one_of(lowered, NAMES_OF_TIMES))
             continue;

@@ -26,7 +26,7 @@ struct Counted {
 
     void add(std::string_view text, std::vector<QuestionWord> const& words, double weight = 1)
     {
-        std::string const lowered = text::ascii_lower(text);
+        std::string const lowered = text::folded(text);
         for (std::string_view token : text::alphanumeric_runs(lowered)) {
             for (size_t i = 0; i < words.size(); ++i)
                 found[i] += words[i].is_form(token) ? weight : 0;
