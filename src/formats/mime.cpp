@@ -110,15 +110,26 @@ std::vector<std::string_view> split_at_boundary(std::string_view body, std::stri
     return pieces;
 }
 
+// An attached message reads like one: who wrote to whom about what, and then the text.
+std::optional<MimeText> extract_attached_message(std::string_view raw, unsigned depth)
+{
+    MailParts const message = split_mail_headers(raw);
+    MimeText result {message.main_header_lines()};
+    if (auto const body = extract_mime_part(raw, depth + 1))
+        (result.text += result.text.empty() ? "" : "\n\n") += body->text;
+    return result.text.empty() ? std::nullopt : std::optional(std::move(result));
+}
+
 std::optional<MimeText> extract_multipart(std::string_view body, std::string_view type, unsigned depth)
 {
     auto const boundary = header_parameter(type, "boundary");
     if (!boundary)
         return std::nullopt;
+    bool const is_digest = text::find_ignoring_ascii_case(type, "multipart/digest") != type.npos;
     std::vector<MimeText> found;
     for (std::string_view piece : split_at_boundary(body, *boundary)) {
         piece.remove_prefix(std::min(piece.find_first_not_of(LINE_ENDS), piece.size()));
-        if (auto text = extract_mime_part(piece, depth + 1))
+        if (auto text = is_digest ? extract_attached_message(piece, depth) : extract_mime_part(piece, depth + 1))
             found.push_back(std::move(*text));
     }
     if (found.empty())
@@ -133,16 +144,6 @@ std::optional<MimeText> extract_multipart(std::string_view body, std::string_vie
         all.is_html |= part.is_html; // a page with its pictures is still one, and beats the plain text beside it
     }
     return all;
-}
-
-// An attached message reads like one: who wrote to whom about what, and then the text.
-std::optional<MimeText> extract_attached_message(std::string_view raw, unsigned depth)
-{
-    MailParts const message = split_mail_headers(raw);
-    MimeText result {message.main_header_lines()};
-    if (auto const body = extract_mime_part(raw, depth + 1))
-        (result.text += result.text.empty() ? "" : "\n\n") += body->text;
-    return result.text.empty() ? std::nullopt : std::optional(std::move(result));
 }
 
 int base64_value(char c)
@@ -261,10 +262,9 @@ Bytes decode_quoted_printable(std::string_view text)
         size_t taken = 1;
         if (text.front() != '=') {
             result.push_back(uint8_t(text.front()));
-        } else if (text.starts_with("=\r\n")) {
-            taken = 3;
-        } else if (text.starts_with("=\n") || text.starts_with("=\r")) {
-            taken = 2;
+        } else if (size_t const line_end = text.find_first_not_of(" \t", 1);
+                   line_end != text.npos && text::contains(LINE_ENDS, text[line_end])) {
+            taken = line_end + (text.substr(line_end).starts_with(LINE_ENDS) ? 2 : 1); // the line goes on
         } else if (uint8_t byte = 0; text.size() >= 3
                    && std::from_chars(text.data() + 1, text.data() + 3, byte, 16).ptr == text.data() + 3) {
             result.push_back(byte);

@@ -34,10 +34,10 @@ TEST(Mime, each_part_is_decoded_by_its_own_charset)
     EXPECT_EQ(text_of_part("Content-Type: multipart/mixed; boundary=\"b\"\n\npreamble\n--b\n"
                            "Content-Type: text/plain; charset=iso-8859-1\n\nM\xfcller\n--b\n"
                            "Content-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: quoted-printable\n\n"
-                           "gr=C3=BC=\n=C3=9Fe =4\n--b\n"
+                           "gr=C3=BC=\n=C3=9Fe= \r\n=4\n--b\n"
                            "Content-Type: image/png\n\nnoise\n--b\n\n"
                            "no headers\n\nat all\n--b--\nepilogue"),
-        "Müller\n\ngrüße =4\n\nno headers\n\nat all");
+        "Müller\n\ngrüße=4\n\nno headers\n\nat all");
 }
 
 TEST(Mime, alternatives_give_the_html)
@@ -68,6 +68,10 @@ TEST(Mime, an_attached_message_reads_like_one)
                   "Content-Type: message/rfc822\n\nSubject: =?utf-8?q?=C3=A4?=\nContent-Transfer-Encoding: base64\n\n"
                   "aGVsbG8=\n"),
         "Subject: ä\n\nhello");
+    // In a digest everything is a message, said so or not.
+    EXPECT_EQ(text_of_part("Content-Type: multipart/digest; boundary=b\n\n--b\n\nSubject: one\n\nhello\n"
+                           "--b\nContent-Type: message/rfc822\n\nSubject: two\n\nhello\n--b--"),
+        "Subject: one\n\nhello\n\nSubject: two\n\nhello");
 }
 
 TEST(Mime, nesting_ends)

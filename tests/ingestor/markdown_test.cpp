@@ -53,7 +53,7 @@ TEST(Markdown, millions_of_headings_are_not_millions_of_sections)
 
 TEST(Email, headers_come_first)
 {
-    EXPECT_EQ(extractors::html_email::extract_email(vembra::bytes_of("To: a@b\nSubject: S\n\n# Plan\ntext")),
+    EXPECT_EQ(extractors::html_email::extract_email(vembra::bytes_of("\ufeffTo: a@b\nSubject: S\n\n# Plan\ntext")),
         (Sections {{"Email Headers", "Subject: S\nTo: a@b"}, {"Heading: Plan", "# Plan\ntext"}}));
     EXPECT_EQ(extractors::html_email::extract_email({}), Sections());
 }

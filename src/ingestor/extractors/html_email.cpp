@@ -14,7 +14,9 @@ Sections extract_html(ByteView bytes)
 
 Sections extract_email(ByteView bytes)
 {
-    std::string_view const raw = text_of(bytes);
+    std::string_view raw = text_of(bytes);
+    if (raw.starts_with("\ufeff")) // from a program that marks all text
+        raw.remove_prefix(3);
     Sections sections;
     if (std::string headers = formats::split_mail_headers(raw).main_header_lines(); !headers.empty())
         sections.push_back({"Email Headers", std::move(headers)});
