@@ -45,8 +45,8 @@ TEST(Markdown, a_text_in_one_line_is_cut_behind_sentences)
     while (line.size() < 3'970)
         line += "Then they spoke of it. ";
     EXPECT_EQ(extract_markdown(line).size(), 1u); // a long paragraph stays whole
-    Sections const sections = extract_markdown(line + "And so they went on.");
-    ASSERT_EQ(sections.size(), 5u);
+    Sections const sections = extract_markdown(line + line);
+    ASSERT_EQ(sections.size(), 9u);
     for (ExtractedSection const& section : sections)
         EXPECT_TRUE(section.text.size() <= 1'000 && section.text.ends_with('.')) << section.text;
     EXPECT_EQ(extract_markdown(std::string(4'001, 'x')).size(), 5u);
