@@ -5,6 +5,7 @@
 #include "rag/scope_checks.h"
 #include "storage/chunk_search.h"
 #include "storage/documents.h"
+#include "storage/query_terms.h"
 
 namespace vembra::rag {
 
@@ -30,9 +31,16 @@ VaultReader::Words VaultReader::weigh_words(std::string_view question)
 std::vector<DocumentSearchHit> VaultReader::search_passages(
     std::string_view question, size_t limit, Words const& any_of)
 {
-    return read([&](storage::Storage& storage) {
-        return documents::search_chunks_fts(storage, m_vault, question, limit, any_of);
-    });
+    auto const search = [&](std::string_view asked) {
+        return read([&](storage::Storage& storage) {
+            return documents::search_chunks_fts(storage, m_vault, asked, limit, any_of);
+        });
+    };
+    std::vector<DocumentSearchHit> hits = search(question);
+    auto const quoted = documents::split_quoted_phrases(question);
+    if (hits.empty() && !quoted.phrases.empty()) // nobody wrote it just so, but its words may be there
+        hits = search(quoted.rest + " " + text::join(quoted.phrases, " "));
+    return hits;
 }
 
 std::vector<DocumentArtifact> const& VaultReader::documents()

@@ -78,7 +78,10 @@ ChunkSearchPlan::ChunkSearchPlan(std::string_view question, size_t wanted, std::
     auto const all_terms = fts_and_expression(question);
     if (!all_terms)
         return;
-    std::string const any_word = any_word_expression(any_of);
+    std::string any_word = any_word_expression(any_of);
+    if (auto const phrase = has_quoted_phrase ? fts_and_expression('"' + focus_phrase + '"') : std::nullopt;
+        phrase && !any_word.empty())
+        any_word = fmt::format("({}) AND ({})", *phrase, any_word);
     steps.push_back({any_word.empty() ? *all_terms : any_word, 1.0, SIZE_MAX});
     if (std::string const words = text::join(fts_word_terms(question, 2, 3), " AND ");
         !words.empty() && words != *all_terms)

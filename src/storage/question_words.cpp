@@ -60,9 +60,9 @@ Result<std::vector<QuestionWord>> weigh_question_words(
 {
     std::vector<QuestionWord> words;
     QuotedText const quoted = split_quoted_phrases(question);
-    if (!quoted.phrases.empty())
+    if (query_keywords(quoted.rest, false).empty() && !quoted.phrases.empty())
         return words;
-    for (std::string const& keyword : query_keywords(quoted.rest, false)) {
+    for (std::string const& keyword : query_keywords(quoted.rest + " " + text::join(quoted.phrases, " "), false)) {
         QuestionWord word {.beginning = beginning_of(text::folded(keyword))};
         if (!is_function_word(keyword)
             && std::ranges::find(words, word.beginning, &QuestionWord::beginning) == words.end())

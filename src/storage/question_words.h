@@ -15,8 +15,8 @@ struct QuestionWord {
     bool is_form(std::string_view lowered_word) const;
 };
 
-// The words of a question with what they weigh in a vault's database. A question in quotation marks has none: it is
-// looked for as it stands.
+// The words of a question with what they weigh in a vault's database. A question that is all in quotation marks has
+// none: it is looked for as it stands.
 Result<std::vector<QuestionWord>> weigh_question_words(Storage&, VaultId const&, std::string_view question);
 
 // Whether a word, in lower case, says nothing of what a question is about: "did", "more", "today".

@@ -140,6 +140,7 @@ TEST_F(Engine, a_quoted_word_restricts_nothing_unless_a_document_is_called_so)
     EXPECT_EQ(titles(ask("What does git keep in the \"index\"?")).at(0), "git.txt");
     store("/home/ann/index.txt", {"What git keeps and where."});
     EXPECT_EQ(titles(ask("What does git keep according to \"index\"?")).at(0), "index.txt");
+    EXPECT_EQ(titles(ask("What leaves \"rows of the index\" out?")).at(0), "partialindex.txt"); // not written just so
 }
 
 TEST_F(Engine, what_only_the_wording_suggests_hides_no_answer)
