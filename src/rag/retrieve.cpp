@@ -102,7 +102,7 @@ bool speak_of_subject(std::span<records::ChatCitation const> passages, VaultRead
     constexpr size_t READ = 3;
     std::string text;
     for (records::ChatCitation const& passage : passages.first(std::min(passages.size(), READ)))
-        text += text::ascii_lower(passage.title + " " + passage.snippet + " ");
+        text += text::folded(passage.title + " " + passage.snippet + " ");
     std::vector<std::string_view> const said = text::alphanumeric_runs(text);
 
     std::erase_if(words, [&](auto const& word) { // "3 days ago"
