@@ -22,12 +22,19 @@ Result<VaultId> vault_for(daemon::DaemonRuntimeState& daemon, VaultId const& act
     namespace router = enterprise::router;
     if (!active.is_personal())
         return active;
-    return router::route_capture(TRY(router::VaultRouterConfig::load(daemon.storage(), daemon.clock())),
-        {
-            .title = path.filename(),
-            .workspace_path = path.string(), // not the repository's root: that may be a whole home folder
-            .git_origin = repository ? repository->remote_url : std::nullopt,
-        });
+    auto const config = TRY(router::VaultRouterConfig::load(daemon.storage(), daemon.clock()));
+    router::Capture capture {.title = path.filename()};
+    if (repository)
+        capture.git_origin = repository->remote_url;
+    VaultId vault;
+    // The organisation's folder may also lie within the repository, which can be a whole home folder.
+    for (std::string const& place : {repository ? repository->root_path : path.string(), path.string()}) {
+        capture.workspace_path = place;
+        vault = router::route_capture(config, capture);
+        if (!vault.is_personal())
+            break;
+    }
+    return vault;
 }
 
 Result<DocumentArtifact> ingest_document_path(Context const& context, std::string file_path)

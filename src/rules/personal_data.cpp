@@ -185,10 +185,8 @@ bool luhn_card_candidate(std::string_view text)
     std::copy_if(text.begin(), text.end(), std::back_inserter(digits), text::is_ascii_digit);
     if (digits.size() < 13 || digits.size() > 19 || digits.find_first_not_of('0') == digits.npos)
         return false;
-    // Thirteen digits in one run that begin so are a time in milliseconds, fourteen a date and time: "20250620 144631".
+    // Thirteen digits in one run that begin so are a time in milliseconds.
     if (digits.size() == 13 && text.find_first_of(" -") == text.npos && (digits[0] == '1' || digits[0] == '2'))
-        return false;
-    if (digits.size() == 14 && (digits.starts_with("19") || digits.starts_with("20")))
         return false;
     int sum = 0;
     bool doubled = false;
