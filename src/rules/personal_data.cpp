@@ -5,7 +5,6 @@
 #include "rules/text_rules.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace vembra::rules {
 
@@ -136,28 +135,11 @@ bool is_vehicle_number(std::string_view match)
     return letters >= 2 && ptrdiff_t(match.size()) - letters >= 2
         && std::any_of(match.begin(), match.end(), [](char c) { return c > 'F' && c <= 'Z'; });
 }
-
-// "Group: sales" and "Photo: the harbour" name nobody. What does has a number in it, or is an address or a picture.
-bool names_something(std::string_view match)
-{
-    static constexpr std::string_view PICTURES[] = {
-        ".jpg", ".jpeg", ".png", ".webp", ".bmp", ".tif", ".tiff", ".dcm", ".dicom"};
-    return std::any_of(match.begin(), match.end(), [](char c) { return text::is_ascii_digit(c) || c == '@'; })
-        || std::any_of(std::begin(PICTURES), std::end(PICTURES),
-            [&](std::string_view ending) { return text::ends_with_ignoring_ascii_case(match, ending); });
-}
 } // namespace
 
-// Strict mode rather takes a word too many.
 static TextRules const& lenient_rules()
 {
-    static std::vector<TextRule> const chosen = [] {
-        std::vector<TextRule> rules(std::begin(RULES) + 1, std::begin(RULES) + 1 + EVERYWHERE);
-        for (TextRule& rule : rules)
-            rule.applies = rule.applies ? rule.applies : names_something;
-        return rules;
-    }();
-    static TextRules const rules(chosen);
+    static TextRules const rules(std::span<TextRule const>(RULES).subspan(1, EVERYWHERE));
     return rules;
 }
 

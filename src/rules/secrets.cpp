@@ -31,14 +31,11 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
     R"(|eyJ[A-Za-z0-9_-]{10,}(?:\.[A-Za-z0-9_-]{10,}){2})"  // JSON Web Tokens
     R"()\b)";
 
-// Behind a blank comes its value only where it is an option: a "reset-password command" has none.
-#define SECRET_OPTION "(?:api[-_]?key|access[-_]?token|auth[-_]?token|client[-_]?secret|secret[-_]?key|password|passwd)"
-
 // In the order in which they run, after the private keys.
 constexpr TextRule RULES[] = {
     {PROVIDER_TOKENS, "[REDACTED_TOKEN]"},
     {R"((?i)(\bauthorization\s*:\s*bearer\s+|\bbearer\s+)[A-Za-z0-9._~+/=-]{16,})", "[REDACTED_TOKEN]"},
-    {R"re((?i)((?:^|[^\w-])--?(?:[a-z0-9]+[-_.])*)re" SECRET_OPTION R"re(\s+|-)re" SECRET_OPTION R"re(=)["']?[^\s"']{6,}["']?)re",
+    {R"re((?i)(--?(?:api[-_]?key|access[-_]?token|auth[-_]?token|client[-_]?secret|secret[-_]?key|password|passwd)(?:\s+|=))["']?[^\s"']{6,}["']?)re",
         "[REDACTED]"},
     {R"((?i)(\b(?:postgres(?:ql)?|mysql|mariadb|mongodb(?:\+srv)?|rediss?|amqps?)://[^/\s:@]*:)[^@\s]+(@))",
         "[REDACTED]"},

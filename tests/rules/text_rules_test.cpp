@@ -24,10 +24,6 @@ TEST(PersonalData, replaces_identifiers_and_in_strict_mode_all_that_leads_to_a_p
         {"pay 4111 1111 1111 1111 now", "pay [REDACTED_CARD] now", "pay [REDACTED_CARD] now"},
         {"pay 4111 1111 1111 1112 now", "pay 4111 1111 1111 1112 now", "pay 4111 1111 1111 1112 now"},
         {"at 1700000000004 ms", "at 1700000000004 ms", "at 1700000000004 ms"}, // passes the card's check sum
-        {"Group: Marketing", "Group: Marketing", "[REDACTED_HEALTH_PLAN_ID]"},
-        {"Group: HX-2231", "[REDACTED_HEALTH_PLAN_ID]", "[REDACTED_HEALTH_PLAN_ID]"},
-        {"Photo: Reuters", "Photo: Reuters", "[REDACTED_PHOTO]"},
-        {"see patient_ada.jpg", "see [REDACTED_PHOTO]", "see [REDACTED_PHOTO]"},
         {"digest 0123456789ABCDEF0", "digest 0123456789ABCDEF0", "digest 0123456789ABCDEF0"},
         {"car 1HGCM82633A004352", "car [REDACTED_VIN]", "car [REDACTED_VIN]"},
         {"a@b.org, c.d@e.co.uk", "[REDACTED_EMAIL], [REDACTED_EMAIL]", "[REDACTED_EMAIL], [REDACTED_EMAIL]"},
