@@ -25,8 +25,9 @@ TEST(CitationVerifier, splits_answers_and_ignores_markers)
         {"Dr. Smith wrote it. It works.", {"Dr. Smith wrote it.", "It works."}},
         {"## Results. All\nFirst line\nSecond line.", {"## Results. All", "First line", "Second line."}},
         {"At the end.Next one", {"At the end.Next one"}},
-        {"So [1][2, 3]  it [doc_7] is [Page 4] a[0] [see note] [Citation] [Citation 2].",
-            {"So it is a[0] [see note] [Citation 2]."}},
+        {"We ran the setup. It works.", {"We ran the setup. It works."}}, // like "p. 4"
+        {"So [1] [2, 3]  it [doc_7] is [Page 4] a[0] [see note] [Citation] [Citation 2] [1][2].",
+            {"So it is a[0] [see note] [Citation 2] [2]."}},
     };
     for (auto const& [answer, expected] : cases) {
         Texts found;

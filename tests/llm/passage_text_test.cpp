@@ -1,6 +1,5 @@
 #include "llm/answer/clean_sentences.h"
 #include "llm/answer/document_authors.h"
-#include "llm/answer/excerpt.h"
 #include "llm/answer/passage_text.h"
 
 #include <gtest/gtest.h>
@@ -31,8 +30,6 @@ TEST(CleanSentences, are_whole_and_worth_quoting)
          "in memory",
             {"This is an example text that runs over three lines of the page.",
                 "Introduction The cache holds the pages in memory."}},
-        {"The lamp of the museum weighs 310 kilograms. The floor of the second room carries it well.",
-            {"The lamp of the museum weighs 310 kilograms.", "The floor of the second room carries it well."}},
         {"Received: 3 March 2021; accepted by the editor on the ninth of May.", {}},
     };
     for (auto const& [text, sentences] : cases)
@@ -51,14 +48,36 @@ TEST(CleanSentences, analysis_reads_readable_lines_up_to_its_budget)
 
 TEST(PassageText, is_cut_where_a_reader_would_cut)
 {
-    EXPECT_EQ(truncate_at_sentence(" short one ", 420), "short one");
-    EXPECT_EQ(truncate_at_sentence("One two three. Four five", 18), "One two three.");
-    EXPECT_EQ(truncate_at_sentence("One. Two three four five", 18), "One. Two three...");
-    EXPECT_EQ(truncate_at_sentence("éééééé", 3), "ééé...");
-    EXPECT_EQ(truncate_at_sentence("see the option gc.auto for it", 20), "see the option...");
-    std::string const body = "Abstract: " + std::string(60, 'x');
-    EXPECT_EQ(passage_excerpt(passage("a", "[Document: a.pdf] Some Journal, 2021 " + body), 420), body);
-    EXPECT_EQ(passage_excerpt(passage("a", "call <b>getElementById</b>\nnow"), 420), "call **getElementById** now");
+    std::string const twenty(20, 'x');
+    struct {
+        std::string text;
+        size_t most;
+        std::string cut;
+    } const cases[] = {
+        {" short one ", 420, "short one"},
+        {"One two three. Four five", 18, "One two three."},
+        {"One. Two three four five", 18, "One. Two three..."},
+        {"One two. Four", 11, "One two."}, // byte 7 of 11 is at two thirds
+        {"One tw. Fours", 11, "One tw...."}, // byte 6 isn't
+        {"ab " + twenty, 9, "ab xxxxxx..."},
+        {"éééééé", 3, "ééé..."},
+    };
+    for (auto const& [text, most, cut] : cases)
+        EXPECT_EQ(truncate_at_sentence(text, most), cut);
+}
+
+TEST(PassageText, excerpts_begin_where_the_text_proper_begins)
+{
+    std::string const body = "Abstract: " + std::string(50, 'x');
+    std::pair<std::string, std::string> const cases[] = {
+        {"[Document: a.pdf] Results were good.", "Results were good."},
+        {"Some Journal, 2021 " + body, body},
+        {"Some Journal, 2021 Abstract: short", "Some Journal, 2021 Abstract: short"},
+        {std::string(261, 'x') + " " + body, std::string(261, 'x') + " " + body},
+        {"call <b>getElementById</b>\nin index.rst", "call **getElementById** in index.rst"},
+    };
+    for (auto const& [snippet, excerpt] : cases)
+        EXPECT_EQ(passage_excerpt(snippet, 420), excerpt);
 }
 
 TEST(PassageText, leaves_out_what_the_user_does_not_want)
@@ -71,6 +90,13 @@ TEST(PassageText, leaves_out_what_the_user_does_not_want)
     EXPECT_EQ(remove_excluded_sentences(" as it is ", Texts {" "}), " as it is ");
     EXPECT_TRUE(mentions_any_term(budget, "x", "BUDGETS"));
     EXPECT_FALSE(mentions_any_term(Texts {""}, "x"));
+}
+
+TEST(PassageText, browsers_are_known_by_a_part_of_their_name)
+{
+    for (char const* name : {"Microsoft Edge", "Google Chrome", "File Explorer", "Archive Manager"})
+        EXPECT_TRUE(is_browser_name(name)) << name;
+    EXPECT_FALSE(is_browser_name("Terminal"));
 }
 
 TEST(PassageText, titles_are_those_of_the_document)

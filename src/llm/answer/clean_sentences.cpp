@@ -64,12 +64,8 @@ std::vector<std::string> rebuild_paragraphs(std::string_view text)
 bool ends_sentence(std::string_view candidate)
 {
     std::string const lowered = text::ascii_lower(candidate);
-    auto const is_last_word = [&](std::string_view abbreviation) { // unlike "ms." in "systems."
-        return lowered.ends_with(abbreviation)
-            && (lowered.size() == abbreviation.size()
-                || !text::is_ascii_letter_or_digit(lowered[lowered.size() - abbreviation.size() - 1]));
-    };
-    if (std::any_of(std::begin(ABBREVIATIONS), std::end(ABBREVIATIONS), is_last_word))
+    if (std::any_of(std::begin(ABBREVIATIONS), std::end(ABBREVIATIONS),
+            [&](std::string_view abbreviation) { return lowered.ends_with(abbreviation); }))
         return false;
     size_t const size = lowered.size();
     return !(size >= 3 && lowered[size - 1] == '.' && text::is_ascii_letter(lowered[size - 2])

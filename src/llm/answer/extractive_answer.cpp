@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "llm/answer/citation_classes.h"
-#include "llm/answer/excerpt.h"
 #include "llm/answer/grounded_synthesis.h"
 #include "llm/answer/passage_text.h"
 #include "llm/answer/replies.h"
@@ -10,7 +9,6 @@
 #include "rag/query/intents.h"
 #include "rag/query/phrases.h"
 #include "rag/query/small_talk.h"
-#include "rag/query/terms.h"
 #include "rules/directives.h"
 
 #include <algorithm>
@@ -22,9 +20,8 @@ namespace {
 using records::ChatCitation;
 
 constexpr std::string_view GREETINGS[] = {"hi ", "hello ", "hey ", "good morning", "good afternoon", "good evening"};
-constexpr std::string_view HELP_QUESTIONS[] = {"?", "??", "???", "help", "/help", "what is this", "what is this?",
-    "what is this app", "what is this app?", "what is this tool", "what is this tool?", "what are you",
-    "what are you?"};
+constexpr std::string_view HELP_QUESTIONS[] = {"help", "/help", "what is this", "what is this?", "what is this app",
+    "what is this app?", "what is this tool", "what is this tool?", "what are you", "what are you?"};
 constexpr std::string_view HELP_PHRASES[] = {"what can you do", "who are you", "how does this work", "how do i use"};
 constexpr char FOOTER[] =
     "---\n*Grounded offline synthesis generated from {} verified {} citations in your encrypted local vault.*";
@@ -38,36 +35,31 @@ std::optional<std::string> answer_empty_scope(ExtractiveQuestion const& asked, r
     return scope.active_window ? std::optional<std::string>(replies::ACTIVE_WINDOW_FOUND_NOTHING) : std::nullopt;
 }
 
-// Where something was found, "hey, how do I use the cache?" is a question about the cache.
-std::optional<std::string> answer_small_talk(std::string_view question, bool found_something)
+std::optional<std::string> answer_small_talk(std::string_view question)
 {
     if (rag::is_farewell_message(question))
         return replies::GOODBYE;
     if (rag::is_thanks_message(question))
         return replies::YOU_ARE_WELCOME;
+    if (text::alphanumeric_runs(question).empty())
+        return replies::GREETING;
     std::string const lowered = text::ascii_lower(question);
-    bool const says_anything = !text::alphanumeric_runs(question).empty();
-    if (says_anything
-        && (rag::is_assistant_help_question(question) || rag::is_one_of(lowered, HELP_QUESTIONS)
-            || (!found_something && rag::contains_any(lowered, HELP_PHRASES))))
+    if (rag::is_assistant_help_question(question) || rag::is_one_of(lowered, HELP_QUESTIONS)
+        || rag::contains_any(lowered, HELP_PHRASES))
         return replies::HELP;
-    if (!says_anything || rag::is_small_talk_query(question)
-        || (!found_something && rag::starts_with_any(lowered, GREETINGS)))
+    if (rag::is_small_talk_query(question) || rag::starts_with_any(lowered, GREETINGS))
         return replies::GREETING;
     return std::nullopt;
 }
 
-std::string list_edited_file(ChatCitation const& edit)
+std::string list_edited_file(ChatCitation const& edit, std::string_view place)
 {
-    bool const labelled = edit.locator_label && !edit.locator_label->empty();
-    return fmt::format("- **[{}] {}**{}\n  `{}`\n", edit.citation_index, edit.title,
-        labelled ? in_brackets(edit.locator_label) : "", edit.file_path_or_url);
+    return fmt::format("- **[{}] {}**{}\n  `{}`\n", edit.citation_index, edit.title, place, edit.file_path_or_url);
 }
 
 std::string summarize_sources(std::string_view question, Citations const& citations)
 {
-    std::string answer =
-        fmt::format("### 🌐 Grounded Multi-Modal Summary for \"{}\"\n\n", rag::short_question(question));
+    std::string answer = fmt::format("### 🌐 Grounded Multi-Modal Summary for \"{}\"\n\n", question);
     auto const write_section = [&](std::string_view heading, Citations const& members, auto const& entry) {
         if (members.empty())
             return;
@@ -76,8 +68,8 @@ std::string summarize_sources(std::string_view question, Citations const& citati
             answer += entry(*member);
         answer += "\n";
     };
-    write_section(
-        "#### 📝 Work Actions & Code Changes\n\n", once_per_path(select(citations, WORK_ACTIONS)), list_edited_file);
+    write_section("#### 📝 Work Actions & Code Changes\n\n", once_per_path(select(citations, WORK_ACTIONS)),
+        [](ChatCitation const& one) { return list_edited_file(one, in_brackets(one.locator_label)); });
     write_section("#### 🏛️ Recorded Decisions & Architecture Notes\n\n", select(citations, DECISIONS),
         [](ChatCitation const& one) {
             return fmt::format("- **[{}] {}** ({})\n  {}\n", one.citation_index, one.title,
@@ -89,10 +81,9 @@ std::string summarize_sources(std::string_view question, Citations const& citati
         });
     Citations documents = select(citations, DOCUMENTS);
     documents.resize(std::min<size_t>(documents.size(), 3));
-    WantedWords const wanted(question, citations);
-    write_section("#### 📄 Documents & Active Knowledge\n\n", documents, [&](ChatCitation const& one) {
+    write_section("#### 📄 Documents & Active Knowledge\n\n", documents, [](ChatCitation const& one) {
         return fmt::format("- **[{}] {}**{}\n  > {}\n", one.citation_index, one.title, behind_bullet(one.locator_label),
-            text::collapse_white_space(passage_excerpt(one, 420, wanted)));
+            passage_excerpt(one.snippet, 420));
     });
     answer += fmt::format("---\n*Grounded multi-modal synthesis generated from {} verified citations in your encrypted "
                           "local vault.*",
@@ -111,20 +102,34 @@ std::string show_change(ChatCitation const& edit)
     return fmt::format("  ```diff\n{}\n  ```\n\n", diff.empty() ? snippet : diff);
 }
 
-std::string answer_with_code_edits(std::string_view question, Citations const& edits)
+std::string answer_with_code_edits(std::string_view question, Citations const& citations)
 {
+    Citations const edits = once_per_path(select(citations, CODE_EDITS));
     if (edits.empty())
         return replies::NO_CODE_EDITS;
     std::string answer = fmt::format("### 📝 Recorded Code Edits for \"{}\"\n\nBased on your recorded workspace "
                                      "activity and working-tree diffs, the following files were edited:\n\n",
-        rag::short_question(question));
-    for (ChatCitation const* edit : edits)
-        answer += list_edited_file(*edit) + show_change(*edit);
+        question);
+    for (ChatCitation const* edit : edits) {
+        bool const has_place = edit->locator_label && !edit->locator_label->empty();
+        answer += list_edited_file(*edit, has_place ? in_brackets(edit->locator_label) : "") + show_change(*edit);
+    }
     return answer;
 }
 
-std::string answer_with_decisions(Citations const& decisions, TimeZone const& zone)
+std::string date_of(ChatCitation const& citation, TimeZone const& zone) // 2026-01-31 08:05 AM
 {
+    constexpr int64_t LAST_MS = 253'402'300'799'999; // of the year 9999
+    if (citation.timestamp_ms < -LAST_MS || citation.timestamp_ms > LAST_MS)
+        return "Recorded";
+    CivilTime const time = zone.civil(citation.timestamp_ms);
+    return fmt::format("{:04}-{:02}-{:02} {:02}:{:02} {}", time.year, time.month, time.day, (time.hour + 11) % 12 + 1,
+        time.minute, time.hour < 12 ? "AM" : "PM");
+}
+
+std::string answer_with_decisions(Citations const& citations, TimeZone const& zone)
+{
+    Citations const decisions = select(citations, LISTED_DECISIONS);
     std::string answer = "### 🏛️ Recorded Decisions & Architecture Notes\n\n";
     answer += decisions.empty() ? replies::NO_DECISIONS
                                 : "Here are the architectural decisions and notes recorded in your vault:\n\n";
@@ -132,7 +137,7 @@ std::string answer_with_decisions(Citations const& decisions, TimeZone const& zo
         answer += fmt::format("1. **[{}] {}**\n   - **Category:** `{}` | **Project:** `{}` | **Date:** {}\n"
                               "   - **Details:** {}\n\n",
             one->citation_index, one->title, one->locator_label.value_or("Decision"),
-            one->project_name.value_or("General"), time_of(*one, zone).value_or("Recorded"), one->snippet);
+            one->project_name.value_or("General"), date_of(*one, zone), one->snippet);
     return answer + fmt::format(FOOTER, decisions.size(), "decision");
 }
 
@@ -154,20 +159,16 @@ std::string answer_from_citations(std::string_view question, Citations const& ci
             replies::ANALYTICS, (*analytics)->citation_index, (*analytics)->title, (*analytics)->snippet);
     if (!citations.empty() && rag::is_cross_source_query(question))
         return summarize_sources(question, citations);
-    // "What changed in the winch" may be answered by its manual.
-    bool const has_documents = !citations.empty() && !rag::is_bare_question(question);
-    Citations const edits = once_per_path(select(citations, CODE_EDITS));
-    if (rag::is_file_edit_query(question) && !(edits.empty() && has_documents))
-        return answer_with_code_edits(question, edits);
-    Citations const decisions = select(citations, LISTED_DECISIONS);
-    if (rag::is_decision_listing_query(question) && !(decisions.empty() && has_documents))
-        return answer_with_decisions(decisions, zone);
+    if (rag::is_file_edit_query(question))
+        return answer_with_code_edits(question, citations);
+    if (rag::is_decision_listing_query(question))
+        return answer_with_decisions(citations, zone);
     Citations const architecture = select(citations, LISTED_ARCHITECTURE);
     if (!architecture.empty() && rag::is_architecture_query(question))
         return answer_with_architecture(architecture);
     if (citations.empty())
-        return fmt::format(replies::NO_EVIDENCE, rag::short_question(question));
-    return synthesize_grounded_answer(question, citations, zone, style, scope);
+        return fmt::format(replies::NO_EVIDENCE, question);
+    return synthesize_grounded_answer(question, citations, style, scope);
 }
 } // namespace
 
@@ -177,7 +178,7 @@ std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t n
     rag::ScopeDirectives const scope = rag::parse_scope_directives(question, now_ms, zone);
     if (auto answer = answer_empty_scope(asked, scope))
         return *answer;
-    if (auto answer = answer_small_talk(question, !asked.citations.empty()))
+    if (auto answer = answer_small_talk(question))
         return *answer;
     if (asked.citations.empty()
         && rag::decide_grounding_mode(question, scope, false) == rag::GroundingMode::GeneralAssistant)
@@ -187,17 +188,15 @@ std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t n
     std::vector<ChatCitation> clean(asked.citations.begin(), asked.citations.end());
     Citations citations;
     for (ChatCitation& citation : clean) {
-        if (citation.chunk_id) {
-            citation.snippet = spoken_text_of(citation);
-            citation.locator_label = telling_place_of(citation);
-        }
         citation.snippet = rules::scrub_untrusted_directives(citation.snippet);
+        if (citation.diff_text)
+            citation.diff_text = rules::scrub_untrusted_directives(*citation.diff_text);
         citations.push_back(&citation);
     }
     rag::TaskClassification const task =
         asked.classification ? *asked.classification : rag::classify_task_archetype(question);
     SynthesisStyle const style {task.archetype, asked.constraints.output_format.value_or(task.format),
-        asked.constraints.exclusions, asked.constraints.length_limit, asked.is_in_parts};
+        asked.constraints.exclusions, asked.constraints.length_limit};
     // What is missing from the answer may stand in the part that couldn't be read.
     std::string_view const diagnostic = text::trim(asked.diagnostic);
     return (citations.empty() || diagnostic.empty() ? "" : fmt::format("> [!WARNING] {}\n\n", diagnostic))

@@ -18,7 +18,6 @@ struct ExtractiveQuestion {
     std::string_view diagnostic; // why a search came back empty or found only a part, when that is known
     std::optional<rag::TaskClassification> classification;
     rag::ConversationConstraints constraints;
-    bool is_in_parts = false; // the citations answer several questions in one
 };
 
 // The answer that needs no language model: fixed texts and quotes from the passages, as Markdown.

@@ -1,9 +1,7 @@
 #include "llm/answer/focused_blocks.h"
 
 #include "base/text.h"
-#include "llm/answer/clean_sentences.h"
 #include "llm/answer/document_authors.h"
-#include "llm/answer/excerpt.h"
 #include "llm/answer/passage_text.h"
 #include "rag/query/phrases.h"
 
@@ -27,6 +25,9 @@ constexpr std::string_view OVERVIEW_TITLE = "### 📄 Vivade Duvavada Daviverovo
 constexpr std::string_view HEADINGS[] = {"**", "###"};
 constexpr size_t SHORTEST_QUOTE = 41;
 constexpr size_t LONGEST_ABSTRACT = 600;
+constexpr size_t SHORTEST_KEYWORD = 3;
+constexpr size_t SHORTEST_KEY_SENTENCE = 25;
+constexpr size_t LONGEST_KEY_SENTENCE = 300;
 
 std::string read_workspace_overview(std::string_view snippet)
 {
@@ -40,7 +41,7 @@ std::string read_workspace_overview(std::string_view snippet)
             block += fmt::format("{}\n\n", line);
         } else if (line.starts_with(WORKSPACE_SUMMARY)) {
             block += fmt::format("{}\n", WORKSPACE_SUMMARY);
-            if (std::string_view const next = i + 1 < lines.size() ? text::trim(lines[i + 1]) : ""; !next.empty())
+            if (std::string_view const next = ++i < lines.size() ? text::trim(lines[i]) : ""; !next.empty())
                 block += fmt::format("> {}\n\n", next);
         } else if (rag::starts_with_any(line, WORKSPACE_LISTS)) {
             block += fmt::format("{}\n", line);
@@ -86,48 +87,64 @@ std::string abstract_in(ChatCitation const& citation)
     if (at == snippet.npos)
         return {};
     std::string_view const rest = text::trim_start(snippet.substr(at + ABSTRACT.size()));
-    std::string const abstract =
-        one_line(rest.substr(0, std::min(rest.find("\n\n"), text::char_boundary(rest, LONGEST_ABSTRACT))));
-    return abstract.size() >= SHORTEST_QUOTE ? "> " + abstract : "";
+    std::string const text = one_line(rest.substr(0, rest.find("\n\n")));
+    std::string_view const abstract =
+        text::trim(std::string_view(text).substr(0, text::char_boundary(text, LONGEST_ABSTRACT)));
+    return abstract.size() >= SHORTEST_QUOTE ? fmt::format("> {}", abstract) : "";
+}
+
+std::vector<std::string_view> sentences_of(std::string_view text)
+{
+    return text::runs_of(text, [](char32_t c) { return c != '.' && c != '!' && c != '?' && c != '\n'; });
 }
 
 std::string first_sentence_of(ChatCitation const& citation)
 {
-    for (std::string const& sentence : split_clean_sentences(citation.snippet)) {
-        if (sentence.size() >= SHORTEST_QUOTE)
-            return fmt::format("> {}", sentence);
+    std::string const text = one_line(citation.snippet);
+    for (std::string_view sentence : sentences_of(text)) {
+        if (sentence = text::trim(sentence); sentence.size() >= SHORTEST_QUOTE)
+            return fmt::format("> {}.", sentence);
     }
     return {};
 }
 
-Quote key_sentence(WantedWords const& wanted, Citations const& documents)
+std::vector<std::string> keywords_of(std::string_view question)
 {
-    constexpr size_t LONGEST = 300;
-    constexpr size_t FEWEST_WORDS = 2; // one word in common says nothing
-    constexpr double LEAST_SHARE = 0.6; // nor do two common ones of many
-    Quote best;
-    double most = LEAST_SHARE;
+    std::vector<std::string> keywords;
+    for (std::string_view word : text::words(question)) {
+        if (word = text::trim_chars(word, "?!.,\"':"); word.size() >= SHORTEST_KEYWORD)
+            keywords.push_back(text::ascii_lower(word));
+    }
+    return keywords;
+}
+
+std::string_view key_sentence(std::string_view question, Citations const& documents)
+{
+    std::vector<std::string> const keywords = keywords_of(question);
+    std::string_view best;
+    ptrdiff_t most = 1; // one word in common says nothing
     for (ChatCitation const* document : documents) {
-        if (layout_of(*document) != Layout::Prose)
-            continue;
-        for (std::string const& sentence : split_clean_sentences(document->snippet)) {
-            if (sentence.size() > LONGEST || sentence.ends_with('?') || sentence.ends_with("..."))
+        for (std::string_view sentence : sentences_of(document->snippet)) {
+            sentence = text::trim(sentence);
+            if (sentence.size() < SHORTEST_KEY_SENTENCE || sentence.size() > LONGEST_KEY_SENTENCE)
                 continue;
-            WantedWords::Match const match = wanted.in(sentence);
-            if (match.words < FEWEST_WORDS || match.share <= most)
-                continue;
-            best = {fmt::format("> \"{}\"", text::trim_start_chars(sentence, "-* ")), document};
-            most = match.share;
+            std::string const lowered = text::ascii_lower(sentence);
+            auto const count = std::ranges::count_if(
+                keywords, [&](std::string const& keyword) { return text::contains(lowered, keyword); });
+            if (count > most) {
+                best = sentence;
+                most = count;
+            }
         }
     }
     return best;
 }
 
-Quote first_of(Citations const& documents, std::string (*read)(ChatCitation const&))
+std::string first_of(Citations const& documents, std::string (*read)(ChatCitation const&))
 {
     for (ChatCitation const* document : documents) {
         if (std::string text = read(*document); !text.empty())
-            return {std::move(text), document};
+            return text;
     }
     return {};
 }
@@ -210,23 +227,21 @@ std::string show_authors(Citations const& documents)
     return text + fmt::format("\n*Source:* `{}` ({})\n\n", found->document_title, found->source_label);
 }
 
-Quote show_quote(WantedWords const& wanted, bool asks_for_summary, Citations const& documents,
-    std::vector<std::string> const& excluded)
+std::string show_summary(Citations const& documents, std::vector<std::string> const& excluded)
 {
-    Quote quote = asks_for_summary ? first_of(documents, summary_in_overview) : Quote();
-    if (asks_for_summary && quote.block.empty())
-        quote = first_of(documents, abstract_in);
-    // "What is the budget?" sounds like a wish for a summary, but a sentence that names the budget is better.
-    std::string_view heading = "#### 📋 Direct Summary & Overview";
-    if (quote.block.empty()) {
-        quote = key_sentence(wanted, documents);
-        if (quote.source)
-            heading = "#### 💡 Focused Key Excerpt";
-        else if (asks_for_summary)
-            quote = {first_sentence_of(*documents.front()), documents.front()};
-    }
-    quote.block = with_heading(heading, remove_excluded_sentences(quote.block, excluded));
-    return quote;
+    std::string summary = first_of(documents, summary_in_overview);
+    if (summary.empty())
+        summary = first_of(documents, abstract_in);
+    if (summary.empty())
+        summary = first_sentence_of(*documents.front());
+    return with_heading("#### 📋 Direct Summary & Overview", remove_excluded_sentences(summary, excluded));
+}
+
+std::string show_key_sentence(
+    std::string_view question, Citations const& documents, std::vector<std::string> const& excluded)
+{
+    std::string const sentence = remove_excluded_sentences(key_sentence(question, documents), excluded);
+    return sentence.empty() ? "" : fmt::format("#### 💡 Focused Key Excerpt\n\n> \"{}.\"\n\n", sentence);
 }
 
 } // namespace vembra::llm

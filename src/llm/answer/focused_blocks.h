@@ -1,6 +1,6 @@
 #pragma once
 
-#include "llm/answer/wanted_words.h"
+#include "llm/answer/citation_classes.h"
 
 #include <string>
 #include <string_view>
@@ -14,14 +14,8 @@ std::string show_workspace_overview(Citations const& documents);
 std::string show_authors(Citations const& documents);
 std::string show_works_of(std::string_view lowered_author, Citations const& documents);
 std::string say_no_works_of(std::string_view author);
-
-// The summary that a document has of itself, when the question asks for one, or the sentence that says most of what is
-// wanted.
-struct Quote {
-    std::string block;
-    records::ChatCitation const* source = nullptr;
-};
-Quote show_quote(WantedWords const& wanted, bool asks_for_summary, Citations const& documents,
-    std::vector<std::string> const& excluded);
+std::string show_summary(Citations const& documents, std::vector<std::string> const& excluded);
+std::string show_key_sentence(
+    std::string_view question, Citations const& documents, std::vector<std::string> const& excluded);
 
 } // namespace vembra::llm

@@ -16,11 +16,10 @@ struct SynthesisStyle {
     rag::AnswerFormat format;
     std::vector<std::string> exclusions;
     std::optional<std::string> length_limit;
-    bool is_in_parts = false; // the scores of several questions can't be compared
 };
 
 // The general answer: what the passages say, laid out for the kind of question, then the activity that fits.
-std::string synthesize_grounded_answer(std::string_view question, Citations const& citations, TimeZone const& zone,
-    SynthesisStyle const&, rag::ScopeDirectives const& scope);
+std::string synthesize_grounded_answer(
+    std::string_view question, Citations const& citations, SynthesisStyle const&, rag::ScopeDirectives const& scope);
 
 } // namespace vembra::llm

@@ -12,11 +12,9 @@ namespace vembra::llm {
 // The layout of an answer claims nothing: headings, the names of sources, rules.
 static std::string without_layout(std::string_view answer)
 {
-    constexpr std::string_view BEGINNINGS[] = {"#", "---", "**[", "*Source file:", "*Grounded offline synthesis"};
+    constexpr std::string_view BEGINNINGS[] = {"#", "**[", "*Source file:", "*Grounded offline synthesis"};
     std::vector<std::string_view> lines = text::lines(answer);
-    std::erase_if(lines, [&](std::string_view line) {
-        return rag::starts_with_any(text::trim(line), BEGINNINGS) || text::alphanumeric_runs(line).empty();
-    });
+    std::erase_if(lines, [&](std::string_view line) { return rag::starts_with_any(text::trim(line), BEGINNINGS); });
     return text::join(lines, "\n");
 }
 
@@ -34,7 +32,10 @@ Grounding measure_grounding(std::string_view answer, std::span<records::ChatCita
             .text = citation.snippet,
             .byte_start = citation.byte_start.value_or(0),
             .byte_end = citation.byte_end.value_or(0)});
-    auto const claims = verify_long_citations(without_layout(answer), passages, embed);
+    auto claims = verify_long_citations(without_layout(answer), passages, embed);
+    std::erase_if(claims, [](AttributedSentence const& claim) { // rules, and the quotation mark behind a sentence
+        return text::alphanumeric_runs(claim.sentence_text).empty();
+    });
     auto const grounded = std::ranges::count_if(claims, &AttributedSentence::has_citation);
     // What leads over from one claim to the next has no source either, so the share counts for half only.
     float const share = claims.empty() ? 1 : float(grounded) / float(claims.size());

@@ -5,7 +5,6 @@
 #include "rules/text_repair.h"
 
 #include <algorithm>
-#include <fmt/format.h>
 #include <vector>
 
 namespace vembra::llm {
@@ -13,24 +12,25 @@ namespace vembra::llm {
 namespace {
 using records::ChatCitation;
 
+constexpr std::string_view BODY_MARKERS[] = {"INTRODUCTION ", "Abstract ", "Abstract: ", "**Executive Summary:** "};
+constexpr size_t LONGEST_FRONT_MATTER = 260;
+constexpr size_t SHORTEST_BODY = 60;
 constexpr std::string_view BOLD_TAGS[] = {"<b>", "</b>", "<B>", "</B>"};
 constexpr std::string_view BROWSERS[] = {
     "chrome", "edge", "firefox", "brave", "opera", "vivaldi", "arc", "safari", "chromium", "browser", "explorer"};
 constexpr std::string_view TITLE_LINE = "**Document Title:**";
 
-// "[LATEST • 2026-01-31] Opening hours"
-struct Place {
-    std::string_view version;
-    std::string_view heading;
-
-    explicit Place(ChatCitation const& citation)
-    {
-        std::string_view const label = citation.locator_label ? std::string_view(*citation.locator_label) : "";
-        size_t const end = label.starts_with("[LATEST") || label.starts_with("[EARLIER") ? label.find(']') : label.npos;
-        version = end == label.npos ? "" : label.substr(0, end + 1);
-        heading = text::trim(label.substr(version.size()));
+std::string_view skip_front_matter(std::string_view text)
+{
+    for (std::string_view marker : BODY_MARKERS) {
+        size_t const at = text.find(marker);
+        if (at == text.npos || at == 0 || at > LONGEST_FRONT_MATTER)
+            continue;
+        if (std::string_view const body = text::trim(text.substr(at)); body.size() >= SHORTEST_BODY)
+            return body;
     }
-};
+    return text;
+}
 
 std::vector<std::string> lowered_terms(std::span<std::string const> terms)
 {
@@ -68,44 +68,6 @@ std::string keep_pieces_without(
 }
 } // namespace
 
-std::string spoken_text_of(ChatCitation const& citation)
-{
-    constexpr std::string_view TRAIL = "Breadcrumb: ";
-    constexpr std::string_view STEP = " > ";
-    std::string_view const place = Place(citation).heading;
-    std::string_view heading = place;
-    std::string text;
-    for (std::string_view const line : text::split(citation.snippet, "\n")) {
-        std::string_view const trimmed = text::trim(line);
-        if (trimmed.starts_with(TRAIL)) {
-            size_t const last = trimmed.rfind(STEP);
-            heading = last == trimmed.npos ? trimmed.substr(TRAIL.size()) : trimmed.substr(last + STEP.size());
-            continue;
-        }
-        std::string_view const title = text::trim(text::trim_start_chars(trimmed, "#"));
-        bool const names_passage = title == place || title == citation.title;
-        if (title.empty() || (!names_passage && title != heading))
-            (text += line) += '\n';
-        else if (!names_passage || !text::trim(text).empty())
-            text += fmt::format("\n**{}**\n\n", title);
-    }
-    return text::trim(text).empty() ? citation.snippet : text.substr(0, text.size() - 1);
-}
-
-std::optional<std::string> telling_place_of(ChatCitation const& citation)
-{
-    constexpr std::string_view SAYING_NOTHING[] = {"", "Section", "Preamble"};
-    Place const place(citation);
-    if (place.heading != citation.title && !rag::is_one_of(place.heading, SAYING_NOTHING))
-        return citation.locator_label;
-    return place.version.empty() ? std::nullopt : std::optional(std::string(place.version));
-}
-
-std::string_view heading_of(ChatCitation const& citation)
-{
-    return Place(citation).heading;
-}
-
 std::string_view strip_document_header(std::string_view text)
 {
     text = text::trim(text);
@@ -126,6 +88,34 @@ std::string strip_bold(std::string_view text)
     return result;
 }
 
+std::string passage_excerpt(std::string_view snippet, size_t most_characters)
+{
+    std::string const marked =
+        text::replace_all(text::replace_all(strip_document_header(snippet), "<b>", "**"), "</b>", "**");
+    std::string const line = one_line(marked);
+    return truncate_at_sentence(skip_front_matter(line), most_characters);
+}
+
+std::string truncate_at_sentence(std::string_view text, size_t most_characters)
+{
+    text = text::trim(text);
+    std::string_view const head = text::first_chars(text, most_characters);
+    if (head.size() == text.size())
+        return std::string(text);
+    if (size_t const end = head.find_last_of(".!?"); end != head.npos && end >= head.size() * 2 / 3)
+        return std::string(text::trim(head.substr(0, end + 1)));
+    size_t cut = head.size();
+    for (size_t at = head.size(); at > 0;) {
+        text::Character const c = text::character_before(head, at);
+        at = c.at;
+        if (text::is_white_space(c.value)) {
+            cut = at > head.size() / 3 ? at : cut;
+            break;
+        }
+    }
+    return std::string(text::trim_end(head.substr(0, cut))) + "...";
+}
+
 std::string remove_excluded_sentences(std::string_view text, std::span<std::string const> excluded)
 {
     constexpr std::string_view SENTENCE_ENDS[] = {".", "!", "?", "\n", ";"};
@@ -143,6 +133,13 @@ bool mentions_any_term(std::span<std::string const> terms, std::string_view text
 {
     std::vector<std::string> const lowered = lowered_terms(terms);
     return holds_any(text, lowered) || holds_any(second, lowered);
+}
+
+std::string without_separators(std::string_view name)
+{
+    std::string result = text::ascii_lower(name);
+    std::erase_if(result, [](char c) { return text::contains(" -_.", c); });
+    return result;
 }
 
 bool is_browser_name(std::string_view program_or_window)

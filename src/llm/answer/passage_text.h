@@ -2,7 +2,6 @@
 
 #include "records/chat.h"
 
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -10,14 +9,9 @@
 // Readable text out of single passages, for answers that no model writes.
 namespace vembra::llm {
 
-// What a passage says, without the trail of headings that it is stored with: that is there to be searched. Headings
-// that name the passage in every answer aren't repeated.
-std::string spoken_text_of(records::ChatCitation const&);
-// Its place in the document, where that says more than the title.
-std::optional<std::string> telling_place_of(records::ChatCitation const&);
-
-std::string_view heading_of(records::ChatCitation const&); // the same place, without its version
-
+// From where the text proper begins, cut at the end of a sentence where that loses little.
+std::string passage_excerpt(std::string_view snippet, size_t most_characters);
+std::string truncate_at_sentence(std::string_view text, size_t most_characters);
 std::string_view strip_document_header(std::string_view text); // "[Document: …]"
 // One line without invisible characters. Blanks are not guessed: what needed that got it when it was stored.
 std::string one_line(std::string_view text);
@@ -26,6 +20,9 @@ std::string strip_bold(std::string_view text); // the marks of found words
 // Leaves out the sentences that speak of something the user doesn't want to hear of, or else the parts of sentences.
 std::string remove_excluded_sentences(std::string_view text, std::span<std::string const> excluded);
 bool mentions_any_term(std::span<std::string const> terms, std::string_view text, std::string_view second = {});
+
+// In lower case, so that "project plan" is found in "Project_Plan.docx".
+std::string without_separators(std::string_view name);
 
 bool is_browser_name(std::string_view program_or_window);
 

@@ -25,7 +25,7 @@ constexpr std::string_view PROJECT_CUES[] = {"project", "what was i doing", "wha
 constexpr std::string_view LOCATION_CUES[] = {"where is", "where did i save", "where are", "where can i find",
     "file path", "what path", "which folder", "which directory", "location of"};
 constexpr std::string_view RESUME_CUES[] = {
-    "resume", "curriculum vitae", "candidate", "applicant", "work history", "job experience"};
+    "curriculum vitae", "candidate", "applicant", "work history", "job experience"};
 constexpr std::string_view WORDS_BEFORE_AUTHOR[] = {"authored by ", "written by ", "papers by ", "paper by ",
     "articles by ", "article by ", "book by ", "research by ", "created by ", "made by ", "work by "};
 constexpr std::string_view NO_AUTHORS[] = {"the", "whom", "you", "vembra", "anyone"};
@@ -59,13 +59,13 @@ QuestionFlags::QuestionFlags(std::string_view lowered)
     , summary(rag::contains_any(lowered, SUMMARY_CUES))
     , project(rag::contains_any(lowered, PROJECT_CUES))
     , location(rag::contains_any(lowered, LOCATION_CUES))
-    , resume(speaks_of_resume(lowered))
+    , resume(names_resume(lowered) || rag::contains_any(lowered, RESUME_CUES))
 {
 }
 
-bool speaks_of_resume(std::string_view lowered)
+bool names_resume(std::string_view lowered)
 {
-    return rag::contains_any(lowered, RESUME_CUES) || has_word(lowered, "cv");
+    return text::contains(lowered, "resume") || has_word(lowered, "cv");
 }
 
 std::optional<std::string> author_named_in(std::string_view lowered)
@@ -75,7 +75,8 @@ std::optional<std::string> author_named_in(std::string_view lowered)
         if (at == lowered.npos)
             continue;
         std::string name;
-        std::vector<std::string_view> words = text::words(lowered.substr(at + marker.size()));
+        std::vector<std::string_view> words = text::words(text::trim_unless(lowered.substr(at + marker.size()),
+            [](char32_t c) { return c >= 0x80 || text::is_ascii_letter_or_digit(char(c)); }));
         words.resize(std::min<size_t>(words.size(), 2));
         for (std::string_view word : words) {
             word = text::trim_chars(word, "!\"',.:;?");

@@ -17,7 +17,7 @@ struct QuestionFlags {
     explicit QuestionFlags(std::string_view lowered_question);
 };
 
-bool speaks_of_resume(std::string_view lowered);
+bool names_resume(std::string_view lowered); // a question or the name of a document
 
 // "papers by jane roe"
 std::optional<std::string> author_named_in(std::string_view lowered_question);

@@ -43,6 +43,8 @@ inline constexpr char GENERAL_QUESTION[] =
     "2. Configure a **BYOK Cloud** key.\n\n"
     "*If you meant to search your own files, mention a filename or use `@doc:`, `@workspace`, or `@today`.*";
 
+inline constexpr char SYNTHESIS_HEADING[] = "### Grounded Synthesis for"; // what the passages say
+
 inline constexpr char NO_EVIDENCE[] =
     "### 🔍 No Relevant Evidence Found for \"{}\"\n\n"
     "I searched your encrypted local vault, but found no matching document passages, code diffs, or recorded activity sessions for this query.\n\n"

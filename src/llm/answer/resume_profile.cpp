@@ -3,7 +3,6 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "llm/answer/passage_text.h"
-#include "llm/answer/question_flags.h"
 #include "rag/query/phrases.h"
 
 #include <algorithm>
@@ -116,17 +115,6 @@ std::string list_lines(std::string_view heading, Texts const& lines)
     return lines.empty() ? "" : fmt::format("{}\n- {}\n\n", heading, text::join(lines, "\n- "));
 }
 } // namespace
-
-Citations select_resumes(Citations const& documents)
-{
-    Citations resumes;
-    std::copy_if(documents.begin(), documents.end(), std::back_inserter(resumes), [](auto const* one) {
-        std::string const text = text::ascii_lower(one->snippet);
-        return speaks_of_resume(text::ascii_lower(one->title + " " + one->file_path_or_url))
-            || (text::contains(text, "education") && text::contains(text, "experience"));
-    });
-    return resumes;
-}
 
 std::string describe_resume(Citations const& documents)
 {

@@ -95,19 +95,20 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     std::string_view const mode = name_of(rag::decide_grounding_mode(
         query, rag::parse_scope_directives(query, now_ms, engine.zone), !found.passages.empty()));
 
-    // Passages that don't speak of what was asked would only look like an answer.
-    bool const nothing_fits = !found.passages.empty() && evidence.verdict == rag::CragVerdict::Incorrect;
-    if (nothing_fits)
-        found.passages.clear();
-    std::string answer = nothing_fits && !found.stats.diagnostic_message
-        ? say_nothing_fits(call, question, evidence)
-        : llm::compose_extractive_answer({.question = question,
-                                             .citations = found.passages,
-                                             .diagnostic = found.stats.diagnostic_message.value_or(""),
-                                             .classification = {},
-                                             .constraints = {},
-                                             .is_in_parts = found.stats.task_archetype.has_value()},
+    auto const compose = [&] {
+        return llm::compose_extractive_answer({.question = question,
+                                                  .citations = found.passages,
+                                                  .diagnostic = found.stats.diagnostic_message.value_or(""),
+                                                  .classification = {},
+                                                  .constraints = {}},
             now_ms, engine.zone);
+    };
+    std::string answer = compose();
+    // Quotes that don't speak of what was asked would only look like an answer.
+    if (evidence.verdict == rag::CragVerdict::Incorrect && text::contains(answer, llm::replies::SYNTHESIS_HEADING)) {
+        found.passages.clear();
+        answer = found.stats.diagnostic_message ? compose() : say_nothing_fits(call, question, evidence);
+    }
     // A person who chats is told here how to get a model for general questions. An assistant is one, and asked whether
     // the memory holds anything.
     if (answer == llm::replies::GENERAL_QUESTION)
