@@ -66,7 +66,7 @@ size_t end_of_tag(std::string_view html, size_t at, size_t first_end)
         at = close + 1;
         if (close < end)
             continue;
-        bool const is_sound = close != html.npos && html.find_first_of(SPACE_OR_END, at) == at;
+        bool const is_sound = close != html.npos && at < html.size() && text::contains(SPACE_OR_END, html[at]);
         end = is_sound ? html.find('>', at) : html.npos;
         if (end == html.npos)
             return first_end;
