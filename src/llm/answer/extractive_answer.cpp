@@ -188,7 +188,7 @@ std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t n
     std::vector<ChatCitation> clean(asked.citations.begin(), asked.citations.end());
     Citations citations;
     for (ChatCitation& citation : clean) {
-        citation.snippet = rules::scrub_untrusted_directives(citation.snippet);
+        citation.snippet = rules::scrub_untrusted_directives(strip_trails(citation.snippet));
         if (citation.diff_text)
             citation.diff_text = rules::scrub_untrusted_directives(*citation.diff_text);
         citations.push_back(&citation);

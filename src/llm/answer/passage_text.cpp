@@ -75,6 +75,13 @@ std::string_view strip_document_header(std::string_view text)
     return end == text.npos ? text : text::trim(text.substr(end + 1));
 }
 
+std::string strip_trails(std::string_view text)
+{
+    std::vector<std::string_view> lines = text::split(text, "\n");
+    std::erase_if(lines, [](std::string_view line) { return line.starts_with("Breadcrumb: "); });
+    return text::join(lines, "\n");
+}
+
 std::string one_line(std::string_view text)
 {
     return text::collapse_white_space(rules::reflow_paragraphs(text, rules::Blanks::Known));

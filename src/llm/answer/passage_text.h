@@ -13,6 +13,8 @@ namespace vembra::llm {
 std::string passage_excerpt(std::string_view snippet, size_t most_characters);
 std::string truncate_at_sentence(std::string_view text, size_t most_characters);
 std::string_view strip_document_header(std::string_view text); // "[Document: …]"
+// Without the lines that tell where in its document a passage stands: nobody wrote those.
+std::string strip_trails(std::string_view text);
 // One line without invisible characters. Blanks are not guessed: what needed that got it when it was stored.
 std::string one_line(std::string_view text);
 std::string strip_bold(std::string_view text); // the marks of found words
