@@ -46,8 +46,10 @@ TEST(KilledProgram, leaves_a_store_that_opens_with_all_that_was_committed)
             std::string const left = killed_store(own_home, "check");
             std::vector<std::string_view> const notes = text::lines(left);
             bool whole = left.ends_with("exit 0");
-            for (std::string_view note : text::lines(committed))
-                whole &= !text::is_ascii_digit(note[0]) || std::ranges::find(notes, note) != notes.end();
+            for (std::string_view line : text::lines(committed)) {
+                bool const is_note = line.size() == 1; // and no line of the log
+                whole &= !is_note || std::ranges::find(notes, line) != notes.end();
+            }
             if (!whole)
                 lost[i] = fmt::format("killed at change {}: committed\n{}\nleft\n{}", points[i], committed, left);
         }
