@@ -7,6 +7,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <unistd.h>
 #include <vector>
@@ -14,6 +15,16 @@
 using namespace vembra;
 
 static constexpr std::string_view TARGET = "vembra_mcp";
+
+// A client may start the server with one of its standard streams closed. The next file to be opened would take the
+// stream's place, and get the answers or the log written into it.
+static void fill_closed_streams()
+{
+    int file = ::open("/dev/null", O_RDWR);
+    while (file >= 0 && file <= STDERR_FILENO)
+        file = ::open("/dev/null", O_RDWR);
+    ::close(file);
+}
 
 // The client may be gone already; that is no reason to end otherwise than planned.
 static void write_line(FILE* stream, std::string line)
@@ -38,6 +49,7 @@ static void report_offline_database(std::filesystem::path const& path, std::stri
 int main(int count, char** values)
 {
     std::signal(SIGPIPE, SIG_IGN);
+    fill_closed_streams();
     log::start("info,vembra_mcp=debug");
     log::info(TARGET, "Starting Vembra Universal Model Context Protocol (MCP) Server");
 
