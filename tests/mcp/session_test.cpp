@@ -138,6 +138,7 @@ TEST(Session, requests_that_state_their_version_need_their_metadata)
         + request(5, "missing", R"({"_meta":{)" + version + R"("2026-07-28",)" + capabilities + "}}")
         + request(6, "missing"));
     EXPECT_EQ(answers.at(1)["version"], "2026-07-28");
+    EXPECT_EQ(answers.at(1)["resultType"], "complete");
     EXPECT_EQ(answers.at(2)["code"], error_code::INVALID_PARAMS);
     EXPECT_EQ(answers.at(3)["code"], error_code::UNSUPPORTED_VERSION);
     EXPECT_EQ(answers.at(3)["data"]["supported"].size(), 5u);

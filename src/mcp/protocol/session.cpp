@@ -234,6 +234,8 @@ void Session::answer(Question& question)
     if (!result || !is_awaited())
         return;
     if (*result) {
+        if (request.is_stateless())
+            mark_complete(**result, request.method);
         send({{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"result", std::move(**result)}});
         return;
     }

@@ -49,7 +49,19 @@ Json discovery()
     Json result = server_description();
     result.erase("protocolVersion");
     result["supportedVersions"] = KNOWN_VERSIONS;
+    result["_meta"]["io.modelcontextprotocol/serverInfo"] = result["serverInfo"]; // where newer clients look for it
     return result;
+}
+
+void mark_complete(Json& result, std::string_view method)
+{
+    static constexpr std::string_view CACHEABLE[] = {"prompts/list", "resources/list", "resources/read",
+        "resources/templates/list", "server/discover", "tools/list"};
+    result["resultType"] = "complete";
+    if (std::find(std::begin(CACHEABLE), std::end(CACHEABLE), method) == std::end(CACHEABLE))
+        return;
+    result["ttlMs"] = 0; // the next version of the program may answer otherwise
+    result["cacheScope"] = "private";
 }
 
 } // namespace vembra::mcp

@@ -23,4 +23,7 @@ std::string_view agreed_version(std::string_view requested);
 Json server_description(); // as "initialize" answers it, with the newest version
 Json discovery(); // as "server/discover" answers it
 
+// Adds what clients demand of every result from STATELESS_VERSION on.
+void mark_complete(Json& result, std::string_view method);
+
 } // namespace vembra::mcp

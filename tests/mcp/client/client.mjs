@@ -1,10 +1,13 @@
-// Starts vembra-mcp as an assistant does: through the protocol's public client, with the nearly empty environment that it
-// gives to servers. Its callTool refuses answers that don't fit the announced schemas.
+// Starts vembra-mcp as assistants do: through the protocol's public client, with the nearly empty environment that it gives
+// to servers. Its callTool refuses answers that don't fit the announced schemas. Two generations of the client are in use;
+// the newer one never sends "initialize" to a server that knows its version of the protocol.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import * as newer from '@modelcontextprotocol/client';
+import { StdioClientTransport as NewerTransport } from '@modelcontextprotocol/client/stdio';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 
@@ -21,27 +24,33 @@ try {
   const stored = execFileSync(join(bin, 'vembra-call'), [database, 'ingest_document_path', JSON.stringify({ filePath: note })]);
   const { artifactId } = JSON.parse(stored);
 
-  const client = new Client({ name: 'test', version: '1' });
-  await client.connect(new StdioClientTransport({ command: join(bin, 'vembra-mcp'), args: ['--db', database], stderr: 'ignore' }));
-  const { tools } = await client.listTools();
   const questions = {
     ask_memory: { query: 'Where does the ferry to Sandholm leave from?' },
     search_workstream: { query: 'ferry' },
     search_documents: { query: 'ferry Sandholm' },
     get_document_chunks: { artifact_id: artifactId },
   };
-  assert.deepEqual(tools.map((tool) => tool.name).sort(), Object.keys(questions).sort());
-  for (const [name, question] of Object.entries(questions)) {
-    const answer = await client.callTool({ name, arguments: question });
-    assert.equal(answer.isError, false, `${name}: ${answer.content[0].text}`);
-    if (name !== 'search_workstream') assert.match(answer.content[0].text, /pier four/, name);
+  const server = { command: join(bin, 'vembra-mcp'), args: ['--db', database], stderr: 'ignore' };
+  const me = { name: 'test', version: '1' };
+  for (const [client, transport] of [
+    [new Client(me), new StdioClientTransport(server)],
+    [new newer.Client(me, { versionNegotiation: { mode: { pin: '2026-07-28' } } }), new NewerTransport(server)],
+  ]) {
+    await client.connect(transport);
+    const { tools } = await client.listTools();
+    assert.deepEqual(tools.map((tool) => tool.name).sort(), Object.keys(questions).sort());
+    for (const [name, question] of Object.entries(questions)) {
+      const answer = await client.callTool({ name, arguments: question });
+      assert.equal(answer.isError, false, `${name}: ${answer.content[0].text}`);
+      if (name !== 'search_workstream') assert.match(answer.content[0].text, /pier four/, name);
+    }
+    assert.equal((await client.listResources()).resources.length, 4);
+    assert.equal((await client.listPrompts()).prompts.length, 3);
+    const refused = await client.callTool({ name: 'search_documents', arguments: { query: 'x', vault_id: 'org:other' } });
+    assert.equal(refused.isError, true);
+    await client.close();
   }
-  assert.equal((await client.listResources()).resources.length, 4);
-  assert.equal((await client.listPrompts()).prompts.length, 3);
-  const refused = await client.callTool({ name: 'search_documents', arguments: { query: 'x', vault_id: 'org:other' } });
-  assert.equal(refused.isError, true);
-  await client.close();
-  console.log('The public client got an answer from every tool');
+  console.log('Both public clients got an answer from every tool');
 } finally {
   rmSync(home, { recursive: true, force: true });
 }
