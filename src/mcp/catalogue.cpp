@@ -29,17 +29,13 @@ std::vector<Property> const REPORT = {{"summary", "string", ""}, {"vaultId", "st
 std::vector<Tool> const TOOLS = {
     {"ask_memory", "Ask Vembra Memory",
         "Ask natural language questions about your digital memory, documents, code files, and activity history. "
-        "Powered by "
-        "vault-scoped Hybrid RAG (FTS5 + ONNX Int8 vector cosine + recency decay + 4-tier cognitive memory). Supports "
-        "query "
-        "scopes like @doc:<title>, @file:<path>, @project:<name>, @workspace, @workspace:<path>, @branch:<name>, "
-        "@active, "
-        "and @today.",
+        "Powered by vault-scoped Hybrid RAG (FTS5 + ONNX Int8 vector cosine + recency decay + 4-tier cognitive "
+        "memory). Supports query scopes like @doc:<title>, @file:<path>, @project:<name>, @workspace, "
+        "@workspace:<path>, @branch:<name>, @active, and @today.",
         {{"query", "string", "Natural language query to search and synthesize from your memory", {}, true},
             {"scope", "string",
                 "Optional directive to constrain memory scope (@doc:, @file:, @project:, @workspace, @branch:, "
-                "@active, "
-                "@today)"},
+                "@active, @today)"},
             {"tier", "string",
                 "Synthesis tier: 'local', 'cloud', 'extractive' (default), or 'sampling' (host IDE LLM when "
                 "permitted).",
@@ -53,8 +49,7 @@ std::vector<Tool> const TOOLS = {
         REPORT},
     {"search_documents", "Search Documents",
         "Search inside the contents of all ingested documents, PDFs, Word docs, spreadsheets, presentations, code "
-        "files, "
-        "and browser viewports using FTS5 BM25 passage search.",
+        "files, and browser viewports using FTS5 BM25 passage search.",
         {{"query", "string", "Keywords or phrase to search within ingested documents", {}, true},
             {"source_kind", "string", "Optional document format filter (all 33 DocumentSourceKind formats supported)",
                 {"pdf", "docx", "pptx", "xlsx", "csv", "code", "markdown", "uia_viewport", "plain_text",
@@ -66,8 +61,7 @@ std::vector<Tool> const TOOLS = {
         REPORT},
     {"get_document_chunks", "Get Document Chunks",
         "Retrieve all structured text chunks and page/slide/sheet citations for a specific document artifact by "
-        "artifact "
-        "ID.",
+        "artifact ID.",
         {{"artifact_id", "string", "Unique UUID of the document artifact", {}, true}}, REPORT},
     {"get_daily_standup", "Get Daily Standup",
         "Generate a comprehensive daily standup report summarizing today's focus blocks, completed work actions, Git "
@@ -82,8 +76,7 @@ std::vector<Tool> const TOOLS = {
         {{"project_name", "string", "Project name to inspect. If omitted, inspects the active workspace."}}, REPORT},
     {"get_active_context", "Get Active Context",
         "Get instant real-time context about the user's current foreground application, window title, active "
-        "URL/document, "
-        "current project, Git branch, and idle state.",
+        "URL/document, current project, Git branch, and idle state.",
         {}, REPORT},
     {"record_decision", "Record Decision",
         "Record an architectural decision, developer note, task, or bugfix rationale into Vembra's persistent vault, "

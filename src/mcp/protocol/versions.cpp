@@ -32,8 +32,7 @@ Json server_description()
                 {"title", "Vembra Workstream & Cognitive Memory MCP Server"},
                 {"description",
                     "Operating System cognitive memory layer exposing desktop activity sessions, document passages "
-                    "(PDF, "
-                    "Word, PPTX, Excel, Code), code line diffs, and standups to AI assistants."},
+                    "(PDF, Word, PPTX, Excel, Code), code line diffs, and standups to AI assistants."},
             }},
         {"instructions",
             "Vembra provides conversational and analytical access to the user's recorded OS workflow memory, document "

@@ -26,8 +26,7 @@ struct ModelTier {
 constexpr ModelTier MODEL_TIERS[] = {
     {"cloud",
         "> [!WARNING] Cloud LLM synthesis error (this version of Vembra has no connection to cloud models). Falling "
-        "back "
-        "to Offline Extractive Synthesizer.\n\n"},
+        "back to Offline Extractive Synthesizer.\n\n"},
     {"local",
         "> [!NOTE] Local LLM runtime unavailable (this version of Vembra runs no language models). Falling back to "
         "Offline Extractive Synthesizer.\n\n"},
@@ -119,12 +118,12 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
             answer.insert(0, model.notice);
     }
 
-    return ToolAnswer {.head = fmt::format(
-                           "[Vembra Memory • Confidence: {}% ({}) • Grounded Claims: {}/{} • {} citations • Mode: {} • "
-                           "Task: {}]\n\n",
-                           grounding.confidence_percent, verdict_of(evidence, !found.passages.empty(), grounding),
-                           grounding.grounded_claims, grounding.total_claims, found.passages.size(), mode,
-                           name_of(rag::classify_task_archetype(query).archetype)),
+    return ToolAnswer {
+        .head = fmt::format(
+            "[Vembra Memory • Confidence: {}% ({}) • Grounded Claims: {}/{} • {} citations • Mode: {} • Task: {}]\n\n",
+            grounding.confidence_percent, verdict_of(evidence, !found.passages.empty(), grounding),
+            grounding.grounded_claims, grounding.total_claims, found.passages.size(), mode,
+            name_of(rag::classify_task_archetype(query).archetype)),
         .text = std::move(answer),
         .structured = {{"citationsCount", found.passages.size()}, {"groundingMode", mode}},
         .audit_detail =

@@ -27,9 +27,8 @@ Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
     if (vault.error().code != ErrorCode::Locked)
         return fail(vault.error());
     return fail(ErrorCode::Locked,
-        fmt::format(
-            "VAULT_LOCKED: Vembra vault '{}' is passphrase-locked ({}). Open the Vembra desktop app and unlock your "
-            "vault with your passphrase, then retry.",
+        fmt::format("VAULT_LOCKED: Vembra vault '{}' is passphrase-locked ({}). Open the Vembra desktop app and unlock "
+                    "your vault with your passphrase, then retry.",
             daemon.active_vault_id().text(), vault.error().message));
 }
 
@@ -80,8 +79,7 @@ Result<ToolResult> call_tool(
     if (named_vault != arguments.end() && !named_vault->is_null())
         return fail(ErrorCode::Invalid,
             "Access denied: caller-supplied 'vault_id' overrides are disabled; MCP tools are strictly bound to the "
-            "active "
-            "authorized vault.");
+            "active authorized vault.");
     VaultId const vault = TRY(open_vault(daemon));
     auto const tool =
         std::find_if(std::begin(TOOLS), std::end(TOOLS), [&](Tool const& known) { return known.name == name; });
