@@ -43,7 +43,7 @@ bool GlyphGatherer::join_accent(std::string_view text, double x, double width, d
 void GlyphGatherer::add(std::string_view text, double x, double y, double width, double size, int turn)
 {
     constexpr double RUN_GAP = 1.0, OVERLAP = 0.5, SHIFT = 0.4;
-    if (!std::isfinite(x + y + width))
+    if (is_full() || !std::isfinite(x + y + width))
         return;
     bool const is_blank = text == " " || text == "\t" || text == "\u00a0";
     TextRun* run = m_runs.empty() ? nullptr : &m_runs.back();

@@ -35,11 +35,12 @@ struct GraphicsState {
 // Follows the operators of a page and of the forms drawn on it.
 class Interpreter {
 public:
-    Interpreter(Document& document, Fonts& fonts, Page const& page, size_t& text_budget)
+    Interpreter(Document& document, Fonts& fonts, Page const& page, size_t& text_budget, size_t& content_budget)
         : m_document(document)
         , m_fonts(fonts)
         , m_page(page)
         , m_glyphs(text_budget)
+        , m_content_budget(content_budget)
     {
     }
 
@@ -61,7 +62,7 @@ private:
     Fonts& m_fonts;
     Page const& m_page;
     GlyphGatherer m_glyphs;
-    size_t m_page_budget = STREAM_CAP;
+    size_t& m_content_budget;
     std::vector<ObjectId> m_drawing;
 
     // A stretch of content may say what its glyphs really mean, a word cut by a hyphen for example.
@@ -73,9 +74,10 @@ private:
 void Interpreter::run(std::string_view content, Object const& resources, Matrix const& transformation)
 {
     size_t const cost = std::max<size_t>(content.size(), 256);
-    if (cost > m_page_budget)
+    bool const is_affordable = cost <= m_content_budget;
+    m_content_budget -= std::min(cost, m_content_budget);
+    if (!is_affordable)
         return;
-    m_page_budget -= cost;
 
     GraphicsState state {.transformation = transformation, .font = &m_fonts.get(Object::null(), "")};
     std::vector<GraphicsState> saved;
@@ -115,7 +117,7 @@ void Interpreter::draw(Object const& form, Object const& outer_resources, Matrix
     ObjectId const id = *form.stream();
     if (std::find(m_drawing.begin(), m_drawing.end(), id) != m_drawing.end())
         return;
-    Result<std::string> const content = m_document.decode(form, std::min(m_page_budget, STREAM_CAP));
+    Result<std::string> const content = m_document.decode(form, m_content_budget);
     if (!content)
         return;
     Matrix matrix;
@@ -284,11 +286,14 @@ void Interpreter::show(std::string_view shown, GraphicsState const& state, Text&
 std::vector<TextRun> TextRunReader::read(Page const& page, std::function<void(Interpreter&)> const& run)
 {
     constexpr size_t MOST_ON_PAGE = 4 * 1024 * 1024;
-    size_t const budget = std::min(m_text_budget, MOST_ON_PAGE);
-    size_t left = budget;
-    Interpreter interpreter(m_document, m_fonts, page, left);
+    size_t const text = std::min(m_text_budget, MOST_ON_PAGE);
+    size_t const content = std::min(m_content_budget, STREAM_CAP);
+    size_t text_left = text;
+    size_t content_left = content;
+    Interpreter interpreter(m_document, m_fonts, page, text_left, content_left);
     run(interpreter);
-    m_text_budget -= budget - left;
+    m_text_budget -= text - text_left;
+    m_content_budget -= content - content_left;
     return interpreter.take();
 }
 
@@ -299,7 +304,7 @@ std::vector<TextRun> TextRunReader::read_page(Page const& page)
     Object::Array const single {contents};
     for (Object const& part : contents.is_array() ? contents.elements() : single) {
         Object const& stream = m_document.resolve(part);
-        if (!stream.stream() || m_text_budget == 0)
+        if (!stream.stream() || m_text_budget == 0 || m_content_budget == 0)
             continue;
         Result<std::string> const decoded = m_document.decode(stream, STREAM_CAP - content.size());
         if (!decoded)

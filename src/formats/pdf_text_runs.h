@@ -41,6 +41,7 @@ private:
     Document& m_document;
     Fonts m_fonts;
     size_t m_text_budget = 32 * 1024 * 1024;
+    size_t m_content_budget = 512 * 1024 * 1024;
 };
 
 } // namespace vembra::formats::pdf

@@ -165,4 +165,8 @@ TEST(PdfDocument, small_hostile_files_take_little)
     int const cmap = codes.add_stream("1 beginbfrange " + repeated("<0000> <FFFF> <0041> ", 20'000) + " endbfrange");
     codes.add_page(text, fmt::format("/Resources << /Font << /F1 << /Subtype /Type0 /ToUnicode {} 0 R >> >> >>", cmap));
     EXPECT_GT(words_in(codes.bytes()), 0u);
+
+    PdfFile endless;
+    endless.add_page("BT /F1 10 Tf 72 700 Td (" + std::string(5'000'000, 'x') + ") Tj ET");
+    EXPECT_LT(first_page(endless).size(), 4'500'000u);
 }
