@@ -80,14 +80,16 @@ Result<std::string> recognize_image_text(ByteView image)
 static Result<std::string> recognize_page(
     ChildInput const& file, size_t number, double width, std::string const& languages)
 {
-    int const pixels = int(std::clamp(std::round(2 * width), 1200.0, 2400.0));
+    // The resolution holds for a page that is shown lying on its side, too.
+    double const pixels = std::clamp(2 * width, 1200.0, 2400.0);
+    std::string const resolution = fmt::format("{:.2f}", 72 * pixels / width);
     std::string const page = std::to_string(number);
-    ChildResult const image = TRY(run_child({.arguments = {"pdftoppm", "-f", page, "-l", page, "-gray", "-scale-to-x",
-                                                 std::to_string(pixels), "-scale-to-y", "-1", "/dev/stdin"},
-        .input = &file,
-        .time_limit = 15s,
-        .memory_limit = MEMORY_LIMIT,
-        .in_background = true}));
+    ChildResult const image =
+        TRY(run_child({.arguments = {"pdftoppm", "-f", page, "-l", page, "-gray", "-r", resolution, "/dev/stdin"},
+            .input = &file,
+            .time_limit = 15s,
+            .memory_limit = MEMORY_LIMIT,
+            .in_background = true}));
     if (image.output.empty())
         return std::string();
     return recognize(TRY(ChildInput::from(bytes_of(image.output))), languages);
