@@ -23,6 +23,7 @@ namespace vembra::ingestor {
 
 namespace {
 constexpr uint64_t PARSE_TIME_LIMIT_US = 3'000'000; // odd input can make error recovery very slow
+constexpr size_t MOST_PARSED_BYTES = 2'000'000; // nobody writes more; its syntax tree may take 200 times the memory
 
 struct Grammar {
     std::string_view language;
@@ -156,7 +157,7 @@ Tree parse(std::string_view code, TSLanguage const* grammar)
 {
     thread_local std::unique_ptr<TSParser, decltype([](TSParser* parser) { ts_parser_delete(parser); })> const parser(
         ts_parser_new());
-    if (code.size() > UINT32_MAX || !ts_parser_set_language(parser.get(), grammar))
+    if (code.size() > MOST_PARSED_BYTES || !ts_parser_set_language(parser.get(), grammar))
         return nullptr;
     ts_parser_set_timeout_micros(parser.get(), PARSE_TIME_LIMIT_US);
     Tree tree(ts_parser_parse_string(parser.get(), nullptr, code.data(), uint32_t(code.size())));
