@@ -55,6 +55,8 @@ std::string text_of_passages(std::vector<DocumentChunkV2> const& chunks)
         if (is_overview(chunk) && !only_overviews)
             continue;
         std::string_view text = chunk.raw_text;
+        if (text.starts_with("Breadcrumb: "))
+            text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
         auto const range = chunk.section_heading ? line_range.find(*chunk.section_heading) : std::nullopt;
         if (range) {
             for (size_t line = number_of((*range)[1]); line < next_line && !text.empty(); ++line)

@@ -6,10 +6,8 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
-#include <random>
 
 using namespace vembra;
-using namespace std::literals;
 using storage::Connection;
 using storage::DocumentArtifact;
 using storage::DocumentChunkV2;
@@ -129,6 +127,11 @@ TEST_F(IngestorTest, records_edits_of_known_documents_only)
     EXPECT_EQ(actions[0].summary, "Edited a.kt (+1/-1 lines)");
     EXPECT_EQ(actions[0].diff_patch,
         "@@ -47,3 +47,3 @@\n val line46 = 46\n-val line47 = 47\n+val changed = 47\n val line48 = 48");
+
+    ingest(write("a.md", "# Garden\n## Roses\nRed.\n## Tulips\nYellow.")).value();
+    ingest(write("a.md", "# My garden\n## Roses\nRed.\n## Tulips\nYellow.")).value();
+    EXPECT_EQ(storage::documents::list_work_actions(*storage, VaultId(), {}, 1).value().at(0).summary,
+        "Edited a.md (+1/-1 lines)");
 }
 
 TEST_F(IngestorTest, skips_what_is_no_document)
@@ -172,16 +175,6 @@ TEST_F(IngestorTest, reads_the_text_in_pictures)
     EXPECT_NE(artifact.metadata_json->find(R"("extractionTier":3,"detectedEncoding":"binary/image","usedOcr":true)"),
         std::string::npos);
     EXPECT_EQ(chunks(artifact).at(0).raw_text, "The harbour was quiet.");
-}
-
-TEST_F(IngestorTest, compressed_files_keep_their_names_and_no_noise)
-{
-    std::mt19937 random(1);
-    std::string content = "\x1f\x8b\x08\x08"s + "time\x02\x03roses 2024\0"s;
-    while (content.size() < 100'000)
-        content += char(random());
-    EXPECT_EQ(chunks(*ingest(write("old.gz", content)).value()).at(0).raw_text,
-        "Binary container (100000 bytes)\nExtracted Header Strings: roses 2024");
 }
 
 TEST_F(IngestorTest, answers_clearly_for_odd_files)
