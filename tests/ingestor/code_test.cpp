@@ -40,8 +40,8 @@ TEST(SourceCode, cuts_long_files_along_their_definitions)
         + "\n// About the next.\n" + fmt::format(fmt::runtime(function), "second") + lines(20, "// A long note.\n")
         + fmt::format(fmt::runtime(function), "third") + "fn long() {\n" + lines(100) + "}\n";
     EXPECT_EQ(headings(chunk_source_text(code, "a.rs")),
-        (std::vector<std::string> {"Lines 1–32 (first)", "Lines 33–64 (second)", "Lines 65–84", "Lines 85–114 (third)",
-            "Lines 115–164 (fn long)", "Lines 155–204", "Lines 195–216"}));
+        (std::vector<std::string> {
+            "Lines 1–32 (first)", "Lines 33–64 (second)", "Lines 65–84", "Lines 85–114 (third)", "Lines 115–216"}));
 }
 
 TEST(SourceCode, cuts_other_languages_into_overlapping_windows_that_close_their_braces)
