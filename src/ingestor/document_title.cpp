@@ -1,7 +1,6 @@
 #include "ingestor/document_title.h"
 
 #include "base/text.h"
-#include "formats/html.h"
 #include "formats/pdf_document.h"
 #include "formats/pdf_layout.h"
 #include "formats/pdf_text_string.h"
@@ -131,13 +130,6 @@ Title title_in_docx(ByteView content, Sections const& sections, std::optional<st
     std::string_view const title = text::trim(std::string_view(*sections[0].heading).substr(SECTION.size()));
     return resolver::is_meaningful_title(title, stem) ? Title(title) : std::nullopt;
 }
-
-Title title_in_page(ByteView content)
-{
-    auto const element = formats::find_element_inner(text_of(content), "title");
-    std::string title = text::repaired(text::collapse_white_space(formats::decode_html_entities(element.value_or(""))));
-    return text::char_len(title) >= 3 ? Title(std::move(title)) : std::nullopt;
-}
 } // namespace
 
 std::string document_title(
@@ -160,8 +152,6 @@ std::string document_title(
         title = title_in_docx(content, sections, name->stem);
     else if (name->extension == "md" || name->extension == "markdown")
         title = title_in_markdown(content);
-    else if (stem == "index" && name->extension.starts_with("htm")) // every site has one of this name
-        title = title_in_page(content);
     return title ? *title : resolver::document_title_from_path(path);
 }
 

@@ -59,12 +59,6 @@ TEST_F(IngestorTest, stores_a_text_file_as_passages)
     EXPECT_TRUE(stored[0].contextual_text.starts_with("[Document: Garden | ")) << stored[0].contextual_text;
 }
 
-TEST_F(IngestorTest, names_start_pages_after_their_site)
-{
-    auto const path = write("index.html", "<title>Ferries\n&amp; tides</title><p>Hello.");
-    EXPECT_EQ(ingest(path).value().value().title, "Ferries & tides");
-}
-
 TEST_F(IngestorTest, takes_personal_data_out_where_the_vaults_rules_say_so_or_cannot_be_read)
 {
     auto const is_kept = [&](char const* profile_change) {
