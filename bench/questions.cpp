@@ -54,11 +54,25 @@ std::vector<Question> read_questions()
     return questions;
 }
 
-bool holds_answer(std::vector<std::string> const& passages, Question const& question)
+struct Found {
+    std::string path;
+    std::string text;
+};
+
+// What other documents say is no answer about the one that the question names.
+bool is_of_named_document(Found const& passage, std::string_view question)
+{
+    std::string_view const file = std::string_view(passage.path).substr(passage.path.rfind('/') + 1);
+    return std::ranges::all_of(text::words(question), [&](std::string_view word) {
+        return !text::trim_chars(word, "?:,").ends_with(".html") || text::trim_chars(word, "?:,") == file;
+    });
+}
+
+bool holds_answer(std::vector<Found> const& passages, Question const& question)
 {
     std::string found;
     for (size_t i = 0; i < std::min(passages.size(), COUNTED); ++i)
-        found += bare(passages[i]);
+        found += is_of_named_document(passages[i], question.text) ? bare(passages[i].text) : "";
     return std::ranges::all_of(question.answer, [&](std::vector<std::string> const& places) {
         return std::ranges::any_of(places, [&](std::string const& place) { return text::contains(found, place); });
     });
@@ -82,25 +96,29 @@ public:
     explicit PlainTable(storage::Storage& memory)
         : m_table(storage::Connection::open(":memory:").value())
     {
-        if (!m_table->execute("CREATE VIRTUAL TABLE passages USING fts5(title, text, tokenize = 'porter')"))
+        if (!m_table->execute(
+                "CREATE VIRTUAL TABLE passages USING fts5(path UNINDEXED, title, text, tokenize = 'porter')"))
             std::abort();
         auto const documents = storage::documents::list_document_artifacts(memory, {}, 2000);
         for (auto const& document : *documents) {
             auto const passages = storage::documents::load_artifact_chunks_v2(memory, document.artifact_id);
             for (auto const& passage : *passages)
-                (void)m_table->run("INSERT INTO passages VALUES (?1, ?2)", document.title, passage.raw_text);
+                (void)m_table->run("INSERT INTO passages VALUES (?1, ?2, ?3)", document.file_path_or_url,
+                    document.title, passage.raw_text);
         }
     }
-    std::vector<std::string> search(std::string_view question) const
+    std::vector<Found> search(std::string_view question) const
     {
         std::vector<std::string> terms;
         for (std::string_view word : text::alphanumeric_runs(question))
             terms.push_back('"' + std::string(word) + '"');
-        std::vector<std::string> found;
+        std::vector<Found> found;
         (void)m_table->each(
-            "SELECT text FROM passages WHERE passages MATCH ?1 ORDER BY bm25(passages) LIMIT ?2",
-            [&](storage::Row const& row) { found.push_back(row.get<std::string>(0)); }, text::join(terms, " OR "),
-            COUNTED);
+            "SELECT path, text FROM passages WHERE passages MATCH ?1 ORDER BY bm25(passages) LIMIT ?2",
+            [&](storage::Row const& row) {
+                found.push_back({row.get<std::string>(0), row.get<std::string>(1)});
+            },
+            text::join(terms, " OR "), COUNTED);
         return found;
     }
 
@@ -179,9 +197,9 @@ int main(int count, char** words)
                 continue;
             rag::RetrievalResult const result = rag::decompose_query(
                 {.storage = *memory, .embedder = with_model ? embedder.get() : nullptr}, question.text, {}, nullptr, 8);
-            std::vector<std::string> passages;
+            std::vector<Found> passages;
             for (records::ChatCitation const& passage : result.passages)
-                passages.push_back(passage.snippet);
+                passages.push_back({passage.file_path_or_url, passage.snippet});
             bool const refuses = result.stats.crag_verdict == "Incorrect";
             bool const right = question.answer.empty() ? refuses : holds_answer(passages, question);
             score.count(question.kind, right);

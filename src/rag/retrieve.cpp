@@ -11,6 +11,8 @@
 #include "rag/rank/version_labels.h"
 #include "rag/retrieval.h"
 
+#include <set>
+
 #include <algorithm>
 #include <span>
 
@@ -102,8 +104,7 @@ bool speak_of_subject(std::span<records::ChatCitation const> passages, VaultRead
     constexpr size_t READ = 3;
     std::string text;
     for (records::ChatCitation const& passage : passages.first(std::min(passages.size(), READ)))
-        text += text::folded(passage.title + " " + passage.snippet + " ");
-    std::vector<std::string_view> const said = text::alphanumeric_runs(text);
+        text += passage.title + " " + passage.snippet + " ";
 
     std::erase_if(words, [&](auto const& word) { // "3 days ago"
         return word.beginning.size() < SHORTEST_SUBJECT || is_one_of(word.beginning, WORDS_ABOUT_TIME);
@@ -111,10 +112,11 @@ bool speak_of_subject(std::span<records::ChatCitation const> passages, VaultRead
     double heaviest = 0;
     for (auto const& word : words)
         heaviest = std::max(heaviest, word.weight);
-    return std::ranges::all_of(words, [&](auto const& word) {
-        return word.weight < heaviest / 2
-            || std::ranges::any_of(said, [&](std::string_view other) { return word.is_form(other); });
-    });
+    std::erase_if(words, [&](auto const& word) { return word.weight < heaviest / 2; });
+    std::set<size_t> said;
+    for (auto const& place : find_words(words, text))
+        said.insert(place.word);
+    return said.size() == words.size();
 }
 
 bool is_refused(RetrievalResult const& result)

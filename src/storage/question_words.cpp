@@ -43,10 +43,30 @@ static bool is_short(std::string_view word)
     return text::char_len(word) <= LONGEST;
 }
 
-bool QuestionWord::is_form(std::string_view word) const
+bool QuestionWord::is_form(std::string_view text) const
 {
-    return word.starts_with(beginning)
-        && (!is_short(beginning) || word.size() == beginning.size() || word.substr(beginning.size()) == "s");
+    if (!text.starts_with(beginning))
+        return false;
+    std::string_view rest = text.substr(beginning.size());
+    if (is_short(beginning) && rest.starts_with('s'))
+        rest.remove_prefix(1);
+    return !is_short(beginning) || rest.empty() || !text::is_letter_or_number(text::character_at(rest, 0).value);
+}
+
+std::vector<WordPlace> find_words(std::span<QuestionWord const> words, std::string_view text)
+{
+    char const* const begin = text.data();
+    std::vector<WordPlace> places;
+    for (std::string_view written = text::next_word(text); !written.empty(); written = text::next_word(text)) {
+        for (std::string_view part : text::alphanumeric_runs(written)) {
+            std::string const rest = text::folded(written.substr(size_t(part.data() - written.data())));
+            for (size_t word = 0; word < words.size(); ++word) {
+                if (words[word].is_form(rest))
+                    places.push_back({size_t(part.data() - begin), word});
+            }
+        }
+    }
+    return places;
 }
 
 static std::string term_of(QuestionWord const& word)
@@ -58,15 +78,28 @@ static std::string term_of(QuestionWord const& word)
 Result<std::vector<QuestionWord>> weigh_question_words(
     Storage& storage, VaultId const& vault, std::string_view question)
 {
+    constexpr size_t MOST_WORDS = 16;
     std::vector<QuestionWord> words;
     QuotedText const quoted = split_quoted_phrases(question);
     if (query_keywords(quoted.rest, false).empty() && !quoted.phrases.empty())
         return words;
-    for (std::string const& keyword : query_keywords(quoted.rest + " " + text::join(quoted.phrases, " "), false)) {
-        QuestionWord word {.beginning = beginning_of(text::folded(keyword))};
-        if (!is_function_word(keyword)
-            && std::ranges::find(words, word.beginning, &QuestionWord::beginning) == words.end())
-            words.push_back(std::move(word));
+    auto const add = [&](std::string beginning) {
+        if (words.size() < MOST_WORDS && std::ranges::find(words, beginning, &QuestionWord::beginning) == words.end())
+            words.push_back({.beginning = std::move(beginning)});
+    };
+    std::string const text = quoted.rest + " " + text::join(quoted.phrases, " ");
+    for (std::string_view written : text::words(text)) {
+        std::string_view const core = text::trim_unless(written, text::is_letter_or_number);
+        std::vector<std::string> const parts = query_keywords(core, false);
+        // "3.2a", "non-free" and "debian/copyright" say more than their parts.
+        bool const is_compound = parts.size() > 1;
+        if (is_compound)
+            add(text::folded(core));
+        for (std::string const& part : parts) {
+            bool const is_number = is_compound && std::ranges::any_of(part, text::is_ascii_digit);
+            if (!is_number && !is_function_word(part))
+                add(beginning_of(text::folded(part)));
+        }
     }
     return storage.read(vault, [&](Connection& db) -> Result<std::vector<QuestionWord>> {
         auto const all = double(TRY(db.one<int64_t>("SELECT COALESCE(MAX(rowid), 0) FROM document_chunks_v2")));

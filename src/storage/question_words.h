@@ -12,7 +12,8 @@ struct QuestionWord {
     int64_t passages = 0; // that hold it
     double weight = 0; // the fewer passages hold it, the more it says
 
-    bool is_form(std::string_view lowered_word) const;
+    // Whether a folded text begins with one of its forms.
+    bool is_form(std::string_view text) const;
 };
 
 // The words of a question with what they weigh in a vault's database. A question that is all in quotation marks has
@@ -21,6 +22,12 @@ Result<std::vector<QuestionWord>> weigh_question_words(Storage&, VaultId const&,
 
 // Whether a word, in lower case, says nothing of what a question is about: "did", "more", "today".
 bool is_function_word(std::string_view word);
+
+struct WordPlace {
+    size_t at;
+    size_t word; // its index among those looked for
+};
+std::vector<WordPlace> find_words(std::span<QuestionWord const>, std::string_view text);
 
 // Matches passages that hold any of the words. Words that stand nearly everywhere are left out beside rarer ones: to
 // rank all passages that hold them takes long and changes little.

@@ -176,6 +176,26 @@ TEST_F(Engine, shows_the_part_of_a_long_passage_that_answers)
     EXPECT_LT(result.passages[0].snippet.size(), 1300);
 }
 
+TEST_F(Engine, begins_with_what_a_document_says_about_its_own_subject)
+{
+    std::vector<std::string> passages(30, "After git rebase stops, git rebase goes on with git rebase and an option.");
+    passages[0] = "Reapplies commits on top of another base.";
+    store("/home/ann/git-rebase.txt", passages);
+    RetrievalResult const result = ask("what is git rebase?");
+    ASSERT_FALSE(result.passages.empty());
+    EXPECT_THAT(result.passages[0].snippet, HasSubstr("Reapplies commits"));
+}
+
+TEST_F(Engine, looks_for_versions_and_joined_words_as_they_stand)
+{
+    for (int i = 0; i < 30; ++i)
+        store("/home/ann/note" + std::to_string(i) + ".txt", {"Release 3 of the pump, and 0 faults in the release."});
+    store("/home/ann/changes.txt", {"In the pump of release 3.0 the valve is new."});
+    RetrievalResult const result = ask("what is new in release 3.0 of the pump?");
+    ASSERT_FALSE(result.passages.empty());
+    EXPECT_EQ(result.passages[0].title, "changes.txt");
+}
+
 TEST_F(Engine, finds_by_meaning_what_is_said_in_other_words)
 {
     store("/home/ann/garage.txt", {"The vehicle's battery is dead."});

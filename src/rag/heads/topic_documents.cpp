@@ -84,8 +84,7 @@ std::vector<TopicDocument> find_documents(Retrieval& retrieval, std::vector<std:
             terms, [&](std::string const& term) { return std::ranges::find(words, term) != words.end(); });
         std::string const project = text::ascii_lower(document.project_name.value_or(""));
         bool const is_of_named_project = project.size() >= 3 && is_one_of(project, question_words);
-        // One word in common is no topic: a question about a Debian package isn't one about "debian.csv".
-        if (hits >= (is_of_named_project ? 1 : 2))
+        if (hits > 0)
             found.push_back({&document, is_of_named_project, size_t(hits)});
     }
     std::ranges::stable_sort(found, [](TopicDocument const& a, TopicDocument const& b) {

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "rag/query/phrases.h"
-#include "rag/query/terms.h"
+#include "rag/rank/excerpt.h"
 #include "rag/rank/source_rules.h"
 
 #include <algorithm>
@@ -18,7 +18,6 @@ using records::DocumentChunkV2;
 constexpr size_t MOST_NAMED_PASSAGES = 12;
 constexpr size_t MOST_DECISIONS = 3; // beside other sources
 constexpr size_t MOST_RESERVED = 2; // for each document that the question names
-constexpr size_t LONGEST_PASSAGE = 1200; // characters
 constexpr std::string_view WITHOUT_CONTEXT[] = {"WorkAction", "Decision", "ProjectIntel"};
 
 struct Entry {
@@ -32,7 +31,6 @@ public:
     explicit Selector(Retrieval& retrieval)
         : m_retrieval(retrieval)
         , m_rules(retrieval)
-        , m_terms(query_content_terms(retrieval.lowered_search_text))
     {
         for (std::string const& name : retrieval.named_documents())
             m_named.push_back(retrieval.vault.document_names({&name, 1}));
@@ -102,74 +100,13 @@ private:
         std::string const& document = *candidate.artifact_id;
         if (m_read.contains({document, found->chunk_index}) && !m_selected.empty() && candidate.vector_rank != 1U)
             return false;
-        std::vector<DocumentChunkV2> const around = m_retrieval.vault.passages_around(document, found->chunk_index);
-        Shown const shown = text::char_len(found->raw_text) > LONGEST_PASSAGE
-            ? Shown {best_part(found->raw_text), {found->chunk_index}}
-            : show_with_neighbours(*found, around);
-        for (uint32_t index : shown.passages)
-            m_read.emplace(document, index);
-        if (!shown.text.empty())
-            passage.snippet = shown.text;
+        auto const around = m_retrieval.vault.passages_around(document, found->chunk_index);
+        m_read.emplace(document, found->chunk_index);
+        for (DocumentChunkV2 const& read : around)
+            m_read.emplace(document, read.chunk_index);
+        if (std::string text = excerpt_of(around, *found, m_retrieval.words); !text.empty())
+            passage.snippet = std::move(text);
         return true;
-    }
-
-    // Source code comes in long passages. What is shown of one is where most words of the question stand.
-    std::string best_part(std::string_view passage) const
-    {
-        constexpr size_t BEFORE = 200; // bytes
-        std::string const lowered = text::ascii_lower(passage);
-        std::vector<std::pair<size_t, size_t>> places; // and which word stands there
-        for (size_t word = 0; word < m_terms.size(); ++word) {
-            for (size_t at = 0; (at = lowered.find(m_terms[word], at)) != lowered.npos; ++at)
-                places.emplace_back(at, word);
-        }
-        std::ranges::sort(places);
-        size_t best = 0;
-        size_t most = 0;
-        for (size_t first = 0; first < places.size(); ++first) {
-            std::set<size_t> words;
-            for (size_t i = first;
-                 i < places.size() && places[i].first - places[first].first < LONGEST_PASSAGE - BEFORE; ++i)
-                words.insert(places[i].second);
-            if (words.size() > most) {
-                most = words.size();
-                best = places[first].first;
-            }
-        }
-        size_t const begin = text::char_boundary(passage, best > BEFORE ? best - BEFORE : 0);
-        std::string_view const part = text::first_chars(passage.substr(begin), LONGEST_PASSAGE);
-        return (begin > 0 ? "..." : "") + std::string(part) + (begin + part.size() < passage.size() ? "..." : "");
-    }
-
-    struct Shown {
-        std::string text;
-        std::vector<uint32_t> passages; // that can be read in it to their end
-    };
-    // The passage before is left out where there would be no room for the one that was found.
-    static Shown show_with_neighbours(DocumentChunkV2 const& found, std::vector<DocumentChunkV2> const& around)
-    {
-        std::vector<DocumentChunkV2 const*> shown {&found};
-        for (DocumentChunkV2 const& chunk : around) {
-            if (chunk.chunk_index < found.chunk_index
-                && text::char_len(chunk.raw_text) + text::char_len(found.raw_text) < LONGEST_PASSAGE)
-                shown.insert(shown.end() - 1, &chunk);
-            else if (chunk.chunk_index > found.chunk_index)
-                shown.push_back(&chunk);
-        }
-        Shown result;
-        size_t length = 0;
-        for (DocumentChunkV2 const* chunk : shown) {
-            std::string_view const text = text::trim(chunk->raw_text);
-            if (text.empty())
-                continue;
-            result.text += (result.text.empty() ? "" : "\n\n") + std::string(text);
-            length = text::char_len(result.text);
-            if (length <= LONGEST_PASSAGE || chunk == &found)
-                result.passages.push_back(chunk->chunk_index);
-        }
-        if (length > LONGEST_PASSAGE)
-            result.text = std::string(text::first_chars(result.text, LONGEST_PASSAGE)) + "...";
-        return result;
     }
 
     bool matches(size_t name, ChatCitation const& passage) const
@@ -275,7 +212,6 @@ private:
 
     Retrieval& m_retrieval;
     SourceRules m_rules;
-    std::vector<std::string> m_terms; // of the question
     std::vector<DocumentNames> m_named; // the documents that the question names
     size_t m_limit = 0;
     size_t m_most_of_source = 2;
