@@ -3,14 +3,12 @@
 #include "base/text.h"
 #include "rag/query/document_references.h"
 #include "rag/query/intents.h"
-#include "rag/query/phrases.h"
 #include "rag/query/quoted_phrases.h"
 #include "rag/query/small_talk.h"
 #include "rag/query/terms.h"
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
 namespace vembra::rag {
 
@@ -62,19 +60,6 @@ std::string search_text_of(ScopeDirectives const& scope, ForegroundSample const*
     return std::string(text.empty() ? text::trim(question) : text);
 }
 
-// People quote titles, but also single words and what somebody said: those restrict nothing.
-ScopeDirectives forget_mere_quotes(ScopeDirectives scope, VaultReader& vault)
-{
-    std::vector<std::string_view> const quoted = extract_quoted_phrases(scope.clean_query);
-    std::erase_if(scope.doc_scopes, [&](std::string const& name) {
-        return std::ranges::find(quoted, name) != quoted.end()
-            && std::ranges::none_of(vault.documents(), [&](records::DocumentArtifact const& document) {
-                   return is_called(name, document.file_path_or_url, document.title);
-               });
-    });
-    return scope;
-}
-
 int64_t recent_work_start(
     ScopeDirectives const& scope, std::string_view lowered_question, int64_t now_ms, int64_t today_ms)
 {
@@ -97,7 +82,7 @@ Retrieval::Retrieval(RagEngineContext const& engine, VaultReader& vault, std::st
     , foreground(foreground)
     , now_ms(engine.clock.now_ms())
     , top_k(effective_top_k(asked, wanted))
-    , scope(forget_mere_quotes(resolve_project_names(parse_scope_directives(asked, now_ms, engine.zone), vault), vault))
+    , scope(resolve_project_names(parse_scope_directives(asked, now_ms, engine.zone), vault))
     , workspaces(scope.workspace_scopes)
     , search_text(search_text_of(scope, foreground, asked))
     , lowered_search_text(text::ascii_lower(search_text))
@@ -134,36 +119,6 @@ bool Retrieval::has_subject() const
 {
     return !words.empty() || !extract_quoted_phrases(search_text).empty()
         || !std::ranges::all_of(query_content_terms(lowered_search_text), storage::documents::is_function_word);
-}
-
-// Whether the question is about what the user has done, and not about how something is done.
-static bool is_about_own_work(std::string_view question)
-{
-    constexpr std::string_view OWN[] = {"i", "me", "my", "we", "us", "our"};
-    constexpr std::string_view ADVICE[] = {
-        "how", "can i", "can we", "could i", "could we", "do i", "do we", "should i", "should we"};
-    return contains_any_phrase_bounded(question, OWN) && !contains_any_phrase_bounded(question, ADVICE);
-}
-
-bool Retrieval::forget_suggestions()
-{
-    bool const has_directives = text::contains(question, '@'); // with them the user says what is meant
-    if (has_directives || (workspaces.empty() && is_bare_question(question)))
-        return false;
-    bool const had_decisions = std::exchange(is_decision_listing, false);
-    if (is_about_own_work(question) || !(is_file_edit || scope.start_ms || !workspaces.empty()))
-        return had_decisions;
-    is_file_edit = false;
-    scope.start_ms.reset();
-    scope.end_ms.reset();
-    if (!workspaces.empty()) {
-        scope.workspace_scopes.clear();
-        workspaces.clear();
-        search_text = question; // with the path, which is a word like others now
-        lowered_search_text = lowered_question;
-        words = vault.weigh_words(search_text);
-    }
-    return true;
 }
 
 bool Retrieval::asks_for_something() const

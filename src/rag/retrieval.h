@@ -55,10 +55,6 @@ struct Retrieval {
     uint64_t passages_searched = 0;
     std::unordered_set<std::string> topic_documents; // that are about what the question is about, by their names
 
-    // Drops what only the wording suggests: "what changed" may ask for the user's edits, or for the news in a manual, and
-    // a manual may speak of the last 7 days. False when there is nothing of the kind.
-    bool forget_suggestions();
-
     bool names_documents() const { return !scope.doc_scopes.empty() || !scope.file_scopes.empty(); }
     std::vector<std::string> named_documents() const; // by directive or in its text, each once
     bool asks_for_something() const; // that the memory may hold

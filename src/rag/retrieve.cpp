@@ -11,11 +11,6 @@
 #include "rag/rank/version_labels.h"
 #include "rag/retrieval.h"
 
-#include <set>
-
-#include <algorithm>
-#include <span>
-
 namespace vembra::rag {
 
 namespace {
@@ -94,36 +89,6 @@ std::vector<TdRrfScoreDetail> rank(Retrieval const& retrieval)
         retrieval.candidates);
 }
 
-// Without its restrictions a question finds something nearly always. That counts only where the first passages speak of
-// everything that sets the question apart.
-bool speak_of_subject(std::span<records::ChatCitation const> passages, VaultReader::Words words)
-{
-    constexpr std::string_view WORDS_ABOUT_TIME[] = {"ago", "couple", "day", "days", "earlier", "few", "hour", "last",
-        "lunch", "month", "morning", "afternoon", "past", "quarter", "today", "week", "yesterday"};
-    constexpr size_t SHORTEST_SUBJECT = 3;
-    constexpr size_t READ = 3;
-    std::string text;
-    for (records::ChatCitation const& passage : passages.first(std::min(passages.size(), READ)))
-        text += passage.title + " " + passage.snippet + " ";
-
-    std::erase_if(words, [&](auto const& word) { // "3 days ago"
-        return word.beginning.size() < SHORTEST_SUBJECT || is_one_of(word.beginning, WORDS_ABOUT_TIME);
-    });
-    double heaviest = 0;
-    for (auto const& word : words)
-        heaviest = std::max(heaviest, word.weight);
-    std::erase_if(words, [&](auto const& word) { return word.weight < heaviest / 2; });
-    std::set<size_t> said;
-    for (auto const& place : find_words(words, text))
-        said.insert(place.word);
-    return said.size() == words.size();
-}
-
-bool is_refused(RetrievalResult const& result)
-{
-    return result.stats.crag_verdict == name_of(CragVerdict::Incorrect);
-}
-
 RetrievalResult search(Retrieval& retrieval, Stages& stages)
 {
     for (Head const& head : HEADS) {
@@ -163,12 +128,6 @@ RetrievalResult rag_retrieve(RagEngineContext const& engine, VaultReader& vault,
         result.stats.diagnostic_message = NO_ACTIVE_WINDOW;
     } else if (retrieval.asks_for_something()) {
         result = search(retrieval, stages);
-        if (is_refused(result)) {
-            Retrieval plain(engine, vault, question, foreground, top_k);
-            RetrievalResult found = plain.forget_suggestions() ? search(plain, stages) : RetrievalResult();
-            if (!found.passages.empty() && !is_refused(found) && speak_of_subject(found.passages, plain.words))
-                result = std::move(found);
-        }
     }
     result.stats.retrieval_duration_ms = stages.elapsed_ms();
     return result;

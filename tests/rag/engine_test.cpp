@@ -133,30 +133,6 @@ TEST_F(Engine, finds_a_document_that_only_its_name_speaks_of)
     EXPECT_EQ(titles(ask("Whose CV do I have?"))[0], "Ann Lee CV.txt");
 }
 
-TEST_F(Engine, a_quoted_word_restricts_nothing_unless_a_document_is_called_so)
-{
-    store("/home/ann/git.txt", {"The index of git holds what goes into the next commit."});
-    store("/home/ann/partialindex.txt", {"A partial index leaves some rows out."});
-    EXPECT_EQ(titles(ask("What does git keep in the \"index\"?")).at(0), "git.txt");
-    store("/home/ann/index.txt", {"What git keeps and where."});
-    EXPECT_EQ(titles(ask("What does git keep according to \"index\"?")).at(0), "index.txt");
-    EXPECT_EQ(titles(ask("What leaves \"rows of the index\" out?")).at(0), "partialindex.txt"); // not written just so
-}
-
-TEST_F(Engine, what_only_the_wording_suggests_hides_no_answer)
-{
-    store("/home/ann/boat.txt",
-        {"Changed in version 3: the winch of the boat has two gears. The decision for steel fell in May.",
-            "Varnish from 3 days ago is dry enough to sand the boat.", "The winch is set up in /etc/winch/gears."});
-    for (auto const* question :
-        {"What changed in the winch of the boat with version 3?", "Is the varnish of the boat from 30 days ago dry?",
-            "What is set up in /etc/winch/gears?", "Which decision fell for the steel of the boat?"})
-        EXPECT_FALSE(ask(question).passages.empty()) << question;
-    for (auto const* question : {"What did I change in the winch of the boat?", "What changed?",
-             "What did I read about varnish 30 days ago?", "What changed in the sails of the boat?"})
-        EXPECT_TRUE(ask(question).passages.empty()) << question;
-}
-
 TEST_F(Engine, takes_a_name_for_a_slip_only_where_no_document_has_it)
 {
     store("/home/ann/Review Q2.md", {"The risks are late payments."});

@@ -5,7 +5,6 @@
 #include "rag/query/terms.h"
 
 #include <algorithm>
-#include <array>
 
 namespace vembra::rag {
 
@@ -127,18 +126,6 @@ std::string normalize_words(std::string_view text)
 std::string normalize_scope_path(std::string_view path)
 {
     return std::string(text::trim_end_chars(slashed(text::trim(path)), "/"));
-}
-
-bool is_called(std::string_view name, std::string_view path_or_url, std::string_view title)
-{
-    std::string const words = normalize_words(name);
-    std::string const path = slashed(path_or_url);
-    std::string_view const file = path.substr(path.rfind('/') + 1);
-    return !words.empty() && std::ranges::any_of(std::array {title, file, FileName(path).stem}, [&](auto called) {
-        std::string const called_words = normalize_words(called);
-        return called_words == words
-            || (text::contains(words, ' ') && text::contains(" " + called_words + " ", " " + words + " "));
-    });
 }
 
 bool file_name_matches(std::string_view requested, std::string_view path)

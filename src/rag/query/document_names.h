@@ -36,8 +36,6 @@ inline bool document_matches_names(
     return DocumentNames(names).match(path_or_url, title);
 }
 
-// Whether people would call a document by this name: its title or file name, or several words of those.
-bool is_called(std::string_view name, std::string_view path_or_url, std::string_view title);
 // Lower-case words with single blanks between them.
 std::string normalize_words(std::string_view text);
 // In lower case, with "/" for "\" and without one at the end.

@@ -118,18 +118,17 @@ bool looks_like_code(std::string_view word)
         && !is_one_of(text::ascii_lower(member), NO_MEMBER_NAMES);
 }
 
+bool is_code_reference(std::string const& reference)
+{
+    std::string const name = text::ascii_lower(reference);
+    return rules::is_edited_text_file_name(name) && !name.ends_with(".md") && !name.ends_with(".markdown");
+}
+
 bool is_document_reference(std::string const& reference)
 {
     std::string const name = text::ascii_lower(reference);
     return std::any_of(std::begin(DOCUMENT_EXTENSIONS), std::end(DOCUMENT_EXTENSIONS),
         [&](std::string_view extension) { return name.ends_with(extension); });
-}
-
-// One "limits.html" is one source, although a web page is edited as text too.
-bool is_code_reference(std::string const& reference)
-{
-    std::string const name = text::ascii_lower(reference);
-    return rules::is_edited_text_file_name(name) && !name.ends_with(".markdown") && !is_document_reference(name);
 }
 } // namespace
 

@@ -61,12 +61,4 @@ bool is_one_of(std::string_view word, Phrases words)
     return std::find(words.begin(), words.end(), word) != words.end();
 }
 
-std::string short_question(std::string_view question)
-{
-    constexpr size_t LONGEST = 300; // characters
-    std::string const line = text::collapse_white_space(question);
-    std::string_view const beginning = text::first_chars(line, LONGEST);
-    return std::string(beginning) + (beginning.size() < line.size() ? "..." : "");
-}
-
 } // namespace vembra::rag

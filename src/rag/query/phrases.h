@@ -1,7 +1,6 @@
 #pragma once
 
 #include <span>
-#include <string>
 #include <string_view>
 
 // Ways of finding phrases in a question. Lower-casing is always that of ASCII.
@@ -21,8 +20,5 @@ bool says_versus(std::string_view text); // "vim vs emacs", but not the editor "
 bool contains_any(std::string_view lowered, Phrases phrases);
 bool starts_with_any(std::string_view lowered, Phrases beginnings);
 bool is_one_of(std::string_view word, Phrases words);
-
-// A question as its answer repeats it: on one line, and of a pasted text the beginning.
-std::string short_question(std::string_view question);
 
 } // namespace vembra::rag

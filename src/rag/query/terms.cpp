@@ -97,11 +97,6 @@ std::vector<std::string> specific_terms(std::vector<std::string> const& terms)
     return specific;
 }
 
-bool is_bare_question(std::string_view question)
-{
-    return specific_terms(query_content_terms(text::ascii_lower(question))).size() < 2;
-}
-
 std::vector<HyphenatedIdentifier> hyphenated_identifiers(std::string_view question)
 {
     std::vector<HyphenatedIdentifier> identifiers;

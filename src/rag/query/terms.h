@@ -14,8 +14,6 @@ using TokenSet = std::unordered_set<std::string>;
 std::vector<std::string> query_content_terms(std::string_view lowered);
 // Those that tell one subject from another.
 std::vector<std::string> specific_terms(std::vector<std::string> const& terms);
-// Whether a question says hardly more than "what changed" or "list decisions".
-bool is_bare_question(std::string_view);
 
 // Names like "ABC-1234", in lower case, with the parts that hold digits and those that hold letters.
 struct HyphenatedIdentifier {

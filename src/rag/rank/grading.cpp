@@ -41,10 +41,6 @@ constexpr std::string_view HANDOFF_LISTING_KINDS[] = {"decision", "note", "proje
 constexpr std::string_view DECISION_KINDS[] = {"decision", "note"};
 constexpr std::string_view DECISION_TITLES[] = {"Decision:", "Note:"};
 
-// They say what to do with the evidence, which rarely has them itself.
-constexpr std::string_view ASKING_WORDS[] = {"compare", "comparison", "compared", "versus", "difference", "differences",
-    "between", "differ", "summarise", "everything", "anything", "something", "wrote"};
-
 constexpr size_t ANALYSED = 10;
 constexpr double FULL_FUSED_SCORE = 0.035; // what an item reaches that every list has near its top
 
@@ -59,22 +55,6 @@ std::string path_form(std::string_view text)
     std::string result = text::ascii_lower(text);
     std::replace(result.begin(), result.end(), '\\', '/');
     return result;
-}
-
-std::vector<std::string> subject_terms(std::string_view question)
-{
-    std::vector<std::string> terms = query_content_terms(text::folded(question));
-    std::erase_if(terms, [](std::string const& term) { return is_one_of(term, ASKING_WORDS); });
-    return terms;
-}
-
-// "@code where is the jitter?" is about jitter, and no passage needs to speak of code. Where only a document is named,
-// that is the subject.
-std::vector<std::string> subject_terms(std::string_view question, ScopeDirectives const& scope)
-{
-    std::vector<std::string> terms = subject_terms(scope.clean_query);
-    bool const names_document = !scope.doc_scopes.empty() || !scope.file_scopes.empty();
-    return terms.empty() && names_document ? subject_terms(question) : terms;
 }
 
 double unit(double value)
@@ -92,7 +72,7 @@ public:
         , m_analysed(citations.first(std::min(citations.size(), ANALYSED)))
         , m_scores(scores)
         , m_scope(parse_scope_directives(question, now_ms, zone))
-        , m_terms(subject_terms(question, m_scope))
+        , m_terms(query_content_terms(text::folded(question)))
         , m_evidence(m_terms.empty() ? std::span<ChatCitation const>() : m_analysed)
         , m_sources(count_sources())
         , m_best_raw_score(best_raw_score())
@@ -211,8 +191,6 @@ private:
             || (m_specific_terms != 3 && double(m_specific_covered) / double(m_specific_terms) < least);
     }
 
-    bool speaks_of_other_things() const { return m_specific_terms > 0 && m_specific_covered == 0; }
-
     bool is_broad() const { return m_is_inventory || m_is_summary || m_is_activity || m_file_matches; }
 
     double combined_score() const
@@ -246,10 +224,7 @@ private:
             return {CragVerdict::Correct, std::max(score, 0.75)};
         if (!is_anchored() && has_terms && m_joint_coverage < 0.99)
             return refuse(0.34);
-        // "My notes on sailing" isn't answered by other notes.
-        bool const says_nothing_of_it =
-            m_best_match == 0 || (!m_is_inventory && !m_is_summary && !m_file_matches && speaks_of_other_things());
-        if (has_terms && says_nothing_of_it && !(m_scores.empty() && m_best_raw_score >= 0.8))
+        if (has_terms && m_best_match == 0 && !(m_scores.empty() && m_best_raw_score >= 0.8))
             return refuse(0.28);
         if (m_best_match < 3 && m_terms.size() >= 4 && !m_is_activity && m_best_coverage < 0.34
             && !m_from_several_sources)
@@ -306,8 +281,7 @@ private:
     {
         auto const is_listed = [&](ChatCitation const& citation) {
             std::string const kind = text::ascii_lower(citation.source_kind);
-            // "What's the weather today?" sounds like a question about the day's work.
-            return is_one_of(kind, LISTING_KINDS) || (citation.artifact_id && !speaks_of_other_things())
+            return is_one_of(kind, LISTING_KINDS) || citation.artifact_id
                 || (m_is_handoff && !m_misses_detail && is_one_of(kind, HANDOFF_LISTING_KINDS));
         };
         if ((m_scope.activity_only || m_is_activity) && std::any_of(m_citations.begin(), m_citations.end(), is_listed))

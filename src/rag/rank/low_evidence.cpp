@@ -1,5 +1,4 @@
 #include "base/text.h"
-#include "rag/query/phrases.h"
 #include "rag/rank/grading.h"
 
 #include <fmt/format.h>
@@ -48,11 +47,11 @@ std::string compose_low_evidence_reply(
             "- Target a specific document or file: `@doc:<title>` or `@file:<path>`\n"
             "- Constrain to your project: `@workspace` or `@project:<name>`\n"
             "- Search a time window: `@today`, `@yesterday`, or `@this-week`",
-            short_question(question), grade);
+            text::trim(question), grade);
     return fmt::format("I could not find an exact high-confidence match for \"{}\" in your vault {}, but I found {} "
                        "related file(s)/project(s): {}.\n\nDid you mean one of those? Reply with its name or use "
                        "`@doc:<name>` to focus directly on it.",
-        short_question(question), grade, suggestions.size(), listed(suggestions));
+        text::trim(question), grade, suggestions.size(), listed(suggestions));
 }
 
 } // namespace vembra::rag
