@@ -28,8 +28,10 @@ Result<std::shared_ptr<Database>> Database::open(
     TRY(apply_schema_and_migrations(*database->m_writer, protector));
     database->m_reader = TRY(open_keyed(path, key));
     TRY(apply_reader_pragmas(*database->m_reader));
-    // In memory both connections share one cache, where a reader would be refused while the other one writes.
-    if (key.empty())
+    // In memory both connections share one cache, where a reader is refused while the other one writes, or sees half of
+    // what is written. So they take turns; only a read inside a write goes on, and finds what that has written.
+    database->m_takes_turns = key.empty();
+    if (database->m_takes_turns)
         TRY(database->m_reader->execute("PRAGMA read_uncommitted = ON"));
     return database;
 }
@@ -53,7 +55,7 @@ Database::Locked Database::writer()
 
 Database::Locked Database::reader()
 {
-    return lock(m_reading, *m_reader);
+    return lock(m_takes_turns ? m_writing : m_reading, *m_reader);
 }
 
 } // namespace vembra::storage

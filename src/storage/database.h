@@ -66,6 +66,7 @@ private:
     std::unique_ptr<Connection> m_reader;
     Lock m_writing;
     Lock m_reading;
+    bool m_takes_turns = false;
 };
 
 } // namespace vembra::storage

@@ -108,11 +108,12 @@ private:
         if constexpr (std::is_invocable_v<Function, Connection&, ColumnCipher const&>) {
             using Answer = std::invoke_result_t<Function, Connection&, ColumnCipher const&>;
             return [&]() -> Answer {
-                auto const key = access == Access::Write ? cipher_for_writing(vault) : cipher(vault);
-                // A vault that nobody has made has no key, and holds nothing.
-                if (!key && access == Access::Read && key.error().code == ErrorCode::NoRow)
-                    return on_connection<Answer>(
-                        vault, access, [&](Connection&) -> Answer { return fail(key.error()); });
+                auto key = access == Access::Write ? cipher_for_writing(vault) : cipher(vault);
+                if (!key && access == Access::Read && key.error().code == ErrorCode::NoRow) {
+                    if (!TRY(lock_vault(vault, access)))
+                        return nothing<Answer>();
+                    key = cipher(vault); // the vault has just been made
+                }
                 if (!key)
                     return fail(key.error());
                 return on_connection<Answer>(vault, access, [&](Connection& db) { return fn(db, *key); });

@@ -6,6 +6,7 @@
 #include "storage/vector_search.h"
 #include "support/temporary_storage.h"
 
+#include <future>
 #include <gtest/gtest.h>
 #include <map>
 
@@ -111,10 +112,15 @@ TEST_F(IsolatedVault, keeps_nothing_on_the_disk_when_its_organisation_forbids_it
     EXPECT_EQ(notes(vault).value(), 0);
     ASSERT_TRUE(add_note(vault));
     EXPECT_EQ(notes(vault).value(), 1);
-    ASSERT_TRUE(storage->write(vault, [&](Connection&) -> Result<void> {
+    std::future<int> seen_by_others;
+    EXPECT_FALSE(storage->write(vault, [&](Connection&) -> Result<void> {
         TRY(add_note(vault));
-        return notes(vault).map([](int) {}); // readers needn't wait for a writer
+        EXPECT_EQ(notes(vault).value(), 2);
+        seen_by_others = std::async(std::launch::async, [&] { return notes(vault).value(); });
+        seen_by_others.wait_for(std::chrono::milliseconds(20));
+        return fail("on purpose");
     }));
+    EXPECT_EQ(seen_by_others.get(), 1);
     EXPECT_FALSE(std::filesystem::exists(file));
     storage->isolated_vaults().forget_vault(vault);
     EXPECT_EQ(notes(vault).value(), 0);
