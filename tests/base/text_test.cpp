@@ -3,7 +3,9 @@
 #include "base/text.h"
 #include "base/time.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
+#include <optional>
 
 using namespace vembra;
 
@@ -40,13 +42,13 @@ TEST(Text, folds_case_by_ascii_or_by_unicode)
 
 TEST(Text, lines_end_at_line_feeds_only)
 {
-    EXPECT_EQ(text::lines("a\r\nb\n\nc\n"), (std::vector<std::string_view> { "a", "b", "", "c" }));
-    EXPECT_EQ(text::words(" a\u2003b\nc"), (std::vector<std::string_view> { "a", "b", "c" }));
+    EXPECT_EQ(text::lines("a\r\nb\n\nc\n"), (std::vector<std::string_view> {"a", "b", "", "c"}));
+    EXPECT_EQ(text::words(" a\u2003b\nc"), (std::vector<std::string_view> {"a", "b", "c"}));
 }
 
 TEST(Hex, reads_either_case_and_refuses_the_rest)
 {
-    EXPECT_EQ(hex_decode(" 0aFF "), (Bytes { 0x0a, 0xff }));
+    EXPECT_EQ(hex_decode(" 0aFF "), (Bytes {0x0a, 0xff}));
     EXPECT_EQ(hex_decode(""), Bytes {});
     EXPECT_FALSE(hex_decode("abc"));
     EXPECT_FALSE(hex_decode("zz"));
@@ -66,10 +68,21 @@ TEST(Pattern, classes_cover_unicode)
 TEST(Time, local_days_follow_the_zone)
 {
     TimeZone const berlin = TimeZone::named("Europe/Berlin").value();
-    int64_t const noon = berlin.ms({ 2026, 3, 29, 12 }); // the night before, the clocks skipped an hour
+    int64_t const noon = berlin.ms({2026, 3, 29, 12}); // the night before, the clocks skipped an hour
     EXPECT_EQ(iso_time(noon), "2026-03-29T10:00:00Z");
     EXPECT_EQ(noon - berlin.start_of_day(noon), 11 * HOUR_MS);
-    EXPECT_EQ(berlin.civil(berlin.start_of_day(noon, -1)), (CivilTime { 2026, 3, 28 }));
-    EXPECT_EQ((CivilTime { 2026, 12, 31 }).weekday(), 3);
-    EXPECT_EQ(iso_time(TimeZone::utc().ms({ 2026, 14, 1 })), "2027-02-01T00:00:00Z");
+    EXPECT_EQ(berlin.civil(berlin.start_of_day(noon, -1)), (CivilTime {2026, 3, 28}));
+    EXPECT_EQ((CivilTime {2026, 12, 31}).weekday(), 3);
+    EXPECT_EQ(iso_time(TimeZone::utc().ms({2026, 14, 1})), "2027-02-01T00:00:00Z");
+}
+
+TEST(Time, the_local_zone_is_where_the_machine_is_now)
+{
+    char const* const set = std::getenv("TZ");
+    std::optional<std::string> const before = set ? std::optional<std::string>(set) : std::nullopt;
+    for (char const* zone : {"Asia/Tokyo", "Europe/Berlin"}) {
+        ::setenv("TZ", zone, 1);
+        EXPECT_EQ(TimeZone::local().offset_ms(0), TimeZone::named(zone).value().offset_ms(0));
+    }
+    before ? ::setenv("TZ", before->c_str(), 1) : ::unsetenv("TZ");
 }
