@@ -83,11 +83,9 @@ TEST_F(VectorSearchTest, an_empty_question_gets_the_newest_rows)
 {
     for (int64_t start : {1, 3, 2}) {
         vector::Int8Embedding const embedding = direction(1, 0);
-        Int8EmbeddingRow const row {.target_id = std::to_string(start),
-            .vault = {},
-            .model_name = "m",
-            .embedding = embedding,
-            .start_time = start};
+        std::string const id = std::to_string(start);
+        Int8EmbeddingRow const row {
+            .target_id = id, .vault = {}, .model_name = "m", .embedding = embedding, .start_time = start};
         ASSERT_TRUE(upsert_int8_embeddings(*storage, {&row, 1}));
     }
     EXPECT_EQ(nearest({}, {}, "m", 2), "3 2 ");
