@@ -87,6 +87,9 @@ constexpr Reader READERS[] = {
 
 Extraction extract_by_kind(Kind kind, ByteView file, std::string_view path, bool strict)
 {
+    constexpr size_t DICOM_PREAMBLE = 132;
+    if (kind == Kind::MedicalImagingMeta && file.size() < DICOM_PREAMBLE)
+        return fail(ErrorCode::Unreadable, "Not a valid DICOM file (missing DICM magic at offset 128)");
     Document const document {file, path, strict};
     // Pictures count as diagrams, but not every diagram is a picture.
     if (format_detector::is_image(file, path))

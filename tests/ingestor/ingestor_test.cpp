@@ -195,4 +195,6 @@ TEST_F(IngestorTest, answers_clearly_for_odd_files)
         ASSERT_EQ(stored.size(), 1u) << c.name;
         EXPECT_NE(stored[0].raw_text.find(c.text), std::string::npos) << stored[0].raw_text;
     }
+    EXPECT_EQ(ingest(write("short.dcm", "No picture.")).error().message,
+        "Not a valid DICOM file (missing DICM magic at offset 128)");
 }
