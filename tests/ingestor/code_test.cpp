@@ -42,10 +42,6 @@ TEST(SourceCode, cuts_long_files_along_their_definitions)
     EXPECT_EQ(headings(chunk_source_text(code, "a.rs")),
         (std::vector<std::string> {
             "Lines 1–32 (first)", "Lines 33–64 (second)", "Lines 65–84", "Lines 85–114 (third)", "Lines 115–216"}));
-
-    // A header that keeps everything in one block still tells where in it something stands.
-    Sections const header = chunk_source_text("extern \"C\" {\n" + lines(300, "int f(int);\n") + "}\n", "a.h");
-    EXPECT_EQ(headings(header).front(), "Lines 1–50");
 }
 
 TEST(SourceCode, cuts_other_languages_into_overlapping_windows_that_close_their_braces)

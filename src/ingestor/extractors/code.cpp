@@ -19,7 +19,6 @@ constexpr size_t OVERLAP_SLACK = 5;
 constexpr size_t WHOLE_FILE_LINES = 60; // no more than this stay in one piece
 constexpr size_t LONGEST_DEFINITION = 90;
 constexpr size_t LONG_GAP = 16;
-constexpr size_t MOST_BETWEEN_DEFINITIONS = 300;
 
 constexpr std::string_view DEFINITION_PREFIXES[] = {"pub fn ", "async fn ", "pub async fn ", "pub(crate) fn ", "fn ",
     "def ", "async def ", "class ", "pub class ", "public class ", "private class ", "protected class ",
@@ -72,47 +71,31 @@ public:
                 continue;
             if (cursor < start) {
                 if (start - cursor >= LONG_GAP && !is_blank(cursor, start))
-                    add_between(cursor, start);
+                    add(cursor, start, std::nullopt);
                 else
                     start = cursor; // a comment belongs to what it stands above
             }
             add(start, last + 1, definition.name);
             cursor = std::max(cursor, last + 1);
         }
-        add_between(cursor, count());
+        add(cursor, count(), std::nullopt);
         return std::move(m_sections);
     }
 
     Sections cut_into_windows()
     {
-        add_windows(0, count());
+        std::ranges::transform(m_lines, std::back_inserter(m_classes), classify);
+        for (size_t start = 0; start < count();) {
+            size_t const end = window_end(start);
+            add(start, end, name_within(start, end));
+            if (end == count())
+                break;
+            start = next_start(start, end);
+        }
         return std::move(m_sections);
     }
 
 private:
-    // What lies between short definitions may be a class or a whole header of thousands of lines. Such a piece would
-    // tell nobody where in the file the answer stands.
-    void add_between(size_t start, size_t end)
-    {
-        if (end - start > MOST_BETWEEN_DEFINITIONS)
-            add_windows(start, end);
-        else
-            add(start, end, std::nullopt);
-    }
-
-    void add_windows(size_t start, size_t stop)
-    {
-        if (m_classes.empty())
-            std::ranges::transform(m_lines, std::back_inserter(m_classes), classify);
-        while (start < stop) {
-            size_t const end = window_end(start, stop);
-            add(start, end, name_within(start, end));
-            if (end == stop)
-                break;
-            start = next_start(start, end);
-        }
-    }
-
     std::string_view text(size_t start, size_t end) const
     {
         char const* const from = m_lines[start].data();
@@ -169,13 +152,13 @@ private:
         return best;
     }
 
-    size_t window_end(size_t start, size_t stop) const
+    size_t window_end(size_t start) const
     {
-        if (stop - start <= WHOLE_FILE_LINES)
-            return stop;
+        if (count() - start <= WHOLE_FILE_LINES)
+            return count();
         size_t const target = start + WINDOW_LINES;
         auto const nearest_of = [&](LineClass wanted) {
-            return nearest(target, target - WINDOW_SLACK, std::min(stop - 1, target + WINDOW_SLACK),
+            return nearest(target, target - WINDOW_SLACK, std::min(count() - 1, target + WINDOW_SLACK),
                 [&](size_t line) { return m_classes[line] == wanted; });
         };
         size_t end = target;
@@ -185,11 +168,11 @@ private:
             end = *blank + 1;
         else if (auto const indented = nearest_of(LineClass::IndentedDefinition))
             end = *indented;
-        return end < stop ? end_of_block(start, end, stop) : end;
+        return end < count() ? end_of_block(start, end) : end;
     }
 
     // A window that would stop inside a brace block goes on to the block's end, if that isn't far away.
-    size_t end_of_block(size_t start, size_t end, size_t stop) const
+    size_t end_of_block(size_t start, size_t end) const
     {
         int depth = 0;
         size_t definition = start;
@@ -198,7 +181,7 @@ private:
             if (m_classes[line] == LineClass::Definition)
                 definition = line;
         }
-        size_t const limit = std::min(stop, definition + LONGEST_DEFINITION);
+        size_t const limit = std::min(count(), definition + LONGEST_DEFINITION);
         size_t extended = end;
         while (depth > 0 && extended < limit)
             depth = std::max(0, depth + bracket_balance(m_lines[extended++]));
