@@ -208,7 +208,7 @@ QueryPlan plan_sub_queries(std::string_view question, TaskArchetype archetype)
         plan = plan_files(question);
     if (plan.size() < 2)
         plan = plan_comparison(led ? compared : question, versus);
-    if (plan.size() < 2)
+    if (plan.size() < 2 && !led)
         plan = plan_both(question);
     if (plan.size() < 2)
         plan = plan_several_questions(question, archetype);

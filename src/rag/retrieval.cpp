@@ -3,9 +3,7 @@
 #include "base/text.h"
 #include "rag/query/document_references.h"
 #include "rag/query/intents.h"
-#include "rag/query/quoted_phrases.h"
 #include "rag/query/small_talk.h"
-#include "rag/query/terms.h"
 
 #include <algorithm>
 #include <iterator>
@@ -113,12 +111,6 @@ std::vector<std::string> Retrieval::named_documents() const
         }
     }
     return names;
-}
-
-bool Retrieval::has_subject() const
-{
-    return !words.empty() || !extract_quoted_phrases(search_text).empty()
-        || !std::ranges::all_of(query_content_terms(lowered_search_text), storage::documents::is_function_word);
 }
 
 bool Retrieval::asks_for_something() const

@@ -58,7 +58,6 @@ struct Retrieval {
     bool names_documents() const { return !scope.doc_scopes.empty() || !scope.file_scopes.empty(); }
     std::vector<std::string> named_documents() const; // by directive or in its text, each once
     bool asks_for_something() const; // that the memory may hold
-    bool has_subject() const; // "what did I do?" has none, and only its time or its window can answer it
 };
 
 } // namespace vembra::rag

@@ -3,9 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "rag/scope_checks.h"
-#include "storage/chunk_search.h"
 #include "storage/documents.h"
-#include "storage/query_terms.h"
 
 namespace vembra::rag {
 
@@ -25,22 +23,18 @@ void VaultReader::note(Error error)
 
 VaultReader::Words VaultReader::weigh_words(std::string_view question)
 {
-    return read([&](storage::Storage& storage) { return documents::weigh_question_words(storage, m_vault, question); });
+    return read([&](storage::Storage& storage) {
+        return storage.read(
+            m_vault, [&](storage::Connection& db) { return documents::weigh_question_words(db, question); });
+    });
 }
 
 std::vector<DocumentSearchHit> VaultReader::search_passages(
-    std::string_view question, size_t limit, Words const& any_of)
+    std::string_view question, size_t limit, documents::Match match)
 {
-    auto const search = [&](std::string_view asked) {
-        return read([&](storage::Storage& storage) {
-            return documents::search_chunks_fts(storage, m_vault, asked, limit, any_of);
-        });
-    };
-    std::vector<DocumentSearchHit> hits = search(question);
-    auto const quoted = documents::split_quoted_phrases(question);
-    if (hits.empty() && !quoted.phrases.empty()) // nobody wrote it just so, but its words may be there
-        hits = search(quoted.rest + " " + text::join(quoted.phrases, " "));
-    return hits;
+    return read([&](storage::Storage& storage) {
+        return documents::search_chunks_fts(storage, m_vault, question, limit, match);
+    });
 }
 
 std::vector<DocumentArtifact> const& VaultReader::documents()

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "records/record.h"
 #include "storage/query_terms.h"
+#include "storage/question_words.h"
 #include "storage/record_rows.h"
 #include "storage/snippet.h"
 
@@ -23,13 +24,16 @@ struct Step {
 };
 
 struct ChunkSearchPlan {
-    ChunkSearchPlan(std::string_view question, size_t limit, std::span<QuestionWord const>);
+    ChunkSearchPlan(std::string_view question, size_t limit, Match);
 
+    std::string_view question;
+    Match match;
     size_t limit;
     size_t fetch; // more than the limit when a quoted phrase will remove some
     bool has_quoted_phrase;
     std::string focus_phrase; // in lower case
-    std::vector<Step> steps;
+    bool has_terms = false;
+    std::vector<Step> steps; // for close matches
     std::vector<std::string> plain_terms; // for the search without the index
     Highlighter highlighter;
 };
@@ -66,8 +70,10 @@ static std::string pairs_of(std::vector<std::string> const& terms)
     return text::join(pairs, " OR ");
 }
 
-ChunkSearchPlan::ChunkSearchPlan(std::string_view question, size_t wanted, std::span<QuestionWord const> any_of)
-    : limit(std::clamp<size_t>(wanted, 1, 50))
+ChunkSearchPlan::ChunkSearchPlan(std::string_view question, size_t wanted, Match match)
+    : question(question)
+    , match(match)
+    , limit(std::clamp<size_t>(wanted, 1, 50))
     , fetch(limit)
     , has_quoted_phrase(!split_quoted_phrases(question).phrases.empty())
     , focus_phrase(text::ascii_lower(query_focus_phrase(question)))
@@ -78,17 +84,13 @@ ChunkSearchPlan::ChunkSearchPlan(std::string_view question, size_t wanted, std::
     auto const all_terms = fts_and_expression(question);
     if (!all_terms)
         return;
-    std::string any_word = any_word_expression(any_of);
-    if (auto const phrase = has_quoted_phrase ? fts_and_expression('"' + focus_phrase + '"') : std::nullopt;
-        phrase && !any_word.empty())
-        any_word = fmt::format("({}) AND ({})", *phrase, any_word);
-    steps.push_back({any_word.empty() ? *all_terms : any_word, 1.0, SIZE_MAX});
+    has_terms = true;
+    steps.push_back({all_terms, 1.0, SIZE_MAX});
     if (std::string const words = text::join(fts_word_terms(question, 2, 3), " AND ");
         !words.empty() && words != *all_terms)
         steps.push_back({words, 0.9, 2});
     if (auto const terms = fts_word_terms(question, 3, 5); terms.size() > 2)
         steps.push_back({pairs_of(terms), 0.87, 0});
-    steps.push_back({fts_or_expression(question), 0.85, 0});
     plain_terms = has_quoted_phrase ? std::vector {focus_phrase} : like_search_terms(question);
     constexpr size_t LONGEST_PLAIN_TERM = 1000; // the engine refuses very long patterns
     std::erase_if(plain_terms,
@@ -173,15 +175,30 @@ static Result<std::vector<Found>> run_step(
     return run(db, tables, step.weight, tables.by_expression_and_vault, *step.expression, plan.fetch, vault);
 }
 
+// Matches passages that hold any of the terms, but not for the sake of words that stand nearly everywhere: to rank all
+// those passages takes long and changes little.
+static Result<Step> loosest_step(Connection& db, Tables const& tables, ChunkSearchPlan const& plan)
+{
+    std::optional<std::string> any_term = fts_or_expression(plan.question); // none for a single term
+    if (tables.is_sealed && !plan.has_quoted_phrase && (any_term || plan.match == Match::Loose)) {
+        if (std::string words = any_word_expression(TRY(weigh_question_words(db, plan.question))); !words.empty())
+            any_term = std::move(words);
+    }
+    return Step {std::move(any_term), 0.85, 0};
+}
+
 static Result<std::vector<Found>> find_by_index(
     Connection& db, Tables const& tables, ChunkSearchPlan const& plan, std::string const& vault)
 {
     std::vector<Found> found;
     for (Step const& step : plan.steps) {
-        if (step.expression && found.size() <= step.only_up_to)
+        if (plan.match != Match::Loose && step.expression && found.size() <= step.only_up_to)
             merge(found, TRY(run_step(db, tables, plan, step, vault)), plan.fetch);
     }
-    return found;
+    if (!found.empty() || plan.match == Match::Close)
+        return found;
+    Step const loosest = TRY(loosest_step(db, tables, plan));
+    return loosest.expression ? run_step(db, tables, plan, loosest, vault) : found;
 }
 
 static Result<void> open_text(ColumnCipher const& cipher, Found& found)
@@ -272,13 +289,13 @@ static Result<std::vector<DocumentSearchHit>> finish(
     return hits;
 }
 
-Result<std::vector<DocumentSearchHit>> search_chunks_fts(Storage& storage, VaultId const& vault,
-    std::string_view question, size_t limit, std::span<QuestionWord const> any_of)
+Result<std::vector<DocumentSearchHit>> search_chunks_fts(
+    Storage& storage, VaultId const& vault, std::string_view question, size_t limit, Match match)
 {
     static Tables const current(true);
     static Tables const legacy(false);
-    ChunkSearchPlan const plan(question, limit, any_of);
-    if (plan.steps.empty())
+    ChunkSearchPlan const plan(question, limit, match);
+    if (!plan.has_terms)
         return std::vector<DocumentSearchHit>();
     return storage.read(
         vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<std::vector<DocumentSearchHit>> {
@@ -291,7 +308,7 @@ Result<std::vector<DocumentSearchHit>> search_chunks_fts(Storage& storage, Vault
                     log::warn("vembra_storage", "[FTS5 v2 prepare error]: {}", found.error().message);
                     continue;
                 }
-                if (found->empty())
+                if (found->empty() && match != Match::Close)
                     found = TRY(find_without_index(db, cipher, *tables, plan));
                 auto hits = TRY(finish(cipher, plan, std::move(*found)));
                 if (!hits.empty())

@@ -19,7 +19,7 @@ static constexpr std::string_view FUNCTION_WORDS[] = {"i", "it", "we", "us", "he
     "something", "anything", "everything", "today", "yesterday", "earlier", "ago", "summary", "summarize", "summarise",
     "recap"};
 
-bool is_function_word(std::string_view word)
+static bool is_function_word(std::string_view word)
 {
     return std::ranges::find(FUNCTION_WORDS, word) != std::end(FUNCTION_WORDS);
 }
@@ -75,8 +75,7 @@ static std::string term_of(QuestionWord const& word)
                                     : fts_prefix_term(word.beginning);
 }
 
-Result<std::vector<QuestionWord>> weigh_question_words(
-    Storage& storage, VaultId const& vault, std::string_view question)
+Result<std::vector<QuestionWord>> weigh_question_words(Connection& db, std::string_view question)
 {
     constexpr size_t MOST_WORDS = 16;
     std::vector<QuestionWord> words;
@@ -101,16 +100,14 @@ Result<std::vector<QuestionWord>> weigh_question_words(
                 add(beginning_of(text::folded(part)));
         }
     }
-    return storage.read(vault, [&](Connection& db) -> Result<std::vector<QuestionWord>> {
-        auto const all = double(TRY(db.one<int64_t>("SELECT COALESCE(MAX(rowid), 0) FROM document_chunks_v2")));
-        for (QuestionWord& word : words) {
-            word.passages = TRY(db.one<int64_t>(
-                "SELECT COUNT(*) FROM document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH ?1", term_of(word)));
-            auto const holding = double(word.passages);
-            word.weight = std::log1p(std::max(all - holding, 0.0) / (holding + 0.5));
-        }
-        return std::move(words);
-    });
+    auto const all = double(TRY(db.one<int64_t>("SELECT COALESCE(MAX(rowid), 0) FROM document_chunks_v2")));
+    for (QuestionWord& word : words) {
+        word.passages = TRY(db.one<int64_t>(
+            "SELECT COUNT(*) FROM document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH ?1", term_of(word)));
+        auto const holding = double(word.passages);
+        word.weight = std::log1p(std::max(all - holding, 0.0) / (holding + 0.5));
+    }
+    return words;
 }
 
 std::string any_word_expression(std::span<QuestionWord const> words)

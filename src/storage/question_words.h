@@ -18,10 +18,7 @@ struct QuestionWord {
 
 // The words of a question with what they weigh in a vault's database. A question that is all in quotation marks has
 // none: it is looked for as it stands.
-Result<std::vector<QuestionWord>> weigh_question_words(Storage&, VaultId const&, std::string_view question);
-
-// Whether a word, in lower case, says nothing of what a question is about: "did", "more", "today".
-bool is_function_word(std::string_view word);
+Result<std::vector<QuestionWord>> weigh_question_words(Connection&, std::string_view question);
 
 struct WordPlace {
     size_t at;

@@ -125,14 +125,6 @@ TEST_F(Engine, looks_into_the_document_that_a_question_names)
     EXPECT_THAT(result.passages[0].snippet, HasSubstr("400 crowns"));
 }
 
-TEST_F(Engine, finds_a_document_that_only_its_name_speaks_of)
-{
-    store("/home/ann/Ann Lee CV.txt", {"Born in Oslo. Master of Science."});
-    for (int i = 0; i < 9; ++i)
-        store("/home/ann/news" + std::to_string(i) + ".txt", {"Fixed CVE-2024-1 and whose cvs was it."});
-    EXPECT_EQ(titles(ask("Whose CV do I have?"))[0], "Ann Lee CV.txt");
-}
-
 TEST_F(Engine, takes_a_name_for_a_slip_only_where_no_document_has_it)
 {
     store("/home/ann/Review Q2.md", {"The risks are late payments."});
@@ -195,9 +187,8 @@ TEST_F(Engine, finds_by_meaning_what_is_said_in_other_words)
     EXPECT_EQ(titles(ask_with(&embedder)), std::vector<std::string> {"garage.txt"});
 }
 
-TEST_F(Engine, answers_a_question_without_a_subject_by_its_time_alone)
+TEST_F(Engine, a_day_is_answered_by_the_windows_of_that_day)
 {
-    store("/home/ann/notes.txt", {"What did you do, and what do you do more?"});
     records::ActivitySession const session {.id = "s",
         .vault_id = "personal",
         .app_name = "Mail",
@@ -206,7 +197,6 @@ TEST_F(Engine, answers_a_question_without_a_subject_by_its_time_alone)
         .end_time = now_ms()};
     ASSERT_TRUE(storage::sessions::save_activity_session(*m_storage, session));
     EXPECT_EQ(titles(ask("@today what did I do?")), std::vector<std::string> {"Mail - Inbox"});
-    EXPECT_TRUE(ask("tell me more").passages.empty());
 }
 
 TEST_F(Engine, finds_the_windows_of_a_branch)

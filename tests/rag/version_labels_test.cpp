@@ -18,8 +18,8 @@ TEST(VersionLabels, tell_versions_of_one_document_apart_and_leave_others_alone)
         {"Budget final.xlsx", "/b/Budget final.xlsx", january + 86'400'000, "[LATEST • 2026-01-02] Sheet"},
         {"Prices", "https://shop.example/prices", january / 1000, "[EARLIER • 2026-01-01] Sheet"},
         {"Prices", "https://shop.example/prices", january + 1, "[LATEST • 2026-01-01] Sheet"},
-        {"README", "/project-a/README", january, "Sheet"},
-        {"README", "/project-b/README", january + 1, "Sheet"},
+        {"Notes 2025.md", "/a/Notes 2025.md", january, "Sheet"},
+        {"notes.md", "/b/notes.md", january, "Sheet"}, // as old
     };
     std::vector<records::ChatCitation> passages;
     for (Case const& one : cases) {

@@ -46,17 +46,17 @@ void append_new(std::vector<DocumentSearchHit>& hits, std::vector<DocumentSearch
 
 void search_passages(Retrieval& retrieval)
 {
-    if (!retrieval.has_subject())
-        return;
-    retrieval.passages = retrieval.vault.search_passages(retrieval.search_text, 3 * retrieval.top_k, retrieval.words);
-    std::vector<std::string_view> const words = content_words(retrieval.search_text);
+    using storage::documents::Match;
+    VaultReader& vault = retrieval.vault;
+    std::string const& asked = retrieval.search_text;
+    size_t const limit = 3 * retrieval.top_k;
+    std::vector<std::string_view> const words = content_words(asked);
     std::string const query = text::join(words, " ");
-    // Where any word counts, those that only ask had no say.
-    if (!retrieval.words.empty() || words.size() < 2 || query == retrieval.search_text)
-        return;
-    std::vector<DocumentSearchHit> hits = retrieval.vault.search_passages(query, retrieval.top_k);
-    append_new(hits, std::move(retrieval.passages));
-    retrieval.passages = std::move(hits);
+    if (words.size() >= 2 && query != asked)
+        retrieval.passages = vault.search_passages(query, retrieval.top_k, Match::Close);
+    append_new(retrieval.passages, vault.search_passages(asked, limit, Match::Close));
+    // Always these too: a long passage that holds all words by chance is worse than a short one that answers.
+    append_new(retrieval.passages, vault.search_passages(asked, limit, Match::Loose));
 }
 
 void search_recalled_passages(Retrieval& retrieval)

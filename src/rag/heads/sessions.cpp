@@ -23,11 +23,10 @@ static std::vector<ActivitySession> sessions_between(Retrieval& retrieval, int64
 void search_sessions(Retrieval& retrieval)
 {
     ScopeDirectives const& scope = retrieval.scope;
-    if (retrieval.has_subject())
-        retrieval.sessions = retrieval.vault.read([&](storage::Storage& storage) {
-            return storage::sessions::search_sessions_fts(
-                storage, retrieval.vault.vault(), retrieval.search_text, 3 * retrieval.top_k, true);
-        });
+    retrieval.sessions = retrieval.vault.read([&](storage::Storage& storage) {
+        return storage::sessions::search_sessions_fts(
+            storage, retrieval.vault.vault(), retrieval.search_text, 3 * retrieval.top_k, true);
+    });
     if (retrieval.sessions.empty() && scope.activity_only)
         retrieval.sessions = sessions_between(retrieval, scope.start_ms.value_or(retrieval.recent_work_ms - 7 * DAY_MS),
             scope.end_ms.value_or(retrieval.now_ms));
@@ -71,11 +70,9 @@ void add_session_candidates(Retrieval& retrieval)
     ScopeDirectives const& scope = retrieval.scope;
     auto const add = [&](ActivitySession const& session, auto const& finish) {
         RetrievalCandidate candidate = candidate_of(session, retrieval);
-        if (is_sign_in_page(session.browser_url.value_or("")))
+        if (is_sign_in_page(session.browser_url.value_or("")) || retrieval.candidates.contains(candidate.item_id))
             return;
         retrieval.lexical_order.push_back(candidate.item_id);
-        if (retrieval.candidates.contains(candidate.item_id))
-            return;
         finish(candidate);
         retrieval.candidates.insert(std::move(candidate));
     };

@@ -93,22 +93,6 @@ std::vector<TopicDocument> find_documents(Retrieval& retrieval, std::vector<std:
     return found;
 }
 
-// "Whose CV do I have?" asks for "Anna Berger CV.txt", which needn't say so inside. Where many documents are called
-// like that, it asks for something else.
-std::vector<TopicDocument> find_documents_called(Retrieval& retrieval)
-{
-    std::vector<TopicDocument> found;
-    for (DocumentArtifact const& document : retrieval.vault.documents()) {
-        std::string const title = text::ascii_lower(document.title);
-        std::vector<std::string_view> const words = text::alphanumeric_runs(title);
-        if (!retrieval.words.empty() && std::ranges::all_of(retrieval.words, [&](auto const& wanted) {
-                return std::ranges::any_of(words, [&](std::string_view word) { return wanted.is_form(word); });
-            }))
-            found.push_back({&document, false, retrieval.words.size()});
-    }
-    return found.size() <= MOST_DOCUMENTS ? found : std::vector<TopicDocument>();
-}
-
 std::vector<DocumentChunkV2 const*> by_topic(
     std::vector<DocumentChunkV2> const& passages, std::vector<std::string> const& terms)
 {
@@ -135,8 +119,6 @@ void inject_topic_documents(Retrieval& retrieval)
         return;
     std::vector<std::string> const terms = topic_terms(retrieval.search_text);
     std::vector<TopicDocument> found = find_documents(retrieval, terms);
-    if (found.empty())
-        found = find_documents_called(retrieval);
     found.resize(std::min(found.size(), MOST_DOCUMENTS));
     std::vector<DocumentSearchHit> chosen;
     for (auto const& [document, is_of_named_project, hits] : found) {

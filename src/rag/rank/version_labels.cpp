@@ -26,12 +26,8 @@ bool is_version_word(std::string_view word)
         || (word.size() == 4 && is_number(word));
 }
 
-struct Title {
-    std::string name;
-    std::string key; // what the titles of all versions of a document have in common
-};
-
-Title read_title(std::string_view title)
+// What the titles of all versions of a document have in common.
+std::string version_key(std::string_view title)
 {
     std::string const lowered = text::ascii_lower(text::trim(title));
     std::string_view key = lowered;
@@ -45,30 +41,9 @@ Title read_title(std::string_view title)
     if (dot != key.npos && key.size() - dot <= LONGEST_EXTENSION)
         key = key.substr(0, dot);
     std::vector<std::string_view> words = text::alphanumeric_runs(key);
-    Title result {.name = text::join(words, " ")};
     std::erase_if(words, is_version_word);
-    result.key = text::join(words, " ");
-    return result;
+    return text::join(words, " ");
 }
-
-std::string_view folder_of(std::string_view path_or_url)
-{
-    return path_or_url.substr(0, path_or_url.find_last_of("/\\") + 1);
-}
-
-struct Version {
-    ChatCitation* passage;
-    std::string name;
-    std::string source;
-
-    // Every project has its README, so equal names mean something within one folder only.
-    bool is_of_same_document(Version const& other) const
-    {
-        return source != other.source
-            && (name != other.name
-                || folder_of(passage->file_path_or_url) == folder_of(other.passage->file_path_or_url));
-    }
-};
 
 std::string source_of(ChatCitation const& passage)
 {
@@ -98,23 +73,21 @@ void label(ChatCitation& passage, int64_t newest)
 
 void label_result_versions(std::span<ChatCitation> passages)
 {
-    std::map<std::string, std::vector<Version>> groups;
+    std::map<std::string, std::vector<ChatCitation*>> groups;
     for (ChatCitation& passage : passages) {
-        Title title = passage.timestamp_ms > 0 ? read_title(passage.title) : Title();
-        if (title.key.size() > 1)
-            groups[title.key].push_back({&passage, std::move(title.name), source_of(passage)});
+        std::string key = passage.timestamp_ms > 0 ? version_key(passage.title) : "";
+        if (key.size() > 1)
+            groups[std::move(key)].push_back(&passage);
     }
-    for (auto& [key, group] : groups) {
-        std::vector<Version> versions;
-        std::ranges::copy_if(group, std::back_inserter(versions), [&](Version const& one) {
-            return std::ranges::any_of(group, [&](Version const& other) { return one.is_of_same_document(other); });
-        });
-        auto const time_of = [](Version const& version) { return epoch_ms(version.passage->timestamp_ms); };
-        auto const [oldest, newest] = std::ranges::minmax_element(versions, {}, time_of);
-        if (versions.empty() || time_of(*oldest) == time_of(*newest))
+    for (auto const& [key, versions] : groups) {
+        auto const time_of = [](ChatCitation const* version) { return epoch_ms(version->timestamp_ms); };
+        auto const [oldest, newest] = std::ranges::minmax(versions, {}, time_of);
+        bool const have_one_source = std::ranges::all_of(
+            versions, [&](ChatCitation const* version) { return source_of(*version) == source_of(*versions[0]); });
+        if (have_one_source || time_of(oldest) == time_of(newest))
             continue;
-        for (Version const& version : versions)
-            label(*version.passage, time_of(*newest));
+        for (ChatCitation* version : versions)
+            label(*version, time_of(newest));
     }
 }
 
