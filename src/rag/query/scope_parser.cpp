@@ -121,7 +121,7 @@ private:
     void carry(std::span<std::string_view const> tokens) // a directive with its operand
     {
         constexpr std::string_view NAMING_DOCUMENTS[] = {"@doc:", "@file:"};
-        std::string const lowered = text::ascii_lower(normalize_scope_token(tokens[0]));
+        std::string const lowered = text::ascii_lower(tokens[0]);
         if (lowered.starts_with('@') && !starts_with_any(lowered, NAMING_DOCUMENTS))
             m_carried.insert(m_carried.end(), tokens.begin(), tokens.end());
     }
