@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <thread>
 
 #define ORT_API_MANUAL_INIT
@@ -11,6 +12,10 @@
 #include <onnxruntime_session_options_config_keys.h>
 
 namespace vembra::vector {
+
+// Left to itself, the runtime notes in the user's home which program runs it on what machine, and sends that to its
+// maker. This is said before the program has threads, which may read the environment at any time.
+[[maybe_unused]] static int const keeps_quiet = ::setenv("ORT_DISABLE_TELEMETRY", "1", 1);
 
 // The environment lives as long as the program: the library has threads that must not outlive it.
 static Ort::Env* environment()

@@ -84,6 +84,13 @@ TEST_F(EmbeddingEngineTest, texts_that_share_words_lie_near_each_other)
     EXPECT_EQ(engine->embed_one(long_text).value(), engine->embed_one("tea").value());
 }
 
+TEST_F(EmbeddingEngineTest, the_runtime_notes_nothing_for_its_maker)
+{
+    test::make_tiny_model(models, "car motor tea");
+    ASSERT_TRUE(engine()->embed({"car"}));
+    EXPECT_FALSE(std::filesystem::exists(home.path() / ".cache"));
+}
+
 TEST_F(EmbeddingEngineTest, an_idle_model_is_dropped_and_loaded_again)
 {
     test::make_tiny_model(models, "car");
