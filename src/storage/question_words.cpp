@@ -78,6 +78,8 @@ static std::string term_of(QuestionWord const& word)
 Result<std::vector<QuestionWord>> weigh_question_words(Connection& db, std::string_view question)
 {
     constexpr size_t MOST_WORDS = 16;
+    constexpr std::string_view AROUND_WORDS = "\"'`(),.:;!?[]{}<>";
+    constexpr std::string_view JOINERS = "./-_:"; // "3.2a", "non-free" and "debian/copyright" say more than their parts
     std::vector<QuestionWord> words;
     QuotedText const quoted = split_quoted_phrases(question);
     if (query_keywords(quoted.rest, false).empty() && !quoted.phrases.empty())
@@ -88,16 +90,17 @@ Result<std::vector<QuestionWord>> weigh_question_words(Connection& db, std::stri
     };
     std::string const text = quoted.rest + " " + text::join(quoted.phrases, " ");
     for (std::string_view written : text::words(text)) {
-        std::string_view const core = text::trim_unless(written, text::is_letter_or_number);
-        std::vector<std::string> const parts = query_keywords(core, false);
-        // "3.2a", "non-free" and "debian/copyright" say more than their parts.
-        bool const is_compound = parts.size() > 1;
+        std::string_view const word = text::trim_chars(written, AROUND_WORDS);
+        std::vector<std::string_view> const parts = text::alphanumeric_runs(word);
+        bool const is_compound = parts.size() > 1 && word.find_first_of(JOINERS) != word.npos;
         if (is_compound)
-            add(text::folded(core));
-        for (std::string const& part : parts) {
+            add(text::folded(word));
+        for (std::string_view part : parts.size() > 1 ? parts : std::vector {word}) {
             bool const is_number = is_compound && std::ranges::any_of(part, text::is_ascii_digit);
-            if (!is_number && !is_function_word(part))
-                add(beginning_of(text::folded(part)));
+            for (std::string const& keyword : query_keywords(part, false)) {
+                if (!is_number && !is_function_word(keyword))
+                    add(beginning_of(text::folded(keyword)));
+            }
         }
     }
     auto const all = double(TRY(db.one<int64_t>("SELECT COALESCE(MAX(rowid), 0) FROM document_chunks_v2")));

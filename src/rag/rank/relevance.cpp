@@ -4,6 +4,7 @@
 #include "rag/retrieval.h"
 
 #include <algorithm>
+#include <set>
 #include <unordered_map>
 
 namespace vembra::rag {
@@ -11,6 +12,7 @@ namespace vembra::rag {
 namespace {
 constexpr size_t MOST_READ = 50;
 constexpr double SHARE = 0.9; // of the new score that relevance decides
+constexpr double BESIDE_WORDS = 0.3; // what the meaning counts
 constexpr double LEAST_TOP_SCORE = 0.04;
 
 // The constants of BM25, and how often a word counts as found that stands in the document's name.
@@ -18,9 +20,10 @@ constexpr double SATURATION = 1.2;
 constexpr double LENGTH_SHARE = 0.5;
 constexpr double IN_NAME = 2;
 // A passage gains by others of its document that answer better, and by standing at its beginning, where most documents
-// say what they are about.
+// say what they are about. That counts most when the question names the whole subject: "Vembra" more than "Working on
+// Vembra".
 constexpr double OF_BEST_IN_DOCUMENT = 0.33;
-constexpr double OF_FIRST_PASSAGE = 0.3;
+constexpr double OF_FIRST_PASSAGE = 0.45;
 
 using storage::documents::QuestionWord;
 using Counts = std::vector<double>; // how often a text holds each word of the question
@@ -47,9 +50,19 @@ struct Item {
     Counts in_text;
     Counts in_name;
     Counts in_heading;
+    double title_share; // that the question has
     double length;
     double firstness; // 1 for the first passage of a document, then less and less
 };
+
+double share_of_title(std::string const& title, std::vector<QuestionWord> const& words)
+{
+    size_t const all = text::alphanumeric_runs(title).size();
+    std::set<size_t> places;
+    for (auto const& place : find_words(words, title))
+        places.insert(place.at);
+    return all ? double(places.size()) / double(all) : 0;
+}
 
 Item read(Retrieval& retrieval, std::vector<QuestionWord> const& words, RetrievalCandidate const& candidate)
 {
@@ -60,6 +73,7 @@ Item read(Retrieval& retrieval, std::vector<QuestionWord> const& words, Retrieva
         .in_text = count(text, words),
         .in_name = count(name, words),
         .in_heading = count(candidate.locator_label.value_or(""), words),
+        .title_share = share_of_title(candidate.title, words),
         .length = double(text.size()),
         .firstness = passage ? 1.0 / (1 + passage->chunk_index) : 0};
 }
@@ -87,7 +101,7 @@ std::vector<double> word_relevance(std::vector<QuestionWord> const& words, std::
     double const most = std::max(std::ranges::max(relevance), 1e-6);
     for (size_t i = 0; i < items.size(); ++i)
         relevance[i] = (relevance[i] + OF_BEST_IN_DOCUMENT * best_in_document[items[i].document]) / most
-            + OF_FIRST_PASSAGE * items[i].firstness;
+            + OF_FIRST_PASSAGE * items[i].firstness * (1 + items[i].title_share) / 2;
     double const best = std::ranges::max(relevance);
     for (double& value : relevance)
         value = best > 0 ? value / best : 0;
@@ -145,8 +159,9 @@ void rank_by_relevance(Retrieval& retrieval, std::vector<TdRrfScoreDetail>& rank
         double& score = ranking[i].final_score;
         score *= 1 - SHARE;
         if (i < candidates.size())
-            score +=
-                top * (SHARE * std::max(by_words[i], by_meaning[i]) + (is_named(retrieval, *candidates[i]) ? 1 : 0));
+            score += top
+                * (SHARE * (by_words[i] + BESIDE_WORDS * by_meaning[i]) / (1 + BESIDE_WORDS)
+                    + (is_named(retrieval, *candidates[i]) ? 1 : 0));
     }
     std::ranges::stable_sort(ranking, [](auto const& a, auto const& b) { return a.final_score > b.final_score; });
 }
