@@ -50,6 +50,7 @@ TEST(Grading, wants_every_named_detail_in_the_evidence)
         {"audit issues in billing parseConfigFile", "parse the config file"},
         {"audit issues in billing for project Falcon", "for falcon"},
         {"the 1999 audit issues of billing", "of 1999"},
+        {"which audit issues of billing did Anna's team find on Monday", "anna"},
     };
     for (Case const& one : cases) {
         CragEvaluation const without = grade(one.question, {passage("a.md", about)});

@@ -19,6 +19,9 @@ constexpr std::string_view NO_CODE_NAMES[] = {"architecture", "architectural", "
     "decisions", "decision", "management", "workspace", "workspaces", "structure"};
 constexpr std::string_view PORT_WORDS[] = {"port", "ports", "tcp", "udp", "listen", "listening", "bind", "socket"};
 constexpr std::string_view UNITS[] = {"px", "mb", "gb", "kb", "-bit", "bit", "hz", "ms"};
+constexpr std::string_view NAMES_OF_TIMES[] = {"monday", "tuesday", "wednesday", "thursday", "friday", "saturday",
+    "sunday", "january", "february", "march", "april", "june", "july", "august", "september", "october", "november",
+    "december", "christmas", "easter"};
 constexpr int64_t LARGEST_TIME_IN_SECONDS = 99'999'999'999;
 constexpr size_t SHORTEST_TECHNICAL_WORD = 6;
 constexpr size_t SHORTEST_PART = 4;
@@ -138,6 +141,31 @@ bool misses_code_name(Words const& words, Evidence const& evidence) // "project 
     return false;
 }
 
+// "What is the capital of Mongolia?" has no answer where nothing speaks of Mongolia. One of several names is enough,
+// and in German every noun looks like one.
+bool misses_all_names(Words const& words, Citations citations, Evidence const& evidence)
+{
+    // "OPENING HOURS" names nobody.
+    if (!any(words, [](std::string_view word) { return any(word, text::is_ascii_lower); }))
+        return false;
+    bool has_name = false;
+    for (size_t i = 1; i < words.size(); ++i) {
+        std::string_view name = text::trim_unless(words[i], text::is_letter_or_number);
+        name = name.substr(0, std::min(name.find('\''), name.find("\u2019"))); // Anna's
+        std::string const lowered = text::folded(name);
+        if (name.empty() || !text::is_ascii_upper(name[0]) || text::contains(".?!:", words[i - 1].back())
+            || specific_terms(query_content_terms(lowered)).empty() || is_one_of(lowered, NAMES_OF_TIMES))
+            continue;
+        has_name = true;
+        if (evidence.covers(lowered) || evidence.contains(lowered)
+            || any(citations, [&](records::ChatCitation const& citation) {
+                   return text::find_ignoring_ascii_case(citation.file_path_or_url, lowered) != std::string::npos;
+               }))
+            return false;
+    }
+    return has_name;
+}
+
 // Whether four digits are a port, a size or a part of an address.
 bool is_other_number(std::string_view before, std::string_view after)
 {
@@ -181,7 +209,7 @@ bool misses_a_named_detail(std::string_view question, Citations citations, Evide
     Words const words = text::words(question);
     return misses_identifier(question, evidence) || misses_date(words, citations, evidence)
         || misses_technical_word(words, evidence) || misses_code_name(words, evidence)
-        || misses_year(question, evidence, current_year);
+        || misses_year(question, evidence, current_year) || misses_all_names(words, citations, evidence);
 }
 
 } // namespace vembra::rag
