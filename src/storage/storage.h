@@ -49,8 +49,11 @@ public:
     // Runs fn on the database of a vault. fn is fn(Connection&) or fn(Connection&, ColumnCipher const&) and returns a
     // Result; with the second form the vault's key is found before the connection is locked, and a locked vault is the
     // error ErrorCode::Locked. A vault that has no database yet holds nothing: read() gives an empty value without
-    // calling fn, write() creates it. write() is one transaction: what fn did is undone when it fails. A write
-    // inside a write of the same vault is part of it.
+    // calling fn, write() creates it. write() is one transaction: what fn did is undone when it fails.
+    //
+    // A write inside a write of the same vault is part of it; a read inside a write needn't see it yet. Two threads
+    // would wait for each other for ever if one wrote inside a read, or held a vault while it asks for the system
+    // database: that comes first.
     template <typename Function> auto read(VaultId const& vault, Function&& fn)
     {
         return on_vault(vault, Access::Read, std::forward<Function>(fn));
