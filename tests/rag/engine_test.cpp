@@ -16,12 +16,12 @@ using testing::HasSubstr;
 namespace {
 class Engine : public testing::Test {
 protected:
-    void store(std::string const& path, std::vector<std::string> const& passages)
+    void store(std::string const& path, std::vector<std::string> const& passages, int64_t age_ms = HOUR_MS)
     {
         std::string const id = "doc_" + std::to_string(std::hash<std::string>()(path));
         records::DocumentArtifact document = test::artifact(id, path.substr(path.rfind('/') + 1));
         document.file_path_or_url = path;
-        document.last_accessed_ms = now_ms() - HOUR_MS;
+        document.last_accessed_ms = now_ms() - age_ms;
         std::vector<records::DocumentChunkV2> chunks;
         for (std::string const& passage : passages) {
             chunks.push_back(test::chunk(id, uint32_t(chunks.size()), passage));
@@ -142,6 +142,14 @@ TEST_F(Engine, shows_the_part_of_a_long_passage_that_answers)
     ASSERT_EQ(result.passages.size(), 1);
     EXPECT_THAT(result.passages[0].snippet, HasSubstr("opens the valve first"));
     EXPECT_LT(result.passages[0].snippet.size(), 1300);
+}
+
+TEST_F(Engine, answers_a_question_without_a_subject_only_from_its_time)
+{
+    store("/home/ann/manual.txt", {"What to do: do it as they did yesterday."}, 3 * DAY_MS);
+    EXPECT_EQ(ask("what did I do yesterday?").stats.crag_verdict, "Incorrect");
+    EXPECT_TRUE(ask("what did I do yesterday?").passages.empty());
+    EXPECT_FALSE(ask("what does the manual say of yesterday?").passages.empty());
 }
 
 TEST_F(Engine, begins_with_what_a_document_says_about_its_own_subject)

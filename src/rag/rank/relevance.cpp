@@ -1,6 +1,7 @@
 #include "rag/rank/relevance.h"
 
 #include "base/text.h"
+#include "rag/query/phrases.h"
 #include "rag/retrieval.h"
 
 #include <algorithm>
@@ -139,10 +140,25 @@ bool is_named(Retrieval const& retrieval, RetrievalCandidate const& candidate)
     return (candidate.matches_document_scope && !retrieval.topic_documents.contains(candidate.artifact_id.value_or("")))
         || (candidate.matches_project && !retrieval.scope.project_scopes.empty());
 }
+
+// "What did I do yesterday?" has a time and no subject: nothing of another time answers it, whatever words it shares.
+void keep_to_time(Retrieval const& retrieval, std::vector<TdRrfScoreDetail>& ranking)
+{
+    constexpr std::string_view TIMES[] = {"today", "yesterday", "this week", "this morning", "this afternoon"};
+    if (!contains_any_phrase_bounded(retrieval.question, TIMES))
+        return;
+    int64_t const end = text::contains(retrieval.lowered_question, "yesterday") ? retrieval.today_ms : retrieval.now_ms;
+    std::erase_if(ranking, [&](TdRrfScoreDetail const& row) {
+        int64_t const time = retrieval.candidates.lookup(row.item_id)->timestamp_ms;
+        return time < retrieval.recent_work_ms || time > end;
+    });
+}
 } // namespace
 
 void rank_by_relevance(Retrieval& retrieval, std::vector<TdRrfScoreDetail>& ranking)
 {
+    if (retrieval.words.empty())
+        keep_to_time(retrieval, ranking);
     if (retrieval.words.empty() || ranking.size() < 2)
         return;
     std::vector<QuestionWord> const words = subject_words(retrieval);
