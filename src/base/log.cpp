@@ -23,7 +23,7 @@ struct Filter {
 
 std::optional<Level> level_named(std::string_view name)
 {
-    static constexpr std::string_view NAMES[] = { "trace", "debug", "info", "warn", "error", "off" };
+    static constexpr std::string_view NAMES[] = {"trace", "debug", "info", "warn", "error", "off"};
     for (size_t i = 0; i < std::size(NAMES); ++i) {
         if (text::equals_ignoring_ascii_case(name, NAMES[i]))
             return Level(i);
@@ -46,7 +46,7 @@ std::optional<Filter> parse(std::string_view directives)
         if (equals == part.npos)
             filter.general = *level;
         else
-            filter.directives.push_back({ std::string(part.substr(0, equals)), *level });
+            filter.directives.push_back({std::string(part.substr(0, equals)), *level});
     }
     return filter;
 }
@@ -59,8 +59,8 @@ spdlog::logger& logger()
     static std::shared_ptr<spdlog::logger> const logger = [] {
         char const* const no_color = std::getenv("NO_COLOR");
         auto const mode = no_color && *no_color ? spdlog::color_mode::never : spdlog::color_mode::always;
-        auto made = std::make_shared<spdlog::logger>(
-            "vembra", std::make_shared<spdlog::sinks::stderr_color_sink_mt>(mode));
+        auto made =
+            std::make_shared<spdlog::logger>("vembra", std::make_shared<spdlog::sinks::stderr_color_sink_mt>(mode));
         made->set_level(spdlog::level::trace);
         made->set_pattern("%Y-%m-%dT%H:%M:%S.%e %^%l%$ %v");
         made->flush_on(spdlog::level::trace);
@@ -68,7 +68,7 @@ spdlog::logger& logger()
     }();
     return *logger;
 }
-}
+} // namespace
 
 void start(std::string_view default_filter)
 {

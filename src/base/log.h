@@ -14,29 +14,25 @@ void start(std::string_view default_filter);
 bool enabled(std::string_view target, Level);
 void write(std::string_view target, Level, std::string_view message);
 
-template<typename... Args>
+template <typename... Args>
 void event(std::string_view target, Level level, fmt::format_string<Args...> format, Args&&... args)
 {
     if (enabled(target, level))
         write(target, level, fmt::format(format, std::forward<Args>(args)...));
 }
-template<typename... Args>
-void error(std::string_view target, fmt::format_string<Args...> format, Args&&... args)
+template <typename... Args> void error(std::string_view target, fmt::format_string<Args...> format, Args&&... args)
 {
     event(target, Level::Error, format, std::forward<Args>(args)...);
 }
-template<typename... Args>
-void warn(std::string_view target, fmt::format_string<Args...> format, Args&&... args)
+template <typename... Args> void warn(std::string_view target, fmt::format_string<Args...> format, Args&&... args)
 {
     event(target, Level::Warn, format, std::forward<Args>(args)...);
 }
-template<typename... Args>
-void info(std::string_view target, fmt::format_string<Args...> format, Args&&... args)
+template <typename... Args> void info(std::string_view target, fmt::format_string<Args...> format, Args&&... args)
 {
     event(target, Level::Info, format, std::forward<Args>(args)...);
 }
-template<typename... Args>
-void debug(std::string_view target, fmt::format_string<Args...> format, Args&&... args)
+template <typename... Args> void debug(std::string_view target, fmt::format_string<Args...> format, Args&&... args)
 {
     event(target, Level::Debug, format, std::forward<Args>(args)...);
 }

@@ -9,8 +9,7 @@
 namespace vembra {
 
 // A map that forgets what was used longest ago once it is full. Its owner locks it.
-template<typename Key, typename Value>
-class LruCache {
+template <typename Key, typename Value> class LruCache {
 public:
     explicit LruCache(size_t capacity)
         : m_capacity(capacity)
@@ -28,7 +27,7 @@ public:
             m_index.erase(m_entries.back().first);
             // The oldest entry's node serves the new one, so that a full cache allocates nothing.
             m_entries.splice(m_entries.begin(), m_entries, std::prev(m_entries.end()));
-            m_entries.front() = { std::move(key), std::move(value) };
+            m_entries.front() = {std::move(key), std::move(value)};
         } else {
             m_entries.emplace_front(std::move(key), std::move(value));
         }
@@ -52,8 +51,7 @@ public:
         return found == m_index.end() ? nullptr : &found->second->second;
     }
 
-    template<typename Make>
-    Value& get_or_put(Key const& key, Make&& make)
+    template <typename Make> Value& get_or_put(Key const& key, Make&& make)
     {
         if (Value* found = get(key))
             return *found;

@@ -14,9 +14,9 @@ struct ClassName {
     char const* inside; // what stands for it between brackets
 };
 constexpr ClassName CLASSES[] = {
-    { 's', R"(\s\x0b\x{85}\p{Z})" },
-    { 'd', R"(\p{Nd})" },
-    { 'w', R"(\p{L}\p{M}\p{Nd}\p{Pc})" },
+    {'s', R"(\s\x0b\x{85}\p{Z})"},
+    {'d', R"(\p{Nd})"},
+    {'w', R"(\p{L}\p{M}\p{Nd}\p{Pc})"},
 };
 
 std::string widen(std::string_view expression)
@@ -28,7 +28,8 @@ std::string widen(std::string_view expression)
         if (c != '\\' || i + 1 == expression.size()) {
             if (c == '[' && !in_brackets)
                 in_brackets = true;
-            else if (c == ']' && in_brackets && expression[i - 1] != '[' && !(expression[i - 1] == '^' && expression[i - 2] == '['))
+            else if (c == ']' && in_brackets && expression[i - 1] != '['
+                && !(expression[i - 1] == '^' && expression[i - 2] == '['))
                 in_brackets = false;
             result += c;
             continue;
@@ -50,8 +51,11 @@ std::string widen(std::string_view expression)
     return result;
 }
 
-re2::StringPiece piece(std::string_view text) { return { text.data(), text.size() }; }
+re2::StringPiece piece(std::string_view text)
+{
+    return {text.data(), text.size()};
 }
+} // namespace
 
 Pattern::Pattern(std::string_view expression)
 {
@@ -68,8 +72,14 @@ Pattern::Pattern(std::string_view expression)
 Pattern::~Pattern() = default;
 Pattern::Pattern(Pattern&&) noexcept = default;
 
-bool Pattern::found_in(std::string_view text) const { return RE2::PartialMatch(piece(text), *m_expression); }
-bool Pattern::matches_all_of(std::string_view text) const { return RE2::FullMatch(piece(text), *m_expression); }
+bool Pattern::found_in(std::string_view text) const
+{
+    return RE2::PartialMatch(piece(text), *m_expression);
+}
+bool Pattern::matches_all_of(std::string_view text) const
+{
+    return RE2::FullMatch(piece(text), *m_expression);
+}
 
 std::optional<Pattern::Match> Pattern::find(std::string_view text, size_t from) const
 {
@@ -91,7 +101,9 @@ std::vector<Pattern::Match> Pattern::find_all(std::string_view text) const
     while (auto match = find(text, from)) {
         size_t const end = match->end(text);
         // After an empty match the search goes on behind the next character.
-        from = end > match->begin(text) ? end : end < text.size() ? end + text::character_at(text, end).length : end + 1;
+        from = end > match->begin(text) ? end
+            : end < text.size()         ? end + text::character_at(text, end).length
+                                        : end + 1;
         matches.push_back(std::move(*match));
     }
     return matches;

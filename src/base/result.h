@@ -10,22 +10,22 @@ namespace vembra {
 
 // What a caller may branch on. The message is for people only.
 enum class ErrorCode {
-    Failed,        // an operation's own refusal or failure, told by its message
-    Invalid,       // an input that breaks a rule
-    NotFound,      // the thing asked for isn't there
-    Locked,        // a key or an access right is missing for now; unlocking helps
-    Unreadable,    // stored data or a key can't be opened again
-    Io,            // the operating system refused a file operation
-    Busy,          // another program or thread holds it; trying again helps
-    TableLocked,   // another statement of this program holds the table
-    ReadOnly,      // the storage can't be written
-    Full,          // no space left
-    CantOpen,      // a database file can't be opened
-    Database,      // any other failure of the database engine
-    NoRow,         // a query that must give a row gave none
-    Network,       // the other side can't be reached or broke off
-    Cancelled,     // the caller or the user gave up
-    TooLarge,      // a limit on size, count or depth
+    Failed, // an operation's own refusal or failure, told by its message
+    Invalid, // an input that breaks a rule
+    NotFound, // the thing asked for isn't there
+    Locked, // a key or an access right is missing for now; unlocking helps
+    Unreadable, // stored data or a key can't be opened again
+    Io, // the operating system refused a file operation
+    Busy, // another program or thread holds it; trying again helps
+    TableLocked, // another statement of this program holds the table
+    ReadOnly, // the storage can't be written
+    Full, // no space left
+    CantOpen, // a database file can't be opened
+    Database, // any other failure of the database engine
+    NoRow, // a query that must give a row gave none
+    Network, // the other side can't be reached or broke off
+    Cancelled, // the caller or the user gave up
+    TooLarge, // a limit on size, count or depth
 };
 
 struct Error {
@@ -48,13 +48,12 @@ struct Error {
     }
 
     // The same failure, told from further up: "Failed to save: " and the cause.
-    Error prefixed(std::string_view prefix) && { return { code, std::string(prefix) + message }; }
+    Error prefixed(std::string_view prefix) && { return {code, std::string(prefix) + message}; }
     Error prefixed(std::string_view prefix) const& { return Error(*this).prefixed(prefix); }
 };
 
 // A value or an error. One that nobody looks at is a warning, so that no failure is lost by accident.
-template<typename T = void>
-class [[nodiscard]] Result : public tl::expected<T, Error> {
+template <typename T = void> class [[nodiscard]] Result : public tl::expected<T, Error> {
 public:
     using Base = tl::expected<T, Error>;
     using Base::Base;
@@ -66,11 +65,16 @@ public:
 
 using Failure = tl::unexpected<Error>;
 
-inline Failure fail(Error error) { return Failure(std::move(error)); }
-inline Failure fail(ErrorCode code, std::string message) { return Failure(Error(code, std::move(message))); }
+inline Failure fail(Error error)
+{
+    return Failure(std::move(error));
+}
+inline Failure fail(ErrorCode code, std::string message)
+{
+    return Failure(Error(code, std::move(message)));
+}
 
-template<typename Expected>
-auto value_of(Expected&& result)
+template <typename Expected> auto value_of(Expected&& result)
 {
     if constexpr (!std::is_void_v<typename std::decay_t<Expected>::value_type>)
         return std::forward<Expected>(result).value();

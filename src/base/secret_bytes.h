@@ -19,7 +19,7 @@ public:
     static SecretBytes random(size_t size);
 
     SecretBytes copy() const { return SecretBytes(view()); }
-    ByteView view() const { return { m_data, m_size }; }
+    ByteView view() const { return {m_data, m_size}; }
     uint8_t* data() { return m_data; }
     uint8_t const* data() const { return m_data; }
     size_t size() const { return m_size; }

@@ -30,7 +30,10 @@ bool is_number(char32_t c)
     return U_GET_GC_MASK(UChar32(c)) & U_GC_N_MASK;
 }
 
-bool is_letter_or_number(char32_t c) { return is_letter(c) || is_number(c); }
+bool is_letter_or_number(char32_t c)
+{
+    return is_letter(c) || is_number(c);
+}
 
 bool is_upper(char32_t c)
 {
@@ -46,20 +49,23 @@ bool is_lower(char32_t c)
     return u_hasBinaryProperty(UChar32(c), UCHAR_LOWERCASE);
 }
 
-bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7f && c < 0xa0); }
+bool is_control(char32_t c)
+{
+    return c < 0x20 || (c >= 0x7f && c < 0xa0);
+}
 
 Character character_at(std::string_view text, size_t at)
 {
     auto const first = uint8_t(text[at]);
     if (first < 0x80)
-        return { first, at, 1 };
+        return {first, at, 1};
     // ICU's macros count in 32 bits; a character needs at most four bytes.
     auto const* bytes = reinterpret_cast<uint8_t const*>(text.data()) + at;
     int32_t const available = int32_t(std::min<size_t>(4, text.size() - at));
     int32_t next = 0;
     UChar32 value;
     U8_NEXT_OR_FFFD(bytes, next, available, value);
-    return { char32_t(value), at, size_t(next) };
+    return {char32_t(value), at, size_t(next)};
 }
 
 Character character_before(std::string_view text, size_t end)
@@ -70,7 +76,7 @@ Character character_before(std::string_view text, size_t end)
         --at;
     Character found = character_at(text.substr(0, end), at);
     if (found.at + found.length != end)
-        return { 0xfffd, end - 1, 1 };
+        return {0xfffd, end - 1, 1};
     return found;
 }
 
@@ -160,7 +166,10 @@ std::string_view trim_end(std::string_view text)
     return text;
 }
 
-std::string_view trim(std::string_view text) { return trim_end(trim_start(text)); }
+std::string_view trim(std::string_view text)
+{
+    return trim_end(trim_start(text));
+}
 
 std::string_view trim_start_chars(std::string_view text, std::string_view ascii_characters)
 {
@@ -263,8 +272,7 @@ bool starts_with_ignoring_ascii_case(std::string_view text, std::string_view pre
 
 bool ends_with_ignoring_ascii_case(std::string_view text, std::string_view suffix)
 {
-    return text.size() >= suffix.size()
-        && equals_ignoring_ascii_case(text.substr(text.size() - suffix.size()), suffix);
+    return text.size() >= suffix.size() && equals_ignoring_ascii_case(text.substr(text.size() - suffix.size()), suffix);
 }
 
 size_t find_ignoring_ascii_case(std::string_view text, std::string_view needle, size_t from)
@@ -348,6 +356,9 @@ std::string replace_all(std::string_view text, std::string_view from, std::strin
     return result;
 }
 
-std::string collapse_white_space(std::string_view text) { return join(words(text), " "); }
+std::string collapse_white_space(std::string_view text)
+{
+    return join(words(text), " ");
+}
 
 } // namespace vembra::text

@@ -20,14 +20,38 @@ bool is_upper(char32_t);
 bool is_lower(char32_t);
 bool is_control(char32_t);
 
-constexpr bool is_ascii_digit(char c) { return c >= '0' && c <= '9'; }
-constexpr bool is_ascii_upper(char c) { return c >= 'A' && c <= 'Z'; }
-constexpr bool is_ascii_lower(char c) { return c >= 'a' && c <= 'z'; }
-constexpr bool is_ascii_letter(char c) { return is_ascii_upper(c) || is_ascii_lower(c); }
-constexpr bool is_ascii_letter_or_digit(char c) { return is_ascii_letter(c) || is_ascii_digit(c); }
-constexpr bool is_ascii_space(char c) { return c == ' ' || (c >= '\t' && c <= '\r' && c != '\v'); }
-constexpr char ascii_lower(char c) { return is_ascii_upper(c) ? char(c + 32) : c; }
-constexpr char ascii_upper(char c) { return is_ascii_lower(c) ? char(c - 32) : c; }
+constexpr bool is_ascii_digit(char c)
+{
+    return c >= '0' && c <= '9';
+}
+constexpr bool is_ascii_upper(char c)
+{
+    return c >= 'A' && c <= 'Z';
+}
+constexpr bool is_ascii_lower(char c)
+{
+    return c >= 'a' && c <= 'z';
+}
+constexpr bool is_ascii_letter(char c)
+{
+    return is_ascii_upper(c) || is_ascii_lower(c);
+}
+constexpr bool is_ascii_letter_or_digit(char c)
+{
+    return is_ascii_letter(c) || is_ascii_digit(c);
+}
+constexpr bool is_ascii_space(char c)
+{
+    return c == ' ' || (c >= '\t' && c <= '\r' && c != '\v');
+}
+constexpr char ascii_lower(char c)
+{
+    return is_ascii_upper(c) ? char(c + 32) : c;
+}
+constexpr char ascii_upper(char c)
+{
+    return is_ascii_lower(c) ? char(c - 32) : c;
+}
 
 // The characters of a text with their byte offsets: for (auto [character, at, length] : characters(text)).
 // A byte that isn't UTF-8 counts as one character U+FFFD.
@@ -72,13 +96,16 @@ public:
         size_t m_at;
         Character m_now {};
     };
-    Iterator begin() const { return { m_text, 0 }; }
-    Iterator end() const { return { m_text, m_text.size() }; }
+    Iterator begin() const { return {m_text, 0}; }
+    Iterator end() const { return {m_text, m_text.size()}; }
 
 private:
     std::string_view m_text;
 };
-inline Characters characters(std::string_view text) { return Characters(text); }
+inline Characters characters(std::string_view text)
+{
+    return Characters(text);
+}
 
 void append(std::string&, char32_t);
 size_t char_len(std::string_view);
@@ -96,8 +123,7 @@ std::string_view trim_chars(std::string_view, std::string_view ascii_characters)
 std::string_view trim_start_chars(std::string_view, std::string_view ascii_characters);
 std::string_view trim_end_chars(std::string_view, std::string_view ascii_characters);
 // Without the characters at both ends that don't belong.
-template<typename Belongs>
-std::string_view trim_unless(std::string_view text, Belongs const& belongs)
+template <typename Belongs> std::string_view trim_unless(std::string_view text, Belongs const& belongs)
 {
     while (!text.empty() && !belongs(character_at(text, 0).value))
         text.remove_prefix(character_at(text, 0).length);
@@ -118,8 +144,14 @@ bool equals_ignoring_ascii_case(std::string_view, std::string_view);
 bool starts_with_ignoring_ascii_case(std::string_view, std::string_view prefix);
 bool ends_with_ignoring_ascii_case(std::string_view, std::string_view suffix);
 size_t find_ignoring_ascii_case(std::string_view, std::string_view needle, size_t from = 0);
-inline bool contains(std::string_view text, std::string_view needle) { return text.find(needle) != text.npos; }
-inline bool contains(std::string_view text, char needle) { return text.find(needle) != text.npos; }
+inline bool contains(std::string_view text, std::string_view needle)
+{
+    return text.find(needle) != text.npos;
+}
+inline bool contains(std::string_view text, char needle)
+{
+    return text.find(needle) != text.npos;
+}
 
 // Parts of a text; they look into it, so it must outlive them.
 std::vector<std::string_view> split(std::string_view, std::string_view separator);
@@ -129,8 +161,7 @@ std::vector<std::string_view> words(std::string_view); // at white space
 std::string_view next_word(std::string_view& rest);
 std::vector<std::string_view> alphanumeric_runs(std::string_view); // letters and numbers; all else separates
 // The longest stretches of characters that belong.
-template<typename Belongs>
-std::vector<std::string_view> runs_of(std::string_view text, Belongs const& belongs)
+template <typename Belongs> std::vector<std::string_view> runs_of(std::string_view text, Belongs const& belongs)
 {
     std::vector<std::string_view> runs;
     size_t begin = 0;
@@ -149,8 +180,7 @@ std::vector<std::string_view> runs_of(std::string_view text, Belongs const& belo
 std::string replace_all(std::string_view, std::string_view from, std::string_view to);
 std::string collapse_white_space(std::string_view); // trimmed, each run one blank
 
-template<typename Range>
-std::string join(Range const& parts, std::string_view separator)
+template <typename Range> std::string join(Range const& parts, std::string_view separator)
 {
     std::string result;
     bool first = true;

@@ -31,7 +31,10 @@ public:
     protocol::HlcClock& hlc() { return m_hlc; }
     Clock& clock() { return m_clock; }
     resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
-    rag::RagEngineContext rag_engine() { return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get()}; }
+    rag::RagEngineContext rag_engine()
+    {
+        return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get()};
+    }
 
     ActiveVault active_vault() const;
     VaultId active_vault_id() const { return active_vault().id; }

@@ -29,7 +29,6 @@ private:
 
 } // namespace vembra
 
-template<>
-struct std::hash<vembra::VaultId> {
+template <> struct std::hash<vembra::VaultId> {
     size_t operator()(vembra::VaultId const& vault) const { return std::hash<std::string>()(vault.text()); }
 };

@@ -275,7 +275,10 @@ float score_latin_text(std::string_view text, Counts const& counts)
 }
 } // namespace
 
-bool is_unit(std::string_view letters) { return std::find(std::begin(UNITS), std::end(UNITS), letters) != std::end(UNITS); }
+bool is_unit(std::string_view letters)
+{
+    return std::find(std::begin(UNITS), std::end(UNITS), letters) != std::end(UNITS);
+}
 
 float score_text_quality(std::string_view text)
 {

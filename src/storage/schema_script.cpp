@@ -4,8 +4,8 @@ namespace vembra::storage {
 
 // Every database file gets every table; those that a file never uses stay empty. Times ending in _ms are milliseconds
 // since the Unix epoch, those ending in _unix seconds; columns ending in _hlc and hlc_timestamp hold clock stamps, and
-// those ending in _hmac the keyed hash by which a sealed name is found. The tables that grow large have an index on their
-// stamps, because every start asks for the greatest.
+// those ending in _hmac the keyed hash by which a sealed name is found. The tables that grow large have an index on
+// their stamps, because every start asks for the greatest.
 char const* const SCHEMA_SCRIPT = R"sql(
 CREATE TABLE IF NOT EXISTS schema_migrations (
     version INTEGER PRIMARY KEY,

@@ -10,8 +10,9 @@ using namespace vembra;
 TEST(WorkPool, grows_when_jobs_wait_for_jobs)
 {
     WorkPool pool;
-    std::function<int(int)> nested
-        = [&](int depth) { return depth == 0 ? 0 : 1 + pool.run([&, depth] { return nested(depth - 1); }).get(); };
+    std::function<int(int)> nested = [&](int depth) {
+        return depth == 0 ? 0 : 1 + pool.run([&, depth] { return nested(depth - 1); }).get();
+    };
     EXPECT_EQ(nested(40), 40);
 }
 

@@ -112,7 +112,8 @@ Result<void> follow_noted_data_home()
     // Starting afresh elsewhere would only look as if everything were lost.
     if (chosen.is_relative() || !std::filesystem::is_directory(chosen / "Vembra", ignored))
         return fail(ErrorCode::NotFound,
-            fmt::format("Vembra's data were last in {}, which can't be found now. If they have moved, start Vembra once.",
+            fmt::format(
+                "Vembra's data were last in {}, which can't be found now. If they have moved, start Vembra once.",
                 chosen.string()));
     ::setenv("XDG_DATA_HOME", chosen.c_str(), 1);
     return {};
