@@ -35,13 +35,6 @@ bool is_letter_or_number(char32_t c)
     return is_letter(c) || is_number(c);
 }
 
-bool is_upper(char32_t c)
-{
-    if (c < 0x80)
-        return is_ascii_upper(char(c));
-    return u_hasBinaryProperty(UChar32(c), UCHAR_UPPERCASE);
-}
-
 bool is_lower(char32_t c)
 {
     if (c < 0x80)
@@ -202,7 +195,7 @@ std::string ascii_upper(std::string_view text)
     return result;
 }
 
-static bool is_ascii(std::string_view text)
+bool is_ascii(std::string_view text)
 {
     return std::all_of(text.begin(), text.end(), [](char c) { return uint8_t(c) < 0x80; });
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,7 +15,6 @@ bool is_white_space(char32_t);
 bool is_letter(char32_t);
 bool is_number(char32_t);
 bool is_letter_or_number(char32_t);
-bool is_upper(char32_t);
 bool is_lower(char32_t);
 bool is_control(char32_t);
 
@@ -113,6 +111,7 @@ std::string_view first_chars(std::string_view, size_t count);
 // The greatest offset that is no greater than `at` and doesn't split a character.
 size_t char_boundary(std::string_view, size_t at);
 
+bool is_ascii(std::string_view);
 bool is_valid(std::string_view);
 std::string repaired(std::string_view); // every broken sequence becomes U+FFFD
 

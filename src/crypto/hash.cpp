@@ -65,26 +65,6 @@ SecretBytes derive_key(std::string_view context, ByteView key_material)
     return key;
 }
 
-template <typename Each> static Result<void> for_each_block(std::filesystem::path const& path, Each&& each)
-{
-    std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "rbe"), std::fclose);
-    if (!file)
-        return fail(ErrorCode::Io, fmt::format("{}: {}", path.string(), std::strerror(errno)));
-    Bytes buffer(256 * 1024);
-    while (size_t const count = std::fread(buffer.data(), 1, buffer.size(), file.get()))
-        each(ByteView(buffer.data(), count));
-    if (std::ferror(file.get()))
-        return fail(ErrorCode::Io, fmt::format("{}: {}", path.string(), std::strerror(errno)));
-    return {};
-}
-
-Result<Digest> blake3_file(std::filesystem::path const& path)
-{
-    Blake3 hasher;
-    TRY(for_each_block(path, [&](ByteView block) { hasher.update(block); }));
-    return hasher.finish();
-}
-
 Digest sha256(ByteView bytes)
 {
     Digest digest;
@@ -94,21 +74,21 @@ Digest sha256(ByteView bytes)
 
 Result<Digest> sha256_file(std::filesystem::path const& path)
 {
+    auto const failure = [&] {
+        return fail(ErrorCode::Io, fmt::format("{}: {}", path.string(), std::strerror(errno)));
+    };
+    std::unique_ptr<FILE, int (*)(FILE*)> const file(std::fopen(path.c_str(), "rbe"), std::fclose);
+    if (!file)
+        return failure();
     crypto_hash_sha256_state state;
     crypto_hash_sha256_init(&state);
-    TRY(for_each_block(path, [&](ByteView block) { crypto_hash_sha256_update(&state, block.data(), block.size()); }));
+    Bytes buffer(256 * 1024);
+    while (size_t const count = std::fread(buffer.data(), 1, buffer.size(), file.get()))
+        crypto_hash_sha256_update(&state, buffer.data(), count);
+    if (std::ferror(file.get()))
+        return failure();
     Digest digest;
     crypto_hash_sha256_final(&state, digest.data());
-    return digest;
-}
-
-Digest hmac_sha256(ByteView key, ByteView bytes)
-{
-    crypto_auth_hmacsha256_state state;
-    crypto_auth_hmacsha256_init(&state, key.data(), key.size());
-    crypto_auth_hmacsha256_update(&state, bytes.data(), bytes.size());
-    Digest digest;
-    crypto_auth_hmacsha256_final(&state, digest.data());
     return digest;
 }
 

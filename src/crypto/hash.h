@@ -31,11 +31,9 @@ private:
 
 Digest blake3(ByteView);
 std::string blake3_hex(ByteView);
-Result<Digest> blake3_file(std::filesystem::path const&);
 SecretBytes derive_key(std::string_view context, ByteView key_material);
 
 Digest sha256(ByteView);
 Result<Digest> sha256_file(std::filesystem::path const&);
-Digest hmac_sha256(ByteView key, ByteView);
 
 } // namespace vembra::crypto

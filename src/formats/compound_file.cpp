@@ -1,6 +1,7 @@
 #include "formats/compound_file.h"
 
 #include "base/text.h"
+#include "formats/byte_order.h"
 #include "formats/encodings.h"
 
 #include <algorithm>
@@ -24,18 +25,10 @@ bool is_sector(uint32_t number)
     return number <= LAST_SECTOR;
 }
 
-uint32_t number_at(ByteView bytes, size_t at, size_t width = 4)
-{
-    uint32_t value = 0;
-    for (size_t i = width; i-- > 0;)
-        value = value << 8 | bytes[at + i];
-    return value;
-}
-
 void append_numbers(std::vector<uint32_t>& list, ByteView bytes)
 {
     for (size_t at = 0; at + 4 <= bytes.size(); at += 4)
-        list.push_back(number_at(bytes, at));
+        list.push_back(little_endian(bytes, at, 4));
 }
 
 // Sector 0 lies behind the header, which takes the place of one sector.
@@ -49,13 +42,13 @@ std::optional<ByteView> sector(ByteView data, size_t first_sector_offset, size_t
 
 CompoundFile::Entry directory_entry(ByteView bytes)
 {
-    size_t const name_bytes = std::min<size_t>(number_at(bytes, 64, 2), 64);
+    size_t const name_bytes = std::min<size_t>(little_endian(bytes, 64, 2), 64);
     CompoundFile::Entry entry;
     if (name_bytes >= 2)
         entry.name = decode(bytes.first((name_bytes - 2) / 2 * 2), *encoding_named("utf-16le")).text;
     entry.type = bytes[66];
-    entry.start = number_at(bytes, 116);
-    entry.size = number_at(bytes, 120);
+    entry.start = little_endian(bytes, 116, 4);
+    entry.size = little_endian(bytes, 120, 4);
     return entry;
 }
 
@@ -71,15 +64,15 @@ std::optional<CompoundFile> CompoundFile::open(ByteView bytes)
 {
     if (bytes.size() < 512 || !is_compound_file(bytes))
         return std::nullopt;
-    uint32_t const shift = number_at(bytes, 30, 2);
+    uint32_t const shift = little_endian(bytes, 30, 2);
     if (shift != 9 && shift != 12)
         return std::nullopt;
-    uint32_t const mini_shift = number_at(bytes, 32, 2);
+    uint32_t const mini_shift = little_endian(bytes, 32, 2);
     CompoundFile file;
     file.m_bytes = bytes;
     file.m_sector_size = size_t(1) << shift;
     file.m_mini_sector_size = size_t(1) << (mini_shift < 6 ? 5 : std::min<uint32_t>(mini_shift, 8));
-    file.m_mini_stream_cutoff = number_at(bytes, 56);
+    file.m_mini_stream_cutoff = little_endian(bytes, 56, 4);
     if (!file.read_allocation_table() || !file.read_directory())
         return std::nullopt;
     file.read_mini_streams();
@@ -91,14 +84,14 @@ bool CompoundFile::read_allocation_table()
     std::vector<uint32_t> table_sectors;
     append_numbers(table_sectors, m_bytes.subspan(76, HEADER_TABLE_SECTORS * 4));
     std::set<uint32_t> visited;
-    for (uint32_t next = number_at(m_bytes, 68); is_sector(next);) {
+    for (uint32_t next = little_endian(m_bytes, 68, 4); is_sector(next);) {
         if (visited.size() == MAX_TABLE_LIST_SECTORS || !visited.insert(next).second)
             break;
         auto const list = sector(m_bytes, m_sector_size, m_sector_size, next);
         if (!list)
             return false;
         append_numbers(table_sectors, list->first(m_sector_size - 4));
-        next = number_at(*list, m_sector_size - 4);
+        next = little_endian(*list, m_sector_size - 4, 4);
     }
     std::erase_if(table_sectors, [](uint32_t number) { return !is_sector(number); });
     if (table_sectors.empty())
@@ -117,8 +110,8 @@ bool CompoundFile::read_allocation_table()
 
 bool CompoundFile::read_directory()
 {
-    auto const directory =
-        read_sector_chain(m_bytes, m_sector_size, m_table, m_sector_size, number_at(m_bytes, 48), MAX_DIRECTORY_BYTES);
+    auto const directory = read_sector_chain(
+        m_bytes, m_sector_size, m_table, m_sector_size, little_endian(m_bytes, 48, 4), MAX_DIRECTORY_BYTES);
     if (!directory)
         return false;
     ByteView const bytes = *directory;
@@ -132,10 +125,10 @@ bool CompoundFile::read_directory()
 // Short streams share one long stream, the root's, and have a table of their own.
 void CompoundFile::read_mini_streams()
 {
-    size_t const table_sectors = std::min<size_t>(number_at(m_bytes, 64), MAX_MINI_TABLE_SECTORS);
+    size_t const table_sectors = std::min<size_t>(little_endian(m_bytes, 64, 4), MAX_MINI_TABLE_SECTORS);
     if (table_sectors > 0) {
-        auto const table = read_sector_chain(
-            m_bytes, m_sector_size, m_table, m_sector_size, number_at(m_bytes, 60), table_sectors * m_sector_size);
+        auto const table = read_sector_chain(m_bytes, m_sector_size, m_table, m_sector_size,
+            little_endian(m_bytes, 60, 4), table_sectors * m_sector_size);
         if (table)
             append_numbers(m_mini_table, *table);
     }

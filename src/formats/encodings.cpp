@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 
-#include <algorithm>
 #include <array>
 #include <unicode/ucnv.h>
 #include <unicode/ucnv_cb.h>
@@ -141,16 +140,22 @@ Decoded decode(ByteView bytes, NamedEncoding const& encoding, Tail tail)
     return result;
 }
 
-std::string decode_text(ByteView bytes, NamedEncoding const& encoding)
+std::optional<DecodedText> decode_marked_text(ByteView bytes)
 {
     std::string_view const raw = text_of(bytes);
     if (raw.starts_with("\xef\xbb\xbf"))
-        return text::repaired(raw.substr(3));
+        return DecodedText {text::repaired(raw.substr(3)), "utf-8-bom"};
     if (raw.starts_with("\xff\xfe"))
-        return decode(bytes.subspan(2), *encoding_named("utf-16le")).text;
+        return DecodedText {decode(bytes.subspan(2), *encoding_named("utf-16le")).text, "utf-16le-bom"};
     if (raw.starts_with("\xfe\xff"))
-        return decode(bytes.subspan(2), *encoding_named("utf-16be")).text;
-    return decode(bytes, encoding).text;
+        return DecodedText {decode(bytes.subspan(2), *encoding_named("utf-16be")).text, "utf-16be-bom"};
+    return std::nullopt;
+}
+
+std::string decode_text(ByteView bytes, NamedEncoding const& encoding)
+{
+    auto marked = decode_marked_text(bytes);
+    return marked ? std::move(marked->text) : decode(bytes, encoding).text;
 }
 
 } // namespace vembra::formats

@@ -1,25 +1,11 @@
 #include "formats/image_size.h"
 
+#include "formats/byte_order.h"
+
 #include <charconv>
 #include <cstdlib>
 
 namespace vembra::formats {
-
-static uint32_t big(ByteView bytes, size_t at, size_t count)
-{
-    uint32_t value = 0;
-    for (size_t i = 0; i < count; ++i)
-        value = value << 8 | bytes[at + i];
-    return value;
-}
-
-static uint32_t little(ByteView bytes, size_t at, size_t count)
-{
-    uint32_t value = 0;
-    for (size_t i = count; i-- > 0;)
-        value = value << 8 | bytes[at + i];
-    return value;
-}
 
 // The size stands in the segment that starts the picture, behind others of any length.
 static std::optional<ImageSize> jpeg_size(ByteView bytes)
@@ -33,8 +19,8 @@ static std::optional<ImageSize> jpeg_size(ByteView bytes)
         bool const starts_picture =
             marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
         if (starts_picture)
-            return ImageSize {big(bytes, at + 7, 2), big(bytes, at + 5, 2)};
-        at += 2 + big(bytes, at + 2, 2);
+            return ImageSize {big_endian(bytes, at + 7, 2), big_endian(bytes, at + 5, 2)};
+        at += 2 + big_endian(bytes, at + 2, 2);
     }
     return std::nullopt;
 }
@@ -43,10 +29,10 @@ static std::optional<ImageSize> webp_size(ByteView bytes)
 {
     std::string_view const form = text_of(bytes.subspan(12, 4));
     if (form == "VP8 ")
-        return ImageSize {little(bytes, 26, 2) & 0x3FFF, little(bytes, 28, 2) & 0x3FFF};
+        return ImageSize {little_endian(bytes, 26, 2) & 0x3FFF, little_endian(bytes, 28, 2) & 0x3FFF};
     if (form == "VP8L")
-        return ImageSize {(little(bytes, 21, 4) & 0x3FFF) + 1, (little(bytes, 21, 4) >> 14 & 0x3FFF) + 1};
-    return ImageSize {little(bytes, 24, 3) + 1, little(bytes, 27, 3) + 1};
+        return ImageSize {(little_endian(bytes, 21, 4) & 0x3FFF) + 1, (little_endian(bytes, 21, 4) >> 14 & 0x3FFF) + 1};
+    return ImageSize {little_endian(bytes, 24, 3) + 1, little_endian(bytes, 27, 3) + 1};
 }
 
 // "P5", white space or comments, width, height
@@ -71,14 +57,14 @@ std::optional<ImageSize> read_image_size(ByteView bytes)
     if (bytes.size() < 30)
         return std::nullopt;
     if (text.starts_with("\x89PNG"))
-        return ImageSize {big(bytes, 16, 4), big(bytes, 20, 4)};
+        return ImageSize {big_endian(bytes, 16, 4), big_endian(bytes, 20, 4)};
     if (text.starts_with("\xFF\xD8"))
         return jpeg_size(bytes);
     if (text.starts_with("GIF8"))
-        return ImageSize {little(bytes, 6, 2), little(bytes, 8, 2)};
+        return ImageSize {little_endian(bytes, 6, 2), little_endian(bytes, 8, 2)};
     if (text.starts_with("BM"))
-        return ImageSize {uint32_t(std::abs(int64_t(int32_t(little(bytes, 18, 4))))),
-            uint32_t(std::abs(int64_t(int32_t(little(bytes, 22, 4)))))};
+        return ImageSize {uint32_t(std::abs(int64_t(int32_t(little_endian(bytes, 18, 4))))),
+            uint32_t(std::abs(int64_t(int32_t(little_endian(bytes, 22, 4)))))};
     if (text.starts_with("RIFF") && text.substr(8, 4) == "WEBP")
         return webp_size(bytes);
     if (text[0] == 'P' && text[1] >= '1' && text[1] <= '6')

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "formats/pdf_content.h"
 
-#include <algorithm>
 #include <optional>
 
 namespace vembra::formats::pdf {

@@ -4,7 +4,6 @@
 #include "base/result.h"
 
 #include <string>
-#include <string_view>
 #include <vector>
 
 // The stream filters of PDF files, none of which ever produces more than its cap: a few kilobytes can unfold into

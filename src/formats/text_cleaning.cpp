@@ -45,7 +45,7 @@ std::string composed(std::string_view text)
 
 std::string clean_text(std::string_view text)
 {
-    bool const is_ascii = std::all_of(text.begin(), text.end(), [](char c) { return uint8_t(c) < 0x80; });
+    bool const is_ascii = text::is_ascii(text);
     std::string const source = is_ascii ? std::string() : composed(text);
     if (!is_ascii)
         text = source;

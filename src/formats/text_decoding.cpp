@@ -187,12 +187,8 @@ DecodedText decode_legacy(ByteView bytes)
 DecodedText decode_text(ByteView bytes)
 {
     std::string_view const raw = text_of(bytes);
-    if (raw.starts_with("\xef\xbb\xbf"))
-        return {text::repaired(raw.substr(3)), "utf-8-bom"};
-    if (raw.starts_with("\xff\xfe"))
-        return {decode(bytes.subspan(2), *encoding_named("utf-16le")).text, "utf-16le-bom"};
-    if (raw.starts_with("\xfe\xff"))
-        return {decode(bytes.subspan(2), *encoding_named("utf-16be")).text, "utf-16be-bom"};
+    if (auto marked = decode_marked_text(bytes))
+        return std::move(*marked);
     if (auto const utf16 = sniff_utf16(bytes))
         return {decode(bytes, *encoding_named(*utf16)).text, *utf16};
     if (text::is_valid(raw))

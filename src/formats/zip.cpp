@@ -59,11 +59,6 @@ Result<ZipArchive> ZipArchive::open(ByteView bytes)
     return ZipArchive(std::move(state));
 }
 
-size_t ZipArchive::entry_count() const
-{
-    return m_state->entry_count();
-}
-
 bool ZipArchive::has(std::string_view name) const
 {
     return zip_name_locate(m_state->archive.get(), std::string(name).c_str(), 0) >= 0;

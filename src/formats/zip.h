@@ -28,7 +28,6 @@ public:
     ~ZipArchive();
     ZipArchive(ZipArchive&&) noexcept;
 
-    size_t entry_count() const;
     bool has(std::string_view name) const;
     std::vector<std::string> names() const; // in the archive's order
     std::vector<std::string> names_like(std::string_view prefix, std::string_view suffix) const; // sorted

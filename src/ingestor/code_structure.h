@@ -3,7 +3,6 @@
 #include "ingestor/extraction.h"
 
 #include <cstddef>
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>

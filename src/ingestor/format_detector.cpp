@@ -1,6 +1,7 @@
 #include "ingestor/format_detector.h"
 
 #include "base/text.h"
+#include "formats/byte_order.h"
 #include "formats/compound_file.h"
 #include "formats/text_decoding.h"
 #include "formats/zip.h"
@@ -426,11 +427,8 @@ bool is_image(ByteView bytes, std::string_view path)
     if (begins(raw, {PNG, JPEG}) || is_webp(raw) || is_tiff(raw))
         return true;
     // A text may begin with "BM", too; the place of the pixels tells a bitmap.
-    if (raw.starts_with("BM") && raw.size() >= 14) {
-        uint32_t const pixels = bytes[10] | bytes[11] << 8 | bytes[12] << 16 | uint32_t(bytes[13]) << 24;
-        if (pixels <= raw.size())
-            return true;
-    }
+    if (raw.starts_with("BM") && raw.size() >= 14 && formats::little_endian(bytes, 10, 4) <= raw.size())
+        return true;
     return is_one_of(extension_of(path), {"png", "jpg", "jpeg", "webp", "bmp", "tif", "tiff"});
 }
 

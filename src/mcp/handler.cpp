@@ -55,8 +55,8 @@ Answer McpServerHandler::call_tool(Request const& request)
     Json const arguments = request.params.value("arguments", Json());
     if (!arguments.is_object() && !arguments.is_null())
         return Refusal(ProtocolError {error_code::INVALID_PARAMS, "The tool's arguments must be an object"});
-    auto result = tools::call_tool(
-        *m_daemon, name->get<std::string>(), arguments.is_null() ? Json::object() : arguments, request.cancelled);
+    auto result =
+        tools::call_tool(*m_daemon, name->get<std::string>(), arguments.is_null() ? Json::object() : arguments);
     if (!result) {
         std::string const text = fmt::format("Tool execution error: {}", result.error().message);
         return Json {{"content", Json::array({{{"type", "text"}, {"text", text}}})}, {"isError", true}};

@@ -2,6 +2,8 @@
 
 #include "net/http_client.h"
 
+#include <filesystem>
+
 namespace vembra::net {
 
 // Writes the body of a successful answer to a file, which appears only once it is whole. After any other answer there

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "base/hex.h"
 #include "base/result.h"
+#include "platform/open_file.h"
 
 #include <chrono>
 #include <filesystem>
@@ -16,16 +16,14 @@ namespace vembra::platform {
 class ChildInput {
 public:
     static Result<ChildInput> from(ByteView);
-    ChildInput(ChildInput&&) noexcept;
-    ~ChildInput();
-    int file() const { return m_file; }
+    int file() const { return m_file.get(); }
 
 private:
-    explicit ChildInput(int file)
-        : m_file(file)
+    explicit ChildInput(OpenFile file)
+        : m_file(std::move(file))
     {
     }
-    int m_file;
+    OpenFile m_file;
 };
 
 // Another program and how much it may take. No shell reads the arguments.

@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 #include "base/secret_bytes.h"
+#include "platform/open_file.h"
 
 #include <chrono>
 #include <filesystem>
@@ -21,7 +22,7 @@ enum class FileAccess {
 class FileReplacement {
 public:
     static Result<FileReplacement> start(std::filesystem::path target, FileAccess = FileAccess::OwnerOnly);
-    FileReplacement(FileReplacement&&) noexcept;
+    FileReplacement(FileReplacement&&) noexcept = default;
     ~FileReplacement();
 
     Result<void> write(ByteView);
@@ -31,7 +32,7 @@ private:
     FileReplacement() = default;
     std::filesystem::path m_target;
     std::string m_beside;
-    int m_file = -1;
+    OpenFile m_file;
 };
 
 Result<void> replace_file(std::filesystem::path const&, ByteView content, FileAccess = FileAccess::OwnerOnly);
@@ -57,15 +58,13 @@ public:
     // ErrorCode::Busy when others hold it for longer than `patience`.
     static Result<FileLock> acquire(
         std::filesystem::path const&, std::chrono::milliseconds patience = std::chrono::seconds(30));
-    FileLock(FileLock&&) noexcept;
-    ~FileLock();
 
 private:
-    explicit FileLock(int file)
-        : m_file(file)
+    explicit FileLock(OpenFile file)
+        : m_file(std::move(file))
     {
     }
-    int m_file;
+    OpenFile m_file;
 };
 
 } // namespace vembra::platform

@@ -4,7 +4,6 @@
 #include "rules/text_quality.h"
 
 #include <algorithm>
-#include <array>
 #include <unordered_map>
 #include <vector>
 

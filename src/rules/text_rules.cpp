@@ -1,5 +1,6 @@
 #include "rules/text_rules.h"
 
+#include "base/pattern.h"
 #include "base/text.h"
 
 #include <vector>

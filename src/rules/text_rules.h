@@ -1,7 +1,5 @@
 #pragma once
 
-#include "base/pattern.h"
-
 #include <cstdint>
 #include <memory>
 #include <span>

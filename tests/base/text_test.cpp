@@ -69,11 +69,11 @@ TEST(Time, local_days_follow_the_zone)
 {
     TimeZone const berlin = TimeZone::named("Europe/Berlin").value();
     int64_t const noon = berlin.ms({2026, 3, 29, 12}); // the night before, the clocks skipped an hour
-    EXPECT_EQ(iso_time(noon), "2026-03-29T10:00:00Z");
+    EXPECT_EQ(civil_from_utc_ms(noon), (CivilTime {2026, 3, 29, 10}));
     EXPECT_EQ(noon - berlin.start_of_day(noon), 11 * HOUR_MS);
     EXPECT_EQ(berlin.civil(berlin.start_of_day(noon, -1)), (CivilTime {2026, 3, 28}));
     EXPECT_EQ((CivilTime {2026, 12, 31}).weekday(), 3);
-    EXPECT_EQ(iso_time(TimeZone::utc().ms({2026, 14, 1})), "2027-02-01T00:00:00Z");
+    EXPECT_EQ(TimeZone::utc().civil(TimeZone::utc().ms({2026, 14, 1})), (CivilTime {2027, 2, 1}));
 }
 
 TEST(Time, the_local_zone_is_where_the_machine_is_now)

@@ -1,6 +1,5 @@
 #include "crypto/aead.h"
 #include "crypto/hash.h"
-#include "crypto/labels.h"
 
 #include <gtest/gtest.h>
 
@@ -18,8 +17,6 @@ TEST(Hash, gives_the_published_digests)
     EXPECT_EQ(hex_encode(derive_key("BLAKE3 2019-12-27 16:29:52 test vectors context", ByteView(&zero, 1)).view()),
         "b3e2e340a117a499c6cf2398a19ee0d29cca2bb7404c73063382693bf66cb06c");
     EXPECT_EQ(hex_encode(sha256(bytes_of("abc"))), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
-    EXPECT_EQ(hex_encode(hmac_sha256(bytes_of("Jefe"), bytes_of("what do ya want for nothing?"))),
-        "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
 }
 
 // RFC 8439, 2.8.2

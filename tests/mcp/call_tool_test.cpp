@@ -31,7 +31,7 @@ struct CallTool : ::testing::Test {
 
     Result<tools::ToolResult> call(std::string_view tool, Json const& arguments)
     {
-        return tools::call_tool(*daemon, tool, arguments, {});
+        return tools::call_tool(*daemon, tool, arguments);
     }
     void store_key(std::string const& stored)
     {

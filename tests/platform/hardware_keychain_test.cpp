@@ -3,7 +3,6 @@
 #include "platform/files.h"
 #include "support/temporary_home.h"
 
-#include <fstream>
 #include <gtest/gtest.h>
 #include <map>
 #include <mutex>

@@ -129,21 +129,19 @@ void Session::take_message(Json message)
     }
     // "initialize" is answered at once, so that the messages behind it find what it settles.
     if (request.method == "initialize") {
-        Json const& asked = request.params;
-        std::string const requested =
-            asked.value("protocolVersion", Json()).is_string() ? asked["protocolVersion"] : "";
-        Json description = server_description();
-        description["protocolVersion"] = agreed_version(requested);
-        Peer peer {
-            .version = description["protocolVersion"], .capabilities = member(asked, "capabilities", Json::object())};
-        {
-            std::lock_guard lock(m_lock);
-            m_peer = std::move(peer);
-        }
-        send({{"jsonrpc", "2.0"}, {"id", id}, {"result", std::move(description)}});
+        initialize(id, request.params);
         return;
     }
     enqueue({id, std::move(request)});
+}
+
+void Session::initialize(Json id, Json const& params)
+{
+    Json const requested = member(params, "protocolVersion", nullptr);
+    m_agreed_version = agreed_version(requested.is_string() ? requested.get<std::string>() : "");
+    Json description = server_description();
+    description["protocolVersion"] = m_agreed_version;
+    send({{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"result", std::move(description)}});
 }
 
 void Session::take_notification(std::string const& method, Json const& params)
@@ -158,9 +156,7 @@ void Session::take_notification(std::string const& method, Json const& params)
 // Adds what the session knows of the client, and refuses requests whose metadata doesn't fit the protocol.
 std::optional<ProtocolError> Session::complete(Request& request) const
 {
-    request.peer = m_peer; // written by this same thread only
-    if (request.peer)
-        request.version = request.peer->version;
+    request.version = m_agreed_version;
     if (request.method == "initialize")
         return std::nullopt;
 

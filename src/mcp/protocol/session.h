@@ -8,7 +8,6 @@
 #include <condition_variable>
 #include <deque>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -17,21 +16,13 @@
 
 namespace vembra::mcp {
 
-// What "initialize" told of the client.
-struct Peer {
-    std::string version; // the agreed one
-    Json capabilities = Json::object();
-};
-
 struct Request {
     std::string method;
     Json params = Json::object();
-    std::optional<Peer> peer;
-    std::string version; // of the request itself, else the agreed one; may be empty
+    std::string version; // of the request itself, else the one that "initialize" agreed on; may be empty
     std::stop_token cancelled;
 
     bool is_stateless() const { return version >= STATELESS_VERSION; }
-    bool client_supports(std::string_view capability) const { return peer && peer->capabilities.contains(capability); }
 };
 
 class RequestHandler {
@@ -57,6 +48,7 @@ private:
     void take(std::string_view line);
     void take_message(Json message);
     void take_notification(std::string const& method, Json const& params);
+    void initialize(Json id, Json const& params);
     std::optional<ProtocolError> complete(Request&) const;
 
     struct Question {
@@ -76,13 +68,13 @@ private:
     int m_input;
     int m_output;
     std::chrono::milliseconds m_patience;
+    std::string m_agreed_version; // used only by the thread that reads
 
     std::mutex m_output_lock;
     std::atomic<bool> m_output_gone = false;
 
     std::mutex m_lock;
     std::condition_variable m_all_answered;
-    std::optional<Peer> m_peer;
     std::map<Json, std::stop_source> m_open; // the requests without an answer, by their id
     std::deque<Question> m_waiting;
     size_t m_workers = 0; // threads that answer

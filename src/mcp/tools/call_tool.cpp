@@ -72,8 +72,7 @@ size_t limit(Json const& arguments, size_t otherwise, size_t most)
     return found != arguments.end() && found->is_number_unsigned() ? std::min(found->get<size_t>(), most) : otherwise;
 }
 
-Result<ToolResult> call_tool(
-    daemon::DaemonRuntimeState& daemon, std::string_view name, Json const& arguments, std::stop_token cancelled)
+Result<ToolResult> call_tool(daemon::DaemonRuntimeState& daemon, std::string_view name, Json const& arguments)
 {
     auto const named_vault = arguments.find("vault_id");
     if (named_vault != arguments.end() && !named_vault->is_null())
@@ -86,8 +85,7 @@ Result<ToolResult> call_tool(
     if (tool == std::end(TOOLS))
         return fail(ErrorCode::NotFound, fmt::format("Unknown Vembra MCP tool '{}'", name));
 
-    ToolCall const call {
-        daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), arguments, std::move(cancelled)};
+    ToolCall const call {daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), arguments};
     ToolAnswer answer = TRY(tool->run(call));
     bool const strict = keeps_personal_data_strictly(call.profile.compliance_mode);
     std::string text =

@@ -6,7 +6,6 @@
 #include "records/vault_profile.h"
 
 #include <span>
-#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -22,7 +21,6 @@ struct ToolCall {
     VaultId vault;
     records::VaultProfile profile;
     Json const& arguments; // an object
-    std::stop_token cancelled;
 };
 
 struct ToolAnswer {
@@ -57,7 +55,6 @@ struct ToolResult {
     std::string text;
     Json structured; // has the text too, because many assistants read nothing else when it is there
 };
-Result<ToolResult> call_tool(
-    daemon::DaemonRuntimeState&, std::string_view name, Json const& arguments, std::stop_token cancelled);
+Result<ToolResult> call_tool(daemon::DaemonRuntimeState&, std::string_view name, Json const& arguments);
 
 } // namespace vembra::mcp::tools

@@ -20,56 +20,19 @@ namespace vembra::platform {
 
 using Clock = std::chrono::steady_clock;
 
+static constexpr size_t ERROR_LIMIT = 64 * 1024;
+
 static std::string reason(int error)
 {
     return std::generic_category().message(error);
 }
 
-// A file descriptor that closes itself.
-class OpenFile {
-public:
-    explicit OpenFile(int file = -1)
-        : m_file(file)
-    {
-    }
-    OpenFile(OpenFile const&) = delete;
-    ~OpenFile() { close(); }
-    void close()
-    {
-        if (m_file >= 0)
-            ::close(std::exchange(m_file, -1));
-    }
-    int get() const { return m_file; }
-    int* place() { return &m_file; }
-
-private:
-    int m_file;
-};
-
 Result<ChildInput> ChildInput::from(ByteView bytes)
 {
-    int const file = memfd_create("vembra", MFD_CLOEXEC);
-    if (file < 0)
+    OpenFile file(memfd_create("vembra", MFD_CLOEXEC));
+    if (!file || !file.write(bytes))
         return fail(ErrorCode::Io, reason(errno));
-    ChildInput input(file);
-    for (size_t written = 0; written < bytes.size();) {
-        ssize_t const count = write(file, bytes.data() + written, bytes.size() - written);
-        if (count < 0 && errno != EINTR)
-            return fail(ErrorCode::Io, reason(errno));
-        written += size_t(std::max<ssize_t>(count, 0));
-    }
-    return input;
-}
-
-ChildInput::ChildInput(ChildInput&& other) noexcept
-    : m_file(std::exchange(other.m_file, -1))
-{
-}
-
-ChildInput::~ChildInput()
-{
-    if (m_file >= 0)
-        close(m_file);
+    return ChildInput(std::move(file));
 }
 
 struct Pipe {
@@ -81,8 +44,8 @@ struct Pipe {
         int ends[2];
         if (pipe2(ends, O_CLOEXEC) != 0)
             return false;
-        *reading.place() = ends[0];
-        *writing.place() = ends[1];
+        reading = OpenFile(ends[0]);
+        writing = OpenFile(ends[1]);
         return fcntl(ends[0], F_SETFL, O_NONBLOCK) == 0;
     }
 };
@@ -148,13 +111,44 @@ static void read_available(OpenFile& file, std::string& text, size_t limit)
     }
 }
 
+// Reads what the child writes until it has ended. An error is a reason to end it.
+static Result<void> follow(pid_t child, ChildCommand const& command, std::stop_token const& stop, Pipe& output,
+    Pipe& errors, ChildResult& result)
+{
+    std::string const& program = command.arguments[0];
+    OpenFile const end(int(syscall(SYS_pidfd_open, child, 0)));
+    if (!end)
+        return fail(ErrorCode::Io, reason(errno));
+    auto const deadline = Clock::now() + command.time_limit;
+    for (bool running = true; running;) {
+        auto const left = std::chrono::duration_cast<std::chrono::milliseconds>(deadline - Clock::now());
+        constexpr int LOOK_FOR_STOP_MS = 50;
+        int const patience =
+            int(std::clamp<int64_t>(left.count(), 0, stop.stop_possible() ? LOOK_FOR_STOP_MS : INT32_MAX));
+        pollfd files[] = {{end.get(), POLLIN, 0}, {output.reading.get(), POLLIN, 0}, {errors.reading.get(), POLLIN, 0}};
+        if (poll(files, std::size(files), patience) < 0 && errno != EINTR)
+            return fail(ErrorCode::Io, reason(errno));
+        if (files[1].revents)
+            read_available(output.reading, result.output, command.output_limit + 1);
+        if (files[2].revents)
+            read_available(errors.reading, result.errors, ERROR_LIMIT);
+        running = !files[0].revents;
+        if (result.output.size() > command.output_limit)
+            return fail(ErrorCode::TooLarge, fmt::format("{} wrote more than {} bytes", program, command.output_limit));
+        if (running && stop.stop_requested())
+            return fail(ErrorCode::Cancelled, fmt::format("{} was stopped", program));
+        if (running && left.count() <= 0)
+            return fail(fmt::format("{} took longer than {} s", program, command.time_limit.count() / 1000.0));
+    }
+    return {};
+}
+
 Result<ChildResult> run_child(ChildCommand const& command, std::stop_token stop)
 {
-    constexpr size_t ERROR_LIMIT = 64 * 1024;
     std::string const& program = command.arguments.at(0);
     Pipe output, errors;
     OpenFile const nothing(open("/dev/null", O_RDONLY | O_CLOEXEC));
-    if (nothing.get() < 0 || !output.open() || !errors.open())
+    if (!nothing || !output.open() || !errors.open())
         return fail(ErrorCode::Io, reason(errno));
     pid_t child = 0;
     if (command.input)
@@ -173,40 +167,14 @@ Result<ChildResult> run_child(ChildCommand const& command, std::stop_token stop)
         setpriority(PRIO_PROCESS, id_t(child), 10);
 
     ChildResult result;
-    std::optional<Error> refusal;
-    OpenFile const end(int(syscall(SYS_pidfd_open, child, 0)));
-    if (end.get() < 0)
-        refusal = Error(ErrorCode::Io, reason(errno));
-    auto const deadline = Clock::now() + command.time_limit;
-    for (bool running = true; running && !refusal;) {
-        auto const left = std::chrono::duration_cast<std::chrono::milliseconds>(deadline - Clock::now());
-        constexpr int LOOK_FOR_STOP_MS = 50;
-        int const patience =
-            int(std::clamp<int64_t>(left.count(), 0, stop.stop_possible() ? LOOK_FOR_STOP_MS : INT32_MAX));
-        pollfd files[] = {{end.get(), POLLIN, 0}, {output.reading.get(), POLLIN, 0}, {errors.reading.get(), POLLIN, 0}};
-        if (poll(files, std::size(files), patience) < 0 && errno != EINTR)
-            refusal = Error(ErrorCode::Io, reason(errno));
-        if (files[1].revents)
-            read_available(output.reading, result.output, command.output_limit + 1);
-        if (files[2].revents)
-            read_available(errors.reading, result.errors, ERROR_LIMIT);
-        running = !files[0].revents;
-        if (result.output.size() > command.output_limit)
-            refusal =
-                Error(ErrorCode::TooLarge, fmt::format("{} wrote more than {} bytes", program, command.output_limit));
-        else if (running && stop.stop_requested())
-            refusal = Error(ErrorCode::Cancelled, fmt::format("{} was stopped", program));
-        else if (running && left.count() <= 0)
-            refusal = Error(fmt::format("{} took longer than {} s", program, command.time_limit.count() / 1000.0));
-    }
+    auto const followed = follow(child, command, stop, output, errors, result);
     kill(-child, SIGKILL);
     int status = 0;
     while (waitpid(child, &status, 0) < 0 && errno == EINTR) { }
-    if (refusal)
-        return fail(std::move(*refusal));
-    if (output.reading.get() >= 0)
+    TRY(followed);
+    if (output.reading)
         read_available(output.reading, result.output, command.output_limit);
-    if (errors.reading.get() >= 0)
+    if (errors.reading)
         read_available(errors.reading, result.errors, ERROR_LIMIT);
     result.exit_code = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
     return result;

@@ -22,7 +22,7 @@ int main()
         if (question.find_first_not_of(" \t") == question.npos)
             continue;
         mcp::Json const arguments = {{"query", question}};
-        auto const answer = ask->run({**daemon, (*daemon)->active_vault_id(), {}, arguments, {}});
+        auto const answer = ask->run({**daemon, (*daemon)->active_vault_id(), {}, arguments});
         std::cout << "\n" << (answer ? answer->text : answer.error().message) << "\n";
     }
     std::cout << "\n";
