@@ -91,7 +91,8 @@ private:
     // "3 bullet points"
     size_t bullet_count() const
     {
-        for (std::string_view word : text::words(m_style.length_limit.value_or(""))) {
+        std::string const limit = m_style.length_limit.value_or("");
+        for (std::string_view word : text::words(limit)) {
             size_t count = 0;
             auto const [end, error] = std::from_chars(word.data(), word.data() + word.size(), count);
             if (error == std::errc() && end == word.data() + word.size())
