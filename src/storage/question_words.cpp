@@ -55,11 +55,15 @@ bool QuestionWord::is_form(std::string_view text) const
 
 std::vector<WordPlace> find_words(std::span<QuestionWord const> words, std::string_view text)
 {
+    constexpr size_t BYTES_OF_LETTER = 8; // at most, with its accents
+    size_t longest = 0;
+    for (QuestionWord const& word : words)
+        longest = std::max(longest, BYTES_OF_LETTER * (word.beginning.size() + 2));
     char const* const begin = text.data();
     std::vector<WordPlace> places;
     for (std::string_view written = text::next_word(text); !written.empty(); written = text::next_word(text)) {
         for (std::string_view part : text::alphanumeric_runs(written)) {
-            std::string const rest = text::folded(written.substr(size_t(part.data() - written.data())));
+            std::string const rest = text::folded(written.substr(size_t(part.data() - written.data()), longest));
             for (size_t word = 0; word < words.size(); ++word) {
                 if (words[word].is_form(rest))
                     places.push_back({size_t(part.data() - begin), word});

@@ -16,30 +16,50 @@ constexpr size_t LEAST_OWN = 200; // bytes of the passage itself
 constexpr size_t LONGEST_LINE_BEFORE = 200; // bytes: an excerpt begins with a line where it can
 constexpr double SATURATION = 1.2;
 
-double weight_from(size_t begin, std::vector<WordPlace> const& places, std::vector<QuestionWord> const& words)
-{
-    std::vector<double> counts(words.size());
-    for (WordPlace const& place : places)
-        counts[place.word] += place.at >= begin && place.at < begin + LONGEST;
-    double weight = 0;
-    for (size_t i = 0; i < words.size(); ++i)
-        weight += words[i].weight * counts[i] / (counts[i] + SATURATION);
-    return weight;
-}
+// What a part of the text says about the question, for parts that begin ever later.
+class MovingPart {
+public:
+    MovingPart(std::vector<WordPlace> const& places, std::vector<QuestionWord> const& words)
+        : m_places(places)
+        , m_words(words)
+        , m_counts(words.size())
+    {
+    }
+
+    double weight_from(size_t begin)
+    {
+        for (; m_end < m_places.size() && m_places[m_end].at < begin + LONGEST; ++m_end)
+            ++m_counts[m_places[m_end].word];
+        for (; m_begin < m_end && m_places[m_begin].at < begin; ++m_begin)
+            --m_counts[m_places[m_begin].word];
+        double weight = 0;
+        for (size_t i = 0; i < m_words.size(); ++i)
+            weight += m_words[i].weight * m_counts[i] / (m_counts[i] + SATURATION);
+        return weight;
+    }
+
+private:
+    std::vector<WordPlace> const& m_places;
+    std::vector<QuestionWord> const& m_words;
+    std::vector<double> m_counts;
+    size_t m_begin = 0;
+    size_t m_end = 0;
+};
 
 size_t best_beginning(std::string_view text, size_t own_begin, size_t own_end, std::vector<QuestionWord> const& words)
 {
     std::vector<WordPlace> const places = find_words(words, text);
     size_t const least = std::min(own_end - own_begin, LEAST_OWN);
     size_t best = own_begin;
-    double most = weight_from(own_begin, places, words);
+    double most = MovingPart(places, words).weight_from(own_begin);
+    MovingPart part(places, words);
     for (WordPlace const& place : places) {
-        size_t const line = text.rfind('\n', place.at) + 1; // 0 when there is none
-        size_t const begin =
-            place.at - line < LONGEST_LINE_BEFORE ? line : text::char_boundary(text, place.at - LONGEST_LINE_BEFORE);
+        size_t const earliest = place.at - std::min(place.at, LONGEST_LINE_BEFORE);
+        size_t const line_end = text.substr(earliest, place.at - earliest).rfind('\n');
+        size_t const begin = line_end == text.npos ? text::char_boundary(text, earliest) : earliest + line_end + 1;
         if (begin + LONGEST < own_begin + least || begin + least > own_end)
             continue;
-        if (double const weight = weight_from(begin, places, words); weight > most) {
+        if (double const weight = part.weight_from(begin); weight > most) {
             most = weight;
             best = begin;
         }
