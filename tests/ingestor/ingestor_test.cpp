@@ -171,6 +171,12 @@ TEST_F(IngestorTest, reads_the_text_in_pictures)
     EXPECT_EQ(chunks(artifact).at(0).raw_text, "The harbour was quiet.");
 }
 
+TEST_F(IngestorTest, compressed_files_leave_no_noise)
+{
+    auto const artifact = *ingest(write("old.gz", "\x1f\x8b\b\b\1\2 xKqZt7\4\xfe\xff")).value();
+    EXPECT_TRUE(chunks(artifact).at(0).raw_text.starts_with("No extractable text layer found"));
+}
+
 TEST_F(IngestorTest, answers_clearly_for_odd_files)
 {
     struct Case {

@@ -7,6 +7,15 @@
 
 namespace vembra::ingestor::extractors {
 
+// Their readable runs arise by chance.
+static bool is_compressed(std::string_view bytes)
+{
+    using namespace std::literals;
+    constexpr std::string_view SIGNATURES[] = {"\x1f\x8b"sv, "BZh"sv, "\3757zXZ\0"sv, "\x28\xb5\x2f\xfd"sv,
+        "7z\xbc\xaf\x27\x1c"sv, "\x04\x22\x4d\x18"sv}; // gzip, bzip2, xz, zstd, 7z, lz4
+    return std::ranges::any_of(SIGNATURES, [&](std::string_view signature) { return bytes.starts_with(signature); });
+}
+
 Sections binary_strings(ByteView file)
 {
     constexpr size_t SCANNED_BYTES = 65'536;
@@ -16,6 +25,8 @@ Sections binary_strings(ByteView file)
     constexpr size_t MOST_CHARS = 1000;
 
     std::string_view const scanned(reinterpret_cast<char const*>(file.data()), std::min(file.size(), SCANNED_BYTES));
+    if (is_compressed(scanned))
+        return {};
     std::vector<std::string_view> runs;
     size_t start = 0;
     for (size_t i = 0; i < scanned.size() && runs.size() < MOST_RUNS; ++i) {
