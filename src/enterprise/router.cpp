@@ -1,5 +1,6 @@
 #include "enterprise/router.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "enterprise/local_policy.h"
 #include "net/url.h"
@@ -196,7 +197,7 @@ Result<void> apply_document(VaultRouterConfig& config, std::string_view document
     static constexpr std::string_view STRICT_MODES[] = {"HipaaStrict", "Soc2Strict", "Soc2Audit", "GdprStrict"};
     if (blocks)
         config.block_cross_vault_clipboard_and_ocr = *blocks;
-    else if (std::ranges::find(STRICT_MODES, config.compliance_mode) != std::end(STRICT_MODES))
+    else if (is_one_of(config.compliance_mode, STRICT_MODES))
         config.block_cross_vault_clipboard_and_ocr = true;
     return {};
 }
@@ -247,7 +248,7 @@ bool is_consumer_mail(std::string_view host)
 {
     static constexpr std::string_view HOSTS[] = {
         "mail.google.com", "gmail.com", "outlook.live.com", "mail.yahoo.com", "mail.proton.me", "proton.me"};
-    return std::ranges::find(HOSTS, host) != std::end(HOSTS);
+    return is_one_of(host, HOSTS);
 }
 
 bool names_a_host(VaultRouterConfig const& config, std::string_view title)

@@ -1,5 +1,6 @@
 #include "formats/html.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "formats/pipe_table.h"
 
@@ -17,11 +18,6 @@ constexpr size_t MIN_PAGE_BYTES = 120;
 constexpr std::string_view SPACE = " \t\r\n\f";
 constexpr std::string_view SPACE_OR_END = " \t\r\n\f/>";
 constexpr size_t MAX_NESTED_TABLES = 64; // text of deeper ones belongs to the innermost of these
-
-bool is_one_of(std::string_view name, std::initializer_list<std::string_view> names)
-{
-    return std::find(names.begin(), names.end(), name) != names.end();
-}
 
 size_t heading_level(std::string_view name)
 {
@@ -163,7 +159,7 @@ private:
             in_cell() ? begin_block("") : add_text("\n");
         else if (is_one_of(name, {"p", "div"}))
             begin_block(m_output.empty() || m_output.ends_with('\n') ? "" : "\n\n");
-        else if (std::find(std::begin(BLOCKS), std::end(BLOCKS), name) != std::end(BLOCKS))
+        else if (is_one_of(name, BLOCKS))
             begin_block(m_output.ends_with('\n') ? "" : "\n");
         else if (name == "table")
             open_table();
@@ -198,8 +194,7 @@ private:
     {
         // Links to the heading that they stand in, as Sphinx and others make them.
         constexpr std::string_view SIGNS[] = {"¶", "§", "#", "🔗", "\uf0c1"};
-        if (std::exchange(m_begins_link, false)
-            && std::find(std::begin(SIGNS), std::end(SIGNS), text::trim(text)) != std::end(SIGNS))
+        if (std::exchange(m_begins_link, false) && is_one_of(text::trim(text), SIGNS))
             return;
         if ((in_cell() && !m_in_listing) || m_in_heading)
             std::replace(text.begin(), text.end(), '\n', ' ');

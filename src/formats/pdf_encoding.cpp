@@ -1,5 +1,6 @@
 #include "formats/pdf_encoding.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -332,7 +333,7 @@ std::string text_of_glyph(std::string_view name)
         return text_of_glyph(name.substr(0, join)) + text_of_glyph(name.substr(join + 1));
     if (name.size() == 1 && text::is_ascii_letter(name[0]))
         return std::string(name);
-    if (std::find(std::begin(LIGATURES), std::end(LIGATURES), name) != std::end(LIGATURES))
+    if (is_one_of(name, LIGATURES))
         return std::string(name);
 
     std::string text;

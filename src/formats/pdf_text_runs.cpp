@@ -1,5 +1,6 @@
 #include "formats/pdf_text_runs.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "formats/pdf_content.h"
 #include "formats/pdf_glyph_gatherer.h"
@@ -115,7 +116,7 @@ void Interpreter::draw(Object const& form, Object const& outer_resources, Matrix
     if (!form.stream() || form.at("Subtype").name() != "Form" || m_drawing.size() >= DEEPEST)
         return;
     ObjectId const id = *form.stream();
-    if (std::find(m_drawing.begin(), m_drawing.end(), id) != m_drawing.end())
+    if (is_one_of(id, m_drawing))
         return;
     Result<std::string> const content = m_document.decode(form, m_content_budget);
     if (!content)

@@ -1,5 +1,6 @@
 #include "ingestor/code_structure.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -88,8 +89,7 @@ NodeRoles roles_in(TSLanguage const* grammar)
         if (auto const known = std::ranges::find(DEFINITION_LABELS, kind, &NodeLabel::kind);
             known != std::end(DEFINITION_LABELS))
             roles[symbol].label = known->label;
-        roles[symbol].is_opaque =
-            std::ranges::find(COMMENT_AND_STRING_KINDS, kind) != std::end(COMMENT_AND_STRING_KINDS);
+        roles[symbol].is_opaque = is_one_of(kind, COMMENT_AND_STRING_KINDS);
     }
     return roles;
 }
@@ -135,7 +135,7 @@ std::optional<std::string> definition_name(TSNode definition, std::string_view c
     }
     for (uint32_t i = 0; i < ts_node_child_count(definition); ++i) {
         TSNode const child = ts_node_child(definition, i);
-        if (std::ranges::find(NAME_KINDS, std::string_view(ts_node_type(child))) == std::end(NAME_KINDS))
+        if (!is_one_of(std::string_view(ts_node_type(child)), NAME_KINDS))
             continue;
         if (std::string_view const name = text_of(child, code); !name.empty())
             return std::string(name);

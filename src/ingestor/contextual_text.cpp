@@ -1,5 +1,6 @@
 #include "ingestor/contextual_text.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "ingestor/code_structure.h"
 #include "ingestor/identifier_words.h"
@@ -61,7 +62,7 @@ public:
     bool add(std::string_view phrase)
     {
         std::string lowered = text::lower(phrase);
-        if (std::ranges::find(m_lowered, lowered) != m_lowered.end())
+        if (is_one_of(lowered, m_lowered))
             return false;
         m_lowered.push_back(std::move(lowered));
         if (!m_joined.empty())

@@ -1,5 +1,6 @@
 #include "ingestor/format_detector.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "formats/byte_order.h"
 #include "formats/compound_file.h"
@@ -18,11 +19,6 @@ using namespace std::string_view_literals;
 namespace {
 
 using Words = std::initializer_list<std::string_view>;
-
-bool is_one_of(std::string_view word, Words words)
-{
-    return std::find(words.begin(), words.end(), word) != words.end();
-}
 
 bool begins(std::string_view text, Words words)
 {
@@ -309,7 +305,7 @@ template <size_t N> std::optional<Kind> find_extension(NamedKind const (&table)[
 {
     for (NamedKind const& row : table) {
         auto const extensions = text::split(row.extensions, " ");
-        if (std::find(extensions.begin(), extensions.end(), extension) != extensions.end())
+        if (is_one_of(extension, extensions))
             return row.kind;
     }
     return std::nullopt;

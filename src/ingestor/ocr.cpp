@@ -1,5 +1,6 @@
 #include "ingestor/ocr.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "base/work_pool.h"
 #include "formats/image_size.h"
@@ -28,8 +29,7 @@ static Result<std::string> recognition_languages()
     std::vector<std::string_view> const installed = text::lines(listed.output);
     std::string languages;
     for (std::string const& wanted : {std::string(icu::Locale::getDefault().getISO3Language()), std::string("eng")}) {
-        if (std::find(installed.begin(), installed.end(), wanted) != installed.end()
-            && !text::contains(languages, wanted))
+        if (is_one_of(wanted, installed) && !text::contains(languages, wanted))
             languages += (languages.empty() ? "" : "+") + wanted;
     }
     if (languages.empty())

@@ -1,5 +1,7 @@
 #include "mcp/catalogue.h"
 
+#include "base/lists.h"
+
 #include <algorithm>
 #include <vector>
 
@@ -143,7 +145,7 @@ Json build_tool_list(std::span<std::string_view const> available)
 {
     Json list = Json::array();
     for (Tool const& tool : TOOLS) {
-        if (std::find(available.begin(), available.end(), tool.name) != available.end())
+        if (is_one_of(tool.name, available))
             list.push_back(definition(tool));
     }
     return list;

@@ -1,5 +1,6 @@
 #include "mcp/command_line.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "storage/vault_files.h"
 
@@ -40,7 +41,7 @@ bool asks_for_http(std::span<std::string_view const> arguments)
 {
     static constexpr std::string_view PAIR[] = {"--transport", "http"};
     return std::search(arguments.begin(), arguments.end(), std::begin(PAIR), std::end(PAIR)) != arguments.end()
-        || std::find(arguments.begin(), arguments.end(), "--transport=http") != arguments.end();
+        || is_one_of("--transport=http", arguments);
 }
 
 } // namespace vembra::mcp

@@ -1,5 +1,6 @@
 #include "resolver/person_names.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -28,7 +29,7 @@ constexpr std::string_view NO_NAMES[] = {"standard", "report", "technical", "con
 bool is_non_name_word(std::string_view word)
 {
     std::string const lowered = text::ascii_lower(text::trim_unless(word, text::is_letter_or_number));
-    return std::find(std::begin(NO_NAMES), std::end(NO_NAMES), lowered) != std::end(NO_NAMES);
+    return is_one_of(lowered, NO_NAMES);
 }
 
 bool is_person_name_word(std::string_view word)

@@ -1,5 +1,6 @@
 #include "resolver/project_name.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -60,7 +61,7 @@ bool is_plausible_project_name(std::string_view text)
         if (name.starts_with(start))
             return false;
     }
-    return std::ranges::find(OTHER_NAMES, name) == std::end(OTHER_NAMES)
+    return !is_one_of(name, OTHER_NAMES)
         && std::ranges::none_of(FILE_ENDINGS, [&](std::string_view ending) { return name.ends_with(ending); });
 }
 

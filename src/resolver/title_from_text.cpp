@@ -1,5 +1,6 @@
 #include "resolver/title_from_text.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -193,7 +194,7 @@ std::vector<std::string_view> body_lines(std::string_view text)
     for (std::string_view line : text::lines(text)) {
         line = text::trim(line);
         std::string const lowered = text::ascii_lower(line);
-        if (lowered.size() >= 4 && std::ranges::find(ARTICLE_LINES, lowered) == std::end(ARTICLE_LINES)
+        if (lowered.size() >= 4 && !is_one_of(lowered, ARTICLE_LINES)
             && !begins_with_any(lowered, BOILERPLATE_PREFIXES))
             result.push_back(line);
     }

@@ -1,5 +1,6 @@
 #include "rules/missing_blanks.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "rules/text_quality.h"
 
@@ -266,8 +267,7 @@ std::string join_cut_words(std::string_view written)
                     continue;
                 size_t const end = at + word.cut.size();
                 std::string_view const ending = written.substr(end, letters_at(written, end));
-                if (is_name ? !ending.empty()
-                            : std::find(std::begin(ENDINGS), std::end(ENDINGS), ending) == std::end(ENDINGS))
+                if (is_name ? !ending.empty() : !is_one_of(ending, ENDINGS))
                     continue;
                 text += is_name ? text::replace_all(word.cut, " ", "") : std::string(word.whole);
                 taken = word.cut.size();

@@ -1,5 +1,6 @@
 #include "rules/personal_data.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "rules/secrets.h"
 #include "rules/text_rules.h"
@@ -121,8 +122,7 @@ bool is_personal_licence(std::string_view match)
         return true;
     std::string_view const label = text::trim(all.substr(0, separator));
     std::string_view const value = text::trim(all.substr(separator + 1));
-    if (std::find(std::begin(SOFTWARE_LICENCES), std::end(SOFTWARE_LICENCES), value) != std::end(SOFTWARE_LICENCES)
-        || starts_with_any(value, SOFTWARE_LICENCE_FAMILIES))
+    if (is_one_of(value, SOFTWARE_LICENCES) || starts_with_any(value, SOFTWARE_LICENCE_FAMILIES))
         return false;
     return text::contains(label, "no") || text::contains(label, "number") || text::contains(label, "id")
         || all[separator] == '#' || std::count_if(value.begin(), value.end(), text::is_ascii_digit) >= 3;

@@ -1,5 +1,6 @@
 #include "rules/text_quality.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -277,7 +278,7 @@ float score_latin_text(std::string_view text, Counts const& counts)
 
 bool is_unit(std::string_view letters)
 {
-    return std::find(std::begin(UNITS), std::end(UNITS), letters) != std::end(UNITS);
+    return is_one_of(letters, UNITS);
 }
 
 float score_text_quality(std::string_view text)

@@ -1,5 +1,6 @@
 #include "storage/query_terms.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -42,12 +43,6 @@ static std::string reduced(std::string_view text, std::string_view others)
             result += text.substr(at, length);
     }
     return text::ascii_lower(result);
-}
-
-static void add_once(std::vector<std::string>& list, std::string text)
-{
-    if (std::find(list.begin(), list.end(), text) == list.end())
-        list.push_back(std::move(text));
 }
 
 static std::vector<std::string_view> split_at_any_of(std::string_view text, std::string_view separators)
@@ -195,14 +190,14 @@ std::vector<std::string> query_keywords(std::string_view text, bool fallback)
     }
     std::vector<std::string> selected;
     for (auto const& [keyword, is_protected] : candidates) {
-        if (selected.size() < 12 && (is_protected || std::ranges::find(STOP_WORDS, keyword) == STOP_WORDS.end()))
-            add_once(selected, keyword);
+        if (selected.size() < 12 && (is_protected || !is_one_of(keyword, STOP_WORDS)))
+            add_new(selected, keyword);
     }
     if (!fallback || !selected.empty())
         return selected;
     for (Keyword const& candidate : candidates) {
         if (selected.size() < 8)
-            add_once(selected, candidate.text);
+            add_new(selected, candidate.text);
     }
     return selected;
 }
@@ -373,7 +368,7 @@ std::vector<std::string> fts_word_terms(std::string_view question, size_t fewest
         return terms;
     for (std::string const& keyword : keywords) {
         if (std::string const stem = reduced(stem_word(keyword), JOINERS); !stem.empty())
-            add_once(terms, fts_prefix_term(stem));
+            add_new(terms, fts_prefix_term(stem));
     }
     return terms;
 }
@@ -403,7 +398,7 @@ std::vector<std::string> like_search_terms(std::string_view question)
     std::vector<std::string> terms;
     auto const add = [&](std::string_view term) {
         if (text::char_len(term) >= 2 && terms.size() < MOST_NAMES)
-            add_once(terms, text::ascii_lower(term));
+            add_new(terms, text::ascii_lower(term));
     };
     add(text::trim(trim_quotes(text::trim(question))));
     std::string plain;

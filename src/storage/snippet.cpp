@@ -1,5 +1,6 @@
 #include "storage/snippet.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "storage/query_terms.h"
 
@@ -13,8 +14,8 @@ static constexpr size_t MOST_MARKS = 16;
 
 static void add_once(std::vector<std::string>& list, std::string text, size_t fewest_characters = 2)
 {
-    if (text::char_len(text) >= fewest_characters && std::ranges::find(list, text) == list.end())
-        list.push_back(std::move(text));
+    if (text::char_len(text) >= fewest_characters)
+        add_new(list, std::move(text));
 }
 
 Highlighter::Highlighter(std::string_view question)

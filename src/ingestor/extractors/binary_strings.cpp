@@ -1,5 +1,6 @@
 #include "ingestor/extractors/binary_strings.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -35,7 +36,7 @@ Sections binary_strings(ByteView file)
         std::string_view const run = scanned.substr(start, i - start);
         start = i + 1;
         if (run.size() >= SHORTEST_RUN && std::ranges::count_if(run, text::is_ascii_letter) >= FEWEST_LETTERS
-            && std::ranges::find(runs, run) == runs.end())
+            && !is_one_of(run, runs))
             runs.push_back(run);
     }
     if (runs.empty())

@@ -1,5 +1,6 @@
 #include "ingestor/extractors/word.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "formats/text_decoding.h"
 #include "formats/xml_reader.h"
@@ -42,8 +43,8 @@ std::string all_headers_or_footers(formats::ZipArchive& archive, std::string_vie
     std::vector<std::string> texts;
     for (std::string const& name : archive.names_like(prefix, ".xml")) {
         std::string text = header_or_footer_text(read_part(archive, name));
-        if (!text.empty() && std::find(texts.begin(), texts.end(), text) == texts.end())
-            texts.push_back(std::move(text));
+        if (!text.empty())
+            add_new(texts, std::move(text));
     }
     return text::join(texts, "\n");
 }

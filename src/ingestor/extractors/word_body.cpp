@@ -1,5 +1,6 @@
 #include "ingestor/extractors/word_body.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "formats/pipe_table.h"
 #include "formats/xml_reader.h"
@@ -289,7 +290,7 @@ bool is_left_out(std::string_view element)
 {
     // A fallback repeats a drawing's text for old programs; "w:rt" tells how a word is pronounced.
     constexpr std::string_view LEFT_OUT[] = {"w:del", "w:moveFrom", "w:instrText", "w:rt", "mc:Fallback"};
-    return std::find(std::begin(LEFT_OUT), std::end(LEFT_OUT), element) != std::end(LEFT_OUT);
+    return is_one_of(element, LEFT_OUT);
 }
 
 std::string_view text_of_mark(std::string_view element)

@@ -1,5 +1,6 @@
 #include "mcp/protocol/versions.h"
 
+#include "base/lists.h"
 #include "base/log.h"
 
 #include <algorithm>
@@ -8,7 +9,7 @@ namespace vembra::mcp {
 
 bool is_known_version(std::string_view version)
 {
-    return std::find(std::begin(KNOWN_VERSIONS), std::end(KNOWN_VERSIONS), version) != std::end(KNOWN_VERSIONS);
+    return is_one_of(version, KNOWN_VERSIONS);
 }
 
 std::string_view agreed_version(std::string_view requested)
@@ -57,7 +58,7 @@ void mark_complete(Json& result, std::string_view method)
     static constexpr std::string_view CACHEABLE[] = {"prompts/list", "resources/list", "resources/read",
         "resources/templates/list", "server/discover", "tools/list"};
     result["resultType"] = "complete";
-    if (std::find(std::begin(CACHEABLE), std::end(CACHEABLE), method) == std::end(CACHEABLE))
+    if (!is_one_of(method, CACHEABLE))
         return;
     result["ttlMs"] = 0; // the next version of the program may answer otherwise
     result["cacheScope"] = "private";
