@@ -1,7 +1,9 @@
 #include "formats/pdf_codes.h"
 
 #include "base/text.h"
+#include "formats/byte_order.h"
 #include "formats/pdf_content.h"
+#include "formats/pdf_text_string.h"
 
 #include <optional>
 
@@ -55,45 +57,24 @@ bool ToUnicodeMap::append(std::string& text, uint32_t code) const
     return true;
 }
 
-// The meaning of a hexadecimal token: one short number, or UTF-16.
-static std::optional<std::string> hex_to_text(std::string_view bytes)
-{
-    auto byte = [&](size_t i) { return uint32_t(uint8_t(bytes[i])); };
-    std::string text;
-    if (bytes.empty())
-        return std::nullopt;
-    if (bytes.size() % 2) {
-        uint32_t value = 0;
-        if (bytes.size() > 4)
-            return std::nullopt;
-        for (size_t i = 0; i < bytes.size(); ++i)
-            value = value << 8 | byte(i);
-        if (!is_scalar(value))
-            return std::nullopt;
-        text::append(text, value);
-        return text;
-    }
-    for (size_t i = 0; i + 1 < bytes.size(); i += 2) {
-        uint32_t unit = byte(i) << 8 | byte(i + 1);
-        bool const leads = unit >= 0xD800 && unit < 0xDC00 && i + 3 < bytes.size();
-        uint32_t const next = leads ? byte(i + 2) << 8 | byte(i + 3) : 0;
-        if (leads && next >= 0xDC00 && next < 0xE000) {
-            unit = 0x10000 + ((unit - 0xD800) << 10) + (next - 0xDC00);
-            i += 2;
-        }
-        text::append(text, is_scalar(unit) ? unit : 0xFFFD);
-    }
-    return text;
-}
-
 static std::optional<uint32_t> code_of(std::string_view bytes)
 {
     if (bytes.empty() || bytes.size() > 4)
         return std::nullopt;
-    uint32_t code = 0;
-    for (char const c : bytes)
-        code = code << 8 | uint8_t(c);
-    return code;
+    return big_endian(bytes_of(bytes), 0, bytes.size());
+}
+
+// The meaning of a hexadecimal token: one short number, or UTF-16.
+static std::optional<std::string> hex_to_text(std::string_view bytes)
+{
+    if (!bytes.empty() && bytes.size() % 2 == 0)
+        return decode_utf16(bytes, std::endian::big);
+    auto const character = code_of(bytes);
+    if (!character || !is_scalar(*character))
+        return std::nullopt;
+    std::string text;
+    text::append(text, *character);
+    return text;
 }
 
 // A CMap is written like a content stream: its blocks are operands before the operator that ends them.

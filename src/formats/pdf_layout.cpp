@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "formats/pdf_right_to_left.h"
+#include "formats/pipe_table.h"
 
 #include <algorithm>
 #include <cmath>
@@ -192,13 +193,6 @@ static void segment_blocks(Runs runs, double page_width, int depth, std::vector<
 {
     constexpr int DEEPEST = 12;
     if (runs.size() > 3 && depth < DEEPEST) {
-        auto cut_at = [&](auto&& is_first) {
-            Runs second;
-            auto const middle = std::stable_partition(runs.begin(), runs.end(), is_first);
-            second.assign(middle, runs.end());
-            runs.erase(middle, runs.end());
-            return second;
-        };
         if (auto const x = column_gap(runs, page_width)) {
             Runs left, right;
             for (TextRun const* run : runs)
@@ -224,8 +218,10 @@ static void segment_blocks(Runs runs, double page_width, int depth, std::vector<
             return;
         }
         if (auto const y = row_gap(runs)) {
-            Runs below = cut_at([&](TextRun const* run) { return run->y >= *y; });
-            segment_blocks(std::move(runs), page_width, depth + 1, blocks);
+            Runs above, below;
+            for (TextRun const* run : runs)
+                (run->y >= *y ? above : below).push_back(run);
+            segment_blocks(std::move(above), page_width, depth + 1, blocks);
             segment_blocks(std::move(below), page_width, depth + 1, blocks);
             return;
         }
@@ -268,13 +264,8 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
     return cells;
 }
 
-static std::string table_row(std::vector<std::string> const& columns)
-{
-    return "| " + text::join(columns, " | ") + " |";
-}
-
 // Lines of cells that stand under each other, as Markdown; nothing when they share no columns.
-static std::vector<std::string> table_rows(std::vector<std::vector<LineCell>> const& lines)
+static std::string table_text(std::vector<std::vector<LineCell>> const& lines)
 {
     constexpr double SAME_COLUMN = 18;
     constexpr size_t MOST_COLUMNS = 12;
@@ -291,7 +282,7 @@ static std::vector<std::string> table_rows(std::vector<std::vector<LineCell>> co
     if (anchors.size() < 2)
         return {};
     std::sort(anchors.begin(), anchors.end());
-    std::vector<std::string> rows;
+    PipeTable table;
     for (auto const& line : lines) {
         std::vector<std::string> columns(anchors.size());
         for (LineCell const& cell : line) {
@@ -299,13 +290,11 @@ static std::vector<std::string> table_rows(std::vector<std::vector<LineCell>> co
                 [&](double a, double b) { return std::fabs(a - cell.x) < std::fabs(b - cell.x); });
             std::string& column = columns[size_t(nearest - anchors.begin())];
             column += column.empty() ? "" : " ";
-            column += text::replace_all(cell.text, "|", "\\|");
+            column += cell.text;
         }
-        rows.push_back(table_row(columns));
-        if (rows.size() == 1)
-            rows.push_back(table_row(std::vector<std::string>(anchors.size(), "---")));
+        table.add_row(std::move(columns));
     }
-    return rows;
+    return table.render();
 }
 
 // Which lines begin a paragraph: those below a wider gap, and those that are indented among others that aren't.
@@ -346,21 +335,21 @@ static std::string block_text(Runs const& block)
     std::vector<std::string> written;
     for (size_t first = 0, end; first < lines.size(); first = end) {
         for (end = first; end < lines.size() && cells[end].size() > 1; ++end) { }
-        std::vector<std::string> rows;
+        std::string table;
         if (end - first >= 2)
-            rows = table_rows({cells.begin() + ptrdiff_t(first), cells.begin() + ptrdiff_t(end)});
+            table = table_text({cells.begin() + ptrdiff_t(first), cells.begin() + ptrdiff_t(end)});
         end = std::max(end, first + 1);
-        for (size_t line = first; rows.empty() && line < end; ++line) {
+        for (size_t line = first; table.empty() && line < end; ++line) {
             if (begins_paragraph[line])
                 written.emplace_back();
             written.push_back(split_line(lines[line], NEVER)[0].text);
         }
-        if (rows.empty())
+        if (table.empty())
             continue;
         // A table is a paragraph of its own.
         if (first > 0)
             written.emplace_back();
-        written.insert(written.end(), rows.begin(), rows.end());
+        written.push_back(std::move(table));
         if (end < lines.size())
             written.emplace_back();
     }

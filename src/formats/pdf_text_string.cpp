@@ -5,12 +5,12 @@
 
 namespace vembra::formats::pdf {
 
-static std::string decode_utf16(std::string_view bytes, bool big_endian)
+std::string decode_utf16(std::string_view bytes, std::endian order)
 {
     std::string text;
     auto unit = [&](size_t at) {
         uint32_t const first = uint8_t(bytes[at]), second = uint8_t(bytes[at + 1]);
-        return big_endian ? first << 8 | second : second << 8 | first;
+        return order == std::endian::big ? first << 8 | second : second << 8 | first;
     };
     for (size_t at = 0; at + 1 < bytes.size(); at += 2) {
         uint32_t character = unit(at);
@@ -27,7 +27,7 @@ static std::string decode_utf16(std::string_view bytes, bool big_endian)
 std::string decode_text_string(std::string_view bytes)
 {
     if (bytes.starts_with("\xfe\xff") || bytes.starts_with("\xff\xfe"))
-        return decode_utf16(bytes.substr(2), bytes[0] == '\xfe');
+        return decode_utf16(bytes.substr(2), bytes[0] == '\xfe' ? std::endian::big : std::endian::little);
     if (bytes.starts_with("\xef\xbb\xbf"))
         bytes.remove_prefix(3);
     if (text::is_valid(bytes))

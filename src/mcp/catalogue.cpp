@@ -2,7 +2,6 @@
 
 #include "base/lists.h"
 
-#include <algorithm>
 #include <vector>
 
 namespace vembra::mcp {

@@ -8,8 +8,6 @@
 #include "ingestor/extractors/office_xml.h"
 #include "ingestor/extractors/word_body.h"
 
-#include <algorithm>
-
 namespace vembra::ingestor::extractors {
 
 using formats::XmlReader;
