@@ -9,13 +9,10 @@
 
 namespace vembra {
 
-template <std::ranges::range List> bool is_one_of(auto const& value, List const& list)
+// The list may also be given between braces, when it holds texts.
+template <typename List = std::initializer_list<std::string_view>> bool is_one_of(auto const& value, List const& list)
 {
     return std::ranges::find(list, value) != std::ranges::end(list);
-}
-inline bool is_one_of(std::string_view word, std::initializer_list<std::string_view> words)
-{
-    return std::ranges::find(words, word) != words.end();
 }
 
 // Keeps each value once, in the order in which they came.

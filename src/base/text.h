@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -150,6 +152,22 @@ inline bool contains(std::string_view text, std::string_view needle)
 inline bool contains(std::string_view text, char needle)
 {
     return text.find(needle) != text.npos;
+}
+// With each of a list, which may be given between braces.
+template <typename List = std::initializer_list<std::string_view>>
+bool starts_with_any(std::string_view text, List const& beginnings)
+{
+    return std::ranges::any_of(beginnings, [&](std::string_view beginning) { return text.starts_with(beginning); });
+}
+template <typename List = std::initializer_list<std::string_view>>
+bool ends_with_any(std::string_view text, List const& endings)
+{
+    return std::ranges::any_of(endings, [&](std::string_view ending) { return text.ends_with(ending); });
+}
+template <typename List = std::initializer_list<std::string_view>>
+bool contains_any(std::string_view text, List const& needles)
+{
+    return std::ranges::any_of(needles, [&](std::string_view needle) { return contains(text, needle); });
 }
 
 // Parts of a text; they look into it, so it must outlive them.

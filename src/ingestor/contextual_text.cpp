@@ -176,7 +176,7 @@ std::string ContextualText::cleaned(std::string_view value) const
 
 bool ContextualText::reads_as_code(std::string_view passage) const
 {
-    return m_is_code || std::ranges::any_of(CODE_WORDS, [&](auto word) { return text::contains(passage, word); });
+    return m_is_code || text::contains_any(passage, CODE_WORDS);
 }
 
 std::string ContextualText::of_passage(std::string_view passage, std::optional<std::string> const& section,

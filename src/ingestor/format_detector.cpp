@@ -20,16 +20,6 @@ namespace {
 
 using Words = std::initializer_list<std::string_view>;
 
-bool begins(std::string_view text, Words words)
-{
-    return std::any_of(words.begin(), words.end(), [&](auto word) { return text.starts_with(word); });
-}
-
-bool has(std::string_view text, Words words)
-{
-    return std::any_of(words.begin(), words.end(), [&](auto word) { return text::contains(text, word); });
-}
-
 bool has_json_word(std::string_view text, Words words)
 {
     return std::any_of(words.begin(), words.end(), [&](std::string_view word) {
@@ -84,15 +74,17 @@ Sample sample_of(ByteView bytes, std::string_view extension)
 bool is_concordance_load_file(Sample const& s)
 {
     std::string_view const window = text_of(s.window);
-    if (!has(window, {"\n", "\r"}) || window.find('\0') != window.npos)
+    if (!text::contains_any(window, {"\n", "\r"}) || window.find('\0') != window.npos)
         return false;
     auto const is_text = [](uint8_t b) {
         return (b >= 0x20 && b <= 0x7e) || text::contains("\t\n\r\x14\xae\xbe\xc2\xc3\xfe"sv, char(b));
     };
     if (size_t(std::count_if(s.window.begin(), s.window.end(), is_text)) * 4 < s.window.size() * 3)
         return false;
-    bool const has_thorn = has(window, {"\xfe", "\xc3\xbe"});
-    return has_thorn && (text::contains(window, '\x14') || (s.is_called({"dat"}) && has(window, {"\xae", "\xc2\xae"})));
+    bool const has_thorn = text::contains_any(window, {"\xfe", "\xc3\xbe"});
+    return has_thorn
+        && (text::contains(window, '\x14')
+            || (s.is_called({"dat"}) && text::contains_any(window, {"\xae", "\xc2\xae"})));
 }
 
 bool is_hl7_message(Sample const& s)
@@ -120,13 +112,14 @@ bool is_opticon_load_file(Sample const& s)
     auto const lines = first_lines(s.lower, 5);
     return std::any_of(lines.begin(), lines.end(), [](std::string_view line) {
         auto const fields = text::split(line, ",");
-        return fields.size() == 7 && text::trim(fields[3]) == "y" && has(fields[2], {".tif", ".pdf", ".jpg"});
+        return fields.size() == 7 && text::trim(fields[3]) == "y"
+            && text::contains_any(fields[2], {".tif", ".pdf", ".jpg"});
     });
 }
 
 bool is_clinical_record(Sample const& s)
 {
-    return has(s.lower, {"<clinicaldocument", "urn:hl7-org:v3", "http://hl7.org/fhir"})
+    return text::contains_any(s.lower, {"<clinicaldocument", "urn:hl7-org:v3", "http://hl7.org/fhir"})
         || (text::contains(s.lower, '<') && text::contains(s.lower, "2.16.840.1.113883."));
 }
 
@@ -140,19 +133,21 @@ bool is_fhir_json(Sample const& s)
 
 bool is_financial(Sample const& s)
 {
-    return begins(s.lower, {"ofxheader:", "!type:bank", "!type:ccard", "!type:invst", "!type:cash", "!type:oth"})
-        || has(s.lower,
+    return text::starts_with_any(
+               s.lower, {"ofxheader:", "!type:bank", "!type:ccard", "!type:invst", "!type:cash", "!type:oth"})
+        || text::contains_any(s.lower,
             {"<ofx>", "urn:iso:std:iso:20022:tech:xsd:camt.", "urn:iso:std:iso:20022:tech:xsd:pain.", "<xbrl",
                 "<ix:nonfraction"})
         || (text::contains(s.text, ":20:") && text::contains(s.text, ":25:")
-            && has(s.text, {":60F:", ":60M:", ":61:"}));
+            && text::contains_any(s.text, {":60F:", ":60M:", ":61:"}));
 }
 
 bool is_html(Sample const& s)
 {
     Words const starts = {"<!doctype html", "<html"};
-    return begins(s.lower, starts) || (s.lower.starts_with("<!--") && has(s.lower, starts))
-        || (s.is_called({"html", "htm"}) && has(s.lower, {"<body", "<head", "<div"}));
+    return text::starts_with_any(s.lower, starts)
+        || (s.lower.starts_with("<!--") && text::contains_any(s.lower, starts))
+        || (s.is_called({"html", "htm"}) && text::contains_any(s.lower, {"<body", "<head", "<div"}));
 }
 
 bool is_drawing(Sample const& s)
@@ -160,7 +155,8 @@ bool is_drawing(Sample const& s)
     return s.lower.starts_with("<svg") || text::contains(s.lower, "<mxfile")
         || (text::contains(s.lower, "<svg")
             && (s.extension == "svg"
-                || (begins(s.lower, {"<?xml", "<!doctype svg"}) && !has(s.lower, {"<html", "<!doctype html"}))));
+                || (text::starts_with_any(s.lower, {"<?xml", "<!doctype svg"})
+                    && !text::contains_any(s.lower, {"<html", "<!doctype html"}))));
 }
 
 bool is_json_of_type(Sample const& s, std::string_view type)
@@ -172,7 +168,7 @@ bool is_contact_or_calendar(Sample const& s)
 {
     Words const starts = {"begin:vcard", "begin:vcalendar"};
     auto const lines = first_lines(s.lower, 10);
-    return begins(s.lower, starts)
+    return text::starts_with_any(s.lower, starts)
         || std::any_of(lines.begin(), lines.end(), [&](auto line) { return is_one_of(text::trim(line), starts); });
 }
 
@@ -187,7 +183,7 @@ bool is_mail(Sample const& s)
 {
     auto const lines = first_lines(s.lower, 20);
     auto const has_line = [&](Words starts) {
-        return std::any_of(lines.begin(), lines.end(), [&](auto line) { return begins(line, starts); });
+        return std::any_of(lines.begin(), lines.end(), [&](auto line) { return text::starts_with_any(line, starts); });
     };
     if (s.is_called({"", "mbox", "txt"}) && s.text.starts_with("From ")
         && has_line({"from:", "subject:", "date:", "message-id:"}))
@@ -212,21 +208,21 @@ constexpr TextRule TEXT_RULES[] = {
     {Kind::Html, is_html},
     {Kind::CadBim,
         [](Sample const& s) {
-            return s.text.starts_with("ISO-10303-21;") || begins(s.lower, {"(kicad_sch", "(kicad_pcb"});
+            return s.text.starts_with("ISO-10303-21;") || text::starts_with_any(s.lower, {"(kicad_sch", "(kicad_pcb"});
         }},
     {Kind::Screenplay,
         [](Sample const& s) {
-            return has(s.lower, {"<finaldraft", "<scrivenerproject"});
+            return text::contains_any(s.lower, {"<finaldraft", "<scrivenerproject"});
         }},
     {Kind::Diagram, is_drawing},
     {Kind::Geospatial,
         [](Sample const& s) {
-            return has(s.lower, {"<kml", "<gpx"});
+            return text::contains_any(s.lower, {"<kml", "<gpx"});
         }},
     {Kind::Bibliography,
         [](Sample const& s) {
             return s.text.starts_with("TY  - ")
-                || begins(s.lower, {"@article{", "@inproceedings{", "@book{", "@misc{"});
+                || text::starts_with_any(s.lower, {"@article{", "@inproceedings{", "@book{", "@misc{"});
         }},
     {Kind::Geospatial, [](Sample const& s) { return is_json_of_type(s, "featurecollection"); }},
     {Kind::Diagram, [](Sample const& s) { return is_json_of_type(s, "excalidraw"); }},
@@ -252,7 +248,7 @@ bool is_webp(std::string_view bytes)
 }
 bool is_tiff(std::string_view bytes)
 {
-    return begins(bytes, {"II*\0"sv, "MM\0*"sv});
+    return text::starts_with_any(bytes, {"II*\0"sv, "MM\0*"sv});
 }
 
 struct NamedKind {
@@ -320,7 +316,7 @@ std::optional<Kind> kind_of_zip_entries(ByteView bytes, std::string_view extensi
         std::string const name = text::ascii_lower(text_of(*type));
         if (text::contains(name, "application/epub+zip"))
             return Kind::Epub;
-        if (has(name, {"opendocument.text", "opendocument.spreadsheet", "opendocument.presentation"}))
+        if (text::contains_any(name, {"opendocument.text", "opendocument.spreadsheet", "opendocument.presentation"}))
             return Kind::OpenDocument;
     }
     constexpr std::pair<std::string_view, Kind> MAIN_ENTRIES[] = {
@@ -375,7 +371,7 @@ std::optional<Kind> detect_format(ByteView bytes, std::string_view extension)
         return detect_zip_container(bytes, extension);
     if (raw.starts_with("PAR1") || extension == "parquet")
         return Kind::StructuredData;
-    if (begins(raw, {PNG, JPEG}) || is_webp(raw))
+    if (text::starts_with_any(raw, {PNG, JPEG}) || is_webp(raw))
         return Kind::Diagram;
     if (raw.starts_with("BM") && raw.size() >= 14 && extension == "bmp")
         return Kind::Diagram;
@@ -420,7 +416,7 @@ Kind kind_of_path(std::string_view path)
 bool is_image(ByteView bytes, std::string_view path)
 {
     std::string_view const raw = text_of(bytes);
-    if (begins(raw, {PNG, JPEG}) || is_webp(raw) || is_tiff(raw))
+    if (text::starts_with_any(raw, {PNG, JPEG}) || is_webp(raw) || is_tiff(raw))
         return true;
     // A text may begin with "BM", too; the place of the pixels tells a bitmap.
     if (raw.starts_with("BM") && raw.size() >= 14 && formats::little_endian(bytes, 10, 4) <= raw.size())
@@ -431,7 +427,7 @@ bool is_image(ByteView bytes, std::string_view path)
 bool looks_binary(ByteView bytes)
 {
     std::string_view const raw = text_of(bytes);
-    if (raw.size() < 16 || begins(raw, {"\xff\xfe", "\xfe\xff"}))
+    if (raw.size() < 16 || text::starts_with_any(raw, {"\xff\xfe", "\xfe\xff"}))
         return false;
     ByteView const sample = bytes.first(std::min(bytes.size(), WINDOW_BYTES));
     size_t const size = sample.size();

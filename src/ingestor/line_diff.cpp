@@ -27,8 +27,7 @@ size_t count_missing(Lines const& lines, Lines const& others, std::optional<std:
         if (trimmed.empty() || known.contains(trimmed))
             continue;
         ++count;
-        if (!signature
-            && std::ranges::any_of(SIGNATURE_PREFIXES, [&](auto prefix) { return trimmed.starts_with(prefix); }))
+        if (!signature && text::starts_with_any(trimmed, SIGNATURE_PREFIXES))
             signature = text::trim(trimmed.substr(0, trimmed.find_first_of("({:")));
     }
     return count;

@@ -17,11 +17,6 @@ constexpr std::string_view IGNORED_ENDINGS[] = {".vscdb", "workspace.json", ".tm
 constexpr std::string_view LOG_AND_PICTURE_ENDINGS[] = {
     ".log", ".png", ".jpg", ".jpeg", ".webp", ".bmp", ".tif", ".tiff"};
 
-bool ends_with_any(std::string_view text, auto const& endings)
-{
-    return std::ranges::any_of(endings, [&](std::string_view ending) { return text.ends_with(ending); });
-}
-
 // A folder may be written with either slash, but with the same one on both sides.
 bool lies_in(std::string_view path, std::string_view folder)
 {
@@ -33,13 +28,13 @@ bool is_ignored_path(std::string_view path)
 {
     return text::contains(path, "windowsapps")
         || std::ranges::any_of(IGNORED_FOLDERS, [&](std::string_view folder) { return lies_in(path, folder); })
-        || (lies_in(path, LOCAL_DATA) && !lies_in(path, LOCAL_TEMPORARY)) || ends_with_any(path, IGNORED_ENDINGS);
+        || (lies_in(path, LOCAL_DATA) && !lies_in(path, LOCAL_TEMPORARY)) || text::ends_with_any(path, IGNORED_ENDINGS);
 }
 
 bool is_document_path(std::string_view path)
 {
     std::string const lowered = text::ascii_lower(path);
-    return !ends_with_any(lowered, LOG_AND_PICTURE_ENDINGS) && !is_ignored_path(lowered);
+    return !text::ends_with_any(lowered, LOG_AND_PICTURE_ENDINGS) && !is_ignored_path(lowered);
 }
 
 } // namespace vembra::resolver

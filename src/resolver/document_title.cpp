@@ -1,5 +1,6 @@
 #include "resolver/document_title.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -119,12 +120,8 @@ bool is_meaningful_title(std::string_view candidate, std::optional<std::string_v
 {
     size_t const length = text::char_len(candidate);
     std::string const lowered = text::lower(candidate);
-    auto const is_lowered = [&](std::string_view title) { return lowered == title; };
-    auto const begins_lowered = [&](std::string_view prefix) { return lowered.starts_with(prefix); };
-    auto const ends_lowered = [&](std::string_view ending) { return lowered.ends_with(ending); };
-    return length >= 5 && length <= 250 && std::ranges::none_of(EMPTY_TITLES, is_lowered)
-        && std::ranges::none_of(EXPORT_PREFIXES, begins_lowered)
-        && std::ranges::none_of(FILE_NAME_ENDINGS, ends_lowered)
+    return length >= 5 && length <= 250 && !is_one_of(lowered, EMPTY_TITLES)
+        && !text::starts_with_any(lowered, EXPORT_PREFIXES) && !text::ends_with_any(lowered, FILE_NAME_ENDINGS)
         && !(stem && alphanumeric_key(candidate) == alphanumeric_key(*stem))
         && std::ranges::any_of(candidate, text::is_ascii_letter);
 }

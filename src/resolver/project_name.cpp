@@ -57,12 +57,8 @@ bool is_plausible_project_name(std::string_view text)
     std::string const name = text::ascii_lower(text::trim(text));
     if (name.size() < 2 || is_drive(name) || is_commit(name) || has_copy_counter(name) || name == user_name())
         return false;
-    for (std::string_view start : {"local disk", "new volume", "models--"}) {
-        if (name.starts_with(start))
-            return false;
-    }
-    return !is_one_of(name, OTHER_NAMES)
-        && std::ranges::none_of(FILE_ENDINGS, [&](std::string_view ending) { return name.ends_with(ending); });
+    return !text::starts_with_any(name, {"local disk", "new volume", "models--"}) && !is_one_of(name, OTHER_NAMES)
+        && !text::ends_with_any(name, FILE_ENDINGS);
 }
 
 } // namespace vembra::resolver

@@ -42,16 +42,6 @@ constexpr std::string_view TOPIC_WORDS[] = {"systems", "system", "networks", "ne
     "engineering", "processing", "evaluation", "benchmark", "benchmarks", "survey", "overview", "study", "approach",
     "design", "control", "synthesis", "retrieval", "quantization", "clusters", "workloads", "centers", "machines"};
 
-bool begins_with_any(std::string_view text, auto const& prefixes)
-{
-    return std::ranges::any_of(prefixes, [&](std::string_view prefix) { return text.starts_with(prefix); });
-}
-
-std::string_view trim_end_of(std::string_view text, std::string_view characters)
-{
-    return text.substr(0, text.find_last_not_of(characters) + 1);
-}
-
 Title title_of(std::string_view candidate, size_t fewest_chars, size_t most_chars)
 {
     size_t const length = text::char_len(candidate);
@@ -63,7 +53,7 @@ Title title_of(std::string_view candidate, size_t fewest_chars, size_t most_char
 std::string_view cleaned(std::string_view candidate)
 {
     candidate = text::trim(text::trim_chars(text::trim(candidate), "\""));
-    return text::trim(trim_end_of(candidate, ".;"));
+    return text::trim(text::trim_end_chars(candidate, ".;"));
 }
 
 // The place of the first of `endings` that occurs at all, in the order in which they are asked for.
@@ -168,7 +158,7 @@ bool looks_like_title_line(std::string_view line)
     if (words.size() >= 2 && words.size() <= 4 && std::ranges::all_of(words, looks_like_name_word))
         return false; // somebody's name
     std::string const lowered = text::ascii_lower(line);
-    if (begins_with_any(lowered, std::initializer_list<std::string_view> {"dear ", "to: ", "from: "})
+    if (text::starts_with_any(lowered, {"dear ", "to: ", "from: "})
         || find_first_known(lowered, {"department of", "university", "institute of", "editor-in-chief"}) != lowered.npos
         || std::string_view(".;,!").find(line.back()) != std::string_view::npos)
         return false;
@@ -195,7 +185,7 @@ std::vector<std::string_view> body_lines(std::string_view text)
         line = text::trim(line);
         std::string const lowered = text::ascii_lower(line);
         if (lowered.size() >= 4 && !is_one_of(lowered, ARTICLE_LINES)
-            && !begins_with_any(lowered, BOILERPLATE_PREFIXES))
+            && !text::starts_with_any(lowered, BOILERPLATE_PREFIXES))
             result.push_back(line);
     }
     return result;
@@ -207,9 +197,9 @@ Title title_in_lines(std::vector<std::string_view> const& lines)
         Title title = title_of(lines[i], 10, 150);
         if (!title || !looks_like_title_line(lines[i]))
             continue;
-        bool const goes_on = std::ranges::any_of(CONTINUATION_ENDINGS, [&](auto e) { return lines[i].ends_with(e); });
+        bool const goes_on = text::ends_with_any(lines[i], CONTINUATION_ENDINGS);
         if (goes_on && i + 1 < lines.size() && title_of(lines[i + 1], 4, 100) && looks_like_title_line(lines[i + 1]))
-            return std::string(trim_end_of(lines[i], "-")) + " " + std::string(lines[i + 1]);
+            return std::string(text::trim_end_chars(lines[i], "-")) + " " + std::string(lines[i + 1]);
         return title;
     }
     return std::nullopt;
@@ -259,7 +249,7 @@ Title title_before_authors(std::string_view text)
         if (!count)
             continue;
         std::string const joined = text::join(std::span(words).first(*count), " ");
-        if (Title title = title_of(text::trim(trim_end_of(joined, ".,;")), 10, 200))
+        if (Title title = title_of(text::trim(text::trim_end_chars(joined, ".,;")), 10, 200))
             return title;
     }
 
@@ -270,7 +260,7 @@ Title title_before_authors(std::string_view text)
     }
     if (cut == text.npos)
         return std::nullopt;
-    return title_of(text::trim(trim_end_of(text.substr(0, cut), ".,;")), 10, 220);
+    return title_of(text::trim(text::trim_end_chars(text.substr(0, cut), ".,;")), 10, 220);
 }
 } // namespace
 

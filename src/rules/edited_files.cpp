@@ -16,18 +16,13 @@ constexpr std::string_view EXTENSIONS[] = {".rs", ".ts", ".tsx", ".js", ".jsx", 
     ".latex", ".csv", ".tsv", ".log", ".env", ".ini", ".conf", ".cfg", ".rst", ".org", ".bib"};
 static_assert(std::size(EXTENSIONS) == 48);
 
-template <size_t Size, typename Predicate> bool any(std::string_view const (&list)[Size], Predicate const& predicate)
-{
-    return std::any_of(std::begin(list), std::end(list), predicate);
-}
 } // namespace
 
 bool is_edited_text_file_name(std::string_view name_or_title)
 {
     std::string const name = text::ascii_lower(text::trim(name_or_title));
-    return !any(EDITOR_STATUS, [&](std::string_view status) { return name.starts_with(status); })
-        && !any(OTHER_WINDOWS, [&](std::string_view part) { return text::contains(name, part); })
-        && any(EXTENSIONS, [&](std::string_view extension) { return name.ends_with(extension); });
+    return !text::starts_with_any(name, EDITOR_STATUS) && !text::contains_any(name, OTHER_WINDOWS)
+        && text::ends_with_any(name, EXTENSIONS);
 }
 
 } // namespace vembra::rules

@@ -104,25 +104,19 @@ constexpr std::string_view SOFTWARE_LICENCES[] = {
 constexpr std::string_view SOFTWARE_LICENCE_FAMILIES[] = {
     "apache", "bsd", "gpl", "lgpl", "agpl", "mpl", "epl", "cc0", "cc-by", "cdla", "ofl", "artistic", "mit-"};
 
-template <size_t Size> bool starts_with_any(std::string_view text, std::string_view const (&prefixes)[Size])
-{
-    return std::any_of(
-        std::begin(prefixes), std::end(prefixes), [&](std::string_view prefix) { return text.starts_with(prefix); });
-}
-
 // "License: Apache-2.0" names no person.
 bool is_personal_licence(std::string_view match)
 {
     std::string const lowered = text::lower(text::trim(match));
     std::string_view const all = lowered;
-    if (starts_with_any(all, LICENCES_OF_PERSONS))
+    if (text::starts_with_any(all, LICENCES_OF_PERSONS))
         return true;
     size_t const separator = all.find_first_of(":=#");
     if (separator == all.npos)
         return true;
     std::string_view const label = text::trim(all.substr(0, separator));
     std::string_view const value = text::trim(all.substr(separator + 1));
-    if (is_one_of(value, SOFTWARE_LICENCES) || starts_with_any(value, SOFTWARE_LICENCE_FAMILIES))
+    if (is_one_of(value, SOFTWARE_LICENCES) || text::starts_with_any(value, SOFTWARE_LICENCE_FAMILIES))
         return false;
     return text::contains(label, "no") || text::contains(label, "number") || text::contains(label, "id")
         || all[separator] == '#' || std::count_if(value.begin(), value.end(), text::is_ascii_digit) >= 3;

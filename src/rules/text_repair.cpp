@@ -6,8 +6,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <unicode/normalizer2.h>
-#include <unicode/unistr.h>
 
 namespace vembra::rules {
 
@@ -232,41 +230,6 @@ std::string boilerplate_key(std::string_view written)
             key += '#';
     }
     return text::collapse_white_space(key);
-}
-
-static bool is_invisible(char32_t c)
-{
-    return c == 0xAD || c == 0xFEFF || (c >= 0x200B && c <= 0x200D) || (c >= 0x202A && c <= 0x202E)
-        || (c >= 0x2066 && c <= 0x2069) || (c >= 0xE0000 && c <= 0xE007F);
-}
-
-std::string normalize_ocr_text(std::string_view written)
-{
-    constexpr std::string_view LIGATURES[] = {"ff", "fi", "fl", "ffi", "ffl", "ft", "st"}; // from U+FB00 on
-    std::string composed;
-    UErrorCode status = U_ZERO_ERROR;
-    icu::StringByteSink<std::string> sink(&composed);
-    icu::Normalizer2::getNFCInstance(status)->normalizeUTF8(
-        0, icu::StringPiece(written.data(), int32_t(written.size())), sink, nullptr, status);
-    if (U_SUCCESS(status))
-        written = composed;
-    std::string text;
-    int breaks = 0;
-    for (auto const [c, at, length] : text::characters(written)) {
-        if (is_invisible(c) || (c == '\n' && at > 0 && written[at - 1] == '\r'))
-            continue;
-        if (c == '\n' || c == '\r') {
-            if (++breaks <= 2)
-                text += '\n';
-            continue;
-        }
-        breaks = 0;
-        if (c >= 0xFB00 && c <= 0xFB06)
-            text += LIGATURES[c - 0xFB00];
-        else
-            text::append(text, c);
-    }
-    return text;
 }
 
 } // namespace vembra::rules

@@ -26,6 +26,4 @@ bool looks_like_text(std::string_view);
 // The same for "Page 3 of 10" and "page 4 of 10".
 std::string boilerplate_key(std::string_view);
 
-std::string normalize_ocr_text(std::string_view);
-
 } // namespace vembra::rules

@@ -58,8 +58,3 @@ TEST(TextRepair, keys_ignore_numbers_and_case)
     EXPECT_EQ(boilerplate_key("Page 3  of 10"), "page # of #");
     EXPECT_EQ(boilerplate_key("Q3 2024 Report"), "q# # report");
 }
-
-TEST(TextRepair, recognised_text_is_composed)
-{
-    EXPECT_EQ(normalize_ocr_text("e\u0301\r\n\n\n\u200b\n\ufb01n"), "\u00e9\n\nfin");
-}

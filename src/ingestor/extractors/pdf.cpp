@@ -4,6 +4,7 @@
 #include "formats/pdf_layout.h"
 #include "formats/pdf_outline.h"
 #include "formats/pdf_syntax.h"
+#include "formats/text_decoding.h"
 #include "ingestor/ocr.h"
 #include "rules/text_quality.h"
 #include "rules/text_repair.h"
@@ -179,7 +180,7 @@ static Sections recognized_sections(ByteView file, std::vector<PdfPage> const& p
         widths.push_back(page.page->width);
     Sections sections;
     for (RecognizedPage const& page : recognize_pdf_pages(file, widths).value_or(std::vector<RecognizedPage>())) {
-        std::string text = rules::reflow_paragraphs(rules::normalize_ocr_text(page.text), rules::Blanks::Known);
+        std::string text = rules::reflow_paragraphs(formats::clean_text(page.text), rules::Blanks::Known);
         if (!text.empty())
             sections.push_back({fmt::format("Page {} (OCR)", page.number), std::move(text)});
     }

@@ -309,7 +309,7 @@ bool is_heading_style(std::string_view style)
     // Word drops the "Ü" of "Überschrift" from the identifier.
     constexpr std::string_view WORDS[] = {"heading", "title", "berschrift", "titre", "encabezado", "заголовок"};
     std::string const lower = text::lower(style);
-    return std::any_of(std::begin(WORDS), std::end(WORDS), [&](auto word) { return text::contains(lower, word); });
+    return text::contains_any(lower, WORDS);
 }
 
 } // namespace vembra::ingestor::extractors
