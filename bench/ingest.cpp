@@ -1,6 +1,5 @@
 // What storing a folder costs, step by step, beside a plain desktop indexer that neither encrypts nor redacts
-// (recollindex, from the package recollcmd). The documents are those that the machine's own packages brought; name
-// another folder of PDF files in VEMBRA_BENCH_PDFS.
+// (recollindex). The texts are those that the machine's own packages brought, the PDF files those of a Debian package.
 #include "commands/registry.h"
 #include "daemon/runtime_state.h"
 #include "ingestor/document_file.h"
@@ -8,6 +7,7 @@
 #include "ingestor/format_detector.h"
 #include "ingestor/ingestor.h"
 #include "ingestor/passages.h"
+#include "support/program.h"
 #include "support/temporary_storage.h"
 
 #include <algorithm>
@@ -65,8 +65,10 @@ Corpus const& text_files()
 
 Corpus const& pdf_files()
 {
-    char const* const folder = std::getenv("VEMBRA_BENCH_PDFS");
-    static Corpus const corpus({folder ? folder : "/usr/share"}, ".pdf ", 100);
+    static std::string const folder = VEMBRA_BIN_DIR "/../pdf-files";
+    static std::string const fetched =
+        test::output_of(VEMBRA_SOURCE_DIR "/bench/unpack texlive-humanities-doc " + folder);
+    static Corpus const corpus({folder}, ".pdf ", 100);
     return corpus;
 }
 
