@@ -1,10 +1,14 @@
 #pragma once
 
 #include <algorithm>
+#include <charconv>
 #include <cstddef>
+#include <cstdint>
 #include <initializer_list>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 // Rules on UTF-8 text. Lengths and offsets are bytes unless a name says "char"; nothing here looks at the process's
@@ -51,6 +55,11 @@ constexpr char ascii_lower(char c)
 constexpr char ascii_upper(char c)
 {
     return is_ascii_lower(c) ? char(c - 32) : c;
+}
+
+constexpr bool is_scalar(uint32_t value) // a character's number: no half of a pair, nothing beyond Unicode
+{
+    return value < 0xd800 || (value > 0xdfff && value <= 0x10ffff);
 }
 
 // The characters of a text with their byte offsets: for (auto [character, at, length] : characters(text)).
@@ -192,6 +201,19 @@ template <typename Belongs> std::vector<std::string_view> runs_of(std::string_vi
     if (begin < text.size())
         runs.push_back(text.substr(begin));
     return runs;
+}
+
+// The number that the whole text is; nothing for any other text and for one that Number can't hold.
+template <typename Number> std::optional<Number> number(std::string_view text, int base = 10)
+{
+    Number value = 0;
+    char const* const end = text.data() + text.size();
+    std::from_chars_result result;
+    if constexpr (std::is_floating_point_v<Number>)
+        result = std::from_chars(text.data(), end, value);
+    else
+        result = std::from_chars(text.data(), end, value, base);
+    return result.ec == std::errc() && result.ptr == end ? std::optional(value) : std::nullopt;
 }
 
 std::string replace_all(std::string_view, std::string_view from, std::string_view to);

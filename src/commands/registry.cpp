@@ -6,7 +6,6 @@
 #include "commands/storage_commands.h"
 
 #include <algorithm>
-#include <charconv>
 #include <exception>
 #include <fmt/format.h>
 
@@ -47,13 +46,9 @@ Failure Arguments::invalid(std::string_view key, std::string_view cause) const
 Result<Channel> Arguments::channel(std::string_view value)
 {
     constexpr std::string_view PREFIX = "__CHANNEL__:";
-    Channel channel;
-    char const* const end = value.data() + value.size();
-    if (value.starts_with(PREFIX)) {
-        auto const [stopped, error] = std::from_chars(value.data() + PREFIX.size(), end, channel.id);
-        if (error == std::errc() && stopped == end)
-            return channel;
-    }
+    auto const id = value.starts_with(PREFIX) ? text::number<uint32_t>(value.substr(PREFIX.size())) : std::nullopt;
+    if (id)
+        return Channel {*id};
     return fail(ErrorCode::Invalid,
         fmt::format("invalid channel value `{}`, expected a string in the `__CHANNEL__:ID` format", value));
 }

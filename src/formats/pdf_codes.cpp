@@ -9,11 +9,6 @@
 
 namespace vembra::formats::pdf {
 
-static bool is_scalar(uint32_t value)
-{
-    return value < 0xD800 || (value > 0xDFFF && value <= 0x10FFFF);
-}
-
 void ToUnicodeMap::insert(uint32_t code, char32_t character)
 {
     m_entries.set(code, character);
@@ -70,7 +65,7 @@ static std::optional<std::string> hex_to_text(std::string_view bytes)
     if (!bytes.empty() && bytes.size() % 2 == 0)
         return decode_utf16(bytes, std::endian::big);
     auto const character = code_of(bytes);
-    if (!character || !is_scalar(*character))
+    if (!character || !text::is_scalar(*character))
         return std::nullopt;
     std::string text;
     text::append(text, *character);
@@ -89,7 +84,7 @@ ToUnicodeMap parse_tounicode_cmap(std::string_view cmap)
             return map.insert(low, text);
         for (uint32_t i = 0; i <= high - low && low + i <= 0xFFFF && room > 0; ++i) {
             --room;
-            if (is_scalar(first.value + i))
+            if (text::is_scalar(first.value + i))
                 map.insert(low + i, first.value + i);
         }
     };

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <optional>
 #include <unicode/normalizer2.h>
 #include <unicode/ucnv.h>
@@ -270,17 +269,14 @@ static constexpr Named ACCENTS[] = {{"acute", 0x301}, {"breve", 0x306}, {"caron"
 
 static std::optional<uint32_t> hex_number(std::string_view digits)
 {
-    uint32_t value = 0;
-    auto const [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value, 16);
-    bool const scalar = value > 0 && value <= 0x10FFFF && (value < 0xD800 || value > 0xDFFF);
-    return error == std::errc() && end == digits.data() + digits.size() && scalar ? std::optional(value) : std::nullopt;
+    auto const value = text::number<uint32_t>(digits, 16);
+    return value > 0u && text::is_scalar(*value) ? value : std::nullopt;
 }
 
 // The Cyrillic letters have numbers for names, with yo between them.
 static char32_t numbered_cyrillic(std::string_view digits)
 {
-    int number = 0;
-    std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    int const number = text::number<int>(digits).value_or(0);
     for (auto [first, yo, capital] : {std::tuple(10017, U'Ё', U'А'), std::tuple(10065, U'ё', U'а')}) {
         if (number >= first && number < first + 33)
             return number == first + 6 ? yo : char32_t(capital + char32_t(number - first - (number > first + 6)));

@@ -3,7 +3,6 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace vembra::formats {
@@ -88,12 +87,8 @@ std::optional<char32_t> character_of_reference(std::string_view digits)
     int const base = digits.starts_with('x') || digits.starts_with('X') ? 16 : 10;
     if (base == 16)
         digits.remove_prefix(1);
-    uint32_t code = 0;
-    auto const [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), code, base);
-    bool const is_character = code > 0 && code <= 0x10ffff && (code < 0xd800 || code > 0xdfff);
-    if (error != std::errc() || end != digits.data() + digits.size() || !is_character)
-        return std::nullopt;
-    return char32_t(code);
+    auto const code = text::number<uint32_t>(digits, base);
+    return code > 0u && text::is_scalar(*code) ? std::optional(char32_t(*code)) : std::nullopt;
 }
 
 bool XmlReader::next()

@@ -6,7 +6,6 @@
 #include "storage/record_rows.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace vembra::ingestor {
 
@@ -34,9 +33,7 @@ Result<std::optional<DocumentArtifact>> find_artifact_by_path_or_hash(
 
 static size_t number_of(std::string_view digits)
 {
-    size_t number = 0;
-    std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    return number;
+    return text::number<size_t>(digits).value_or(0);
 }
 
 static bool is_overview(DocumentChunkV2 const& chunk)

@@ -4,7 +4,6 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace vembra::protocol {
@@ -23,11 +22,7 @@ template <typename T> static std::optional<T> parse_hexadecimal(std::string_view
 {
     if (digits.starts_with('+')) // some devices have written one
         digits.remove_prefix(1);
-    T value = 0;
-    auto const [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value, 16);
-    if (error != std::errc() || end != digits.data() + digits.size())
-        return std::nullopt;
-    return value;
+    return text::number<T>(digits, 16);
 }
 
 std::optional<HlcTimestamp> parse_hlc(std::string_view text)

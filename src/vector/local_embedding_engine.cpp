@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cstdlib>
 #include <fmt/format.h>
 
@@ -19,14 +18,6 @@ static std::string_view setting(char const* variable)
 {
     char const* value = std::getenv(variable);
     return text::trim(value ? value : "");
-}
-
-static std::optional<size_t> number_setting(char const* variable)
-{
-    std::string_view const text = setting(variable);
-    size_t value = 0;
-    auto const [end, error] = std::from_chars(text.begin(), text.end(), value);
-    return !text.empty() && error == std::errc() && end == text.end() ? std::optional(value) : std::nullopt;
 }
 
 static std::filesystem::path models_folder()
@@ -59,9 +50,10 @@ EmbeddingOptions EmbeddingOptions::from_environment()
     std::string const word = text::ascii_lower(setting("VEMBRA_EMBED_MODEL"));
     if (auto const known = std::ranges::find(WORDS, word, &Word::word); known != WORDS.end())
         options.preferred = known->model;
-    if (auto const dims = number_setting("VEMBRA_EMBED_DIMS"); dims && std::ranges::count(KNOWN_DIMS, *dims))
+    if (auto const dims = text::number<size_t>(setting("VEMBRA_EMBED_DIMS"));
+        dims && std::ranges::count(KNOWN_DIMS, *dims))
         options.dims = *dims;
-    if (auto const most_tokens = number_setting("VEMBRA_EMBED_MAX_LEN"))
+    if (auto const most_tokens = text::number<size_t>(setting("VEMBRA_EMBED_MAX_LEN")))
         options.most_tokens = std::clamp<size_t>(*most_tokens, 512, 8192);
     return options;
 }

@@ -6,7 +6,6 @@
 #include "ingestor/extractors/office_xml.h"
 #include "ingestor/extractors/pptx_slide.h"
 
-#include <charconv>
 #include <fmt/format.h>
 #include <map>
 #include <set>
@@ -25,10 +24,7 @@ std::optional<uint32_t> part_number(std::string_view name, std::string_view pref
 {
     if (!name.starts_with(prefix) || !name.ends_with(".xml") || name.size() <= prefix.size() + 4)
         return std::nullopt;
-    std::string_view const digits = name.substr(prefix.size(), name.size() - prefix.size() - 4);
-    uint32_t number = 0;
-    auto const [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    return error == std::errc() && end == digits.data() + digits.size() ? std::optional(number) : std::nullopt;
+    return text::number<uint32_t>(name.substr(prefix.size(), name.size() - prefix.size() - 4));
 }
 
 std::map<uint32_t, std::string> numbered_parts(formats::ZipArchive const& archive, std::string_view prefix)

@@ -6,7 +6,6 @@
 #include "ingestor/extractors/office_xml.h"
 
 #include <algorithm>
-#include <charconv>
 #include <utility>
 
 namespace vembra::ingestor::extractors {
@@ -17,10 +16,7 @@ namespace {
 
 int64_t coordinate(XmlReader const& xml, std::string_view name)
 {
-    std::string_view const text = xml.xml_attribute_value(name).value_or("");
-    int64_t value = 0;
-    auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return error == std::errc() && end == text.data() + text.size() ? value : 0;
+    return text::number<int64_t>(xml.xml_attribute_value(name).value_or("")).value_or(0);
 }
 
 int64_t saturating_sum(int64_t a, int64_t b)

@@ -7,7 +7,6 @@
 #include "ingestor/extractors/word.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace vembra::ingestor::extractors {
@@ -37,15 +36,6 @@ struct Table {
     std::optional<Cell> cell;
     bool in_text_box = false;
 };
-
-template <typename Number> std::optional<Number> number(std::optional<std::string_view> text)
-{
-    Number value = 0;
-    if (!text || std::from_chars(text->data(), text->data() + text->size(), value).ptr != text->data() + text->size()
-        || text->empty())
-        return std::nullopt;
-    return value;
-}
 
 class Body {
 public:
@@ -110,7 +100,7 @@ private:
     void mark(std::string_view name)
     {
         if (name == "w:gridSpan") {
-            auto const span = number<unsigned>(m_xml.xml_attribute_value("w:val"));
+            auto const span = text::number<unsigned>(m_xml.xml_attribute_value("w:val").value_or(""));
             if (span && !m_tables.empty() && m_tables.back().cell)
                 m_tables.back().cell->grid_span = std::max(*span, 1u);
             return;
@@ -122,7 +112,8 @@ private:
         if (name == "w:pStyle")
             paragraph.is_heading |= is_heading_style(m_xml.xml_attribute_value("w:val").value_or(""));
         else if (name == "w:outlineLvl")
-            paragraph.is_heading |= number<uint8_t>(m_xml.xml_attribute_value("w:val")).value_or(9) < 9;
+            paragraph.is_heading |=
+                text::number<uint8_t>(m_xml.xml_attribute_value("w:val").value_or("")).value_or(9) < 9;
         else if (name == "w:framePr")
             paragraph.is_drop_cap = m_xml.xml_attribute_value("w:dropCap").value_or("none") != "none";
     }

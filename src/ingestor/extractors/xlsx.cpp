@@ -6,7 +6,6 @@
 #include "ingestor/extractors/office_xml.h"
 #include "ingestor/extractors/xlsx_numbers.h"
 
-#include <charconv>
 #include <fmt/format.h>
 #include <map>
 
@@ -22,16 +21,9 @@ constexpr size_t LINES_PER_SECTION = 35;
 constexpr size_t MAX_TEXT_BYTES = 67'108'864;
 constexpr size_t LINE_COST = 16; // what a short line takes beside its text
 
-template <typename Number> std::optional<Number> number(std::string_view text)
-{
-    Number value = 0;
-    auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return error == std::errc() && end == text.data() + text.size() ? std::optional(value) : std::nullopt;
-}
-
 template <typename Number> std::optional<Number> number_attribute(XmlReader const& xml, std::string_view name)
 {
-    return number<Number>(xml.xml_attribute_value(name).value_or(""));
+    return text::number<Number>(xml.xml_attribute_value(name).value_or(""));
 }
 
 // A part of the workbook. Its elements may have any prefix.
@@ -262,7 +254,7 @@ private:
     std::string cell_text(std::string_view value) const
     {
         if (m_type == "s") {
-            auto const index = number<size_t>(value);
+            auto const index = text::number<size_t>(value);
             return std::string(index ? m_workbook.shared_strings.at(*index) : value);
         }
         if (m_type == "b")
@@ -399,7 +391,7 @@ std::optional<std::pair<size_t, size_t>> parse_cell_ref(std::string_view referen
     size_t const digits = reference.find_first_of("0123456789");
     if (!column || digits == reference.npos)
         return std::nullopt;
-    auto const row = number<size_t>(reference.substr(digits));
+    auto const row = text::number<size_t>(reference.substr(digits));
     return row ? std::optional(std::pair(*row - (*row > 0), *column)) : std::nullopt;
 }
 

@@ -3,7 +3,6 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <cmath>
 #include <fmt/format.h>
@@ -53,13 +52,6 @@ std::string letters_of(std::string_view code)
         }
     }
     return letters;
-}
-
-std::optional<double> parse(std::string_view text)
-{
-    double value = 0;
-    auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return error == std::errc() && end == text.data() + text.size() ? std::optional(value) : std::nullopt;
 }
 
 std::string date_text(int64_t day, bool counts_from_1904)
@@ -114,7 +106,7 @@ NumberFormat read_format_code(std::string_view code)
 
 std::string number_text(std::string_view value, NumberFormat format, bool counts_from_1904)
 {
-    auto const number = parse(value);
+    auto const number = text::number<double>(value);
     if (!number || !std::isfinite(*number))
         return std::string(value);
     if ((!format.date && !format.time) || *number < 0 || *number > LAST_DAY)

@@ -1,9 +1,8 @@
 // Runs commands of the program without a window:
 //
 //     vembra-call DATABASE COMMAND JSON    prints the command's answer
-//     vembra-call DATABASE                 reads one request a line, {"cmd": …, "args": …}, and prints one line for
-//     each
-//                                          answer, event and channel message
+//     vembra-call DATABASE                 reads a request from each line, {"cmd": …, "args": …}, and prints a line
+//                                          for each answer, event and channel message
 //
 // It exits with 1 when a single command fails.
 #include "commands/registry.h"

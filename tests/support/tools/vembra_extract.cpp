@@ -1,10 +1,9 @@
 // Prints the sections that each file named on the command line gives, to compare them with another program's.
 #include "ingestor/extract_by_kind.h"
 #include "ingestor/format_detector.h"
+#include "platform/files.h"
 
-#include <fstream>
 #include <iostream>
-#include <iterator>
 
 using namespace vembra;
 using namespace vembra::ingestor;
@@ -13,9 +12,7 @@ int main(int argc, char** argv)
 {
     for (int i = 1; i < argc; ++i) {
         std::string const path = argv[i];
-        std::ifstream file(path, std::ios::binary);
-        std::string const content((std::istreambuf_iterator<char>(file)), {});
-        ByteView const bytes = bytes_of(content);
+        Bytes const bytes = platform::read_file(path).value().value();
         auto const kind = format_detector::kind_of_document(bytes, path);
         std::cout << "=== " << path << " (" << records::name_of(kind) << ")\n";
         Extraction const sections = extract_by_kind(kind, bytes, path, false);
