@@ -330,6 +330,11 @@ std::vector<std::string_view> words(std::string_view text)
     return result;
 }
 
+std::string_view file_name(std::string_view path)
+{
+    return path.substr(path.find_last_of("/\\") + 1);
+}
+
 std::vector<std::string_view> alphanumeric_runs(std::string_view text)
 {
     return runs_of(text, is_letter_or_number);

@@ -186,6 +186,7 @@ std::vector<std::string_view> words(std::string_view); // at white space
 // Takes the next word off the front; empty when there is none. For text too long to list its words.
 std::string_view next_word(std::string_view& rest);
 std::vector<std::string_view> alphanumeric_runs(std::string_view); // letters and numbers; all else separates
+std::string_view file_name(std::string_view path); // what stands behind the last slash or backslash
 // The longest stretches of characters that belong.
 template <typename Belongs> std::vector<std::string_view> runs_of(std::string_view text, Belongs const& belongs)
 {

@@ -14,7 +14,7 @@ std::optional<records::WorkAction> edit_action(
     LineDiff diff = compare_lines(previous_text, new_text);
     if (diff.lines_added == 0 && diff.lines_removed == 0)
         return std::nullopt;
-    std::string_view name = path.substr(path.find_last_of("/\\") + 1);
+    std::string_view name = text::file_name(path);
     if (name.empty())
         name = "file";
     records::WorkAction action;

@@ -346,12 +346,6 @@ bool is_east_asian_text(ByteView sample)
     return is_sound && !takes_any_byte;
 }
 
-std::string_view file_name(std::string_view path)
-{
-    size_t const slash = path.find_last_of("/\\");
-    return slash == path.npos ? path : path.substr(slash + 1);
-}
-
 } // namespace
 
 std::optional<Kind> detect_format(ByteView bytes, std::string_view extension)
@@ -403,7 +397,7 @@ Kind kind_of_document(ByteView content, std::string_view path)
 
 Kind kind_of_path(std::string_view path)
 {
-    std::string const name = text::lower(file_name(path));
+    std::string const name = text::lower(text::file_name(path));
     if (is_one_of(name,
             {"cmakelists.txt", "dockerfile", "containerfile", "makefile", "gnumakefile", "gemfile", "rakefile",
                 "jenkinsfile"}))
@@ -457,7 +451,7 @@ bool looks_binary(ByteView bytes)
 
 std::string extension_of(std::string_view path)
 {
-    std::string_view const name = file_name(path);
+    std::string_view const name = text::file_name(path);
     size_t const dot = name.rfind('.');
     return dot == name.npos ? "" : text::lower(name.substr(dot + 1));
 }

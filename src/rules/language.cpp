@@ -121,9 +121,7 @@ std::unordered_map<std::string_view, std::string_view> const& labels_by_extensio
 
 std::optional<std::string_view> language_for_path(std::string_view path_or_title)
 {
-    std::string_view name = without_title_marks(text::trim(path_or_title));
-    name.remove_prefix(name.find_last_of("/\\") + 1);
-    std::string const lowered = text::lower(name);
+    std::string const lowered = text::lower(text::file_name(without_title_marks(text::trim(path_or_title))));
 
     for (auto const& [special, label] : SPECIAL_NAMES) {
         if (lowered == special)

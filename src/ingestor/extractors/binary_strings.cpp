@@ -14,7 +14,7 @@ static bool is_compressed(std::string_view bytes)
     using namespace std::literals;
     constexpr std::string_view SIGNATURES[] = {"\x1f\x8b"sv, "BZh"sv, "\3757zXZ\0"sv, "\x28\xb5\x2f\xfd"sv,
         "7z\xbc\xaf\x27\x1c"sv, "\x04\x22\x4d\x18"sv}; // gzip, bzip2, xz, zstd, 7z, lz4
-    return std::ranges::any_of(SIGNATURES, [&](std::string_view signature) { return bytes.starts_with(signature); });
+    return text::starts_with_any(bytes, SIGNATURES);
 }
 
 Sections binary_strings(ByteView file)
