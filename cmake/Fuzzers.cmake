@@ -3,16 +3,12 @@
 #     cmake -G Ninja -B build-fuzz -DVEMBRA_FUZZ=ON -DBUILD_TESTING=OFF -DCMAKE_C_COMPILER=clang-16 -DCMAKE_CXX_COMPILER=clang++-16
 #     cmake --build build-fuzz --target fuzzers
 #     build-fuzz/bin/fuzz-mail -max_total_time=300 corpus/ samples/
-set(all_folders "")
-foreach(folder IN LISTS VEMBRA_FOLDERS)
-    list(PREPEND all_folders vembra_${folder})
-endforeach()
 file(GLOB fuzzers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/fuzz/*.cpp)
 foreach(source IN LISTS fuzzers)
     get_filename_component(name ${source} NAME_WE)
     add_executable(fuzz-${name} EXCLUDE_FROM_ALL ${source} ${CMAKE_SOURCE_DIR}/tests/support/zip_files.cpp)
     target_include_directories(fuzz-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(fuzz-${name} PRIVATE ${all_folders})
+    target_link_libraries(fuzz-${name} PRIVATE ${VEMBRA_LIBRARIES})
     target_link_options(fuzz-${name} PRIVATE -fsanitize=fuzzer)
     list(APPEND programs fuzz-${name})
 endforeach()

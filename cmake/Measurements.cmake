@@ -1,9 +1,5 @@
 # bench/<name>.cpp becomes the program bench-<name>, which ./dev bench <name> runs.
 find_package(benchmark REQUIRED)
-set(all_folders "")
-foreach(folder IN LISTS VEMBRA_FOLDERS)
-    list(PREPEND all_folders vembra_${folder})
-endforeach()
 file(GLOB measurements CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/*.cpp)
 foreach(source IN LISTS measurements)
     get_filename_component(name ${source} NAME_WE)
