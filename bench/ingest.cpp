@@ -1,12 +1,12 @@
 // What storing a folder costs, step by step, beside a plain desktop indexer that neither encrypts nor redacts
 // (recollindex). The texts are those that the machine's own packages brought, the PDF files those of a Debian package.
-#include "commands/registry.h"
 #include "daemon/runtime_state.h"
 #include "ingestor/document_file.h"
 #include "ingestor/extract_by_kind.h"
 #include "ingestor/format_detector.h"
 #include "ingestor/ingestor.h"
 #include "ingestor/passages.h"
+#include "support/events.h"
 #include "support/program.h"
 #include "support/temporary_storage.h"
 
@@ -143,10 +143,7 @@ void store(benchmark::State& state, Corpus const& (*corpus)())
 // As the user interface does it, from a repository whose files have just been staged.
 void store_by_command(benchmark::State& state, Corpus const& (*corpus)())
 {
-    struct NoEvents : commands::EventSink {
-        void emit(std::string_view, std::string_view) override { }
-        void send(uint32_t, std::string_view) override { }
-    } events;
+    test::NoEvents events;
     test::TemporaryHome home;
     std::string const git = "git -C " + corpus().folder().string();
     if (std::system((git + " init -q && " + git + " add .").c_str()) != 0)

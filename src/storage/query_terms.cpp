@@ -384,15 +384,6 @@ std::string like_pattern(std::string_view term)
     return pattern.empty() ? pattern : "%" + pattern + "%";
 }
 
-static std::string_view trim_quotes(std::string_view text)
-{
-    while (!text.empty() && closing_quote(text::character_at(text, 0).value))
-        text.remove_prefix(text::character_at(text, 0).length);
-    while (!text.empty() && closing_quote(text::character_before(text, text.size()).value))
-        text.remove_suffix(text::character_before(text, text.size()).length);
-    return text;
-}
-
 std::vector<std::string> like_search_terms(std::string_view question)
 {
     std::vector<std::string> terms;
@@ -400,7 +391,7 @@ std::vector<std::string> like_search_terms(std::string_view question)
         if (text::char_len(term) >= 2 && terms.size() < MOST_NAMES)
             add_new(terms, text::ascii_lower(term));
     };
-    add(text::trim(trim_quotes(text::trim(question))));
+    add(text::trim(text::trim_unless(text::trim(question), [](char32_t c) { return !closing_quote(c); })));
     std::string plain;
     for (std::string_view word : text::words(question)) {
         std::string_view const piece = text::trim_chars(word, AROUND_TERMS);

@@ -1,5 +1,6 @@
 #include "commands/registry.h"
 #include "daemon/runtime_state.h"
+#include "support/events.h"
 #include "support/temporary_home.h"
 
 #include <gtest/gtest.h>
@@ -8,11 +9,6 @@ using namespace vembra;
 using namespace vembra::commands;
 
 namespace {
-struct NoEvents : EventSink {
-    void emit(std::string_view, std::string_view) override { }
-    void send(uint32_t, std::string_view) override { }
-};
-
 Result<std::string> greet(Context const&, std::string name, std::optional<uint32_t> times)
 {
     return name + std::to_string(times.value_or(1));
@@ -35,7 +31,7 @@ TEST(CommandRegistry, takes_arguments_by_key_and_says_what_is_wrong_with_them)
     commands.add("greet", "Greet", {"userName", "times"}, greet);
     commands.add("refuse", "Refuse", {"reasons"}, refuse);
     commands.add("listen", "Listen", {"onEvent"}, listen);
-    NoEvents events;
+    test::NoEvents events;
     test::TemporaryHome home;
     auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
 

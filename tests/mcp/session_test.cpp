@@ -1,4 +1,5 @@
 #include "mcp/protocol/session.h"
+#include "support/server_process.h"
 
 #include <future>
 #include <gtest/gtest.h>
@@ -57,10 +58,9 @@ std::map<Json, Json> talk(std::string const& lines)
     return answers;
 }
 
-std::string request(int id, std::string const& method, std::string const& params = "{}")
+std::string request(int id, std::string_view method, std::string_view params = "{}")
 {
-    return R"({"jsonrpc":"2.0","id":)" + std::to_string(id) + R"(,"method":")" + method + R"(","params":)" + params
-        + "}\n";
+    return test::request(id, method, params) + "\n";
 }
 
 } // namespace

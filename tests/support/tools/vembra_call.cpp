@@ -5,8 +5,8 @@
 //                                          for each answer, event and channel message
 //
 // It exits with 1 when a single command fails.
-#include "commands/registry.h"
 #include "daemon/runtime_state.h"
+#include "support/events.h"
 
 #include <iostream>
 #include <mutex>
@@ -54,11 +54,6 @@ private:
     std::mutex m_mutex;
 };
 
-class NoEvents : public commands::EventSink {
-    void emit(std::string_view, std::string_view) override { }
-    void send(uint32_t, std::string_view) override { }
-};
-
 Result<std::string> call_line(commands::Context const& context, std::string const& line)
 {
     std::string command;
@@ -88,7 +83,7 @@ int main(int count, char** arguments)
         return 1;
     }
     if (count > 2) {
-        NoEvents events;
+        test::NoEvents events;
         auto const answer =
             commands::registry().call({**daemon, events}, arguments[2], count > 3 ? arguments[3] : "{}");
         (answer ? std::cout : std::cerr) << (answer ? *answer : answer.error().message) << "\n";
