@@ -195,6 +195,13 @@ std::string ascii_upper(std::string_view text)
     return result;
 }
 
+size_t next_char_boundary(std::string_view text, size_t at)
+{
+    while (at < text.size() && (uint8_t(text[at]) & 0xc0) == 0x80)
+        ++at;
+    return std::min(at, text.size());
+}
+
 bool is_ascii(std::string_view text)
 {
     return std::all_of(text.begin(), text.end(), [](char c) { return uint8_t(c) < 0x80; });

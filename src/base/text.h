@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -60,6 +61,15 @@ constexpr char ascii_upper(char c)
 constexpr bool is_scalar(uint32_t value) // a character's number: no half of a pair, nothing beyond Unicode
 {
     return value < 0xd800 || (value > 0xdfff && value <= 0x10ffff);
+}
+
+struct CharacterRange {
+    char32_t first;
+    char32_t last;
+};
+constexpr bool is_in_any(char32_t c, std::span<CharacterRange const> ranges)
+{
+    return std::any_of(ranges.begin(), ranges.end(), [c](CharacterRange r) { return c >= r.first && c <= r.last; });
 }
 
 // The characters of a text with their byte offsets: for (auto [character, at, length] : characters(text)).
@@ -119,8 +129,9 @@ inline Characters characters(std::string_view text)
 void append(std::string&, char32_t);
 size_t char_len(std::string_view);
 std::string_view first_chars(std::string_view, size_t count);
-// The greatest offset that is no greater than `at` and doesn't split a character.
+// The nearest offset that doesn't split a character, at `at` or before it; or at it or behind it.
 size_t char_boundary(std::string_view, size_t at);
+size_t next_char_boundary(std::string_view, size_t at);
 
 bool is_ascii(std::string_view);
 bool is_valid(std::string_view);
@@ -154,6 +165,10 @@ bool equals_ignoring_ascii_case(std::string_view, std::string_view);
 bool starts_with_ignoring_ascii_case(std::string_view, std::string_view prefix);
 bool ends_with_ignoring_ascii_case(std::string_view, std::string_view suffix);
 size_t find_ignoring_ascii_case(std::string_view, std::string_view needle, size_t from = 0);
+inline bool contains_ignoring_ascii_case(std::string_view text, std::string_view needle)
+{
+    return find_ignoring_ascii_case(text, needle) != text.npos;
+}
 inline bool contains(std::string_view text, std::string_view needle)
 {
     return text.find(needle) != text.npos;

@@ -5,7 +5,6 @@
 #include "formats/pipe_table.h"
 
 #include <algorithm>
-#include <initializer_list>
 #include <utility>
 #include <vector>
 

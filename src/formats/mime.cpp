@@ -125,7 +125,7 @@ std::optional<MimeText> extract_multipart(std::string_view body, std::string_vie
     auto const boundary = header_parameter(type, "boundary");
     if (!boundary)
         return std::nullopt;
-    bool const is_digest = text::find_ignoring_ascii_case(type, "multipart/digest") != type.npos;
+    bool const is_digest = text::contains_ignoring_ascii_case(type, "multipart/digest");
     std::vector<MimeText> found;
     for (std::string_view piece : split_at_boundary(body, *boundary)) {
         piece.remove_prefix(std::min(piece.find_first_not_of(LINE_ENDS), piece.size()));
@@ -134,7 +134,7 @@ std::optional<MimeText> extract_multipart(std::string_view body, std::string_vie
     }
     if (found.empty())
         return std::nullopt;
-    if (text::find_ignoring_ascii_case(type, "multipart/alternative") != type.npos) {
+    if (text::contains_ignoring_ascii_case(type, "multipart/alternative")) {
         auto const html = std::find_if(found.rbegin(), found.rend(), [](MimeText const& text) { return text.is_html; });
         return html != found.rend() ? *html : found.front();
     }

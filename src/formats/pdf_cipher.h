@@ -1,6 +1,5 @@
 #pragma once
 
-#include "base/hex.h"
 #include "formats/pdf_object.h"
 
 #include <memory>

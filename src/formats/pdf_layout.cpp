@@ -249,7 +249,7 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
             cells.push_back({run->x, run->text});
         } else {
             std::string& text = cells.back().text;
-            bool const closes = std::string_view(".,;:)]").find(run->text[0]) != std::string_view::npos;
+            bool const closes = text::contains(".,;:)]", run->text[0]);
             if (gap >= 0.16 * previous->size && !closes)
                 text += ' ';
             text += run->text;
@@ -315,8 +315,7 @@ static std::vector<bool> find_paragraphs(std::vector<Runs> const& lines)
     auto is_indented = [&](Runs const& line) { return line[0]->x - left >= INDENT * line[0]->size; };
     bool const few_are_indented = size_t(std::count_if(lines.begin(), lines.end(), is_indented)) * 3 < lines.size();
     for (size_t i = 1; i < lines.size(); ++i) {
-        bool const ends_sentence =
-            std::string_view(".:!?").find(lines[i - 1].back()->text.back()) != std::string_view::npos;
+        bool const ends_sentence = text::contains(".:!?", lines[i - 1].back()->text.back());
         begins[i] = lines[i - 1][0]->y - lines[i][0]->y > WIDER * usual_step + 1
             || (few_are_indented && ends_sentence && is_indented(lines[i]) && !is_indented(lines[i - 1]));
     }

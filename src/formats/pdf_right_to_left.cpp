@@ -10,8 +10,8 @@ namespace vembra::formats::pdf {
 
 static bool is_right_to_left(char32_t c)
 {
-    return (c >= 0x590 && c <= 0x8FF) || (c >= 0xFB1D && c <= 0xFDFF) || (c >= 0xFE70 && c <= 0xFEFC)
-        || (c >= 0x10800 && c <= 0x10FFF);
+    constexpr text::CharacterRange RANGES[] = {{0x590, 0x8FF}, {0xFB1D, 0xFDFF}, {0xFE70, 0xFEFC}, {0x10800, 0x10FFF}};
+    return text::is_in_any(c, RANGES);
 }
 
 bool has_right_to_left(std::string_view text)

@@ -1,7 +1,6 @@
 #include "base/text.h"
 #include "formats/text_decoding.h"
 
-#include <algorithm>
 #include <unicode/bytestream.h>
 #include <unicode/normalizer2.h>
 
@@ -16,7 +15,7 @@ struct Range {
     char32_t last;
 };
 // Soft hyphen, byte-order mark, zero-width characters, bidirectional controls, tags.
-constexpr Range UNSEEN[] = {
+constexpr text::CharacterRange UNSEEN[] = {
     {0xad, 0xad},
     {0xfeff, 0xfeff},
     {0x200b, 0x200d},
@@ -24,11 +23,6 @@ constexpr Range UNSEEN[] = {
     {0x2066, 0x2069},
     {0xe0000, 0xe007f},
 };
-
-bool is_unseen(char32_t c)
-{
-    return std::any_of(std::begin(UNSEEN), std::end(UNSEEN), [&](Range r) { return c >= r.first && c <= r.last; });
-}
 
 std::string composed(std::string_view text)
 {
@@ -68,7 +62,7 @@ std::string clean_text(std::string_view text)
         }
         auto const [c, from, length] = text::character_at(text, at);
         at += length;
-        if (is_unseen(c))
+        if (text::is_in_any(c, UNSEEN))
             continue;
         breaks = 0;
         if (c >= 0xfb00 && c <= 0xfb06)

@@ -38,8 +38,7 @@ static size_t number_of(std::string_view digits)
 
 static bool is_overview(DocumentChunkV2 const& chunk)
 {
-    return chunk.section_heading
-        && text::find_ignoring_ascii_case(*chunk.section_heading, "overview") != std::string::npos;
+    return chunk.section_heading && text::contains_ignoring_ascii_case(*chunk.section_heading, "overview");
 }
 
 std::string text_of_passages(std::vector<DocumentChunkV2> const& chunks)

@@ -125,10 +125,7 @@ Title title_in_citation(std::string_view text)
         size_t const year = find_first_known(rest, {". 20", ". 19"});
         if (year == rest.npos)
             continue;
-        size_t start = std::min(year + YEAR_BYTES, rest.size());
-        while (start < rest.size() && text::char_boundary(rest, start) != start)
-            ++start;
-        rest.remove_prefix(start);
+        rest.remove_prefix(text::next_char_boundary(rest, year + YEAR_BYTES));
         size_t const end = find_first_known(rest, {". In ", ". in ", ". https://", ". DOI:"});
         if (end == rest.npos)
             continue;
@@ -160,7 +157,7 @@ bool looks_like_title_line(std::string_view line)
     std::string const lowered = text::ascii_lower(line);
     if (text::starts_with_any(lowered, {"dear ", "to: ", "from: "})
         || find_first_known(lowered, {"department of", "university", "institute of", "editor-in-chief"}) != lowered.npos
-        || std::string_view(".;,!").find(line.back()) != std::string_view::npos)
+        || text::contains(".;,!", line.back()))
         return false;
     if (!text::is_ascii_upper(line[0]) && !text::is_ascii_digit(line[0]))
         return false;

@@ -42,30 +42,20 @@ constexpr auto ASCII_CLASSES = [] {
     return classes;
 }();
 
-struct Range {
-    char32_t first;
-    char32_t last;
-};
-constexpr Range BAD[] = {{0xfffd, 0xfffd}, {0xe000, 0xf8ff}, {0xfff0, 0xffff}};
-constexpr Range BAD_IN_ANY_SCRIPT[] = {{0xf0000, 0xffffd}, {0x100000, 0x10ffff}};
+constexpr text::CharacterRange BAD[] = {{0xfffd, 0xfffd}, {0xe000, 0xf8ff}, {0xfff0, 0xffff}};
+constexpr text::CharacterRange BAD_IN_ANY_SCRIPT[] = {{0xf0000, 0xffffd}, {0x100000, 0x10ffff}};
 // Punctuation, and the marks that stand on the letters of many scripts.
-constexpr Range GOOD[] = {{0xa0, 0xbf}, {0x2000, 0x206f}, {0x3000, 0x303f}, {0xff01, 0xff60}, {0x60c, 0x60c},
-    {0x61b, 0x61b}, {0x61f, 0x61f}, {0x640, 0x640}, {0x300, 0x36f}, {0x591, 0x5c7}, {0x64b, 0x65f}, {0x670, 0x670},
-    {0x900, 0x903}, {0x93a, 0x94f}, {0xe31, 0xe31}, {0xe34, 0xe3a}, {0xe47, 0xe4e}, {0x3099, 0x309c}};
-
-template <size_t Size> bool in(Range const (&ranges)[Size], char32_t c)
-{
-    return std::any_of(
-        std::begin(ranges), std::end(ranges), [&](Range range) { return c >= range.first && c <= range.last; });
-}
+constexpr text::CharacterRange GOOD[] = {{0xa0, 0xbf}, {0x2000, 0x206f}, {0x3000, 0x303f}, {0xff01, 0xff60},
+    {0x60c, 0x60c}, {0x61b, 0x61b}, {0x61f, 0x61f}, {0x640, 0x640}, {0x300, 0x36f}, {0x591, 0x5c7}, {0x64b, 0x65f},
+    {0x670, 0x670}, {0x900, 0x903}, {0x93a, 0x94f}, {0xe31, 0xe31}, {0xe34, 0xe3a}, {0xe47, 0xe4e}, {0x3099, 0x309c}};
 
 Class class_of(char32_t c)
 {
     if (c < 0xa0)
         return Control;
-    if (in(BAD, c))
+    if (text::is_in_any(c, BAD))
         return Bad;
-    if (in(BAD_IN_ANY_SCRIPT, c))
+    if (text::is_in_any(c, BAD_IN_ANY_SCRIPT))
         return BadInAnyScript;
     if (text::is_letter(c))
         return OtherLetter;
@@ -73,7 +63,7 @@ Class class_of(char32_t c)
         return Numeric;
     if (text::is_white_space(c))
         return WhiteSpace;
-    return in(GOOD, c) ? Good : Unknown;
+    return text::is_in_any(c, GOOD) ? Good : Unknown;
 }
 
 struct Counts {

@@ -130,20 +130,15 @@ std::string reflow_paragraphs(std::string_view written, Blanks blanks)
     return text::join(paragraphs, "\n\n");
 }
 
-// Scripts that put no blanks between words.
-static bool has_no_blanks(char32_t c)
-{
-    return (c >= 0x3040 && c <= 0x30FF) || (c >= 0x3400 && c <= 0x9FFF) || (c >= 0xF900 && c <= 0xFAFF)
-        || (c >= 0x20000 && c <= 0x3FFFF) || (c >= 0x0E00 && c <= 0x0EFF) || (c >= 0x0F00 && c <= 0x109F)
-        || (c >= 0x1780 && c <= 0x17FF);
-}
+// Japanese, Chinese, Thai, Lao, Tibetan, Burmese and Khmer put no blanks between words.
+static constexpr text::CharacterRange WITHOUT_BLANKS[] = {{0x3040, 0x30FF}, {0x3400, 0x9FFF}, {0xF900, 0xFAFF},
+    {0x20000, 0x3FFFF}, {0x0E00, 0x0EFF}, {0x0F00, 0x109F}, {0x1780, 0x17FF}};
 
-// Scripts without blanks between words are left out.
 static size_t count_letters(std::string_view word)
 {
     size_t letters = 0;
     for (auto const [character, at, length] : text::characters(word))
-        letters += text::is_letter(character) && !has_no_blanks(character);
+        letters += text::is_letter(character) && !text::is_in_any(character, WITHOUT_BLANKS);
     return letters;
 }
 

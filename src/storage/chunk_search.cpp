@@ -218,7 +218,7 @@ static Result<std::vector<Found>> scan_latest(
     for (std::string const& term : plan.plain_terms) {
         for (size_t i = 0; i < latest.size() && found.size() < plan.limit; ++i) {
             TRY(open_text(cipher, latest[i]));
-            if (text::find_ignoring_ascii_case(latest[i].hit.snippet, term) != std::string::npos)
+            if (text::contains_ignoring_ascii_case(latest[i].hit.snippet, term))
                 merge(found, {latest[i]}, plan.limit);
         }
     }

@@ -24,9 +24,7 @@ bool session_mentions_phrase(ActivitySession const& session, std::string_view ph
 
 static bool contains_question(ActivitySession const& session, std::string_view question)
 {
-    auto const contains = [&](std::string_view text) {
-        return text::find_ignoring_ascii_case(text, question) != text.npos;
-    };
+    auto const contains = [&](std::string_view text) { return text::contains_ignoring_ascii_case(text, question); };
     auto const in = [&](std::optional<std::string> const& text) { return text && contains(*text); };
     return contains(session.window_title) || contains(session.app_name) || contains(name_of(session.app_category))
         || in(session.project_name) || in(session.file_path) || in(session.workspace_path) || in(session.git_branch)

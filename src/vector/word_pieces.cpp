@@ -3,7 +3,6 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <array>
 #include <unicode/uchar.h>
 
 namespace vembra::vector {
@@ -19,11 +18,7 @@ WordPieces::WordPieces(Ids ids, int64_t unknown, std::string continuation_prefix
 // Written without blanks, so each stands for itself.
 static bool is_han(char32_t c)
 {
-    struct Range {
-        char32_t first;
-        char32_t last;
-    };
-    static constexpr std::array<Range, 8> RANGES = {{
+    static constexpr text::CharacterRange RANGES[] = {
         {0x3400, 0x4DBF},
         {0x4E00, 0x9FFF},
         {0xF900, 0xFAFF},
@@ -32,8 +27,8 @@ static bool is_han(char32_t c)
         {0x2B740, 0x2B81F},
         {0x2B920, 0x2CEAF},
         {0x2F800, 0x2FA1F},
-    }};
-    return std::ranges::any_of(RANGES, [c](Range range) { return c >= range.first && c <= range.last; });
+    };
+    return text::is_in_any(c, RANGES);
 }
 
 static bool stands_alone(char32_t c)

@@ -6,7 +6,6 @@
 #include <chrono>
 #include <cmath>
 #include <fmt/format.h>
-#include <optional>
 
 namespace vembra::ingestor::extractors::xlsx {
 
