@@ -78,7 +78,7 @@ target_include_directories(outside_tree_sitter_grammars PRIVATE ${MODULES}/tree-
 # Debian's runtime counts a node's children in 16 bits: a text with 65,536 open braces corrupts its memory.
 set(runtime ${MODULES}/tree-sitter/vendor/tree-sitter/lib)
 add_library(outside_tree_sitter STATIC ${runtime}/src/lib.c $<TARGET_OBJECTS:outside_tree_sitter_grammars>)
-target_include_directories(outside_tree_sitter SYSTEM PUBLIC ${runtime}/include PRIVATE ${runtime}/src)
+target_include_directories(outside_tree_sitter SYSTEM PUBLIC ${runtime}/include ${runtime} PRIVATE ${runtime}/src)
 target_compile_options(outside_tree_sitter PRIVATE -w -O3 -DNDEBUG -fvisibility=hidden)
 add_library(outside::tree_sitter ALIAS outside_tree_sitter)
 

@@ -4,8 +4,8 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <array>
 #include <memory>
+#include <src/parser.h> // of tree-sitter
 #include <tree_sitter/api.h>
 
 extern "C" {
@@ -25,23 +25,6 @@ namespace vembra::ingestor {
 namespace {
 constexpr uint64_t PARSE_TIME_LIMIT_US = 3'000'000; // odd input can make error recovery very slow
 constexpr size_t MOST_PARSED_BYTES = 2'000'000; // nobody writes more; its syntax tree may take 200 times the memory
-
-struct Grammar {
-    std::string_view language;
-    TSLanguage const* (*grammar)();
-};
-constexpr Grammar GRAMMARS[] = {
-    {"rust", tree_sitter_rust},
-    {"typescript", tree_sitter_typescript},
-    {"typescript (react)", tree_sitter_tsx},
-    {"javascript", tree_sitter_javascript},
-    {"javascript (react)", tree_sitter_javascript},
-    {"python", tree_sitter_python},
-    {"go", tree_sitter_go},
-    {"java", tree_sitter_java},
-    {"c", tree_sitter_c},
-    {"c++", tree_sitter_cpp},
-};
 
 struct NodeLabel {
     std::string_view kind;
@@ -79,26 +62,74 @@ struct NodeRole {
     std::string_view label; // of a definition, else empty
     bool is_opaque = false; // a comment or quoted text: nothing in it counts
 };
-using NodeRoles = std::vector<NodeRole>;
 
-NodeRoles roles_in(TSLanguage const* grammar)
+NodeRole role_of_kind(std::string_view kind)
 {
-    NodeRoles roles(ts_language_symbol_count(grammar));
-    for (size_t symbol = 0; symbol < roles.size(); ++symbol) {
-        std::string_view const kind = ts_language_symbol_name(grammar, TSSymbol(symbol));
-        if (auto const known = std::ranges::find(DEFINITION_LABELS, kind, &NodeLabel::kind);
-            known != std::end(DEFINITION_LABELS))
-            roles[symbol].label = known->label;
-        roles[symbol].is_opaque = is_one_of(kind, COMMENT_AND_STRING_KINDS);
+    auto const known = std::ranges::find(DEFINITION_LABELS, kind, &NodeLabel::kind);
+    return {known != std::end(DEFINITION_LABELS) ? known->label : "", is_one_of(kind, COMMENT_AND_STRING_KINDS)};
+}
+
+// Grammars keep most of their states as lists, which the parser searches for every token. One table with all states
+// takes up to nine megabytes and a third off the time.
+class Grammar {
+public:
+    explicit Grammar(TSLanguage const& packed)
+        : m_language(packed)
+        , m_states(size_t(packed.state_count) * packed.symbol_count)
+    {
+        uint32_t const listed = packed.large_state_count; // the first state that is a list
+        std::copy_n(packed.parse_table, size_t(listed) * packed.symbol_count, m_states.begin());
+        for (size_t state = listed; state < packed.state_count; ++state) {
+            uint16_t* const by_symbol = &m_states[state * packed.symbol_count];
+            uint16_t const* at = packed.small_parse_table + packed.small_parse_table_map[state - listed];
+            for (size_t groups = *at++; groups > 0; --groups) {
+                uint16_t const value = *at++;
+                for (size_t symbols = *at++; symbols > 0; --symbols)
+                    by_symbol[*at++] = value;
+            }
+        }
+        m_language.parse_table = m_states.data();
+        m_language.large_state_count = packed.state_count;
+        for (size_t symbol = 0; symbol < packed.symbol_count; ++symbol)
+            m_roles.push_back(role_of_kind(packed.symbol_names[symbol]));
     }
-    return roles;
+    Grammar(Grammar const&) = delete;
+
+    TSLanguage const* language() const { return &m_language; }
+    NodeRole role_of(TSNode node) const
+    {
+        TSSymbol const symbol = ts_node_symbol(node);
+        return symbol < m_roles.size() ? m_roles[symbol] : NodeRole(); // a syntax error has a number of its own
+    }
+
+private:
+    TSLanguage m_language;
+    std::vector<uint16_t> m_states;
+    std::vector<NodeRole> m_roles;
+};
+
+template <TSLanguage const* (*packed)()> Grammar const& grammar()
+{
+    static Grammar const& grammar = *new Grammar(*packed()); // threads that end last still need it
+    return grammar;
 }
 
-NodeRole role_of(TSNode node, NodeRoles const& roles)
-{
-    TSSymbol const symbol = ts_node_symbol(node);
-    return symbol < roles.size() ? roles[symbol] : NodeRole(); // a syntax error has a number of its own
-}
+struct LanguageGrammar {
+    std::string_view language;
+    Grammar const& (*grammar)();
+};
+constexpr LanguageGrammar GRAMMARS[] = {
+    {"rust", grammar<tree_sitter_rust>},
+    {"typescript", grammar<tree_sitter_typescript>},
+    {"typescript (react)", grammar<tree_sitter_tsx>},
+    {"javascript", grammar<tree_sitter_javascript>},
+    {"javascript (react)", grammar<tree_sitter_javascript>},
+    {"python", grammar<tree_sitter_python>},
+    {"go", grammar<tree_sitter_go>},
+    {"java", grammar<tree_sitter_java>},
+    {"c", grammar<tree_sitter_c>},
+    {"c++", grammar<tree_sitter_cpp>},
+};
 
 std::string_view text_of(TSNode node, std::string_view code)
 {
@@ -149,15 +180,16 @@ Grammar const* grammar_of(std::optional<std::string_view> language)
 {
     if (!language)
         return nullptr;
-    auto const found = std::ranges::find(GRAMMARS, text::ascii_lower(text::trim(*language)), &Grammar::language);
-    return found == std::end(GRAMMARS) ? nullptr : found;
+    auto const found =
+        std::ranges::find(GRAMMARS, text::ascii_lower(text::trim(*language)), &LanguageGrammar::language);
+    return found == std::end(GRAMMARS) ? nullptr : &found->grammar();
 }
 
-Tree parse(std::string_view code, TSLanguage const* grammar)
+Tree parse(std::string_view code, TSLanguage const* language)
 {
     thread_local std::unique_ptr<TSParser, decltype([](TSParser* parser) { ts_parser_delete(parser); })> const parser(
         ts_parser_new());
-    if (code.size() > MOST_PARSED_BYTES || !ts_parser_set_language(parser.get(), grammar))
+    if (code.size() > MOST_PARSED_BYTES || !ts_parser_set_language(parser.get(), language))
         return nullptr;
     ts_parser_set_timeout_micros(parser.get(), PARSE_TIME_LIMIT_US);
     Tree tree(ts_parser_parse_string(parser.get(), nullptr, code.data(), uint32_t(code.size())));
@@ -203,23 +235,16 @@ private:
 std::optional<std::vector<Definition>> collect_definitions(
     std::string_view code, std::optional<std::string_view> language, size_t most)
 {
-    static auto const roles_by_grammar = [] {
-        std::array<NodeRoles, std::size(GRAMMARS)> result;
-        std::ranges::transform(
-            GRAMMARS, result.begin(), [](Grammar const& known) { return roles_in(known.grammar()); });
-        return result;
-    }();
     Grammar const* const grammar = grammar_of(language);
-    Tree const tree = grammar ? parse(code, grammar->grammar()) : nullptr;
+    Tree const tree = grammar ? parse(code, grammar->language()) : nullptr;
     if (!tree)
         return std::nullopt;
-    NodeRoles const& roles = roles_by_grammar[size_t(grammar - GRAMMARS)];
 
     std::vector<Definition> definitions;
     Cursor cursor(tree);
     for (bool more = cursor.to_first_child(); more && definitions.size() < most;) {
         TSNode const node = cursor.node();
-        NodeRole const role = role_of(node, roles);
+        NodeRole const role = grammar->role_of(node);
         if (!role.label.empty())
             definitions.push_back({role.label, definition_name(node, code), ts_node_start_point(node).row,
                 ts_node_end_point(node).row, cursor.depth() == 1});
