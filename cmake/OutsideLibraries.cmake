@@ -36,6 +36,8 @@ if(NOT EXISTS ${OUTSIDE}/complete)
     message(STATUS "Fetching the outside sources listed in third_party/package.json")
     execute_process(COMMAND ${CMAKE_SOURCE_DIR}/third_party/fetch ${OUTSIDE} COMMAND_ERROR_IS_FATAL ANY)
 endif()
+# When somebody has emptied the cache, the next build plans, and so fetches, anew.
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${OUTSIDE}/complete)
 set(MODULES ${OUTSIDE}/node_modules)
 
 # The web view loads the system's SQLite into the same process, so ours keeps its names to itself.
