@@ -5,6 +5,7 @@
 //                                          for each answer, event and channel message
 //
 // It exits with 1 when a single command fails.
+#include "base/log.h"
 #include "daemon/runtime_state.h"
 #include "support/events.h"
 
@@ -77,6 +78,7 @@ int main(int count, char** arguments)
         std::cerr << "vembra-call DATABASE [COMMAND [JSON]]\n";
         return 2;
     }
+    log::start("info");
     auto const daemon = daemon::DaemonRuntimeState::open({.database = arguments[1]});
     if (!daemon) {
         std::cerr << daemon.error().message << "\n";
