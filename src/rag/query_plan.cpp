@@ -1,5 +1,7 @@
 #include "rag/query_plan.h"
 
+#include "base/lists.h"
+#include "base/text.h"
 #include "rag/query/document_references.h"
 #include "rag/query/phrases.h"
 
@@ -199,7 +201,7 @@ QueryPlan plan_several_questions(std::string_view question, TaskArchetype archet
 QueryPlan plan_sub_queries(std::string_view question, TaskArchetype archetype)
 {
     question = text::trim(question);
-    bool const led = starts_with_any(text::ascii_lower(question), COMPARISON_LEADS);
+    bool const led = text::starts_with_any(text::ascii_lower(question), COMPARISON_LEADS);
     std::string_view const compared = without_first_of(question, COMPARISON_LEADS);
     Phrases const versus = Phrases(VERSUS).first(led ? std::size(VERSUS) : PLAIN_VERSUS);
 

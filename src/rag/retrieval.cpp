@@ -1,5 +1,6 @@
 #include "rag/retrieval.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/query/document_references.h"
 #include "rag/query/intents.h"
@@ -106,7 +107,7 @@ std::vector<std::string> Retrieval::named_documents() const
     std::vector<std::string> names;
     for (auto const* list : {&scope.doc_scopes, &scope.file_scopes, &file_names}) {
         for (std::string const& name : *list) {
-            if (std::ranges::find(names, name) == names.end())
+            if (!is_one_of(name, names))
                 names.push_back(name);
         }
     }

@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
-#include "rag/query/phrases.h"
 #include "rag/query/time_window.h"
 #include "rag/rank/corrective_search.h"
 #include "rag/rank/relevance.h"
@@ -71,7 +70,7 @@ bool looks_back(Retrieval const& retrieval)
 {
     constexpr std::string_view CUES[] = {
         "weeks ago", "days ago", "months ago", "last month", "last week", "there was a", "i remember"};
-    return retrieval.recall.has_recall_phrase || contains_any(retrieval.lowered_question, CUES)
+    return retrieval.recall.has_recall_phrase || text::contains_any(retrieval.lowered_question, CUES)
         || (retrieval.archetype == TaskArchetype::SummaryGlobal && !retrieval.scope.end_ms)
         || parse_temporal_window(retrieval.question, retrieval.now_ms, retrieval.engine.zone).long_horizon;
 }

@@ -1,13 +1,11 @@
 #include "rag/scope_checks.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/query/document_names.h"
-#include "rag/query/phrases.h"
 #include "resolver/git.h"
 
 #include <algorithm>
-#include <filesystem>
-#include <iterator>
 #include <optional>
 #include <vector>
 
@@ -198,8 +196,8 @@ bool matches_branch_scope(RetrievalCandidate const& candidate, std::span<std::st
 
 bool matches_project_scope(std::string_view project, std::span<std::string const> scopes)
 {
-    return std::ranges::any_of(scopes,
-        [&](std::string const& scope) { return text::find_ignoring_ascii_case(project, scope) != project.npos; });
+    return std::ranges::any_of(
+        scopes, [&](std::string const& scope) { return text::contains_ignoring_ascii_case(project, scope); });
 }
 
 bool names_project(std::string_view lowered_question, std::string_view project)

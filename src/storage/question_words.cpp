@@ -1,5 +1,6 @@
 #include "storage/question_words.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "storage/query_terms.h"
 
@@ -21,7 +22,7 @@ static constexpr std::string_view FUNCTION_WORDS[] = {"i", "it", "we", "us", "he
 
 static bool is_function_word(std::string_view word)
 {
-    return std::ranges::find(FUNCTION_WORDS, word) != std::end(FUNCTION_WORDS);
+    return is_one_of(word, FUNCTION_WORDS);
 }
 
 static std::string beginning_of(std::string_view word)

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "llm/answer/passage_text.h"
-#include "rag/query/phrases.h"
 #include "rules/text_quality.h"
 
 #include <algorithm>
@@ -131,7 +130,7 @@ std::vector<std::string> split_clean_sentences(std::string_view text)
 bool is_publisher_boilerplate(std::string_view line)
 {
     std::string const lowered = text::ascii_lower(line);
-    return rag::contains_any(lowered, BOILERPLATE) || rag::starts_with_any(lowered, BOILERPLATE_BEGINNINGS);
+    return text::contains_any(lowered, BOILERPLATE) || text::starts_with_any(lowered, BOILERPLATE_BEGINNINGS);
 }
 
 std::vector<std::string_view> meaningful_lines(std::string_view text, size_t count)

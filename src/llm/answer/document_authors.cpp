@@ -1,8 +1,8 @@
 #include "llm/answer/document_authors.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "llm/answer/passage_text.h"
-#include "rag/query/phrases.h"
 #include "resolver/person_names.h"
 
 #include <algorithm>
@@ -27,10 +27,10 @@ constexpr std::string_view END_OF_FRONT_MATTER[] = {"\nAbstract", "Abstract", "A
 constexpr size_t AUTHOR_LINES_WITHIN = 15;
 constexpr size_t LONGEST_REFERENCE = 120;
 
-void add_new(Names& names, std::string_view name)
+void add_name(Names& names, std::string_view name)
 {
-    if (!name.empty() && std::find(names.begin(), names.end(), name) == names.end())
-        names.emplace_back(name);
+    if (!name.empty())
+        add_new(names, name);
 }
 
 std::vector<std::string_view> split_at_any(std::string_view text, std::string_view separators)
@@ -76,7 +76,7 @@ Names names_in(std::vector<std::string_view> const& parts)
     for (std::string_view part : parts) {
         Words const words = words_of_name(part);
         if (words.size() >= 2 && words.size() <= 4 && are_names(words))
-            add_new(names, text::join(words, " "));
+            add_name(names, text::join(words, " "));
     }
     return names;
 }
@@ -92,7 +92,7 @@ Names names_in_overview(std::string_view snippet)
             continue;
         for (std::string_view part : split_at_any(line.substr(label->size()), ",;")) {
             std::string const plain = strip_bold(part);
-            add_new(names, text::trim_chars(text::trim(plain), "*_`"));
+            add_name(names, text::trim_chars(text::trim(plain), "*_`"));
         }
         if (!names.empty())
             break;
@@ -123,7 +123,7 @@ Names names_in_author_line(std::string_view text)
     std::vector<std::string_view> lines = text::lines(text);
     lines.resize(std::min(lines.size(), AUTHOR_LINES_WITHIN));
     for (std::string_view line : lines) {
-        if (!rag::starts_with_any(text::ascii_lower(line), AUTHOR_LINES))
+        if (!text::starts_with_any(text::ascii_lower(line), AUTHOR_LINES))
             continue;
         if (Names names = names_in(split_list(line.substr(line.find(':') + 1), ",;&")); !names.empty())
             return names;
@@ -175,7 +175,7 @@ Names names_in_front_matter(std::string_view text)
         if (end == text.npos)
             continue;
         for (std::string_view part : split_list(text.substr(0, end), ",;&\n"))
-            add_new(names, name_in_front_matter(part));
+            add_name(names, name_in_front_matter(part));
         break;
     }
     return names;
@@ -183,12 +183,12 @@ Names names_in_front_matter(std::string_view text)
 
 bool is_first_page(ChatCitation const& citation)
 {
-    return citation.locator_label && rag::contains_any(*citation.locator_label, FIRST_PAGE_LABELS);
+    return citation.locator_label && text::contains_any(*citation.locator_label, FIRST_PAGE_LABELS);
 }
 
 bool has_abstract(ChatCitation const& citation)
 {
-    return text::find_ignoring_ascii_case(citation.snippet, "abstract") != std::string::npos;
+    return text::contains_ignoring_ascii_case(citation.snippet, "abstract");
 }
 
 int front_page_rank(ChatCitation const& citation)
@@ -205,7 +205,7 @@ DocumentAuthorship authorship(Names names, ChatCitation const& citation, std::st
 std::optional<DocumentAuthorship> find_document_authors(std::span<ChatCitation const> citations)
 {
     for (ChatCitation const& citation : citations) {
-        if (citation.locator_label != OVERVIEW_LABEL && !rag::contains_any(citation.snippet, OVERVIEW_MARKS))
+        if (citation.locator_label != OVERVIEW_LABEL && !text::contains_any(citation.snippet, OVERVIEW_MARKS))
             continue;
         if (Names names = names_in_overview(citation.snippet); !names.empty())
             return authorship(std::move(names), citation, OVERVIEW_LABEL);

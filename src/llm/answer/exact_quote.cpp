@@ -54,9 +54,7 @@ Range widen_to_sentence(Range range, std::string_view passage)
     range.end = after == passage.npos ? passage.size() : after + 1;
     size_t const length = text::trim(passage.substr(range.begin, range.end - range.begin)).size();
     if (length < SHORTEST_QUOTE) {
-        range.end = std::min(passage.size(), range.end + SHORTEST_QUOTE - length);
-        while (range.end < passage.size() && text::char_boundary(passage, range.end) != range.end)
-            ++range.end;
+        range.end = text::next_char_boundary(passage, range.end + SHORTEST_QUOTE - length);
     }
     return range;
 }
@@ -97,9 +95,7 @@ std::optional<ExactQuote> find_exact_quote(Tokens const& sentence, std::string_v
     }
     if (best)
         return best;
-    size_t end = SHORTEST_QUOTE;
-    while (end < passage.size() && text::char_boundary(passage, end) != end)
-        ++end;
+    size_t const end = text::next_char_boundary(passage, SHORTEST_QUOTE);
     return ExactQuote {std::string(passage.substr(0, end)), 0, end};
 }
 

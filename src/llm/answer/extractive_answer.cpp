@@ -1,5 +1,6 @@
 #include "llm/answer/extractive_answer.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "llm/answer/citation_classes.h"
 #include "llm/answer/grounded_synthesis.h"
@@ -7,7 +8,6 @@
 #include "llm/answer/replies.h"
 #include "rag/query/grounding_mode.h"
 #include "rag/query/intents.h"
-#include "rag/query/phrases.h"
 #include "rag/query/small_talk.h"
 #include "rules/directives.h"
 
@@ -44,10 +44,10 @@ std::optional<std::string> answer_small_talk(std::string_view question)
     if (text::alphanumeric_runs(question).empty())
         return replies::GREETING;
     std::string const lowered = text::ascii_lower(question);
-    if (rag::is_assistant_help_question(question) || rag::is_one_of(lowered, HELP_QUESTIONS)
-        || rag::contains_any(lowered, HELP_PHRASES))
+    if (rag::is_assistant_help_question(question) || is_one_of(lowered, HELP_QUESTIONS)
+        || text::contains_any(lowered, HELP_PHRASES))
         return replies::HELP;
-    if (rag::is_small_talk_query(question) || rag::starts_with_any(lowered, GREETINGS))
+    if (rag::is_small_talk_query(question) || text::starts_with_any(lowered, GREETINGS))
         return replies::GREETING;
     return std::nullopt;
 }

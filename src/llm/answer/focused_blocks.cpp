@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "llm/answer/document_authors.h"
 #include "llm/answer/passage_text.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -37,13 +36,13 @@ std::string read_workspace_overview(std::string_view snippet)
         std::string_view const line = text::trim(lines[i]);
         if (line.starts_with(WORKSPACE_TITLE) && line.substr(WORKSPACE_TITLE.size()).starts_with(':')) {
             block += fmt::format("**Project:** {}\n\n", text::trim(line.substr(WORKSPACE_TITLE.size() + 1)));
-        } else if (rag::starts_with_any(line, WORKSPACE_FACTS)) {
+        } else if (text::starts_with_any(line, WORKSPACE_FACTS)) {
             block += fmt::format("{}\n\n", line);
         } else if (line.starts_with(WORKSPACE_SUMMARY)) {
             block += fmt::format("{}\n", WORKSPACE_SUMMARY);
             if (std::string_view const next = ++i < lines.size() ? text::trim(lines[i]) : ""; !next.empty())
                 block += fmt::format("> {}\n\n", next);
-        } else if (rag::starts_with_any(line, WORKSPACE_LISTS)) {
+        } else if (text::starts_with_any(line, WORKSPACE_LISTS)) {
             block += fmt::format("{}\n", line);
         }
     }
@@ -57,7 +56,7 @@ std::vector<std::string_view> lines_below(std::string_view snippet, std::string_
     bool below = false;
     for (std::string_view line : text::lines(snippet)) {
         line = text::trim(line);
-        if (below && rag::starts_with_any(line, HEADINGS))
+        if (below && text::starts_with_any(line, HEADINGS))
             break;
         if (below && !line.empty())
             found.push_back(line);

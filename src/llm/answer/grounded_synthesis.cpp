@@ -7,10 +7,8 @@
 #include "llm/answer/question_flags.h"
 #include "llm/answer/replies.h"
 #include "llm/answer/resume_profile.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace vembra::llm {
@@ -93,10 +91,8 @@ private:
     {
         std::string const limit = m_style.length_limit.value_or("");
         for (std::string_view word : text::words(limit)) {
-            size_t count = 0;
-            auto const [end, error] = std::from_chars(word.data(), word.data() + word.size(), count);
-            if (error == std::errc() && end == word.data() + word.size())
-                return std::clamp<size_t>(count, 1, 10);
+            if (auto const count = text::number<size_t>(word))
+                return std::clamp<size_t>(*count, 1, 10);
         }
         return 5;
     }
@@ -144,7 +140,7 @@ std::string answer_directly(std::string_view question, std::string_view lowered,
 {
     if (std::string overview = flags.project ? show_workspace_overview(documents) : ""; !overview.empty())
         return overview;
-    if (flags.resume && (flags.author || flags.summary || rag::contains_any(lowered, RESUME_QUESTION_WORDS)))
+    if (flags.resume && (flags.author || flags.summary || text::contains_any(lowered, RESUME_QUESTION_WORDS)))
         return fmt::format("#### 👤 Grounded Resume Intelligence\n\n{}\n\n", text::trim(describe_resume(documents)));
     if (flags.author) {
         if (auto const author = author_named_in(lowered))

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "llm/answer/citation_verifier.h"
-#include "rag/query/phrases.h"
 #include "rag/rank/grading.h"
 
 #include <algorithm>
@@ -14,7 +13,7 @@ static std::string without_layout(std::string_view answer)
 {
     constexpr std::string_view BEGINNINGS[] = {"#", "**[", "*Source file:", "*Grounded offline synthesis"};
     std::vector<std::string_view> lines = text::lines(answer);
-    std::erase_if(lines, [&](std::string_view line) { return rag::starts_with_any(text::trim(line), BEGINNINGS); });
+    std::erase_if(lines, [&](std::string_view line) { return text::starts_with_any(text::trim(line), BEGINNINGS); });
     return text::join(lines, "\n");
 }
 

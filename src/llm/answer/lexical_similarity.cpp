@@ -1,7 +1,7 @@
 #include "llm/answer/lexical_similarity.h"
 
+#include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
 #include <cmath>
@@ -59,7 +59,7 @@ Tokens content_tokens(std::string_view lowered)
 
 bool is_stop_word(std::string_view token)
 {
-    return rag::is_one_of(token, STOP_WORDS);
+    return is_one_of(token, STOP_WORDS);
 }
 
 double term_frequency_cosine(Tokens const& a, Tokens const& b)

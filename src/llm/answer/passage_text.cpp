@@ -1,7 +1,6 @@
 #include "llm/answer/passage_text.h"
 
 #include "base/text.h"
-#include "rag/query/phrases.h"
 #include "rules/text_repair.h"
 
 #include <algorithm>
@@ -151,7 +150,7 @@ std::string without_separators(std::string_view name)
 
 bool is_browser_name(std::string_view program_or_window)
 {
-    return rag::contains_any(text::ascii_lower(program_or_window), BROWSERS);
+    return text::contains_any(text::ascii_lower(program_or_window), BROWSERS);
 }
 
 std::string document_title_of(records::ChatCitation const& citation)

@@ -1,7 +1,7 @@
 #include "llm/answer/question_flags.h"
 
+#include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
 #include <vector>
@@ -34,14 +34,14 @@ constexpr size_t SHORTEST_AUTHOR = 3;
 bool has_word(std::string_view lowered, std::string_view word)
 {
     std::vector<std::string_view> const words = text::alphanumeric_runs(lowered);
-    return std::find(words.begin(), words.end(), word) != words.end();
+    return is_one_of(word, words);
 }
 
 bool asks_for_author(std::string_view lowered)
 {
-    return !rag::starts_with_any(lowered, NO_AUTHOR_QUESTIONS)
-        && (rag::contains_any(lowered, AUTHOR_CUES) || rag::is_one_of(lowered, AUTHOR_QUESTIONS)
-            || rag::starts_with_any(lowered, AUTHOR_BEGINNINGS));
+    return !text::starts_with_any(lowered, NO_AUTHOR_QUESTIONS)
+        && (text::contains_any(lowered, AUTHOR_CUES) || is_one_of(lowered, AUTHOR_QUESTIONS)
+            || text::starts_with_any(lowered, AUTHOR_BEGINNINGS));
 }
 
 bool is_name(std::string_view word)
@@ -56,10 +56,10 @@ bool is_name(std::string_view word)
 
 QuestionFlags::QuestionFlags(std::string_view lowered)
     : author(asks_for_author(lowered))
-    , summary(rag::contains_any(lowered, SUMMARY_CUES))
-    , project(rag::contains_any(lowered, PROJECT_CUES))
-    , location(rag::contains_any(lowered, LOCATION_CUES))
-    , resume(names_resume(lowered) || rag::contains_any(lowered, RESUME_CUES))
+    , summary(text::contains_any(lowered, SUMMARY_CUES))
+    , project(text::contains_any(lowered, PROJECT_CUES))
+    , location(text::contains_any(lowered, LOCATION_CUES))
+    , resume(names_resume(lowered) || text::contains_any(lowered, RESUME_CUES))
 {
 }
 
@@ -84,7 +84,7 @@ std::optional<std::string> author_named_in(std::string_view lowered)
                 break;
             name += (name.empty() ? "" : " ") + std::string(word);
         }
-        if (name.size() >= SHORTEST_AUTHOR && !rag::is_one_of(name, NO_AUTHORS))
+        if (name.size() >= SHORTEST_AUTHOR && !is_one_of(name, NO_AUTHORS))
             return name;
     }
     return std::nullopt;

@@ -1,9 +1,9 @@
 #include "llm/answer/resume_profile.h"
 
+#include "base/lists.h"
 #include "base/pattern.h"
 #include "base/text.h"
 #include "llm/answer/passage_text.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -27,10 +27,10 @@ constexpr std::string_view PAGES[] = {"Page 1", "Page 2", "Page 3"};
 constexpr std::string_view EXTENSIONS[] = {".pdf", ".docx", ".doc"};
 constexpr size_t MOST_LINES = 5;
 
-void add_new(Texts& texts, std::string_view text, size_t most = SIZE_MAX)
+void add_text(Texts& texts, std::string_view text, size_t most = SIZE_MAX)
 {
-    if (!text.empty() && texts.size() < most && std::find(texts.begin(), texts.end(), text) == texts.end())
-        texts.emplace_back(text);
+    if (!text.empty() && texts.size() < most)
+        add_new(texts, text);
 }
 
 bool is_place(std::string_view piece) // "Austin, TX 78701"
@@ -48,14 +48,14 @@ struct Profile {
     void read_line(std::string_view line)
     {
         std::string const lowered = text::ascii_lower(line);
-        if (rag::contains_any(lowered, EDUCATION))
-            add_new(education, line, MOST_LINES);
-        if (rag::contains_any(lowered, CERTIFICATIONS))
-            add_new(certifications, line, MOST_LINES);
+        if (text::contains_any(lowered, EDUCATION))
+            add_text(education, line, MOST_LINES);
+        if (text::contains_any(lowered, CERTIFICATIONS))
+            add_text(certifications, line, MOST_LINES);
         for (std::string_view part : text::split(line, "|")) {
             for (std::string_view piece : text::split(part, ";")) {
                 if (piece = text::trim(piece); is_place(piece)) {
-                    add_new(contact, piece);
+                    add_text(contact, piece);
                     continue;
                 }
                 for (std::string_view item : text::split(piece, ","))
@@ -68,11 +68,11 @@ struct Profile {
     {
         std::string const lowered = text::ascii_lower(item);
         if (text::contains(item, '@'))
-            add_new(contact, item);
-        else if (rag::contains_any(lowered, PROFILES))
-            add_new(links, item);
-        else if (is_place(item) || rag::contains_any(lowered, CONTACTS))
-            add_new(contact, item);
+            add_text(contact, item);
+        else if (text::contains_any(lowered, PROFILES))
+            add_text(links, item);
+        else if (is_place(item) || text::contains_any(lowered, CONTACTS))
+            add_text(contact, item);
     }
 };
 
@@ -93,7 +93,7 @@ std::string name_in_title(std::string title)
         std::replace_if(
             title.begin(), title.end(), [](char c) { return c == '_' || c == '-'; }, ' ');
     std::vector<std::string_view> words = text::words(title);
-    std::erase_if(words, [](std::string_view word) { return rag::is_one_of(text::ascii_lower(word), NO_NAMES); });
+    std::erase_if(words, [](std::string_view word) { return is_one_of(text::ascii_lower(word), NO_NAMES); });
     return text::join(words, " ");
 }
 

@@ -1,7 +1,6 @@
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/heads/passage_hits.h"
-#include "rag/query/phrases.h"
 #include "rag/retrieval.h"
 #include "storage/documents.h"
 
@@ -79,7 +78,7 @@ void scan_recent_documents(Retrieval& retrieval)
     ScopeDirectives const& scope = retrieval.scope;
     if (!retrieval.passages.empty()
         || !(scope.docs_only || scope.code_only || scope.web_only || retrieval.is_cross_source
-            || contains_any(retrieval.lowered_search_text, CUES)))
+            || text::contains_any(retrieval.lowered_search_text, CUES)))
         return;
     std::vector<DocumentArtifact> const& documents = retrieval.vault.documents();
     size_t taken = 0;

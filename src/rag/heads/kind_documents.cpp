@@ -1,8 +1,8 @@
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/heads/passage_hits.h"
 #include "rag/query/intents.h"
-#include "rag/query/phrases.h"
 #include "rag/query/source_kinds.h"
 #include "rag/retrieval.h"
 
@@ -26,11 +26,11 @@ bool is_of_kind(DocumentArtifact const& document, SourceKindCues const& cues)
 {
     std::string const path = text::replace_all(text::ascii_lower(document.file_path_or_url), "\\", "/");
     std::string const title = text::ascii_lower(document.title);
-    auto const lists = [&](DocumentSourceKind kind) { return std::ranges::find(cues.kinds, kind) != cues.kinds.end(); };
+    auto const lists = [&](DocumentSourceKind kind) { return is_one_of(kind, cues.kinds); };
     return std::ranges::any_of(cues.extensions,
                [&](std::string_view extension) { return path.ends_with(extension) || title.ends_with(extension); })
         || lists(document.source_kind)
-        || (lists(DocumentSourceKind::FinancialLedger) && contains_any(title, FINANCIAL_TITLES));
+        || (lists(DocumentSourceKind::FinancialLedger) && text::contains_any(title, FINANCIAL_TITLES));
 }
 
 std::string repository_of(DocumentArtifact const& document)

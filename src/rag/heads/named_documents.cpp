@@ -1,7 +1,7 @@
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/heads/passage_hits.h"
-#include "rag/query/phrases.h"
 #include "rag/query/terms.h"
 #include "rag/rank/overview_passage.h"
 #include "rag/retrieval.h"
@@ -91,7 +91,7 @@ public:
             std::string_view const token = text::trim_chars(word, TOKEN_PUNCTUATION);
             std::string lowered = text::ascii_lower(token);
             if (token.size() < 4 || m_file_names.contains(lowered) || !is_identifier(token)
-                || is_one_of(lowered, std::vector<std::string_view>(identifiers.begin(), identifiers.end())))
+                || is_one_of(lowered, identifiers))
                 continue;
             identifiers.push_back(std::move(lowered));
             for (std::string const& part : words_of_identifier(token))
@@ -111,7 +111,7 @@ public:
 private:
     void add_name(std::string_view document)
     {
-        std::string const name = text::ascii_lower(document.substr(document.find_last_of("/\\") + 1));
+        std::string const name = text::ascii_lower(text::file_name(document));
         std::string const stem = name.substr(0, name.rfind('.'));
         m_file_names.insert(name);
         m_file_names.insert(stem);
@@ -125,7 +125,7 @@ private:
     {
         bool const is_name = m_name_pieces.contains(word) || is_one_of(word, GENERIC_NAME_PIECES);
         if (word.size() >= 3 && !is_one_of(word, ANCHOR_STOP_WORDS) && !(without_names && is_name)
-            && std::ranges::find(words, word) == words.end())
+            && !is_one_of(word, words))
             words.push_back(word);
     }
 
@@ -226,9 +226,7 @@ std::string_view snippet_of(std::string_view text, AnchorTerms const& terms)
         at = lowered.find(*longest);
     }
     size_t begin = at == lowered.npos || at < BEFORE ? 0 : at - BEFORE;
-    while (begin != text::char_boundary(text, begin))
-        ++begin;
-    return text::first_chars(text.substr(begin), LONGEST_SNIPPET);
+    return text::first_chars(text.substr(text::next_char_boundary(text, begin)), LONGEST_SNIPPET);
 }
 } // namespace
 

@@ -1,7 +1,7 @@
 #include "rag/heads/passage_hits.h"
 
+#include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
 #include <fmt/format.h>

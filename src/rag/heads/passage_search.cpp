@@ -1,9 +1,8 @@
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
-#include "rag/query/phrases.h"
 #include "rag/retrieval.h"
 
-#include <algorithm>
 #include <unordered_set>
 
 namespace vembra::rag::heads {

@@ -1,7 +1,7 @@
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/heads/passage_hits.h"
-#include "rag/query/phrases.h"
 #include "rag/query/terms.h"
 #include "rag/retrieval.h"
 

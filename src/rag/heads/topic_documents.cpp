@@ -1,7 +1,7 @@
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/heads/passage_hits.h"
-#include "rag/query/phrases.h"
 #include "rag/rank/overview_passage.h"
 #include "rag/retrieval.h"
 
@@ -55,7 +55,7 @@ std::vector<std::string> topic_terms(std::string_view question)
 
 std::vector<std::string> words_of_file_name(std::string_view path)
 {
-    std::string_view name = path.substr(path.find_last_of("/\\") + 1);
+    std::string_view name = text::file_name(path);
     name = name.substr(0, name.rfind('.'));
     std::vector<std::string> words;
     for (std::string_view word : text::alphanumeric_runs(name)) {
@@ -80,8 +80,7 @@ std::vector<TopicDocument> find_documents(Retrieval& retrieval, std::vector<std:
         if (!is_retrievable_artifact(document))
             continue;
         std::vector<std::string> const words = words_of_file_name(document.file_path_or_url);
-        auto const hits = std::ranges::count_if(
-            terms, [&](std::string const& term) { return std::ranges::find(words, term) != words.end(); });
+        auto const hits = std::ranges::count_if(terms, [&](std::string const& term) { return is_one_of(term, words); });
         std::string const project = text::ascii_lower(document.project_name.value_or(""));
         bool const is_of_named_project = project.size() >= 3 && is_one_of(project, question_words);
         if (hits > 0)

@@ -1,7 +1,7 @@
 #include "rag/query/document_names.h"
 
+#include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
 #include "rag/query/terms.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 #include "rag/query/document_references.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/query/phrases.h"
 #include "rag/query/quoted_phrases.h"
@@ -197,7 +198,7 @@ std::vector<std::string> title_after_cue(std::string_view question)
     std::string const lowered = text::ascii_lower(question);
     for (TitleCue const& cue : TITLE_CUES) {
         std::string_view const rest = text_after(cue, question, lowered);
-        if (starts_with_any(rest, QUOTES)) {
+        if (text::starts_with_any(rest, QUOTES)) {
             std::vector<std::string_view> const quoted = extract_quoted_phrases(rest);
             if (!quoted.empty() && text::char_len(quoted.front()) >= SHORTEST_NAME)
                 return {std::string(quoted.front())};

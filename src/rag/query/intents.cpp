@@ -1,5 +1,6 @@
 #include "rag/query/intents.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/query/document_references.h"
 #include "rag/query/phrases.h"
@@ -140,29 +141,29 @@ bool is_current_document_query(std::string_view question)
 
 bool is_file_edit_query(std::string_view question)
 {
-    return contains_any(text::ascii_lower(question), FILE_EDITS);
+    return text::contains_any(text::ascii_lower(question), FILE_EDITS);
 }
 
 bool is_architecture_query(std::string_view question)
 {
-    return contains_any(text::ascii_lower(question), ARCHITECTURE);
+    return text::contains_any(text::ascii_lower(question), ARCHITECTURE);
 }
 
 bool is_handoff_query(std::string_view question)
 {
-    return contains_any(text::ascii_lower(question), HANDOFF);
+    return text::contains_any(text::ascii_lower(question), HANDOFF);
 }
 
 bool is_repository_inventory_query(std::string_view question)
 {
     std::string const lowered = text::ascii_lower(question);
-    return contains_any(lowered, REPOSITORIES) && contains_any(lowered, LISTING_WORDS);
+    return text::contains_any(lowered, REPOSITORIES) && text::contains_any(lowered, LISTING_WORDS);
 }
 
 bool is_decision_listing_query(std::string_view question)
 {
     std::string const lowered = text::ascii_lower(question);
-    if (contains_any(lowered, DECISIONS)
+    if (text::contains_any(lowered, DECISIONS)
         || is_one_of(text::trim(text::trim_end_chars(text::trim(lowered), "?!. ")), DECISION_QUESTIONS))
         return true;
     std::vector<std::string_view> const words = text::alphanumeric_runs(lowered);
@@ -172,14 +173,16 @@ bool is_decision_listing_query(std::string_view question)
 bool is_multi_source_summary_query(std::string_view question)
 {
     std::string const lowered = text::ascii_lower(question);
-    if (!contains_any(lowered, SUMMARY_WORDS))
+    if (!text::contains_any(lowered, SUMMARY_WORDS))
         return false;
-    bool const code = contains_any(lowered, CODE_GROUP);
-    bool const web = contains_any(lowered, WEB_GROUP);
-    int const groups = contains_any(lowered, DOCUMENT_GROUP) + code + web + contains_any(lowered, DECISION_GROUP);
-    if (groups > 2 || ((code || web) && text::contains(lowered, "document")) || contains_any(lowered, REPORT_PHRASES))
+    bool const code = text::contains_any(lowered, CODE_GROUP);
+    bool const web = text::contains_any(lowered, WEB_GROUP);
+    int const groups =
+        text::contains_any(lowered, DOCUMENT_GROUP) + code + web + text::contains_any(lowered, DECISION_GROUP);
+    if (groups > 2 || ((code || web) && text::contains(lowered, "document"))
+        || text::contains_any(lowered, REPORT_PHRASES))
         return true;
-    return groups == 2 && contains_any(lowered, REPORT_READERS);
+    return groups == 2 && text::contains_any(lowered, REPORT_READERS);
 }
 
 bool is_cross_source_query(std::string_view question)
@@ -190,14 +193,14 @@ bool is_cross_source_query(std::string_view question)
     std::vector<std::string> const references = infer_doc_scopes(question);
     std::vector<std::string_view> const words = text::words(question);
 
-    bool const code = contains_any(lowered, CODE_SIGNALS)
+    bool const code = text::contains_any(lowered, CODE_SIGNALS)
         || std::any_of(references.begin(), references.end(), is_code_reference)
         || std::any_of(words.begin(), words.end(), looks_like_code)
-        || (contains_any(lowered, PROJECTS) && contains_any(lowered, PROJECT_WORK));
-    bool const documents = contains_any(lowered, DOCUMENT_SIGNALS)
+        || (text::contains_any(lowered, PROJECTS) && text::contains_any(lowered, PROJECT_WORK));
+    bool const documents = text::contains_any(lowered, DOCUMENT_SIGNALS)
         || std::any_of(references.begin(), references.end(), is_document_reference);
-    bool const decisions = contains_any(lowered, DECISION_SIGNALS);
-    bool const architecture = contains_any(lowered, ARCHITECTURE_SIGNALS);
+    bool const decisions = text::contains_any(lowered, DECISION_SIGNALS);
+    bool const architecture = text::contains_any(lowered, ARCHITECTURE_SIGNALS);
     return (code || documents) && code + documents + decisions + architecture >= 2;
 }
 

@@ -41,24 +41,7 @@ bool says_versus(std::string_view text)
         if (!text::starts_with_ignoring_ascii_case(text.substr(at + VERSUS.size()), "code"))
             return true;
     }
-    return text::find_ignoring_ascii_case(text, " vs. ") != text.npos;
-}
-
-bool contains_any(std::string_view lowered, Phrases phrases)
-{
-    return std::any_of(
-        phrases.begin(), phrases.end(), [&](std::string_view phrase) { return text::contains(lowered, phrase); });
-}
-
-bool starts_with_any(std::string_view lowered, Phrases beginnings)
-{
-    return std::any_of(beginnings.begin(), beginnings.end(),
-        [&](std::string_view beginning) { return lowered.starts_with(beginning); });
-}
-
-bool is_one_of(std::string_view word, Phrases words)
-{
-    return std::find(words.begin(), words.end(), word) != words.end();
+    return text::contains_ignoring_ascii_case(text, " vs. ");
 }
 
 } // namespace vembra::rag

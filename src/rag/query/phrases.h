@@ -16,9 +16,4 @@ bool contains_any_phrase_bounded(std::string_view text, Phrases phrases);
 
 bool says_versus(std::string_view text); // "vim vs emacs", but not the editor "VS Code"
 
-// Plain comparisons: the caller has lower-cased the text, and a phrase may end in the middle of a word.
-bool contains_any(std::string_view lowered, Phrases phrases);
-bool starts_with_any(std::string_view lowered, Phrases beginnings);
-bool is_one_of(std::string_view word, Phrases words);
-
 } // namespace vembra::rag

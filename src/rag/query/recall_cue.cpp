@@ -1,5 +1,6 @@
 #include "rag/query/recall_cue.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/query/phrases.h"
 

@@ -1,25 +1,18 @@
 #include "rag/query/scope_parser.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/query/document_references.h"
-#include "rag/query/phrases.h"
 #include "rag/query/quoted_phrases.h"
 #include "rag/query/scope_tokens.h"
 #include "rag/query/time_window.h"
 
-#include <algorithm>
 #include <span>
 
 namespace vembra::rag {
 
 namespace {
 using Names = std::vector<std::string>;
-
-void add_new(Names& names, std::string_view name)
-{
-    if (!name.empty() && std::find(names.begin(), names.end(), name) == names.end())
-        names.emplace_back(name);
-}
 
 struct OperandDirective {
     std::string_view prefix;
@@ -78,7 +71,7 @@ bool is_path(std::string_view token)
 {
     if (text::contains(token, "://"))
         return false;
-    return (token.size() >= 3 && starts_with_any(token, PATH_BEGINNINGS)) || text::contains(token, ":\\")
+    return (token.size() >= 3 && text::starts_with_any(token, PATH_BEGINNINGS)) || text::contains(token, ":\\")
         || text::contains(token, ":/");
 }
 
@@ -122,7 +115,7 @@ private:
     {
         constexpr std::string_view NAMING_DOCUMENTS[] = {"@doc:", "@file:"};
         std::string const lowered = text::ascii_lower(tokens[0]);
-        if (lowered.starts_with('@') && !starts_with_any(lowered, NAMING_DOCUMENTS))
+        if (lowered.starts_with('@') && !text::starts_with_any(lowered, NAMING_DOCUMENTS))
             m_carried.insert(m_carried.end(), tokens.begin(), tokens.end());
     }
 
@@ -149,9 +142,11 @@ private:
             if (operand.empty() && next_is_name() && (directive.any_next_word || begins_with_quote(m_tokens[m_next])))
                 operand = take_next_as_name();
             Names& list = m_scope.*directive.list;
+            if (operand.empty())
+                return true;
             if (active)
                 add_new(list, operand);
-            else if (!operand.empty())
+            else
                 list.emplace_back(operand);
             return true;
         }
@@ -162,7 +157,8 @@ private:
     bool take_glued_directive(std::string_view bare)
     {
         for (BareDirective const& directive : BARE_DIRECTIVES) {
-            if (!bare.starts_with(directive.name) || !starts_with_any(bare.substr(directive.name.size()), GLUED_WORDS))
+            if (!bare.starts_with(directive.name)
+                || !text::starts_with_any(bare.substr(directive.name.size()), GLUED_WORDS))
                 continue;
             apply(directive);
             m_kept.emplace_back(bare.substr(directive.name.size()));

@@ -1,7 +1,7 @@
 #include "rag/query/small_talk.h"
 
+#include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
 #include <vector>

@@ -1,7 +1,7 @@
 #include "rag/query/source_kinds.h"
 
+#include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
 
@@ -36,11 +36,6 @@ constexpr KindRule RULES[] = {
         {".csv", ".tsv", ".xlsx", ".ods", ".parquet", ".sql", ".sqlite"}, {Csv, Xlsx, StructuredData, OpenDocument}, 4},
 };
 
-template <typename Value> void add_new(std::vector<Value>& values, Value value)
-{
-    if (std::find(values.begin(), values.end(), value) == values.end())
-        values.push_back(value);
-}
 } // namespace
 
 SourceKindCues infer_scope_source_kinds(std::string_view question)
@@ -48,7 +43,7 @@ SourceKindCues infer_scope_source_kinds(std::string_view question)
     std::string const lowered = text::ascii_lower(question);
     std::vector<std::string_view> const words = text::alphanumeric_runs(lowered);
     auto const has_word = [&](std::string_view word) {
-        return std::find(words.begin(), words.end(), word) != words.end(); // never true of an empty place
+        return is_one_of(word, words); // never true of an empty place
     };
     auto const has_phrase = [&](std::string_view phrase) { return !phrase.empty() && text::contains(lowered, phrase); };
 

@@ -91,8 +91,8 @@ constexpr float SIMILAR_ENOUGH = 0.5f;
 
 bool fits(ArchetypeRule const& rule, std::string_view text)
 {
-    return (rule.archetype == TaskArchetype::Comparison && says_versus(text)) || starts_with_any(text, rule.beginnings)
-        || contains_any_phrase_bounded(text, rule.phrases);
+    return (rule.archetype == TaskArchetype::Comparison && says_versus(text))
+        || text::starts_with_any(text, rule.beginnings) || contains_any_phrase_bounded(text, rule.phrases);
 }
 
 AnswerStyle detect_answer_style(std::string_view text, TaskArchetype archetype)

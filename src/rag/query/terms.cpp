@@ -1,7 +1,7 @@
 #include "rag/query/terms.h"
 
+#include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
 #include <array>
@@ -81,7 +81,7 @@ std::vector<std::string> query_content_terms(std::string_view lowered)
     std::vector<std::string> terms;
     for (std::string_view word : text::alphanumeric_runs(lowered)) {
         bool const too_short = word.size() < 2 || (word.size() == 2 && !has_digit(word));
-        if (!too_short && !is_one_of(word, STOP_WORDS) && std::find(terms.begin(), terms.end(), word) == terms.end())
+        if (!too_short && !is_one_of(word, STOP_WORDS) && !is_one_of(word, terms))
             terms.emplace_back(word);
     }
     return terms;

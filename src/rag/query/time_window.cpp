@@ -1,9 +1,8 @@
 #include "rag/query/time_window.h"
 
+#include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
 
-#include <charconv>
 #include <fmt/format.h>
 #include <vector>
 
@@ -30,10 +29,8 @@ constexpr int64_t LARGEST_COUNT = 365;
 
 std::optional<int64_t> parse_count_word(std::string_view token)
 {
-    int64_t count = 0;
-    auto const [end, error] = std::from_chars(token.data(), token.data() + token.size(), count);
-    if (error == std::errc() && end == token.data() + token.size())
-        return count >= 1 && count <= LARGEST_COUNT ? std::optional(count) : std::nullopt;
+    if (auto const count = text::number<int64_t>(token))
+        return *count >= 1 && *count <= LARGEST_COUNT ? count : std::nullopt;
     for (CountWord const& known : COUNT_WORDS) {
         if (token == known.word)
             return known.count;
@@ -80,9 +77,9 @@ struct Parser {
 
     TemporalWindow parse() const
     {
-        if (contains_any(text, COUPLE_OF_WEEKS))
+        if (text::contains_any(text, COUPLE_OF_WEEKS))
             return window("couple of weeks ago", now - 21 * DAY_MS, now - 7 * DAY_MS, true);
-        if (contains_any(text, FEW_WEEKS))
+        if (text::contains_any(text, FEW_WEEKS))
             return window("few weeks ago", now - 35 * DAY_MS, now - 10 * DAY_MS, true);
         std::vector<std::string_view> const tokens = text::alphanumeric_runs(text);
         for (size_t i = 0; i < tokens.size(); ++i) {

@@ -7,14 +7,9 @@
 
 namespace vembra::rag {
 
-std::string_view file_name_of(std::string_view path_or_url)
-{
-    return path_or_url.substr(path_or_url.find_last_of("/\\") + 1);
-}
-
 PassageEvidence::PassageEvidence(records::ChatCitation const& citation)
     : text(text::folded(text::join(
-        std::array<std::string_view, 5> {citation.title, file_name_of(citation.file_path_or_url),
+        std::array<std::string_view, 5> {citation.title, text::file_name(citation.file_path_or_url),
             citation.project_name ? std::string_view(*citation.project_name) : std::string_view(),
             citation.locator_label ? std::string_view(*citation.locator_label) : std::string_view(), citation.snippet},
         " ")))

@@ -30,8 +30,6 @@ struct Evidence {
     bool contains(std::string_view lowered) const; // as a plain part of a text
 };
 
-std::string_view file_name_of(std::string_view path_or_url);
-
 // Whether the question names a detail that an answer must show, and no passage does: a ticket number, a date, an
 // identifier of code, the code name of a project, a year.
 bool misses_a_named_detail(std::string_view question, std::span<records::ChatCitation const> citations,

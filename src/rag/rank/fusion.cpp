@@ -98,8 +98,8 @@ struct FocusWindow {
 bool is_of_kind(RetrievalCandidate const& candidate, PreferredKind const& preferred)
 {
     std::string const path = text::ascii_lower(candidate.file_path_or_url);
-    return contains_any(text::ascii_lower(candidate.source_kind), preferred.kinds)
-        || std::ranges::any_of(preferred.path_endings, [&](auto ending) { return path.ends_with(ending); })
+    return text::contains_any(text::ascii_lower(candidate.source_kind), preferred.kinds)
+        || text::ends_with_any(path, preferred.path_endings)
         || (!preferred.path_beginning.empty() && path.starts_with(preferred.path_beginning));
 }
 

@@ -1,5 +1,6 @@
 #include "rag/rank/grading.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/query/document_names.h"
 #include "rag/query/document_references.h"
@@ -129,8 +130,7 @@ private:
         for (auto const* scopes : {&m_scope.doc_scopes, &m_scope.file_scopes}) {
             for (std::string const& scope : *scopes) {
                 std::string file = path_form(text::trim(scope));
-                if (text::contains(file, '.')
-                    && std::find(m_wanted_files.begin(), m_wanted_files.end(), file) == m_wanted_files.end())
+                if (text::contains(file, '.') && !is_one_of(file, m_wanted_files))
                     m_wanted_files.push_back(std::move(file));
             }
         }
@@ -268,11 +268,14 @@ private:
             std::string const path = path_form(citation.file_path_or_url);
             std::string const title = text::ascii_lower(citation.title);
             std::string const kind = text::ascii_lower(citation.source_kind);
-            return std::any_of(cues.extensions.begin(), cues.extensions.end(), [&](std::string_view extension) {
-                return path.ends_with(extension) || title.ends_with(extension);
-            }) || std::any_of(cues.kinds.begin(), cues.kinds.end(), [&](auto cued) {
-                return text::equals_ignoring_ascii_case(kind, records::name_of(cued));
-            }) || (decisions && (is_one_of(kind, DECISION_KINDS) || starts_with_any(citation.title, DECISION_TITLES)));
+            return std::any_of(cues.extensions.begin(), cues.extensions.end(),
+                       [&](std::string_view extension) {
+                           return path.ends_with(extension) || title.ends_with(extension);
+                       })
+                || std::any_of(cues.kinds.begin(), cues.kinds.end(),
+                    [&](auto cued) { return text::equals_ignoring_ascii_case(kind, records::name_of(cued)); })
+                || (decisions
+                    && (is_one_of(kind, DECISION_KINDS) || text::starts_with_any(citation.title, DECISION_TITLES)));
         });
     }
 
@@ -323,7 +326,7 @@ bool is_refused(std::string_view question, std::span<ChatCitation const> citatio
         return true;
     return contains_any_phrase_bounded(question, KEY_REQUESTS)
         && std::any_of(citations.begin(), citations.end(),
-            [](ChatCitation const& citation) { return contains_any(citation.snippet, REDACTION_MARKS); });
+            [](ChatCitation const& citation) { return text::contains_any(citation.snippet, REDACTION_MARKS); });
 }
 } // namespace
 

@@ -1,6 +1,6 @@
+#include "base/lists.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "rag/query/phrases.h"
 #include "rag/rank/evidence.h"
 
 #include <algorithm>
@@ -159,7 +159,7 @@ bool misses_all_names(Words const& words, Citations citations, Evidence const& e
         has_name = true;
         if (evidence.covers(lowered) || evidence.contains(lowered)
             || any(citations, [&](records::ChatCitation const& citation) {
-                   return text::find_ignoring_ascii_case(citation.file_path_or_url, lowered) != std::string::npos;
+                   return text::contains_ignoring_ascii_case(citation.file_path_or_url, lowered);
                }))
             return false;
     }
@@ -169,7 +169,7 @@ bool misses_all_names(Words const& words, Citations citations, Evidence const& e
 // Whether four digits are a port, a size or a part of an address.
 bool is_other_number(std::string_view before, std::string_view after)
 {
-    if (before.ends_with(':') || starts_with_any(text::ascii_lower(after.substr(0, 4)), UNITS))
+    if (before.ends_with(':') || text::starts_with_any(text::ascii_lower(after.substr(0, 4)), UNITS))
         return true;
     if (text::contains(before.substr(before.find_last_of(" \t\r\n") + 1), "://"))
         return true;

@@ -1,7 +1,6 @@
 #include "rag/rank/overview_passage.h"
 
 #include "base/text.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
 #include <tuple>
@@ -24,8 +23,9 @@ bool opens_document(PassagePlace const& passage)
 bool is_overview_passage(PassagePlace const& passage)
 {
     std::string const heading = text::ascii_lower(passage.heading);
-    return opens_document(passage) || heading == "page 1" || contains_any(heading, OVERVIEW_HEADINGS)
-        || contains_any(text::ascii_lower(text::first_chars(passage.text, OPENING_CHARACTERS)), OVERVIEW_OPENINGS);
+    return opens_document(passage) || heading == "page 1" || text::contains_any(heading, OVERVIEW_HEADINGS)
+        || text::contains_any(
+            text::ascii_lower(text::first_chars(passage.text, OPENING_CHARACTERS)), OVERVIEW_OPENINGS);
 }
 
 PassageClass classify_passage(std::span<std::string const> lowered_terms, PassagePlace const& passage)
@@ -36,7 +36,7 @@ PassageClass classify_passage(std::span<std::string const> lowered_terms, Passag
     PassageClass result {.matched = size_t(matched), .chunk_index = passage.chunk_index};
     if (opens_document(passage))
         result.rank = 0;
-    else if (is_overview_passage(passage) || contains_any(text::ascii_lower(passage.heading), CLASSIFIED_HEADINGS)
+    else if (is_overview_passage(passage) || text::contains_any(text::ascii_lower(passage.heading), CLASSIFIED_HEADINGS)
         || text::contains(passage.text, WRITTEN_OVERVIEW_TITLE))
         result.rank = 1;
     else if (matched > 0)

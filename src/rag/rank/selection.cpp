@@ -1,7 +1,7 @@
 #include "rag/rank/selection.h"
 
+#include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
 #include "rag/rank/excerpt.h"
 #include "rag/rank/source_rules.h"
 
@@ -69,7 +69,7 @@ private:
             return;
         constexpr std::string_view DECISION_TITLES[] = {"Decision:", "Note:"};
         entry.is_decision = m_retrieval.is_cross_source
-            && (candidate.source_kind == "Decision" || starts_with_any(candidate.title, DECISION_TITLES));
+            && (candidate.source_kind == "Decision" || text::starts_with_any(candidate.title, DECISION_TITLES));
         if (entry.is_decision && !candidate.matches_document_scope && m_decisions >= MOST_DECISIONS) {
             m_spare.push_back(std::move(entry));
             return;

@@ -1,7 +1,7 @@
 #include "rag/rank/source_rules.h"
 
+#include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
 #include "rag/scope_checks.h"
 
 #include <algorithm>
@@ -39,11 +39,6 @@ constexpr std::string_view DECISION_TITLES[] = {"Decision:", "Note:"};
 constexpr std::string_view SIGN_IN_PAGES[] = {"accounts.google.com/signin", "accounts.google.com/o/oauth2",
     "login.microsoftonline.com", "auth0.com", "/oauth2/", "/oauth/", "/signin/oauth", "/oauth/v3/consent"};
 
-bool ends_with_any(std::string_view text, Phrases endings)
-{
-    return std::ranges::any_of(endings, [&](std::string_view ending) { return text.ends_with(ending); });
-}
-
 bool is_project_overview(RetrievalCandidate const& candidate)
 {
     return candidate.source_kind == "ProjectIntel" || candidate.item_id.starts_with("projectintel:")
@@ -53,7 +48,7 @@ bool is_project_overview(RetrievalCandidate const& candidate)
 
 bool is_sign_in_page(std::string_view url)
 {
-    return contains_any(text::ascii_lower(url), SIGN_IN_PAGES);
+    return text::contains_any(text::ascii_lower(url), SIGN_IN_PAGES);
 }
 
 SourceRules::SourceRules(Retrieval const& retrieval)
@@ -92,8 +87,8 @@ bool SourceRules::is_of_wanted_type(RetrievalCandidate const& candidate) const
     std::string const title = text::ascii_lower(candidate.title);
     auto const is_of = [&](SourceType const& type) {
         return scope.*type.directive
-            && (is_one_of(kind, type.kinds) || starts_with_any(candidate.item_id, type.id_beginnings)
-                || ends_with_any(path, type.endings) || ends_with_any(title, type.endings)
+            && (is_one_of(kind, type.kinds) || text::starts_with_any(candidate.item_id, type.id_beginnings)
+                || text::ends_with_any(path, type.endings) || text::ends_with_any(title, type.endings)
                 || (!type.path_part.empty() && text::contains(path, type.path_part)));
     };
     if (std::ranges::any_of(SOURCE_TYPES, is_of))
@@ -101,9 +96,9 @@ bool SourceRules::is_of_wanted_type(RetrievalCandidate const& candidate) const
     if (scope.docs_only && (candidate.chunk_id || candidate.artifact_id) && !is_one_of(kind, NO_DOCUMENTS))
         return true;
     return scope.web_only
-        && (is_one_of(kind, WEB_KINDS) || starts_with_any(path, WEB_ADDRESSES)
+        && (is_one_of(kind, WEB_KINDS) || text::starts_with_any(path, WEB_ADDRESSES)
             || (kind == "activitysession"
-                && (contains_any(title, BROWSERS) || contains_any(candidate.snippet, WEB_ADDRESSES))));
+                && (text::contains_any(title, BROWSERS) || text::contains_any(candidate.snippet, WEB_ADDRESSES))));
 }
 
 // "Which files did I edit" wants edits, and not a manual that speaks of editing.
@@ -112,11 +107,11 @@ bool SourceRules::fits_intent(RetrievalCandidate const& candidate) const
     if (m_retrieval.is_cross_source || candidate.matches_document_scope)
         return true;
     if (m_retrieval.is_file_edit && candidate.source_kind != "WorkAction"
-        && !starts_with_any(candidate.title, EDIT_TITLES) && !starts_with_any(candidate.item_id, EDIT_IDS)
+        && !text::starts_with_any(candidate.title, EDIT_TITLES) && !text::starts_with_any(candidate.item_id, EDIT_IDS)
         && !(candidate.source_kind == "FocusBlock" && text::contains(m_retrieval.lowered_search_text, "work on")))
         return false;
     if ((m_retrieval.scope.decisions_only || m_retrieval.is_decision_listing) && candidate.source_kind != "Decision"
-        && !candidate.item_id.starts_with("decision:") && !starts_with_any(candidate.title, DECISION_TITLES)
+        && !candidate.item_id.starts_with("decision:") && !text::starts_with_any(candidate.title, DECISION_TITLES)
         && !text::contains(candidate.file_path_or_url, "/decisions/"))
         return false;
     return !m_retrieval.is_architecture || !m_has_project_overview || is_project_overview(candidate);

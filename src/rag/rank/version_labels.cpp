@@ -1,9 +1,9 @@
 #include "rag/rank/version_labels.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "rag/candidate.h"
-#include "rag/query/phrases.h"
 
 #include <algorithm>
 #include <fmt/format.h>
