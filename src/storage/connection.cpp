@@ -51,10 +51,6 @@ bool Connection::is_on_disk() const
     return file && *file;
 }
 
-int Row::columns() const
-{
-    return sqlite3_column_count(m_statement);
-}
 bool Row::is_null(int column) const
 {
     return sqlite3_column_type(m_statement, column) == SQLITE_NULL;

@@ -27,7 +27,6 @@ public:
         : m_statement(statement)
     {
     }
-    int columns() const;
     bool is_null(int column) const;
     int64_t integer(int column) const;
     double real(int column) const;

@@ -242,31 +242,20 @@ template <typename T> static bool parse_float(std::string_view token, T& value)
     return error == std::errc();
 }
 
-Result<void> Reader::read(double& value)
+template <std::floating_point T> Result<void> Reader::read(T& value)
 {
     value = 0;
     Kind const kind = peek();
     if (kind == Kind::Null)
         return skip();
     if (kind != Kind::Number)
-        return wrong_type("f64");
+        return wrong_type(sizeof(T) == sizeof(float) ? "f32" : "f64");
     if (!parse_float(TRY(number()), value))
         return failure("number out of range");
     return {};
 }
-
-Result<void> Reader::read(float& value)
-{
-    value = 0;
-    Kind const kind = peek();
-    if (kind == Kind::Null)
-        return skip();
-    if (kind != Kind::Number)
-        return wrong_type("f32");
-    if (!parse_float(TRY(number()), value))
-        return failure("number out of range");
-    return {};
-}
+template Result<void> Reader::read(float&);
+template Result<void> Reader::read(double&);
 
 Result<void> Reader::read(Bytes& bytes)
 {

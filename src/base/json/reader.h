@@ -38,8 +38,8 @@ public:
 
     Result<void> read(std::string&);
     Result<void> read(bool&);
-    Result<void> read(float&); // null reads as 0, because a float that isn't finite is written so
-    Result<void> read(double&);
+    // Null reads as 0, because a float that isn't finite is written so.
+    template <std::floating_point T> Result<void> read(T&);
     Result<void> read(Bytes&); // a list of numbers from 0 to 255
     template <std::integral T> Result<void> read(T& value)
     {

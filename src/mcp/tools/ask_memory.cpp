@@ -63,6 +63,31 @@ std::string say_nothing_fits(ToolCall const& call, std::string_view question, ra
         storage::documents::list_recent_documents_and_projects(call.daemon.storage(), call.vault, terms, SUGGESTIONS));
 }
 
+// Passages that the answer doesn't rest on are taken out of what was found.
+std::string compose_answer(ToolCall const& call, std::string_view question, rag::RetrievalResult& found,
+    rag::CragEvaluation const& evidence, int64_t now_ms)
+{
+    auto const compose = [&] {
+        return llm::compose_extractive_answer({.question = question,
+                                                  .citations = found.passages,
+                                                  .diagnostic = found.stats.diagnostic_message.value_or(""),
+                                                  .classification = {},
+                                                  .constraints = {}},
+            now_ms, call.daemon.rag_engine().zone);
+    };
+    std::string answer = compose();
+    // Quotes that don't speak of what was asked would only look like an answer.
+    if (evidence.verdict == rag::CragVerdict::Incorrect && text::contains(answer, llm::replies::SYNTHESIS_HEADING)) {
+        found.passages.clear();
+        answer = found.stats.diagnostic_message ? compose() : say_nothing_fits(call, question, evidence);
+    }
+    // A person who chats is told here how to get a model for general questions. An assistant is one, and asked whether
+    // the memory holds anything.
+    if (answer == llm::replies::GENERAL_QUESTION)
+        return say_nothing_fits(call, question, evidence);
+    return answer;
+}
+
 std::string_view verdict_of(rag::CragEvaluation const& evidence, bool found_anything, llm::Grounding const& grounding)
 {
     if (evidence.verdict == rag::CragVerdict::Incorrect
@@ -94,24 +119,7 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     std::string_view const mode = name_of(rag::decide_grounding_mode(
         query, rag::parse_scope_directives(query, now_ms, engine.zone), !found.passages.empty()));
 
-    auto const compose = [&] {
-        return llm::compose_extractive_answer({.question = question,
-                                                  .citations = found.passages,
-                                                  .diagnostic = found.stats.diagnostic_message.value_or(""),
-                                                  .classification = {},
-                                                  .constraints = {}},
-            now_ms, engine.zone);
-    };
-    std::string answer = compose();
-    // Quotes that don't speak of what was asked would only look like an answer.
-    if (evidence.verdict == rag::CragVerdict::Incorrect && text::contains(answer, llm::replies::SYNTHESIS_HEADING)) {
-        found.passages.clear();
-        answer = found.stats.diagnostic_message ? compose() : say_nothing_fits(call, question, evidence);
-    }
-    // A person who chats is told here how to get a model for general questions. An assistant is one, and asked whether
-    // the memory holds anything.
-    if (answer == llm::replies::GENERAL_QUESTION)
-        answer = say_nothing_fits(call, question, evidence);
+    std::string answer = compose_answer(call, question, found, evidence, now_ms);
     llm::Grounding const grounding = llm::measure_grounding(answer, found.passages, evidence.score);
     for (ModelTier const& model : MODEL_TIERS) {
         if (tier == model.name)
