@@ -5,6 +5,7 @@
 #include "records/record.h"
 #include "storage/query_terms.h"
 #include "storage/question_words.h"
+#include "storage/quoted_text.h"
 #include "storage/record_rows.h"
 #include "storage/snippet.h"
 

@@ -9,16 +9,6 @@
 // of what people look for is named so.
 namespace vembra::storage::documents {
 
-// What stands in quotation marks, trimmed, and the text around it. An apostrophe inside a word quotes nothing.
-struct QuotedText {
-    std::vector<std::string> phrases;
-    std::string rest;
-};
-QuotedText split_quoted_phrases(std::string_view);
-
-// The first quoted phrase, or the whole question.
-std::string query_focus_phrase(std::string_view question);
-
 // At most 12 words that carry the meaning, in lower case. When there are none and `fallback` is set, the first 8 of the
 // others.
 std::vector<std::string> query_keywords(std::string_view text, bool fallback = true);

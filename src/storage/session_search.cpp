@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "records/record.h"
 #include "storage/query_terms.h"
+#include "storage/quoted_text.h"
 #include "storage/record_rows.h"
 #include "storage/sessions.h"
 

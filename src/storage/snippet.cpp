@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "storage/query_terms.h"
+#include "storage/quoted_text.h"
 
 #include <algorithm>
 

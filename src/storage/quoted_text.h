@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What a question quotes is searched for as it stands.
+namespace vembra::storage::documents {
+
+// What stands in quotation marks, trimmed, and the text around it. An apostrophe inside a word quotes nothing.
+struct QuotedText {
+    std::vector<std::string> phrases;
+    std::string rest;
+};
+QuotedText split_quoted_phrases(std::string_view);
+
+// The first quoted phrase, or the whole question.
+std::string query_focus_phrase(std::string_view question);
+
+std::string_view trim_quotation_marks(std::string_view); // with the white space around and inside them
+
+} // namespace vembra::storage::documents
