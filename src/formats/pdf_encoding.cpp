@@ -317,6 +317,37 @@ char32_t with_accent(char32_t letter, char32_t accent)
     return 0;
 }
 
+// "uni00E900E8", "u1F600" and "afii10017" say which characters they are.
+static std::string text_of_numbers(std::string_view name)
+{
+    std::string text;
+    if (name.starts_with("afii")) {
+        if (char32_t const letter = numbered_cyrillic(name.substr(4)))
+            text::append(text, letter);
+    } else if (name.starts_with("uni") && name.size() >= 7 && (name.size() - 3) % 4 == 0) {
+        for (size_t at = 3; at < name.size(); at += 4) {
+            if (auto const value = hex_number(name.substr(at, 4)))
+                text::append(text, *value);
+        }
+    } else if (name.starts_with('u') && name.size() >= 5 && name.size() <= 7) {
+        if (auto const value = hex_number(name.substr(1)))
+            text::append(text, *value);
+    }
+    return text;
+}
+
+static std::string text_of_accented_letter(std::string_view name)
+{
+    std::string text;
+    for (Named const& accent : ACCENTS) {
+        if (name.size() > 1 && text::is_ascii_letter(name[0]) && name.substr(1) == accent.name) {
+            char32_t const letter = composed(char32_t(name[0]), accent.character);
+            text::append(text, letter ? letter : char32_t(name[0]));
+        }
+    }
+    return text;
+}
+
 std::string text_of_glyph(std::string_view name)
 {
     constexpr size_t LONGEST = 100;
@@ -332,10 +363,10 @@ std::string text_of_glyph(std::string_view name)
     if (is_one_of(name, LIGATURES))
         return std::string(name);
 
-    std::string text;
     auto const* known = std::lower_bound(
         std::begin(GLYPHS), std::end(GLYPHS), name, [](Named a, std::string_view b) { return a.name < b; });
     if (known != std::end(GLYPHS) && known->name == name) {
+        std::string text;
         text::append(text, known->character);
         return text;
     }
@@ -344,34 +375,8 @@ std::string text_of_glyph(std::string_view name)
             || (name.starts_with(DIGITS[digit]) && name.substr(DIGITS[digit].size()) == "oldstyle"))
             return std::string(1, char('0' + digit));
     }
-    if (name.starts_with("uni") && name.size() >= 7 && (name.size() - 3) % 4 == 0) {
-        for (size_t at = 3; at < name.size(); at += 4) {
-            if (auto const value = hex_number(name.substr(at, 4)))
-                text::append(text, *value);
-        }
-        return text;
-    }
-    if (name.size() >= 5 && name.size() <= 7 && name[0] == 'u') {
-        if (auto const value = hex_number(name.substr(1)))
-            text::append(text, *value);
-        if (!text.empty())
-            return text;
-    }
-    if (name.starts_with("afii")) {
-        if (char32_t const letter = numbered_cyrillic(name.substr(4)))
-            text::append(text, letter);
-        return text;
-    }
-    if (name.size() > 1 && text::is_ascii_letter(name[0])) {
-        for (Named const& accent : ACCENTS) {
-            if (name.substr(1) != accent.name)
-                continue;
-            char32_t const letter = composed(char32_t(name[0]), accent.character);
-            text::append(text, letter ? letter : char32_t(name[0]));
-            return text;
-        }
-    }
-    return text;
+    std::string const text = text_of_numbers(name);
+    return text.empty() ? text_of_accented_letter(name) : text;
 }
 
 // Adobe's standard encoding where it differs from Latin-1, from 0xA1 on; 0 is nothing.

@@ -87,24 +87,21 @@ static Result<std::string> decode_lzw(ByteView raw, bool early_change, size_t ca
             previous = {};
             continue;
         }
+        // A new entry is the text before and the first byte of this one, which will stand next to each other.
+        if (previous.length && next < MOST)
+            entries[size_t(next++)] = {previous.start, previous.length + 1};
         auto const start = uint32_t(bytes.size());
         if (code < 256) {
             bytes += char(code);
         } else if (code < next) {
-            for (uint32_t i = 0; i < entries[size_t(code)].length; ++i)
-                bytes += bytes[entries[size_t(code)].start + i];
-        } else if (code == next && previous.length) {
-            for (uint32_t i = 0; i < previous.length; ++i)
-                bytes += bytes[previous.start + i];
-            bytes += bytes[previous.start];
+            Entry const entry = entries[size_t(code)];
+            for (uint32_t i = 0; i < entry.length; ++i)
+                bytes += bytes[entry.start + i];
         } else {
             break;
         }
         if (bytes.size() > cap)
             return over_cap("LZWDecode", cap);
-        // An entry is the text before and one more byte, which stand next to each other in what was written.
-        if (previous.length && next < MOST)
-            entries[size_t(next++)] = {previous.start, previous.length + 1};
         previous = {start, uint32_t(bytes.size()) - start};
         int const reached = next + (early_change ? 1 : 0);
         width = reached >= 2048 ? 12 : reached >= 1024 ? 11 : reached >= 512 ? 10 : 9;
