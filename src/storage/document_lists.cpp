@@ -97,7 +97,7 @@ Result<std::vector<std::pair<DocumentArtifact, DocumentChunkV2>>> load_artifacts
     static std::string const sql = fmt::format(
         "SELECT {}, {} FROM document_chunks_v2 c JOIN document_artifacts a ON a.artifact_id = c.artifact_id "
         "WHERE c.vault_id = ?1 AND a.file_path_or_url NOT LIKE 'vembra://%' AND (c.chunk_id LIKE '%#intel_overview' "
-        "OR LOWER(COALESCE(c.section_heading, '')) LIKE '%overview%') "
+        "OR c.section_heading LIKE '%overview%') "
         "ORDER BY (CASE WHEN c.chunk_id LIKE '%#intel_overview' THEN 0 ELSE 1 END), a.last_accessed_ms DESC LIMIT ?2",
         DocumentArtifact::record().columns_of("a"), DocumentChunkV2::record().columns_of("c"));
     int const chunk_column = int(DocumentArtifact::record().fields.size());

@@ -484,6 +484,9 @@ CREATE TABLE IF NOT EXISTS document_chunks_v2 (
 CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_vault_time ON document_chunks_v2 (vault_id, created_at_ms DESC);
 CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_artifact ON document_chunks_v2 (artifact_id, chunk_index ASC);
 CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_hlc ON document_chunks_v2 (hlc_timestamp);
+-- The condition stands word for word in the query for overviews, or the engine reads every passage.
+CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_overviews ON document_chunks_v2 (vault_id)
+WHERE chunk_id LIKE '%#intel_overview' OR section_heading LIKE '%overview%';
 
 -- Holds its own text and has no triggers: the chunks' writer keeps it, because their columns are sealed.
 CREATE VIRTUAL TABLE IF NOT EXISTS document_chunks_fts_v2 USING fts5(
