@@ -30,10 +30,10 @@ VaultReader::Words VaultReader::weigh_words(std::string_view question)
 }
 
 std::vector<DocumentSearchHit> VaultReader::search_passages(
-    std::string_view question, size_t limit, documents::Match match)
+    std::string_view question, size_t limit, documents::Match match, Words const& weighed)
 {
     return read([&](storage::Storage& storage) {
-        return documents::search_chunks_fts(storage, m_vault, question, limit, match);
+        return documents::search_chunks_fts(storage, m_vault, question, limit, match, weighed);
     });
 }
 

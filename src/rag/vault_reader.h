@@ -4,7 +4,6 @@
 #include "records/documents.h"
 #include "storage/chunk_search.h"
 #include "storage/projects.h"
-#include "storage/question_words.h"
 #include "storage/storage.h"
 
 #include <optional>
@@ -34,7 +33,8 @@ public:
     using Words = std::vector<storage::documents::QuestionWord>;
     Words weigh_words(std::string_view question);
     std::vector<records::DocumentSearchHit> search_passages(
-        std::string_view question, size_t limit, storage::documents::Match = storage::documents::Match::Widening);
+        std::string_view question, size_t limit, storage::documents::Match = storage::documents::Match::Widening,
+        Words const& weighed = {});
     std::vector<records::DocumentArtifact> const& documents(); // the most recently used first
     DocumentNames document_names(std::span<std::string const> names); // as they are meant among these documents
     std::vector<records::DocumentChunkV2> const& passages_of(std::string const& artifact_id);

@@ -3,6 +3,8 @@
 #include "base/text.h"
 #include "records/record.h"
 
+#include <unordered_map>
+
 namespace vembra::records {
 
 // What older versions and other devices have stored for a kind; anything else is plain text.
@@ -47,14 +49,16 @@ static constexpr StoredKind STORED_KINDS[] = {
 
 DocumentSourceKind parse_source_kind(std::string_view text)
 {
-    std::string const wanted = text::lower(text::trim(text));
-    for (auto const& [kind, texts] : STORED_KINDS) {
-        for (std::string_view known : text::words(texts)) {
-            if (known == wanted)
-                return kind;
+    static auto const known = [] {
+        std::unordered_map<std::string_view, DocumentSourceKind> kinds;
+        for (auto const& [kind, texts] : STORED_KINDS) {
+            for (std::string_view one : text::words(texts))
+                kinds.emplace(one, kind);
         }
-    }
-    return DocumentSourceKind::PlainText;
+        return kinds;
+    }();
+    auto const found = known.find(text::lower(text::trim(text)));
+    return found == known.end() ? DocumentSourceKind::PlainText : found->second;
 }
 
 EnumTexts const& texts_of(DocumentSourceKind)

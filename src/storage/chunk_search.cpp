@@ -4,7 +4,6 @@
 #include "base/text.h"
 #include "records/record.h"
 #include "storage/query_terms.h"
-#include "storage/question_words.h"
 #include "storage/quoted_text.h"
 #include "storage/record_rows.h"
 #include "storage/snippet.h"
@@ -25,10 +24,11 @@ struct Step {
 };
 
 struct ChunkSearchPlan {
-    ChunkSearchPlan(std::string_view question, size_t limit, Match);
+    ChunkSearchPlan(std::string_view question, size_t limit, Match, std::span<QuestionWord const> weighed);
 
     std::string_view question;
     Match match;
+    std::span<QuestionWord const> weighed;
     size_t limit;
     size_t fetch; // more than the limit when a quoted phrase will remove some
     bool has_quoted_phrase;
@@ -71,9 +71,11 @@ static std::string pairs_of(std::vector<std::string> const& terms)
     return text::join(pairs, " OR ");
 }
 
-ChunkSearchPlan::ChunkSearchPlan(std::string_view question, size_t wanted, Match match)
+ChunkSearchPlan::ChunkSearchPlan(
+    std::string_view question, size_t wanted, Match match, std::span<QuestionWord const> weighed)
     : question(question)
     , match(match)
+    , weighed(weighed)
     , limit(std::clamp<size_t>(wanted, 1, 50))
     , fetch(limit)
     , has_quoted_phrase(!split_quoted_phrases(question).phrases.empty())
@@ -182,8 +184,11 @@ static Result<Step> loosest_step(Connection& db, Tables const& tables, ChunkSear
 {
     std::optional<std::string> any_term = fts_or_expression(plan.question); // none for a single term
     if (tables.is_sealed && !plan.has_quoted_phrase && (any_term || plan.match == Match::Loose)) {
-        if (std::string words = any_word_expression(TRY(weigh_question_words(db, plan.question))); !words.empty())
-            any_term = std::move(words);
+        std::vector<QuestionWord> words(plan.weighed.begin(), plan.weighed.end());
+        if (words.empty())
+            words = TRY(weigh_question_words(db, plan.question));
+        if (std::string expression = any_word_expression(words); !expression.empty())
+            any_term = std::move(expression);
     }
     return Step {std::move(any_term), 0.85, 0};
 }
@@ -291,11 +296,12 @@ static Result<std::vector<DocumentSearchHit>> finish(
 }
 
 Result<std::vector<DocumentSearchHit>> search_chunks_fts(
-    Storage& storage, VaultId const& vault, std::string_view question, size_t limit, Match match)
+    Storage& storage, VaultId const& vault, std::string_view question, size_t limit, Match match,
+    std::span<QuestionWord const> weighed)
 {
     static Tables const current(true);
     static Tables const legacy(false);
-    ChunkSearchPlan const plan(question, limit, match);
+    ChunkSearchPlan const plan(question, limit, match, weighed);
     if (!plan.has_terms)
         return std::vector<DocumentSearchHit>();
     return storage.read(

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "records/documents.h"
-#include "storage/storage.h"
+#include "storage/question_words.h"
 
 namespace vembra::storage::documents {
 
@@ -11,9 +11,10 @@ using records::DocumentSearchHit;
 // 1 when it is 0 and as 50 when it is more. A question without a word to look for finds nothing.
 //
 // A close match holds most of the words, a loose one any of them. Widening looks for loose ones only where it finds no
-// close ones.
+// close ones. Who has weighed the question's words already passes them on, because that takes a while.
 enum class Match { Widening, Close, Loose };
 Result<std::vector<DocumentSearchHit>> search_chunks_fts(
-    Storage&, VaultId const&, std::string_view question, size_t limit, Match = Match::Widening);
+    Storage&, VaultId const&, std::string_view question, size_t limit, Match = Match::Widening,
+    std::span<QuestionWord const> weighed = {});
 
 } // namespace vembra::storage::documents

@@ -55,7 +55,7 @@ void search_passages(Retrieval& retrieval)
         retrieval.passages = vault.search_passages(query, retrieval.top_k, Match::Close);
     append_new(retrieval.passages, vault.search_passages(asked, limit, Match::Close));
     // Always these too: a long passage that holds all words by chance is worse than a short one that answers.
-    append_new(retrieval.passages, vault.search_passages(asked, limit, Match::Loose));
+    append_new(retrieval.passages, vault.search_passages(asked, limit, Match::Loose, retrieval.words));
 }
 
 void search_recalled_passages(Retrieval& retrieval)
