@@ -344,7 +344,7 @@ std::string_view file_name(std::string_view path)
 
 std::vector<std::string_view> alphanumeric_runs(std::string_view text)
 {
-    return runs_of(text, [](char32_t c) { return is_letter_or_number(c); }); // inlined, which a function isn't
+    return runs_of(text, is_letter_or_number);
 }
 
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to)

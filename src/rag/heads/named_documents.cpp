@@ -140,10 +140,11 @@ public:
         : lowered(text::ascii_lower(text))
     {
         for (std::string_view token : text::runs_of(lowered, is_word_character)) {
-            if (token.size() <= 2 || !m_tokens.insert(token).second)
+            if (token.size() <= 2)
                 continue;
+            m_tokens.push_back(token);
             if (std::string_view const stem = light_stem(token); stem.size() > 4)
-                m_stems.insert(stem);
+                m_stems.push_back(stem);
         }
     }
     size_t count_identifiers(AnchorTerms const& terms) const
@@ -155,7 +156,7 @@ public:
     {
         return size_t(std::ranges::count_if(terms.words, [&](std::string const& term) {
             std::string_view const stem = light_stem(term);
-            return text::contains(lowered, term) || (stem.size() > 4 && m_stems.contains(stem))
+            return text::contains(lowered, term) || (stem.size() > 4 && is_one_of(stem, m_stems))
                 || (term.size() >= 6 && has_similar(term));
         }));
     }
@@ -168,8 +169,8 @@ private:
         return std::ranges::any_of(m_tokens, [&](std::string_view token) { return fuzzy_term_equal(term, token); });
     }
 
-    std::unordered_set<std::string_view> m_tokens;
-    std::unordered_set<std::string_view> m_stems;
+    std::vector<std::string_view> m_tokens;
+    std::vector<std::string_view> m_stems;
 };
 
 size_t count_solid(std::string_view text)

@@ -28,14 +28,27 @@ std::vector<std::string_view> long_words(std::string_view text)
     return words;
 }
 
+// Looks only at words that begin alike, as similar ones do: thousands of passages are read for one question.
+bool has_similar_word(std::string_view lowered, std::string_view keyword)
+{
+    for (size_t at = 0; (at = lowered.find(keyword[0], at)) != lowered.npos; ++at) {
+        if (at > 0 && text::is_letter_or_number(text::character_before(lowered, at).value))
+            continue;
+        size_t end = at;
+        while (end < lowered.size() && text::is_letter_or_number(text::character_at(lowered, end).value))
+            end += text::character_at(lowered, end).length;
+        if (end - at >= LONG_WORD && fuzzy_term_equal(keyword, lowered.substr(at, end - at)))
+            return true;
+    }
+    return false;
+}
+
 // How many of the keywords a text has, also with a slip of the pen.
 ptrdiff_t count_similar(std::string_view lowered, std::vector<std::string_view> const& keywords)
 {
-    std::vector<std::string_view> const words = long_words(lowered);
     return std::ranges::count_if(keywords, [&](std::string_view keyword) {
         return text::contains(lowered, keyword)
-            || (keyword.size() >= SHORTEST_SIMILAR
-                && std::ranges::any_of(words, [&](std::string_view word) { return fuzzy_term_equal(keyword, word); }));
+            || (keyword.size() >= SHORTEST_SIMILAR && has_similar_word(lowered, keyword));
     });
 }
 } // namespace
