@@ -58,10 +58,10 @@ DocumentNames VaultReader::document_names(std::span<std::string const> names)
 }
 
 // A document that an older version stored has its passages in the older table only.
-static Result<std::vector<DocumentChunkV2>> load_passages(
-    storage::Connection& db, storage::ColumnCipher const& cipher, std::string const& artifact_id)
+static Result<std::vector<DocumentChunkV2>> load_passages(storage::Connection& db, storage::ColumnCipher const& cipher,
+    std::string const& artifact_id, std::optional<size_t> limit = {})
 {
-    auto passages = TRY(documents::list_artifact_chunks_v2(db, cipher, artifact_id));
+    auto passages = TRY(documents::list_artifact_chunks_v2(db, cipher, artifact_id, limit));
     if (!passages.empty())
         return passages;
     for (records::LegacyDocumentChunk& old : TRY(documents::list_legacy_chunks(db, cipher.vault(), artifact_id)))
@@ -86,6 +86,19 @@ std::vector<DocumentChunkV2> const& VaultReader::passages_of(std::string const& 
             });
         });
     return place->second;
+}
+
+std::vector<DocumentChunkV2> VaultReader::first_passages_of(std::string const& artifact_id, size_t count)
+{
+    auto const known = m_passages.find(artifact_id);
+    std::vector<DocumentChunkV2> passages =
+        known != m_passages.end() ? known->second : read([&](storage::Storage& storage) {
+            return storage.read(m_vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+                return load_passages(db, cipher, artifact_id, count);
+            });
+        });
+    passages.resize(std::min(passages.size(), count));
+    return passages;
 }
 
 std::optional<DocumentChunkV2> VaultReader::passage(std::string_view chunk_id)

@@ -32,12 +32,12 @@ public:
 
     using Words = std::vector<storage::documents::QuestionWord>;
     Words weigh_words(std::string_view question);
-    std::vector<records::DocumentSearchHit> search_passages(
-        std::string_view question, size_t limit, storage::documents::Match = storage::documents::Match::Widening,
-        Words const& weighed = {});
+    std::vector<records::DocumentSearchHit> search_passages(std::string_view question, size_t limit,
+        storage::documents::Match = storage::documents::Match::Widening, Words const& weighed = {});
     std::vector<records::DocumentArtifact> const& documents(); // the most recently used first
     DocumentNames document_names(std::span<std::string const> names); // as they are meant among these documents
     std::vector<records::DocumentChunkV2> const& passages_of(std::string const& artifact_id);
+    std::vector<records::DocumentChunkV2> first_passages_of(std::string const& artifact_id, size_t count);
     std::optional<records::DocumentChunkV2> passage(std::string_view chunk_id);
     // The passage at an index with its neighbours.
     std::vector<records::DocumentChunkV2> passages_around(std::string_view artifact_id, uint32_t index);

@@ -40,10 +40,11 @@ Result<std::optional<DocumentArtifact>> find_artifact_by_path(
 }
 
 Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
-    Connection& db, ColumnCipher const& cipher, std::string_view artifact_id)
+    Connection& db, ColumnCipher const& cipher, std::string_view artifact_id, std::optional<size_t> limit)
 {
-    return load<DocumentChunkV2>(db, &cipher, "WHERE artifact_id = ?1 AND vault_id = ?2 ORDER BY chunk_index ASC",
-        artifact_id, cipher.vault().text());
+    return load<DocumentChunkV2>(db, &cipher,
+        "WHERE artifact_id = ?1 AND vault_id = ?2 ORDER BY chunk_index ASC LIMIT ?3", artifact_id,
+        cipher.vault().text(), limit ? int64_t(*limit) : -1);
 }
 
 Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage& storage, std::string_view artifact_id)

@@ -53,9 +53,10 @@ Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage&, std::s
 // The document of a vault that was stored last from this path or address.
 Result<std::optional<DocumentArtifact>> find_artifact_by_path(Storage&, VaultId const&, std::string_view path_or_url);
 
-// All passages of a document in their order, as it is stored in one vault, or in the first vault that has it.
+// All passages of a document in their order, or only the first ones, as it is stored in one vault, or in the first
+// vault that has it.
 Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
-    Connection&, ColumnCipher const&, std::string_view artifact_id);
+    Connection&, ColumnCipher const&, std::string_view artifact_id, std::optional<size_t> limit = {});
 Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage&, std::string_view artifact_id);
 Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(Connection&, VaultId const&, std::string_view artifact_id);
 

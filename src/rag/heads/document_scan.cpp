@@ -18,11 +18,10 @@ constexpr size_t SNIPPET_CHARACTERS = 420;
 void append_first_passages(
     Retrieval& retrieval, DocumentArtifact const& document, size_t count, size_t characters, float score)
 {
-    std::vector<DocumentChunkV2> const& passages = retrieval.vault.passages_of(document.artifact_id);
-    for (size_t i = 0; i < std::min(passages.size(), count); ++i) {
-        if (!contains_passage(retrieval.passages, passages[i].chunk_id))
+    for (DocumentChunkV2 const& passage : retrieval.vault.first_passages_of(document.artifact_id, count)) {
+        if (!contains_passage(retrieval.passages, passage.chunk_id))
             retrieval.passages.push_back(
-                hit_of(document, passages[i], text::first_chars(passages[i].raw_text, characters), score));
+                hit_of(document, passage, text::first_chars(passage.raw_text, characters), score));
     }
 }
 

@@ -63,11 +63,11 @@ void inject_kind_documents(Retrieval& retrieval)
             && repositories.insert(std::move(repository)).second;
         if (!represents_repository && !is_of_kind(document, cues))
             continue;
-        std::vector<DocumentChunkV2> const& passages = retrieval.vault.passages_of(document.artifact_id);
-        for (size_t i = 0; i < std::min<size_t>(passages.size(), represents_repository ? 1 : 2); ++i) {
-            if (!contains_passage(retrieval.passages, passages[i].chunk_id))
+        size_t const count = represents_repository ? 1 : 2;
+        for (DocumentChunkV2 const& passage : retrieval.vault.first_passages_of(document.artifact_id, count)) {
+            if (!contains_passage(retrieval.passages, passage.chunk_id))
                 chosen.push_back(
-                    hit_of(document, passages[i], text::first_chars(passages[i].raw_text, SNIPPET_CHARACTERS), 0.95F));
+                    hit_of(document, passage, text::first_chars(passage.raw_text, SNIPPET_CHARACTERS), 0.95F));
         }
     }
     put_first(std::move(chosen), retrieval.passages);
@@ -86,7 +86,7 @@ void inject_coverage_documents(Retrieval& retrieval)
             return;
         if (!is_retrievable_artifact(document) || (!is_handoff && covered.contains(document.source_kind)))
             continue;
-        std::vector<DocumentChunkV2> const& passages = retrieval.vault.passages_of(document.artifact_id);
+        auto const passages = retrieval.vault.first_passages_of(document.artifact_id, 1);
         if (passages.empty() || contains_passage(retrieval.passages, passages[0].chunk_id))
             continue;
         retrieval.passages.push_back(
