@@ -114,13 +114,15 @@ Tables::Tables(bool is_sealed)
             is_sealed ? "COALESCE(c.section_heading, 'Page ' || c.page_number)" : "c.locator_label", text, rank,
             is_sealed ? "c.byte_start, c.byte_end" : "NULL, NULL", from);
     };
-    std::string const ranked = select("t.rank", "top t JOIN " + table + " c ON c.rowid = t.id") + "ORDER BY t.rank ASC";
-    by_expression = fmt::format("WITH top AS (SELECT rowid AS id, rank FROM {0} WHERE {0} MATCH ?1 "
-                                "ORDER BY rank ASC LIMIT ?2) {1}",
+    std::string const ranked =
+        select("t.relevance", "top t JOIN " + table + " c ON c.rowid = t.id") + "ORDER BY t.relevance ASC";
+    // The engine's own "rank" column is the same number, but sorts every match with all places of its words.
+    by_expression = fmt::format("WITH top AS (SELECT rowid AS id, bm25({0}) AS relevance FROM {0} WHERE {0} MATCH ?1 "
+                                "ORDER BY relevance ASC LIMIT ?2) {1}",
         index, ranked);
     by_expression_and_vault = fmt::format(
-        "WITH top AS (SELECT f.rowid AS id, f.rank AS rank FROM {0} f CROSS JOIN {1} c ON c.rowid = f.rowid "
-        "WHERE {0} MATCH ?1 AND c.vault_id = ?3 ORDER BY f.rank ASC LIMIT ?2) {2}",
+        "WITH top AS (SELECT f.rowid AS id, bm25({0}) AS relevance FROM {0} f CROSS JOIN {1} c ON c.rowid = f.rowid "
+        "WHERE {0} MATCH ?1 AND c.vault_id = ?3 ORDER BY relevance ASC LIMIT ?2) {2}",
         index, table, ranked);
     in_vault = select("0.95", table + " c") + "WHERE c.vault_id = ?1 ";
     constexpr std::string_view WITHOUT_SEPARATORS =
@@ -295,9 +297,8 @@ static Result<std::vector<DocumentSearchHit>> finish(
     return hits;
 }
 
-Result<std::vector<DocumentSearchHit>> search_chunks_fts(
-    Storage& storage, VaultId const& vault, std::string_view question, size_t limit, Match match,
-    std::span<QuestionWord const> weighed)
+Result<std::vector<DocumentSearchHit>> search_chunks_fts(Storage& storage, VaultId const& vault,
+    std::string_view question, size_t limit, Match match, std::span<QuestionWord const> weighed)
 {
     static Tables const current(true);
     static Tables const legacy(false);
