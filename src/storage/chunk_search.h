@@ -13,8 +13,7 @@ using records::DocumentSearchHit;
 // A close match holds most of the words, a loose one any of them. Widening looks for loose ones only where it finds no
 // close ones. Who has weighed the question's words already passes them on, because that takes a while.
 enum class Match { Widening, Close, Loose };
-Result<std::vector<DocumentSearchHit>> search_chunks_fts(
-    Storage&, VaultId const&, std::string_view question, size_t limit, Match = Match::Widening,
-    std::span<QuestionWord const> weighed = {});
+Result<std::vector<DocumentSearchHit>> search_chunks_fts(Storage&, VaultId const&, std::string_view question,
+    size_t limit, Match = Match::Widening, std::span<QuestionWord const> weighed = {});
 
 } // namespace vembra::storage::documents

@@ -95,6 +95,7 @@ Result<std::vector<DocumentChunkV2>> load_chunk_window(
 Result<std::vector<std::pair<DocumentArtifact, DocumentChunkV2>>> load_artifacts_with_chunks(
     Connection& db, ColumnCipher const& cipher, int64_t row_limit, size_t wanted)
 {
+    // The schema has an index for this condition on passages, which serves it only as long as both read alike.
     static std::string const sql = fmt::format(
         "SELECT {}, {} FROM document_chunks_v2 c JOIN document_artifacts a ON a.artifact_id = c.artifact_id "
         "WHERE c.vault_id = ?1 AND a.file_path_or_url NOT LIKE 'vembra://%' AND (c.chunk_id LIKE '%#intel_overview' "
