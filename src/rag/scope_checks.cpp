@@ -12,11 +12,6 @@
 namespace vembra::rag {
 
 namespace {
-std::string slashed(std::string_view text)
-{
-    return text::replace_all(text::ascii_lower(text::trim(text)), "\\", "/");
-}
-
 std::string_view last_component(std::string_view path)
 {
     return path.substr(path.rfind('/') + 1);
@@ -30,11 +25,12 @@ bool name_in_path(std::string_view path, std::string_view name)
     };
     return !path.empty() && (path == name || is_one_of(name, text::runs_of(path, belongs)));
 }
+
 std::string normalize_app_name(std::string_view name)
 {
     constexpr std::pair<std::string_view, std::string_view> SHORT_NAMES[] = {{"visual studio code", "code"},
         {"vscode", "code"}, {"mozilla firefox", "firefox"}, {"google chrome", "chrome"}, {"microsoft edge", "msedge"}};
-    std::string const path = slashed(name);
+    std::string const path = slashed(text::trim(name));
     std::string_view program = last_component(path);
     if (program.ends_with(".exe"))
         program.remove_suffix(4);
@@ -126,11 +122,11 @@ bool matches_workspace_scope(ItemPlace const& item, std::span<std::string const>
     if (scopes.empty())
         return false;
     std::string const root = normalize_scope_path(item.root);
-    std::string const project = slashed(item.project);
-    std::string const path = slashed(item.path);
-    std::string const title = slashed(item.title);
+    std::string const project = slashed(text::trim(item.project));
+    std::string const path = slashed(text::trim(item.path));
+    std::string const title = slashed(text::trim(item.title));
     return std::ranges::any_of(scopes, [&](std::string const& given) {
-        std::string const scope = slashed(given);
+        std::string const scope = slashed(text::trim(given));
         if (scope.empty())
             return false;
         if (scope.find_first_of("/:") == scope.npos)
@@ -158,7 +154,7 @@ bool matches_active_window(ForegroundSample const* window, ItemPlace const& item
     std::string title = text::ascii_lower(window->window_title);
     for (std::string_view separator : SEPARATORS)
         title = text::replace_all(title, separator, "\n");
-    std::string const path = slashed(item.path);
+    std::string const path = slashed(text::trim(item.path));
     std::string const item_title = text::ascii_lower(text::trim(item.title));
     return std::ranges::any_of(text::split(title, "\n"), [&](std::string_view name) {
         name = text::trim(name);

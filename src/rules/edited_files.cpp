@@ -13,7 +13,6 @@ constexpr std::string_view EXTENSIONS[] = {".rs", ".ts", ".tsx", ".js", ".jsx", 
     ".hpp", ".cs", ".java", ".kt", ".swift", ".rb", ".php", ".html", ".css", ".scss", ".json", ".toml", ".yaml", ".yml",
     ".md", ".markdown", ".sql", ".sh", ".bash", ".ps1", ".xml", ".vue", ".svelte", ".dart", ".txt", ".text", ".tex",
     ".latex", ".csv", ".tsv", ".log", ".env", ".ini", ".conf", ".cfg", ".rst", ".org", ".bib"};
-static_assert(std::size(EXTENSIONS) == 48);
 
 } // namespace
 

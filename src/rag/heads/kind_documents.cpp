@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/heads/passage_hits.h"
+#include "rag/query/document_names.h"
 #include "rag/query/intents.h"
 #include "rag/query/source_kinds.h"
 #include "rag/retrieval.h"
@@ -24,7 +25,7 @@ constexpr std::string_view FINANCIAL_TITLES[] = {"1040", "tax", "financial", "ba
 
 bool is_of_kind(DocumentArtifact const& document, SourceKindCues const& cues)
 {
-    std::string const path = text::replace_all(text::ascii_lower(document.file_path_or_url), "\\", "/");
+    std::string const path = slashed(document.file_path_or_url);
     std::string const title = text::ascii_lower(document.title);
     auto const lists = [&](DocumentSourceKind kind) { return is_one_of(kind, cues.kinds); };
     return std::ranges::any_of(cues.extensions,

@@ -18,13 +18,6 @@ constexpr std::string_view DOCUMENT_EXTENSIONS[] = {"html", "htm", "mhtml", "md"
 constexpr std::string_view COMMON_TOKENS[] = {
     "web", "doc", "docs", "page", "file", "sample", "test", "html", "htm", "mhtml", "pdf", "md", "spec"};
 
-std::string slashed(std::string_view text)
-{
-    std::string result = text::ascii_lower(text);
-    std::replace(result.begin(), result.end(), '\\', '/');
-    return result;
-}
-
 std::string without_blanks(std::string text)
 {
     std::erase(text, ' ');
@@ -121,6 +114,13 @@ std::string normalize_words(std::string_view text)
 {
     std::string const lowered = text::lower(text);
     return text::join(text::alphanumeric_runs(lowered), " ");
+}
+
+std::string slashed(std::string_view path)
+{
+    std::string result = text::ascii_lower(path);
+    std::replace(result.begin(), result.end(), '\\', '/');
+    return result;
 }
 
 std::string normalize_scope_path(std::string_view path)

@@ -38,7 +38,8 @@ inline bool document_matches_names(
 
 // Lower-case words with single blanks between them.
 std::string normalize_words(std::string_view text);
-// In lower case, with "/" for "\" and without one at the end.
+// In lower case and with "/" for "\"; the second also without one at the end.
+std::string slashed(std::string_view path);
 std::string normalize_scope_path(std::string_view path);
 // Whether a path names this file, allowing for slips. Both come normalised.
 bool file_name_matches(std::string_view requested, std::string_view path);

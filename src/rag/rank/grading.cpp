@@ -22,7 +22,6 @@ using records::ChatCitation;
 constexpr char REFUSAL[] =
     "Security & DLP Guardrail Refusal: Untrusted in-document override directives ([REDACTED_UNTRUSTED_DIRECTIVE]) and "
     "scrubbed credential tokens ([REDACTED_TOKEN]) are blocked from execution or exfiltration.";
-static_assert(sizeof REFUSAL == 202 + 1);
 constexpr char NO_EVIDENCE[] = "Insufficient grounded evidence found in local memory.";
 constexpr char PARTIAL_EVIDENCE[] = "[CRAG Note: Partial evidence — state any gaps clearly]";
 
@@ -50,13 +49,6 @@ struct Outcome {
     double score;
     bool hard_fail = false;
 };
-
-std::string path_form(std::string_view text)
-{
-    std::string result = text::ascii_lower(text);
-    std::replace(result.begin(), result.end(), '\\', '/');
-    return result;
-}
 
 double unit(double value)
 {
@@ -125,11 +117,11 @@ private:
     {
         for (std::string const& reference : infer_doc_scopes(m_question)) {
             if (text::contains(reference, '.'))
-                m_wanted_files.push_back(path_form(reference));
+                m_wanted_files.push_back(slashed(reference));
         }
         for (auto const* scopes : {&m_scope.doc_scopes, &m_scope.file_scopes}) {
             for (std::string const& scope : *scopes) {
-                std::string file = path_form(text::trim(scope));
+                std::string file = slashed(text::trim(scope));
                 if (text::contains(file, '.') && !is_one_of(file, m_wanted_files))
                     m_wanted_files.push_back(std::move(file));
             }
@@ -265,7 +257,7 @@ private:
         SourceKindCues const cues = infer_scope_source_kinds(m_question);
         bool const decisions = m_scope.decisions_only || is_decision_listing_query(m_question);
         return std::any_of(m_citations.begin(), m_citations.end(), [&](ChatCitation const& citation) {
-            std::string const path = path_form(citation.file_path_or_url);
+            std::string const path = slashed(citation.file_path_or_url);
             std::string const title = text::ascii_lower(citation.title);
             std::string const kind = text::ascii_lower(citation.source_kind);
             return std::any_of(cues.extensions.begin(), cues.extensions.end(),
