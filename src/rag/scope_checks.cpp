@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "rag/query/document_names.h"
+#include "rag/query/phrases.h"
 #include "resolver/git.h"
 
 #include <algorithm>
@@ -20,10 +21,7 @@ std::string_view last_component(std::string_view path)
 // "api" stands in "/home/ann/api/src", but not in "/home/ann/api-old".
 bool name_in_path(std::string_view path, std::string_view name)
 {
-    auto const belongs = [](char32_t character) {
-        return text::is_letter_or_number(character) || character == U'-' || character == U'_';
-    };
-    return !path.empty() && (path == name || is_one_of(name, text::runs_of(path, belongs)));
+    return !path.empty() && (path == name || is_one_of(name, text::runs_of(path, is_hyphenated_word_char)));
 }
 
 std::string normalize_app_name(std::string_view name)

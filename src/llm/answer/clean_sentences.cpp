@@ -63,8 +63,7 @@ std::vector<std::string> rebuild_paragraphs(std::string_view text)
 bool ends_sentence(std::string_view candidate)
 {
     std::string const lowered = text::ascii_lower(candidate);
-    if (std::any_of(std::begin(ABBREVIATIONS), std::end(ABBREVIATIONS),
-            [&](std::string_view abbreviation) { return lowered.ends_with(abbreviation); }))
+    if (text::ends_with_any(lowered, ABBREVIATIONS))
         return false;
     size_t const size = lowered.size();
     return !(size >= 3 && lowered[size - 1] == '.' && text::is_ascii_letter(lowered[size - 2])

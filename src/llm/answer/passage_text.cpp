@@ -43,9 +43,7 @@ std::vector<std::string> lowered_terms(std::span<std::string const> terms)
 
 bool holds_any(std::string_view text, std::vector<std::string> const& lowered_terms)
 {
-    std::string const lowered = text::ascii_lower(text);
-    return std::any_of(lowered_terms.begin(), lowered_terms.end(),
-        [&](std::string const& term) { return text::contains(lowered, term); });
+    return text::contains_any(text::ascii_lower(text), lowered_terms);
 }
 
 // The text without the pieces that hold a term; each piece ends with one of the terminators.

@@ -28,8 +28,7 @@ bool is_of_kind(DocumentArtifact const& document, SourceKindCues const& cues)
     std::string const path = slashed(document.file_path_or_url);
     std::string const title = text::ascii_lower(document.title);
     auto const lists = [&](DocumentSourceKind kind) { return is_one_of(kind, cues.kinds); };
-    return std::ranges::any_of(cues.extensions,
-               [&](std::string_view extension) { return path.ends_with(extension) || title.ends_with(extension); })
+    return text::ends_with_any(path, cues.extensions) || text::ends_with_any(title, cues.extensions)
         || lists(document.source_kind)
         || (lists(DocumentSourceKind::FinancialLedger) && text::contains_any(title, FINANCIAL_TITLES));
 }

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/heads/passage_hits.h"
+#include "rag/query/phrases.h"
 #include "rag/query/terms.h"
 #include "rag/rank/overview_passage.h"
 #include "rag/retrieval.h"
@@ -32,22 +33,10 @@ constexpr std::string_view ANCHOR_STOP_WORDS[] = {"what", "which", "where", "whe
     "details", "connect", "relates", "relate", "recorded", "according", "inside", "within", "across", "between", "show",
     "list", "find", "tell", "give", "work", "works", "used", "using"};
 
-bool is_word_character(char32_t character)
-{
-    return text::is_letter_or_number(character) || character == U'_';
-}
-
 bool is_word(std::string_view text)
 {
-    return !text.empty() && text::trim_unless(text, is_word_character).size() == text.size()
-        && text::runs_of(text, is_word_character).size() == 1;
-}
-
-bool turns_to_capital(std::string_view text)
-{
-    return std::adjacent_find(text.begin(), text.end(), [](char a, char b) {
-        return text::is_ascii_lower(a) && text::is_ascii_upper(b);
-    }) != text.end();
+    return !text.empty() && text::trim_unless(text, is_word_char).size() == text.size()
+        && text::runs_of(text, is_word_char).size() == 1;
 }
 
 // "parse_scope", "HashMap", "std::vector", "config.load": names that programs use, and people who ask about them.
@@ -61,7 +50,7 @@ bool is_identifier(std::string_view token)
             && !is_one_of(text::ascii_lower(last), FILE_EXTENSIONS);
     }
     return is_word(token)
-        && (text::contains(token, '_') ? text::is_ascii_letter(token.front()) : turns_to_capital(token));
+        && (text::contains(token, '_') ? text::is_ascii_letter(token.front()) : has_inner_capital(token));
 }
 
 std::vector<std::string> words_of_identifier(std::string_view identifier)
@@ -139,7 +128,7 @@ public:
     explicit SearchedText(std::string_view text)
         : lowered(text::ascii_lower(text))
     {
-        for (std::string_view token : text::runs_of(lowered, is_word_character)) {
+        for (std::string_view token : text::runs_of(lowered, is_word_char)) {
             if (token.size() <= 2)
                 continue;
             m_tokens.push_back(token);

@@ -1,6 +1,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
+#include "rag/query/phrases.h"
 #include "rag/retrieval.h"
 
 #include <unordered_set>
@@ -23,9 +24,7 @@ std::vector<std::string_view> content_words(std::string_view text)
 {
     std::vector<std::string_view> words = text::words(text);
     std::erase_if(words, [](std::string_view word) {
-        std::string_view const core = text::trim_unless(word, [](char32_t character) {
-            return text::is_letter_or_number(character) || character == U'-' || character == U'_';
-        });
+        std::string_view const core = text::trim_unless(word, is_hyphenated_word_char);
         return core.empty() || is_one_of(text::ascii_lower(core), QUESTION_WORDS);
     });
     return words;

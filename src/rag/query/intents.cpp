@@ -89,11 +89,7 @@ bool is_name(std::string_view text) // of a variable, a function, a module
 
 bool is_camel_case(std::string_view word)
 {
-    if (!text::is_ascii_lower(word[0]) || !all_characters(word, text::is_letter_or_number))
-        return false;
-    return std::adjacent_find(word.begin(), word.end(), [](char a, char b) {
-        return text::is_ascii_lower(a) && text::is_ascii_upper(b);
-    }) != word.end();
+    return text::is_ascii_lower(word[0]) && all_characters(word, text::is_letter_or_number) && has_inner_capital(word);
 }
 
 bool looks_like_code(std::string_view word)
@@ -127,9 +123,7 @@ bool is_code_reference(std::string const& reference)
 
 bool is_document_reference(std::string const& reference)
 {
-    std::string const name = text::ascii_lower(reference);
-    return std::any_of(std::begin(DOCUMENT_EXTENSIONS), std::end(DOCUMENT_EXTENSIONS),
-        [&](std::string_view extension) { return name.ends_with(extension); });
+    return text::ends_with_any(text::ascii_lower(reference), DOCUMENT_EXTENSIONS);
 }
 } // namespace
 

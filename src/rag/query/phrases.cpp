@@ -11,6 +11,18 @@ bool is_word_char(char32_t c)
     return c == '_' || text::is_letter_or_number(c);
 }
 
+bool is_hyphenated_word_char(char32_t c)
+{
+    return c == '-' || is_word_char(c);
+}
+
+bool has_inner_capital(std::string_view word)
+{
+    return std::ranges::adjacent_find(word, [](char a, char b) {
+        return text::is_ascii_lower(a) && text::is_ascii_upper(b);
+    }) != word.end();
+}
+
 bool contains_phrase_bounded(std::string_view text, std::string_view phrase)
 {
     phrase = text::trim(phrase);

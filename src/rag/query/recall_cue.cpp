@@ -26,9 +26,7 @@ RecallCue analyse_recall_cue(std::string_view question)
     constexpr size_t SHORTEST_TERM = 2;
     std::string const lowered = text::ascii_lower(question);
     std::vector<std::string_view> terms;
-    for (std::string_view term : text::runs_of(lowered, [](char32_t character) {
-             return text::is_letter_or_number(character) || character == U'-' || character == U'_';
-         })) {
+    for (std::string_view term : text::runs_of(lowered, is_hyphenated_word_char)) {
         if (terms.size() < MOST_TERMS && term.size() >= SHORTEST_TERM && !is_one_of(term, RECALL_STOP_WORDS)
             && !is_one_of(term, terms))
             terms.push_back(term);

@@ -260,10 +260,7 @@ private:
             std::string const path = slashed(citation.file_path_or_url);
             std::string const title = text::ascii_lower(citation.title);
             std::string const kind = text::ascii_lower(citation.source_kind);
-            return std::any_of(cues.extensions.begin(), cues.extensions.end(),
-                       [&](std::string_view extension) {
-                           return path.ends_with(extension) || title.ends_with(extension);
-                       })
+            return text::ends_with_any(path, cues.extensions) || text::ends_with_any(title, cues.extensions)
                 || std::any_of(cues.kinds.begin(), cues.kinds.end(),
                     [&](auto cued) { return text::equals_ignoring_ascii_case(kind, records::name_of(cued)); })
                 || (decisions

@@ -1,6 +1,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "rag/query/phrases.h"
 #include "rag/rank/evidence.h"
 
 #include <algorithm>
@@ -114,13 +115,10 @@ bool misses_technical_word(Words const& words, Evidence const& evidence)
         if (word.size() < SHORTEST_TECHNICAL_WORD || !all(word, text::is_ascii_letter_or_digit)
             || is_one_of(lowered, COMMON_TECHNICAL_WORDS))
             return false;
-        bool const camel = std::adjacent_find(word.begin(), word.end(), [](char a, char b) {
-            return text::is_ascii_lower(a) && text::is_ascii_upper(b);
-        }) != word.end();
         auto const letters = std::count_if(word.begin(), word.end(), text::is_ascii_letter);
         bool const mixed = letters >= 4 && size_t(letters) < word.size();
         std::vector<std::string> const parts = camel_parts(word);
-        if (!mixed && !(camel && parts.size() >= 2))
+        if (!mixed && !(has_inner_capital(word) && parts.size() >= 2))
             return false;
         if (evidence.covers(lowered) || evidence.contains(lowered))
             return false;

@@ -157,7 +157,7 @@ private:
         for (size_t name = 0; name < m_named.size(); ++name)
             counts[name] = size_t(
                 std::ranges::count_if(m_selected, [&](Entry const& entry) { return matches(name, entry.passage); }));
-        // 1 spares passages of unnamed documents only, 2 also those of documents that keep another one.
+        // First only passages of unnamed documents are spared, then also those of named ones that keep another.
         for (size_t const least : {SIZE_MAX, size_t(2)}) {
             for (auto entry = m_selected.rbegin(); entry != m_selected.rend(); ++entry) {
                 bool is_needed = false;
