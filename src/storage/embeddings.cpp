@@ -48,10 +48,11 @@ Result<void> upsert_int8_embeddings(Storage& storage, std::span<Int8EmbeddingRow
 Result<std::vector<std::string>> list_documents_without_vectors(
     Storage& storage, VaultId const& vault, std::string_view model_name, size_t dims)
 {
-    // A passage is named after its document, a "#" and its number; "$" is the character after "#".
+    // A passage is named after its document, a "#" and its number; "$" is the character after "#". The passages' vault
+    // isn't asked for: the index answers without it, and the first question after a start waits for this.
     constexpr std::string_view SQL =
         "SELECT artifact_id FROM document_artifacts a WHERE vault_id = ?1 "
-        "AND EXISTS (SELECT 1 FROM document_chunks_v2 c WHERE c.artifact_id = a.artifact_id AND c.vault_id = ?1) "
+        "AND EXISTS (SELECT 1 FROM document_chunks_v2 c WHERE c.artifact_id = a.artifact_id) "
         "AND NOT EXISTS (SELECT 1 FROM session_embeddings_int8 e WHERE e.target_id > a.artifact_id || '#' "
         "AND e.target_id < a.artifact_id || '$' AND e.target_kind = 'documentChunk' AND e.model_name = ?2 AND e.dims = "
         "?3) "
