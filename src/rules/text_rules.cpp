@@ -3,19 +3,12 @@
 #include "base/pattern.h"
 #include "base/text.h"
 
+#include <mutex>
 #include <vector>
 
 namespace vembra::rules {
 
-struct TextRules::Node {
-    Pattern pattern; // of all rules below
-    TextRule const* rule = nullptr;
-    std::unique_ptr<Node> first;
-    std::unique_ptr<Node> second;
-};
-
-namespace {
-std::string joined(std::span<TextRule const> rules)
+static std::string joined(std::span<TextRule const> rules)
 {
     std::vector<std::string> expressions;
     for (TextRule const& rule : rules)
@@ -23,7 +16,20 @@ std::string joined(std::span<TextRule const> rules)
     return text::join(expressions, "|");
 }
 
-uint32_t replace(TextRule const& rule, Pattern const& pattern, std::string& text)
+struct TextRules::Node {
+    explicit Node(std::span<TextRule const> rules)
+        : rules(rules)
+        , pattern(joined(rules))
+    {
+    }
+    std::span<TextRule const> const rules;
+    Pattern const pattern; // of all of them
+    std::once_flag is_halved; // when something is found first: patterns take long to make
+    std::unique_ptr<Node> first;
+    std::unique_ptr<Node> second;
+};
+
+static uint32_t replace(TextRule const& rule, Pattern const& pattern, std::string& text)
 {
     std::string result;
     size_t done = 0;
@@ -46,38 +52,30 @@ uint32_t replace(TextRule const& rule, Pattern const& pattern, std::string& text
     }
     return count;
 }
-} // namespace
 
 TextRules::TextRules(std::span<TextRule const> rules)
-    : m_root(build(rules))
+    : m_root(std::make_unique<Node>(rules))
 {
 }
 
 TextRules::~TextRules() = default;
-
-std::unique_ptr<TextRules::Node> TextRules::build(std::span<TextRule const> rules)
-{
-    auto node = std::make_unique<Node>(Node {.pattern = Pattern(joined(rules))});
-    if (rules.size() == 1) {
-        node->rule = &rules.front();
-    } else {
-        node->first = build(rules.first(rules.size() / 2));
-        node->second = build(rules.subspan(rules.size() / 2));
-    }
-    return node;
-}
 
 uint32_t TextRules::apply(std::string& text) const
 {
     return apply(*m_root, text);
 }
 
-uint32_t TextRules::apply(Node const& node, std::string& text)
+uint32_t TextRules::apply(Node& node, std::string& text)
 {
     if (!node.pattern.found_in(text))
         return 0;
-    if (node.rule)
-        return replace(*node.rule, node.pattern, text);
+    if (node.rules.size() == 1)
+        return replace(node.rules[0], node.pattern, text);
+    std::call_once(node.is_halved, [&] {
+        size_t const half = node.rules.size() / 2;
+        node.first = std::make_unique<Node>(node.rules.first(half));
+        node.second = std::make_unique<Node>(node.rules.subspan(half));
+    });
     uint32_t const count = apply(*node.first, text);
     return count + apply(*node.second, text);
 }

@@ -34,8 +34,7 @@ public:
 
 private:
     struct Node;
-    static std::unique_ptr<Node> build(std::span<TextRule const>);
-    static uint32_t apply(Node const&, std::string& text);
+    static uint32_t apply(Node&, std::string& text);
     std::unique_ptr<Node> m_root;
 };
 
