@@ -36,6 +36,7 @@ constexpr Kind KINDS[] = {
         [](std::mt19937& random) {
             return "compare " + word(random, 200) + " vs " + word(random, 200) + " on " + word(random, 50);
         }},
+    {"unknown names", [](std::mt19937&) { return std::string("what is the colour of qqqqzzz in xxxxqqq?"); }},
     {"nothing to find", [](std::mt19937&) { return std::string("where did qqqqzzz meet xxxxqqq yesterday evening?"); }},
 };
 
