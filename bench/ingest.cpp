@@ -170,6 +170,17 @@ void store_unchanged(benchmark::State& state, Corpus const& (*corpus)())
     measure(state, corpus(), [&] { store_all(ingestor, corpus()); });
 }
 
+// Every file has been edited since it was stored.
+void store_changed(benchmark::State& state, Corpus const& (*corpus)())
+{
+    test::TemporaryStorage storage;
+    ingestor::Ingestor ingestor(storage.shared(), "dev_bench");
+    store_all(ingestor, corpus());
+    for (fs::path const& file : corpus().files())
+        std::ofstream(file, std::ios::app) << "\nOne more line\n";
+    measure(state, corpus(), [&] { store_all(ingestor, corpus()); });
+}
+
 void recollindex(benchmark::State& state, Corpus const& (*corpus)())
 {
     test::TemporaryHome home;
@@ -193,6 +204,7 @@ MEASURE(make_passages, text_files);
 MEASURE(store, text_files);
 MEASURE(store_by_command, text_files);
 MEASURE(store_unchanged, text_files);
+MEASURE(store_changed, text_files);
 MEASURE(recollindex, text_files);
 MEASURE(extract_text, pdf_files);
 MEASURE(make_passages, pdf_files);

@@ -62,7 +62,8 @@ private:
 
 // One connection to one database file, used by one thread at a time. SQL text is always a constant of the program;
 // values are bound, never written into it. A std::vector binds one parameter for each element, which suits lists made
-// with placeholders().
+// with placeholders(). Where another column finds the rows, write "+vault_id = ?": without the plus sign the engine may
+// look through the whole vault by the vault's index instead.
 class Connection {
 public:
     enum class Mode { ReadWriteCreate, ReadWrite, ReadOnly };

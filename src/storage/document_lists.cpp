@@ -33,7 +33,7 @@ Result<std::optional<DocumentArtifact>> find_artifact_by_path(
 {
     auto found = TRY(storage.read(vault, [&](Connection& db) {
         return load<DocumentArtifact>(db, nullptr,
-            "WHERE file_path_or_url = ?1 AND vault_id = ?2 ORDER BY last_accessed_ms DESC LIMIT 1", path_or_url,
+            "WHERE file_path_or_url = ?1 AND +vault_id = ?2 ORDER BY last_accessed_ms DESC LIMIT 1", path_or_url,
             vault.text());
     }));
     return found.empty() ? std::nullopt : std::optional(std::move(found.front()));

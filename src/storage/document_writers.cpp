@@ -197,15 +197,15 @@ Result<void> purge_document_artifact(Connection& db, std::string_view artifact_i
 {
     // What hangs from the passages goes while they still tell which rows those are.
     static constexpr std::string_view STATEMENTS[] = {
-        "DELETE FROM session_embeddings_int8 WHERE target_kind = 'documentChunk' AND vault_id = ?2 AND target_id IN "
-        "(SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1 AND vault_id = ?2 "
-        "UNION SELECT chunk_id FROM document_chunks WHERE artifact_id = ?1 AND vault_id = ?2)",
+        "DELETE FROM session_embeddings_int8 WHERE target_kind = 'documentChunk' AND +vault_id = ?2 AND target_id IN "
+        "(SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1 AND +vault_id = ?2 "
+        "UNION SELECT chunk_id FROM document_chunks WHERE artifact_id = ?1 AND +vault_id = ?2)",
         "DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
-        "(SELECT rowid FROM document_chunks_v2 WHERE artifact_id = ?1 AND vault_id = ?2)",
-        "DELETE FROM document_chunks_v2 WHERE artifact_id = ?1 AND vault_id = ?2",
-        "DELETE FROM document_chunks WHERE artifact_id = ?1 AND vault_id = ?2",
-        "DELETE FROM kg_relations WHERE origin_artifact_id = ?1 AND vault_id = ?2",
-        "DELETE FROM document_artifacts WHERE artifact_id = ?1 AND vault_id = ?2",
+        "(SELECT rowid FROM document_chunks_v2 WHERE artifact_id = ?1 AND +vault_id = ?2)",
+        "DELETE FROM document_chunks_v2 WHERE artifact_id = ?1 AND +vault_id = ?2",
+        "DELETE FROM document_chunks WHERE artifact_id = ?1 AND +vault_id = ?2",
+        "DELETE FROM kg_relations WHERE origin_artifact_id = ?1 AND +vault_id = ?2",
+        "DELETE FROM document_artifacts WHERE artifact_id = ?1 AND +vault_id = ?2",
     };
     for (std::string_view statement : STATEMENTS)
         TRY(db.run(statement, artifact_id, vault.text()));

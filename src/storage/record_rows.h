@@ -57,7 +57,7 @@ Result<std::vector<T>> load_by_ids(Connection& db, ColumnCipher const& cipher, s
         std::vector<std::string> const batch(
             begin, begin + ptrdiff_t(std::min(MOST_IN_ONE_STATEMENT, ids.size() - at)));
         std::string const conditions =
-            "WHERE vault_id = ?1 AND " + T::record().fields[0].column + " IN (" + placeholders(2, batch.size()) + ")";
+            "WHERE +vault_id = ?1 AND " + T::record().fields[0].column + " IN (" + placeholders(2, batch.size()) + ")";
         for (T& found : TRY(load<T>(db, &cipher, conditions, cipher.vault().text(), batch)))
             records.push_back(std::move(found));
     }

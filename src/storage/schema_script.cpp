@@ -433,6 +433,7 @@ CREATE TABLE IF NOT EXISTS work_actions (
 CREATE INDEX IF NOT EXISTS idx_work_actions_vault_time ON work_actions (vault_id, timestamp_ms DESC);
 CREATE INDEX IF NOT EXISTS idx_work_actions_session ON work_actions (session_id);
 CREATE INDEX IF NOT EXISTS idx_work_actions_hlc ON work_actions (hlc_timestamp);
+CREATE INDEX IF NOT EXISTS idx_work_actions_artifact ON work_actions (artifact_id);
 
 CREATE TABLE IF NOT EXISTS chat_threads (
     id TEXT PRIMARY KEY,
@@ -528,6 +529,8 @@ CREATE INDEX IF NOT EXISTS idx_kg_relations_active_src ON kg_relations (vault_id
 CREATE INDEX IF NOT EXISTS idx_kg_relations_active_tgt ON kg_relations (vault_id, target_id, valid_to);
 CREATE INDEX IF NOT EXISTS idx_kg_relations_type ON kg_relations (vault_id, relation_type);
 CREATE INDEX IF NOT EXISTS idx_kg_relations_hlc ON kg_relations (hlc_timestamp);
+CREATE INDEX IF NOT EXISTS idx_kg_relations_artifact ON kg_relations (origin_artifact_id);
+CREATE INDEX IF NOT EXISTS idx_kg_relations_session ON kg_relations (origin_session_id);
 
 CREATE TABLE IF NOT EXISTS semantic_facts (
     fact_id TEXT PRIMARY KEY,
