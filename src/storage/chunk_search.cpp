@@ -21,6 +21,7 @@ struct Step {
     std::optional<std::string> expression;
     double weight;
     size_t only_up_to;
+    std::string long_words = {}; // what matches it matches this too, which is settled sooner
 };
 
 struct ChunkSearchPlan {
@@ -51,6 +52,7 @@ struct Tables {
     explicit Tables(bool is_sealed);
 
     bool is_sealed;
+    std::string has_match; // ?1 expression
     std::string by_expression; // ?1 expression, ?2 limit: ranks without looking at the vaults, which is faster
     std::string by_expression_and_vault; // ?1 expression, ?2 limit, ?3 vault
     std::string by_title; // ?1 vault, ?2 pattern, ?3 pattern without separators, ?4 limit
@@ -71,6 +73,17 @@ static std::string pairs_of(std::vector<std::string> const& terms)
     return text::join(pairs, " OR ");
 }
 
+// A word of up to three letters begins many others, and to gather all passages that hold one of those takes longer than
+// to see that none holds the longer words. Empty where that would save nothing.
+static std::string all_long_words(std::string_view question)
+{
+    constexpr size_t SHORTEST_TERM = std::string_view("\"word\"*").size();
+    std::vector<std::string> terms = fts_query_terms(question);
+    bool const has_short =
+        std::erase_if(terms, [](std::string const& term) { return term.size() < SHORTEST_TERM; }) > 0;
+    return has_short && terms.size() > 1 ? text::join(terms, " AND ") : "";
+}
+
 ChunkSearchPlan::ChunkSearchPlan(
     std::string_view question, size_t wanted, Match match, std::span<QuestionWord const> weighed)
     : question(question)
@@ -88,7 +101,7 @@ ChunkSearchPlan::ChunkSearchPlan(
     if (!all_terms)
         return;
     has_terms = true;
-    steps.push_back({all_terms, 1.0, SIZE_MAX});
+    steps.push_back({all_terms, 1.0, SIZE_MAX, all_long_words(question)});
     if (std::string const words = text::join(fts_word_terms(question, 2, 3), " AND ");
         !words.empty() && words != *all_terms)
         steps.push_back({words, 0.9, 2});
@@ -116,6 +129,7 @@ Tables::Tables(bool is_sealed)
     };
     std::string const ranked =
         select("t.relevance", "top t JOIN " + table + " c ON c.rowid = t.id") + "ORDER BY t.relevance ASC";
+    has_match = fmt::format("SELECT EXISTS(SELECT 1 FROM {0} WHERE {0} MATCH ?1)", index);
     // The engine's own "rank" column is the same number, but sorts every match with all places of its words.
     by_expression = fmt::format("WITH top AS (SELECT rowid AS id, bm25({0}) AS relevance FROM {0} WHERE {0} MATCH ?1 "
                                 "ORDER BY relevance ASC LIMIT ?2) {1}",
@@ -200,7 +214,9 @@ static Result<std::vector<Found>> find_by_index(
 {
     std::vector<Found> found;
     for (Step const& step : plan.steps) {
-        if (plan.match != Match::Loose && step.expression && found.size() <= step.only_up_to)
+        if (plan.match == Match::Loose || !step.expression || found.size() > step.only_up_to)
+            continue;
+        if (step.long_words.empty() || TRY(db.one<bool>(tables.has_match, step.long_words)))
             merge(found, TRY(run_step(db, tables, plan, step, vault)), plan.fetch);
     }
     if (!found.empty() || plan.match == Match::Close)
