@@ -32,6 +32,8 @@ bool is_number(char32_t c)
 
 bool is_letter_or_number(char32_t c)
 {
+    if (c < 0x80)
+        return is_ascii_letter_or_digit(char(c));
     return is_letter(c) || is_number(c);
 }
 

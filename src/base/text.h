@@ -108,8 +108,10 @@ public:
     private:
         void read()
         {
-            if (m_at < m_text.size())
-                m_now = character_at(m_text, m_at);
+            if (m_at >= m_text.size())
+                return;
+            auto const first = uint8_t(m_text[m_at]); // nearly always the whole character
+            m_now = first < 0x80 ? Character {first, m_at, 1} : character_at(m_text, m_at);
         }
         std::string_view m_text;
         size_t m_at;
