@@ -10,10 +10,6 @@ namespace {
 
 constexpr std::string_view LIGATURES[] = {"ff", "fi", "fl", "ffi", "ffl", "ft", "st"}; // from U+FB00
 
-struct Range {
-    char32_t first;
-    char32_t last;
-};
 // Soft hyphen, byte-order mark, zero-width characters, bidirectional controls, tags.
 constexpr text::CharacterRange UNSEEN[] = {
     {0xad, 0xad},
