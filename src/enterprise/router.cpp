@@ -84,6 +84,13 @@ std::optional<PolicyGitEntry> normalize_git_origin(std::string_view text)
     return origin.host.empty() || origin.org_slug.empty() ? std::nullopt : std::optional(std::move(origin));
 }
 
+std::vector<std::string_view> parts_of_path(std::string_view path)
+{
+    auto parts = text::runs_of(path, [](char32_t c) { return c != '/' && c != '\\'; });
+    std::erase(parts, ".");
+    return parts;
+}
+
 // Folders that this machine doesn't have keep the form that the policy gave them, which may be another system's.
 std::optional<std::string> normalize_workspace_path(std::string_view text)
 {
@@ -93,9 +100,7 @@ std::optional<std::string> normalize_workspace_path(std::string_view text)
         return text::repaired(real.native());
     text = without_all(text, R"(\\?\)");
     std::vector<std::string_view> parts;
-    for (std::string_view part : text::runs_of(text, [](char32_t c) { return c != '/' && c != '\\'; })) {
-        if (part == ".")
-            continue;
+    for (std::string_view part : parts_of_path(text)) {
         if (part != "..") {
             parts.push_back(part);
             continue;
@@ -105,16 +110,6 @@ std::optional<std::string> normalize_workspace_path(std::string_view text)
         parts.pop_back();
     }
     return parts.empty() ? std::nullopt : std::optional(text::join(parts, "/"));
-}
-
-std::vector<std::string> path_components(std::string_view path)
-{
-    std::vector<std::string> components;
-    for (std::string_view part : text::runs_of(path, [](char32_t c) { return c != '/' && c != '\\'; })) {
-        if (part != ".")
-            components.push_back(text::ascii_lower(part));
-    }
-    return components;
 }
 
 // The entries of a policy document. One that can't be read is left out, as if it weren't there.
@@ -222,11 +217,11 @@ std::optional<VaultId> route_by_path(VaultRouterConfig const& config, std::strin
     auto const path = normalize_workspace_path(workspace_path);
     if (!path)
         return std::nullopt;
-    std::vector<std::string> const components = path_components(*path);
+    std::vector<std::string_view> const parts = parts_of_path(*path);
     for (PolicyPathEntry const& entry : config.workspace_prefixes) {
-        std::vector<std::string> const prefix = path_components(entry.path);
-        if (!prefix.empty() && prefix.size() <= components.size()
-            && std::equal(prefix.begin(), prefix.end(), components.begin()))
+        std::vector<std::string_view> const prefix = parts_of_path(entry.path);
+        if (!prefix.empty() && prefix.size() <= parts.size()
+            && std::equal(prefix.begin(), prefix.end(), parts.begin(), text::equals_ignoring_ascii_case))
             return vault_of(config, entry);
     }
     return std::nullopt;

@@ -126,7 +126,10 @@ TEST(DocumentAuthors, are_found_where_documents_name_them)
         {{passage("a", "Jane Roe and Ann Lee wrote this", "Page 7")}, {}},
     };
     for (Case const& one : cases) {
-        auto const found = find_document_authors(one.citations);
+        Citations citations;
+        for (ChatCitation const& citation : one.citations)
+            citations.push_back(&citation);
+        auto const found = find_document_authors(citations);
         EXPECT_EQ(found ? found->authors : Texts(), one.authors) << one.citations[0].snippet;
     }
 }

@@ -6,6 +6,7 @@
 #include "resolver/person_names.h"
 
 #include <algorithm>
+#include <span>
 
 namespace vembra::llm {
 
@@ -35,13 +36,7 @@ void add_name(Names& names, std::string_view name)
 
 std::vector<std::string_view> split_at_any(std::string_view text, std::string_view separators)
 {
-    std::vector<std::string_view> parts;
-    for (size_t from = 0; from <= text.size();) {
-        size_t const end = std::min(text.find_first_of(separators, from), text.size());
-        parts.push_back(text.substr(from, end - from));
-        from = end + 1;
-    }
-    return parts;
+    return text::runs_of(text, [&](char32_t c) { return c >= 0x80 || !text::contains(separators, char(c)); });
 }
 
 std::vector<std::string_view> split_list(std::string_view text, std::string_view separators) // "a, b and c"
@@ -202,18 +197,16 @@ DocumentAuthorship authorship(Names names, ChatCitation const& citation, std::st
 }
 } // namespace
 
-std::optional<DocumentAuthorship> find_document_authors(std::span<ChatCitation const> citations)
+std::optional<DocumentAuthorship> find_document_authors(Citations const& citations)
 {
-    for (ChatCitation const& citation : citations) {
-        if (citation.locator_label != OVERVIEW_LABEL && !text::contains_any(citation.snippet, OVERVIEW_MARKS))
+    for (ChatCitation const* citation : citations) {
+        if (citation->locator_label != OVERVIEW_LABEL && !text::contains_any(citation->snippet, OVERVIEW_MARKS))
             continue;
-        if (Names names = names_in_overview(citation.snippet); !names.empty())
-            return authorship(std::move(names), citation, OVERVIEW_LABEL);
+        if (Names names = names_in_overview(citation->snippet); !names.empty())
+            return authorship(std::move(names), *citation, OVERVIEW_LABEL);
     }
 
-    std::vector<ChatCitation const*> by_front_page;
-    for (ChatCitation const& citation : citations)
-        by_front_page.push_back(&citation);
+    Citations by_front_page = citations;
     std::stable_sort(by_front_page.begin(), by_front_page.end(),
         [](auto const* a, auto const* b) { return front_page_rank(*a) < front_page_rank(*b); });
     for (ChatCitation const* citation : by_front_page) {

@@ -1,9 +1,8 @@
 #pragma once
 
-#include "records/chat.h"
+#include "llm/answer/citation_classes.h"
 
 #include <optional>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -17,6 +16,6 @@ struct DocumentAuthorship {
 
 // By what the passages say: an overview that names the authors, or else a first page. The names are guessed from
 // capitals, so that a wrong one is rarer than none.
-std::optional<DocumentAuthorship> find_document_authors(std::span<records::ChatCitation const>);
+std::optional<DocumentAuthorship> find_document_authors(Citations const&);
 
 } // namespace vembra::llm

@@ -182,10 +182,10 @@ std::string show_workspace_overview(Citations const& documents)
 
 std::string show_works_of(std::string_view author, Citations const& documents)
 {
-    std::map<std::string, std::vector<ChatCitation>> by_document;
+    std::map<std::string, Citations> by_document;
     for (ChatCitation const* document : documents)
         by_document[document->file_path_or_url.empty() ? document->title : document->file_path_or_url].push_back(
-            *document);
+            document);
     for (auto const& [path, passages] : by_document) {
         auto const found = find_document_authors(passages);
         if (!found)
@@ -213,10 +213,7 @@ std::string say_no_works_of(std::string_view author)
 
 std::string show_authors(Citations const& documents)
 {
-    std::vector<ChatCitation> passages;
-    for (ChatCitation const* document : documents)
-        passages.push_back(*document);
-    auto const found = find_document_authors(passages);
+    auto const found = find_document_authors(documents);
     if (!found)
         return {};
     std::string text =

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 #include <unordered_map>
 
 namespace vembra::llm {
@@ -19,9 +18,25 @@ constexpr size_t LONG_PASSAGE = 200;
 constexpr size_t WINDOW = 40;
 constexpr size_t WINDOW_STEP = 10;
 
-using TokenSpan = std::span<std::string_view const>;
+Tokens without_stop_words(Tokens const& tokens)
+{
+    Tokens kept;
+    std::remove_copy_if(tokens.begin(), tokens.end(), std::back_inserter(kept), is_stop_word);
+    return kept.empty() ? tokens : kept;
+}
+} // namespace
 
-double cosine(TokenSpan a, TokenSpan b)
+Tokens content_tokens(std::string_view lowered)
+{
+    return text::alphanumeric_runs(lowered);
+}
+
+bool is_stop_word(std::string_view token)
+{
+    return is_one_of(token, STOP_WORDS);
+}
+
+double term_frequency_cosine(TokenSpan a, TokenSpan b)
 {
     struct Count {
         double in_a = 0;
@@ -44,41 +59,18 @@ double cosine(TokenSpan a, TokenSpan b)
     return norms <= 1e-9 ? 0 : std::clamp(dot / norms, 0.0, 1.0);
 }
 
-Tokens without_stop_words(Tokens const& tokens)
-{
-    Tokens kept;
-    std::remove_copy_if(tokens.begin(), tokens.end(), std::back_inserter(kept), is_stop_word);
-    return kept.empty() ? tokens : kept;
-}
-} // namespace
-
-Tokens content_tokens(std::string_view lowered)
-{
-    return text::alphanumeric_runs(lowered);
-}
-
-bool is_stop_word(std::string_view token)
-{
-    return is_one_of(token, STOP_WORDS);
-}
-
-double term_frequency_cosine(Tokens const& a, Tokens const& b)
-{
-    return cosine(a, b);
-}
-
 double windowed_lexical_similarity(Tokens const& sentence, Tokens const& passage)
 {
     if (sentence.empty() || passage.empty())
         return 0;
     if (passage.size() <= LONG_PASSAGE)
-        return cosine(sentence, passage);
+        return term_frequency_cosine(sentence, passage);
     Tokens const wanted = without_stop_words(sentence);
     Tokens const words = without_stop_words(passage);
     double best = 0;
     for (size_t from = 0;; from += WINDOW_STEP) {
         size_t const length = std::min(WINDOW, words.size() - from);
-        best = std::max(best, cosine(wanted, TokenSpan(words).subspan(from, length)));
+        best = std::max(best, term_frequency_cosine(wanted, TokenSpan(words).subspan(from, length)));
         if (from + length == words.size())
             return best;
     }

@@ -92,11 +92,14 @@ std::string strip_bold(std::string_view text)
     return result;
 }
 
+std::string bold_in_markdown(std::string_view text)
+{
+    return text::replace_all(text::replace_all(text, "<b>", "**"), "</b>", "**");
+}
+
 std::string passage_excerpt(std::string_view snippet, size_t most_characters)
 {
-    std::string const marked =
-        text::replace_all(text::replace_all(strip_document_header(snippet), "<b>", "**"), "</b>", "**");
-    std::string const line = one_line(marked);
+    std::string const line = one_line(bold_in_markdown(strip_document_header(snippet)));
     return truncate_at_sentence(skip_front_matter(line), most_characters);
 }
 
@@ -167,7 +170,7 @@ std::string document_title_of(records::ChatCitation const& citation)
         || citation.file_path_or_url.find_first_of("\\/") == citation.file_path_or_url.npos)
         return title;
     std::string_view const path = text::trim_end_chars(citation.file_path_or_url, "\\/");
-    return path.empty() ? citation.title : std::string(path.substr(path.find_last_of("\\/") + 1));
+    return path.empty() ? citation.title : std::string(text::file_name(path));
 }
 
 } // namespace vembra::llm

@@ -18,6 +18,7 @@ std::string strip_trails(std::string_view text);
 // One line without invisible characters. Blanks are not guessed: what needed that got it when it was stored.
 std::string one_line(std::string_view text);
 std::string strip_bold(std::string_view text); // the marks of found words
+std::string bold_in_markdown(std::string_view text);
 
 // Leaves out the sentences that speak of something the user doesn't want to hear of, or else the parts of sentences.
 std::string remove_excluded_sentences(std::string_view text, std::span<std::string const> excluded);

@@ -52,15 +52,13 @@ struct Profile {
             add_text(education, line, MOST_LINES);
         if (text::contains_any(lowered, CERTIFICATIONS))
             add_text(certifications, line, MOST_LINES);
-        for (std::string_view part : text::split(line, "|")) {
-            for (std::string_view piece : text::split(part, ";")) {
-                if (piece = text::trim(piece); is_place(piece)) {
-                    add_text(contact, piece);
-                    continue;
-                }
-                for (std::string_view item : text::split(piece, ","))
-                    read_item(text::trim(item));
+        for (std::string_view piece : text::runs_of(line, [](char32_t c) { return c != '|' && c != ';'; })) {
+            if (piece = text::trim(piece); is_place(piece)) {
+                add_text(contact, piece);
+                continue;
             }
+            for (std::string_view item : text::split(piece, ","))
+                read_item(text::trim(item));
         }
     }
 

@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "daemon/runtime_state.h"
+#include "llm/answer/passage_text.h"
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/tool.h"
 #include "records/record.h"
@@ -15,9 +16,9 @@ namespace {
 using records::ActivitySession;
 using records::DocumentSearchHit;
 
-std::string start_time(int64_t ms)
+std::string start_time(int64_t ms, TimeZone const& zone)
 {
-    CivilTime const t = TimeZone::local().civil(ms);
+    CivilTime const t = zone.civil(ms);
     return fmt::format("{:04}-{:02}-{:02} {:02}:{:02}", t.year, t.month, t.day, t.hour, t.minute);
 }
 
@@ -31,9 +32,9 @@ std::string duration(int64_t seconds)
     return fmt::format("{}s", seconds);
 }
 
-std::string table_row(ActivitySession const& session)
+std::string table_row(ActivitySession const& session, TimeZone const& zone)
 {
-    return fmt::format("| {} | {} | {} | `{}` | {} | {} |\n", start_time(session.start_time),
+    return fmt::format("| {} | {} | {} | `{}` | {} | {} |\n", start_time(session.start_time, zone),
         duration(session.duration_seconds), name_of(session.app_category), session.app_name,
         escape_markdown_table_cell(session.browser_url.value_or(session.window_title)),
         escape_markdown_table_cell(session.project_name.value_or(session.git_branch.value_or("-"))));
@@ -47,7 +48,7 @@ std::string normalized_kind(std::string_view name)
 
 std::string numbered_hit(size_t number, DocumentSearchHit const& hit)
 {
-    std::string const snippet = text::replace_all(text::replace_all(hit.snippet, "<b>", "**"), "</b>", "**");
+    std::string const snippet = llm::bold_in_markdown(hit.snippet);
     return fmt::format("{}. **[{}] {}** (`{}`) — *{}* (Score: {:.2f})\n   > {}\n\n", number, name_of(hit.source_kind),
         hit.title, hit.file_path_or_url, hit.locator_label.value_or("no-locator"), hit.score, text::trim(snippet));
 }
@@ -70,8 +71,9 @@ Result<ToolAnswer> search_workstream(ToolCall const& call)
     else
         text += "| Start Time | Duration | Category | Process | Title / URL | Project / Git |\n"
                 "| :--- | :--- | :--- | :--- | :--- | :--- |\n";
+    TimeZone const zone = TimeZone::local();
     for (ActivitySession const& session : *sessions)
-        text += table_row(session);
+        text += table_row(session, zone);
     return ToolAnswer {.text = std::move(text),
         .audit_detail = fmt::format("query_len={} results_count={}", query.size(), sessions->size())};
 }
