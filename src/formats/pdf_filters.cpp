@@ -1,6 +1,6 @@
 #include "formats/pdf_filters.h"
 
-#include "base/text.h"
+#include "formats/pdf_syntax.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -130,20 +130,7 @@ static Result<std::string> decode_run_length(ByteView raw, size_t cap)
 static std::string decode_ascii_hex(ByteView raw)
 {
     std::string bytes;
-    int high = -1;
-    for (uint8_t byte : raw) {
-        char const c = text::ascii_lower(char(byte));
-        int const digit = text::is_ascii_digit(c) ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-        if (c == '>')
-            break;
-        if (digit < 0)
-            continue;
-        if (high >= 0)
-            bytes += char(high << 4 | digit);
-        high = high >= 0 ? -1 : digit;
-    }
-    if (high >= 0)
-        bytes += char(high << 4);
+    append_hex(text_of(raw), bytes);
     return bytes;
 }
 

@@ -87,21 +87,27 @@ std::string_view read_string(std::string_view text, size_t& at, std::string& une
     return std::string_view(unescaped).substr(from);
 }
 
-std::string_view read_hex_string(std::string_view text, size_t& at, std::string& unescaped)
+void append_hex(std::string_view digits, std::string& bytes)
 {
-    size_t const from = unescaped.size();
     int high = -1;
-    for (++at; at < text.size() && text[at] != '>'; ++at) {
-        int const digit = hex_digit(text[at]);
+    for (char const c : digits.substr(0, digits.find('>'))) {
+        int const digit = hex_digit(c);
         if (digit < 0)
             continue;
         if (high >= 0)
-            unescaped += char(high << 4 | digit);
+            bytes += char(high << 4 | digit);
         high = high >= 0 ? -1 : digit;
     }
     if (high >= 0)
-        unescaped += char(high << 4);
-    at = std::min(at + 1, text.size());
+        bytes += char(high << 4);
+}
+
+std::string_view read_hex_string(std::string_view text, size_t& at, std::string& unescaped)
+{
+    size_t const from = unescaped.size();
+    size_t const end = std::min(text.find('>', at), text.size());
+    append_hex(text.substr(at + 1, end - at - 1), unescaped);
+    at = std::min(end + 1, text.size());
     return std::string_view(unescaped).substr(from);
 }
 

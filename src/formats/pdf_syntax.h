@@ -22,6 +22,9 @@ std::string_view read_string(std::string_view text, size_t& at, std::string& une
 std::string_view read_hex_string(std::string_view text, size_t& at, std::string& unescaped);
 std::string_view read_name(std::string_view text, size_t& at, std::string& unescaped); // without the slash
 
+// The bytes that hexadecimal digits mean, up to a ">" if there is one.
+void append_hex(std::string_view digits, std::string& bytes);
+
 bool begins_number(char);
 struct Number {
     double value = 0;

@@ -151,7 +151,7 @@ bool XmlReader::read_markup()
         if (m_open.back() != m_name)
             return fault(fmt::format("expected </{}>, found </{}>", m_open.back(), m_name));
         m_open.pop_back();
-        drop_prefix();
+        m_name = shown_name(m_name);
         return true;
     }
     m_event = tag.ends_with('/') ? Event::Empty : Event::Start;
@@ -164,14 +164,8 @@ bool XmlReader::read_markup()
             return fault("elements are nested too deeply");
         m_open.push_back(m_name);
     }
-    drop_prefix();
+    m_name = shown_name(m_name);
     return true;
-}
-
-void XmlReader::drop_prefix()
-{
-    if (m_prefixes == Prefixes::Dropped)
-        m_name.remove_prefix(m_name.find(':') + 1); // nothing when there is none
 }
 
 bool XmlReader::skip_past(std::string_view end, char const* what)

@@ -45,6 +45,11 @@ public:
     // A start tag or an empty element.
     bool opens() const { return m_event == Event::Start || m_event == Event::Empty; }
     bool opens(std::string_view name) const { return opens() && m_name == name; }
+    // Text that stands directly in such an element.
+    bool is_text_of(std::string_view element) const
+    {
+        return m_event == Event::Text && !m_open.empty() && shown_name(m_open.back()) == element;
+    }
     size_t depth() const { return m_open.size(); }
 
     std::vector<Attribute> attributes() const; // without those that are malformed or named twice
@@ -56,7 +61,10 @@ public:
 
 private:
     bool read_markup();
-    void drop_prefix();
+    std::string_view shown_name(std::string_view written) const
+    {
+        return m_prefixes == Prefixes::Dropped ? written.substr(written.find(':') + 1) : written; // all without a colon
+    }
     bool skip_past(std::string_view end, char const* what);
     bool skip_document_type();
     bool fault(std::string message);

@@ -113,14 +113,11 @@ Title title_in_docx(ByteView content, Sections const& sections, std::optional<st
 {
     if (auto archive = formats::ZipArchive::open(content)) {
         Bytes const properties = archive->read_zip_entry("docProps/core.xml").value_or(Bytes());
-        bool inside = false;
         for (formats::XmlReader xml(text_of(properties)); xml.next();) {
-            if (xml.event() != formats::XmlReader::Event::Text) {
-                inside = xml.is_start("dc:title") || xml.is_start("title");
+            if (!xml.is_text_of("dc:title") && !xml.is_text_of("title"))
                 continue;
-            }
             std::string const title = text::collapse_white_space(xml.text().value_or(""));
-            if (inside && resolver::is_meaningful_title(title, stem))
+            if (resolver::is_meaningful_title(title, stem))
                 return title;
         }
     }

@@ -1,6 +1,7 @@
 #include "formats/pdf_layout.h"
 
 #include "base/text.h"
+#include "formats/pdf_filters.h"
 #include "support/pdf_file.h"
 
 #include <fmt/format.h>
@@ -169,4 +170,21 @@ TEST(PdfDocument, small_hostile_files_take_little)
     PdfFile endless;
     endless.add_page("BT /F1 10 Tf 72 700 Td (" + std::string(5'000'000, 'x') + ") Tj ET");
     EXPECT_LT(first_page(endless).size(), 4'500'000u);
+}
+
+TEST(PdfFilters, unpack_what_others_pack)
+{
+    struct Case {
+        char const* filter;
+        char const* packed;
+        char const* bytes;
+    };
+    for (auto const [filter, packed, bytes] : std::initializer_list<Case> {
+             {"ASCIIHexDecode", "6f 6E\n65>66", "one"},
+             {"AHx", "6f6E6", "on`"}, // the last digit stands for two
+             {"ASCII85Decode", "Df0,/FE_X~>zz", "one two"},
+             {"RunLengthDecode", "\2one\xfe!\x80zz", "one!!!"},
+             {"LZWDecode", "\x80\x0b\x60\x50\x22\x0c\x0c\x85\x01", "-----A---B"},
+         })
+        EXPECT_EQ(decode_filters(bytes_of(packed), {{.name = filter}}, 100).value(), bytes) << filter;
 }

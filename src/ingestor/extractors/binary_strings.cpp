@@ -25,7 +25,7 @@ Sections binary_strings(ByteView file)
     constexpr size_t MOST_RUNS = 30;
     constexpr size_t MOST_CHARS = 1000;
 
-    std::string_view const scanned(reinterpret_cast<char const*>(file.data()), std::min(file.size(), SCANNED_BYTES));
+    std::string_view const scanned = text_of(file).substr(0, SCANNED_BYTES);
     if (is_compressed(scanned))
         return {};
     std::vector<std::string_view> runs;

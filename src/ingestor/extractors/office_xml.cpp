@@ -19,17 +19,12 @@ std::string read_part(formats::ZipArchive& archive, std::string_view name)
 std::string drawingml_paragraph_text(std::string_view part)
 {
     std::string result;
-    bool in_text = false;
     for (XmlReader xml(part); xml.next();) {
         if (begins_slide_number(xml))
             xml.skip_element();
-        else if (xml.is_start("a:t"))
-            in_text = true;
-        else if (xml.is_end("a:t"))
-            in_text = false;
         else if ((xml.is_end("a:p") || xml.opens("a:br")) && !result.empty() && !result.ends_with('\n'))
             result += '\n';
-        else if (xml.event() == XmlReader::Event::Text && in_text)
+        else if (xml.is_text_of("a:t"))
             result += xml.text().value_or("");
     }
     return std::string(text::trim(result));
@@ -39,17 +34,13 @@ std::string drawingml_value_list(std::string_view part)
 {
     std::vector<std::string> values;
     std::string value;
-    bool in_value = false;
     for (XmlReader xml(part); xml.next();) {
-        if (xml.is_start("a:t") || xml.is_start("c:v")) {
-            value.clear();
-            in_value = true;
+        if (xml.is_text_of("a:t") || xml.is_text_of("c:v")) {
+            value += xml.text().value_or("");
         } else if (xml.is_end("a:t") || xml.is_end("c:v")) {
             if (std::string_view const trimmed = text::trim(value); !trimmed.empty())
                 values.emplace_back(trimmed);
-            in_value = false;
-        } else if (xml.event() == XmlReader::Event::Text && in_value) {
-            value += xml.text().value_or("");
+            value.clear();
         }
     }
     return text::join(values, " | ");

@@ -48,7 +48,7 @@ public:
                 end(m_xml.name());
                 break;
             case XmlReader::Event::Text:
-                if (m_in_text && (m_in_cell || m_shape_depth > 0))
+                if (m_xml.is_text_of("a:t") && (m_in_cell || m_shape_depth > 0))
                     (m_in_cell ? m_cell : m_shape.text) += m_xml.text().value_or("");
                 break;
             }
@@ -77,8 +77,6 @@ private:
             m_groups.push_back(m_groups.back());
         } else if (name == "p:grpSpPr") {
             m_in_group_properties = true;
-        } else if (name == "a:t") {
-            m_in_text = true;
         } else if (name == "a:tbl") {
             m_table = {};
             m_in_table = true;
@@ -125,8 +123,6 @@ private:
                 m_groups.pop_back();
         } else if (name == "p:grpSpPr") {
             m_in_group_properties = false;
-        } else if (name == "a:t") {
-            m_in_text = false;
         } else if (name == "a:p") {
             std::string& text = m_in_cell ? m_cell : m_shape.text;
             char const end = m_in_cell ? ' ' : '\n';
@@ -158,7 +154,6 @@ private:
     SlideText m_shape;
     unsigned m_shape_depth = 0;
     bool m_shape_is_placed = false;
-    bool m_in_text = false;
     bool m_in_table = false;
     bool m_in_cell = false;
     formats::PipeTable m_table;

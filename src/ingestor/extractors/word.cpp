@@ -17,19 +17,14 @@ namespace {
 std::string header_or_footer_text(std::string_view part)
 {
     std::string result;
-    bool in_text = false;
     for (XmlReader xml(part); xml.next();) {
         if (xml.event() == XmlReader::Event::Start && is_left_out(xml.name()))
             xml.skip_element();
-        else if (xml.is_start("w:t"))
-            in_text = true;
-        else if (xml.is_end("w:t"))
-            in_text = false;
         else if (xml.is_start("w:p") || xml.is_end("w:p")) // a text box stands within another paragraph
             result += result.empty() || result.ends_with('\n') ? "" : "\n";
         else if (xml.opens())
             result += text_of_mark(xml.name());
-        else if (xml.event() == XmlReader::Event::Text && in_text)
+        else if (xml.is_text_of("w:t"))
             result += xml.text().value_or("");
     }
     return std::string(text::trim(result));
@@ -53,7 +48,6 @@ template <typename Note> void each_note(std::string_view part, std::string_view 
     std::string label;
     std::string text;
     bool is_open = false;
-    bool in_text = false;
     for (XmlReader xml(part); xml.next();) {
         if (xml.is_start(element)) {
             is_open = true;
@@ -65,15 +59,11 @@ template <typename Note> void each_note(std::string_view part, std::string_view 
                 note.lines.push_back(label + std::string(trimmed));
         } else if (xml.event() == XmlReader::Event::Start && is_left_out(xml.name())) {
             xml.skip_element();
-        } else if (xml.is_start("w:t")) {
-            in_text = is_open;
-        } else if (xml.is_end("w:t")) {
-            in_text = false;
         } else if (xml.is_end("w:p") && is_open) {
             text += ' ';
         } else if (xml.opens() && is_open) {
             text += text_of_mark(xml.name());
-        } else if (xml.event() == XmlReader::Event::Text && in_text) {
+        } else if (xml.is_text_of("w:t") && is_open) {
             text += xml.text().value_or("");
         }
     }
@@ -139,22 +129,15 @@ std::string tracked_changes_text(std::string_view document)
     std::string label; // of the open change
     std::string text;
     size_t depth = 0;
-    bool in_text = false;
     for (XmlReader xml(document); xml.next();) {
-        bool const is_text = xml.name() == "w:t" || xml.name() == "w:delText";
         if (label.empty()) {
             if (xml.is_start("w:ins") || xml.is_start("w:del")) {
                 label = change_label(xml);
                 depth = xml.depth();
                 text.clear();
             }
-        } else if (xml.event() == XmlReader::Event::Text) {
-            if (in_text)
-                text += xml.text().value_or("");
-        } else if (xml.event() == XmlReader::Event::Start && is_text) {
-            in_text = true;
-        } else if (xml.event() == XmlReader::Event::End && is_text) {
-            in_text = false;
+        } else if (xml.is_text_of("w:t") || xml.is_text_of("w:delText")) {
+            text += xml.text().value_or("");
         } else if (xml.event() == XmlReader::Event::End && xml.depth() < depth) {
             if (std::string_view const trimmed = text::trim(text); !trimmed.empty())
                 lines.push_back(label + std::string(trimmed));

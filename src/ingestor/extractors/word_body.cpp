@@ -80,8 +80,6 @@ private:
             m_paragraphs.push_back({.in_text_box = m_text_box_depth > 0});
             if (m_text_box_depth == 0 && m_tables.empty())
                 m_range_end = ++m_paragraph_count;
-        } else if (name == "w:t" || name == "m:t") {
-            m_in_text = true;
         } else if (name == "w:tbl") {
             if (++m_table_depth <= MAX_NESTED_TABLES)
                 m_tables.push_back({.in_text_box = m_text_box_depth > 0});
@@ -120,16 +118,14 @@ private:
 
     void add_text()
     {
-        if (m_in_text && !m_paragraphs.empty())
+        if ((m_xml.is_text_of("w:t") || m_xml.is_text_of("m:t")) && !m_paragraphs.empty())
             m_paragraphs.back().text += m_xml.text().value_or("");
     }
 
     void end(std::string_view name)
     {
-        if (name == "w:t" || name == "m:t") {
-            m_in_text = false;
-            if (name == "m:t" && !m_paragraphs.empty()) // the parts of a formula: "a / b" has no stroke
-                m_paragraphs.back().text += ' ';
+        if (name == "m:t" && !m_paragraphs.empty()) {
+            m_paragraphs.back().text += ' '; // the parts of a formula: "a / b" has no stroke
         } else if (name == "w:p" && !m_paragraphs.empty()) {
             Paragraph paragraph = std::move(m_paragraphs.back());
             m_paragraphs.pop_back();
@@ -255,7 +251,6 @@ private:
     std::vector<Paragraph> m_paragraphs; // the open ones; a text box holds some within others
     std::vector<Table> m_tables;
     size_t m_table_depth = 0;
-    bool m_in_text = false;
     unsigned m_text_box_depth = 0;
     std::vector<std::string> m_text_box;
     std::string m_drop_cap;

@@ -59,21 +59,15 @@ public:
     explicit SharedStrings(std::string_view part)
     {
         std::string text;
-        bool in_text = false;
         for (Part xml(part); xml.next();) {
             if (xml.is_start("rPh")) // how the text is pronounced
                 xml.skip_element();
-            else if (xml.is_start("t"))
-                in_text = true;
-            else if (xml.is_end("t"))
-                in_text = false;
-            else if (xml.event() == XmlReader::Event::Text && in_text)
+            else if (xml.is_text_of("t"))
                 text += xml.text().value_or("");
             else if (xml.is_end("si")) {
                 m_texts += text::trim(unescape_characters(text));
                 text.clear();
                 m_ends.push_back(uint32_t(m_texts.size()));
-                in_text = false;
             }
         }
     }
@@ -335,7 +329,6 @@ void add_comments(std::vector<std::string>& lines, std::string_view part)
     std::string place;
     std::string text;
     bool is_open = false;
-    bool in_text = false;
     for (Part xml(part); xml.next();) {
         if (xml.is_start("comment")) {
             place = xml.xml_attribute_value("ref").value_or("");
@@ -348,11 +341,7 @@ void add_comments(std::vector<std::string>& lines, std::string_view part)
             is_open = false;
         } else if (xml.is_start("rPh")) {
             xml.skip_element();
-        } else if (xml.is_start("t")) {
-            in_text = is_open;
-        } else if (xml.is_end("t")) {
-            in_text = false;
-        } else if (xml.event() == XmlReader::Event::Text && in_text) {
+        } else if (xml.is_text_of("t") && is_open) {
             text += xml.text().value_or("");
         }
     }
