@@ -51,30 +51,10 @@ public:
         return found == m_index.end() ? nullptr : &found->second->second;
     }
 
-    template <typename Make> Value& get_or_put(Key const& key, Make&& make)
-    {
-        if (Value* found = get(key))
-            return *found;
-        put(key, make());
-        return m_entries.front().second;
-    }
-
-    void remove(Key const& key)
-    {
-        if (auto found = m_index.find(key); found != m_index.end()) {
-            m_entries.erase(found->second);
-            m_index.erase(found);
-        }
-    }
     template <typename Condition> void remove_if(Condition&& condition) // on the key
     {
         std::erase_if(m_index, [&](auto const& entry) { return condition(entry.first); });
         m_entries.remove_if([&](auto const& entry) { return condition(entry.first); });
-    }
-    void clear()
-    {
-        m_index.clear();
-        m_entries.clear();
     }
     size_t size() const { return m_index.size(); }
 

@@ -18,15 +18,13 @@ Result<std::optional<DocumentArtifact>> find_artifact_by_path_or_hash(
 {
     std::optional<DocumentArtifact> newest;
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
-        if (!vault.is_personal() && !vault.is_isolated())
-            continue; // it lives in the personal database, which has been asked
         auto found = TRY(storage.read(vault, [&](Connection& db) {
-            return storage::load<DocumentArtifact>(db, nullptr,
+            return storage::load_first<DocumentArtifact>(db, nullptr,
                 "WHERE file_path_or_url = ?1 OR content_blake3 = ?2 ORDER BY last_accessed_ms DESC LIMIT 1", path,
                 content_blake3);
         }));
-        if (!found.empty() && (!newest || found[0].last_accessed_ms > newest->last_accessed_ms))
-            newest = std::move(found[0]);
+        if (found && (!newest || found->last_accessed_ms > newest->last_accessed_ms))
+            newest = std::move(found);
     }
     return newest;
 }
@@ -72,19 +70,16 @@ Result<std::optional<std::string>> load_previous_text_by_path(storage::Storage& 
 {
     std::string const folded = text::lower(text::replace_all(path, "\\", "/"));
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
-        if (!vault.is_personal() && !vault.is_isolated())
-            continue;
-        // An empty list when the vault has no such document.
         auto const document = TRY(storage.read(vault, [&](Connection& db) {
-            return storage::load<DocumentArtifact>(db, nullptr,
+            return storage::load_first<DocumentArtifact>(db, nullptr,
                 "WHERE LOWER(REPLACE(file_path_or_url, '\\', '/')) = ?1 ORDER BY last_accessed_ms DESC LIMIT 1",
                 folded);
         }));
-        if (document.empty())
+        if (!document)
             continue;
         std::vector<DocumentChunkV2> chunks =
-            TRY(storage.read(VaultId(document[0].vault_id), [&](Connection& db, storage::ColumnCipher const& cipher) {
-                return storage::documents::list_artifact_chunks_v2(db, cipher, document[0].artifact_id);
+            TRY(storage.read(VaultId(document->vault_id), [&](Connection& db, storage::ColumnCipher const& cipher) {
+                return storage::documents::list_artifact_chunks_v2(db, cipher, document->artifact_id);
             }));
         if (!chunks.empty())
             return text_of_passages(chunks);

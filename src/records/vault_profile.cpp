@@ -1,16 +1,14 @@
 #include "records/vault_profile.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 namespace vembra::records {
 
 VaultKind parse_vault_kind(std::string_view text)
 {
-    for (std::string_view word : {"organization", "org", "enterprise"}) {
-        if (text::equals_ignoring_ascii_case(text::trim(text), word))
-            return VaultKind::Organization;
-    }
-    return VaultKind::Personal;
+    bool const is_organisation = is_one_of(text::ascii_lower(text::trim(text)), {"organization", "org", "enterprise"});
+    return is_organisation ? VaultKind::Organization : VaultKind::Personal;
 }
 
 EnumTexts const& texts_of(VaultKind)

@@ -20,23 +20,22 @@ Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage& storage
 {
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
         auto found = TRY(storage.read(vault, [&](Connection& db) {
-            return load<DocumentArtifact>(db, nullptr, "WHERE artifact_id = ?1", artifact_id);
+            return load_first<DocumentArtifact>(db, nullptr, "WHERE artifact_id = ?1", artifact_id);
         }));
-        if (!found.empty())
-            return std::optional(std::move(found.front()));
+        if (found)
+            return found;
     }
-    return std::optional<DocumentArtifact>();
+    return std::nullopt;
 }
 
 Result<std::optional<DocumentArtifact>> find_artifact_by_path(
     Storage& storage, VaultId const& vault, std::string_view path_or_url)
 {
-    auto found = TRY(storage.read(vault, [&](Connection& db) {
-        return load<DocumentArtifact>(db, nullptr,
+    return storage.read(vault, [&](Connection& db) {
+        return load_first<DocumentArtifact>(db, nullptr,
             "WHERE file_path_or_url = ?1 AND +vault_id = ?2 ORDER BY last_accessed_ms DESC LIMIT 1", path_or_url,
             vault.text());
-    }));
-    return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+    });
 }
 
 Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
@@ -69,17 +68,15 @@ Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(
 Result<std::optional<DocumentArtifact>> get_document_artifact(
     Connection& db, VaultId const& vault, std::string_view artifact_id)
 {
-    auto found =
-        TRY(load<DocumentArtifact>(db, nullptr, "WHERE artifact_id = ?1 AND vault_id = ?2", artifact_id, vault.text()));
-    return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+    return load_first<DocumentArtifact>(
+        db, nullptr, "WHERE artifact_id = ?1 AND vault_id = ?2", artifact_id, vault.text());
 }
 
 Result<std::optional<DocumentChunkV2>> get_chunk_v2(
     Connection& db, ColumnCipher const& cipher, std::string_view chunk_id)
 {
-    auto found = TRY(
-        load<DocumentChunkV2>(db, &cipher, "WHERE chunk_id = ?1 AND vault_id = ?2", chunk_id, cipher.vault().text()));
-    return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+    return load_first<DocumentChunkV2>(
+        db, &cipher, "WHERE chunk_id = ?1 AND vault_id = ?2", chunk_id, cipher.vault().text());
 }
 
 Result<std::vector<DocumentChunkV2>> load_chunk_window(

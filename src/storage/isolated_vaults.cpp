@@ -181,9 +181,10 @@ Result<std::optional<SecretBytes>> IsolatedVaults::current_lease_key(VaultId con
 Result<SecretBytes> IsolatedVaults::database_key(VaultId const& vault, bool exists, Passage const& passage)
 {
     auto const key = exists ? m_around.keys.of(vault) : m_around.keys.of_or_new(vault);
-    if (passage.lease_key && !TRY(m_around.keys.has_own_key(vault)))
+    bool const has_own_key = TRY(m_around.keys.has_own_key(vault));
+    if (passage.lease_key && !has_own_key)
         return passage.lease_key->copy();
-    if (key && TRY(m_around.keys.has_own_key(vault)))
+    if (key && has_own_key)
         return crypto::derive_key(crypto::labels::ISOLATED_DATABASE_KEY, key->view());
     if (!key && key.error().code != ErrorCode::NoRow && key.error().code != ErrorCode::Locked)
         return fail(key.error()); // no unlocking helps

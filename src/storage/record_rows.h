@@ -46,6 +46,15 @@ Result<std::vector<T>> load(
     return records;
 }
 
+// The first record of such a query, or nothing.
+template <typename T, typename... Args>
+Result<std::optional<T>> load_first(
+    Connection& db, ColumnCipher const* cipher, std::string_view conditions, Args const&... args)
+{
+    std::vector<T> found = TRY(load<T>(db, cipher, conditions, args...));
+    return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+}
+
 // The stored records among `ids`, in no particular order.
 template <typename T>
 Result<std::vector<T>> load_by_ids(Connection& db, ColumnCipher const& cipher, std::vector<std::string> const& ids)

@@ -72,10 +72,10 @@ Result<void> upsert_vault_profile(Storage& storage, VaultProfile const& profile,
     TRY(storage.isolated_vaults().open(vault, Missing::LeaveMissing));
     std::string const stored = TRY(storage.keys().stored_form_for_new(vault, std::move(key)));
     TRY(storage.write_system([&](Connection& system) {
-        return system.run(UPSERT, vault.text(), profile.display_name,
-            texts_of(profile.kind).names[size_t(profile.kind)], name_of(profile.compliance_mode),
-            profile.retention_days, profile.allow_cloud_llm, profile.sync_provider,
-            std::max<uint64_t>(profile.key_generation, 1), profile.created_at_ms, profile.updated_at_ms, stored);
+        return system.run(UPSERT, vault.text(), profile.display_name, records::to_column(profile.kind),
+            records::to_column(profile.compliance_mode), profile.retention_days, profile.allow_cloud_llm,
+            profile.sync_provider, std::max<uint64_t>(profile.key_generation, 1), profile.created_at_ms,
+            profile.updated_at_ms, stored);
     }));
     TRY(storage.read_system([](Connection& system) { return system.sync(); }));
     return vault.is_isolated() ? compliance::ensure_vault_audit_genesis(storage, vault) : Result<void>();
@@ -84,13 +84,12 @@ Result<void> upsert_vault_profile(Storage& storage, VaultProfile const& profile,
 Result<std::optional<KeyWrappingResult>> read_wrapped_vault_key(Storage& storage, VaultId const& vault)
 {
     return storage.read_system([&](Connection& system) -> Result<std::optional<KeyWrappingResult>> {
-        auto found = TRY(load<KeyWrappingResult>(system, nullptr, "WHERE vault_id = ?1", vault.text()));
-        if (found.empty())
-            return std::nullopt;
-        KeyWrappingResult& key = found.front();
-        key.iterations = std::max(key.iterations, 1u);
-        key.parallelism = std::max(key.parallelism, 1u);
-        return std::move(key);
+        auto key = TRY(load_first<KeyWrappingResult>(system, nullptr, "WHERE vault_id = ?1", vault.text()));
+        if (key) {
+            key->iterations = std::max(key->iterations, 1u);
+            key->parallelism = std::max(key->parallelism, 1u);
+        }
+        return key;
     });
 }
 

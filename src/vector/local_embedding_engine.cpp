@@ -1,5 +1,6 @@
 #include "vector/local_embedding_engine.h"
 
+#include "base/lists.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/data_folders.h"
@@ -50,8 +51,7 @@ EmbeddingOptions EmbeddingOptions::from_environment()
     std::string const word = text::ascii_lower(setting("VEMBRA_EMBED_MODEL"));
     if (auto const known = std::ranges::find(WORDS, word, &Word::word); known != WORDS.end())
         options.preferred = known->model;
-    if (auto const dims = text::number<size_t>(setting("VEMBRA_EMBED_DIMS"));
-        dims && std::ranges::count(KNOWN_DIMS, *dims))
+    if (auto const dims = text::number<size_t>(setting("VEMBRA_EMBED_DIMS")); dims && is_one_of(*dims, KNOWN_DIMS))
         options.dims = *dims;
     if (auto const most_tokens = text::number<size_t>(setting("VEMBRA_EMBED_MAX_LEN")))
         options.most_tokens = std::clamp<size_t>(*most_tokens, 512, 8192);
@@ -60,8 +60,7 @@ EmbeddingOptions EmbeddingOptions::from_environment()
 
 static bool is_offline()
 {
-    std::string const word = text::ascii_lower(setting("HF_HUB_OFFLINE"));
-    return word == "1" || word == "true" || word == "yes";
+    return is_one_of(text::ascii_lower(setting("HF_HUB_OFFLINE")), {"1", "true", "yes"});
 }
 
 struct LocalEmbeddingEngine::Loaded {
@@ -157,7 +156,7 @@ Result<std::unique_ptr<LocalEmbeddingEngine::Loaded>> LocalEmbeddingEngine::load
     EmbeddingModelId const preferred = m_active_model;
     for (EmbeddingModelId id : {preferred, EmbeddingModelId::NomicEmbedTextV15Q, EmbeddingModelId::AllMiniLmL6V2,
              EmbeddingModelId::BgeSmallEnV15Q}) {
-        if (!std::ranges::count(candidates, id) && model_of(id).dimension >= m_options.dims)
+        if (!is_one_of(id, candidates) && model_of(id).dimension >= m_options.dims)
             candidates.push_back(id);
     }
     if (candidates.empty())

@@ -34,7 +34,7 @@ TEST(LruCache, forgets_what_was_used_longest_ago)
     EXPECT_EQ(cache.get("b"), nullptr);
     EXPECT_EQ(cache.put("a", 4), 1);
     EXPECT_EQ(cache.size(), 2u);
-    EXPECT_EQ(cache.get_or_put("d", [] { return 5; }), 5);
+    EXPECT_EQ(cache.put("d", 5), std::nullopt);
     EXPECT_EQ(cache.get("c"), nullptr);
 }
 

@@ -315,7 +315,6 @@ Result<std::optional<std::string_view>> Reader::next_key()
     return std::optional(key);
 }
 
-// Goes through nested values without recursion: they may be as deep as they like.
 Result<std::string_view> Reader::raw()
 {
     skip_white_space();
@@ -324,6 +323,7 @@ Result<std::string_view> Reader::raw()
     return m_text.substr(start, m_at - start);
 }
 
+// Goes through nested values without recursion: they may be as deep as they like.
 Result<void> Reader::skip()
 {
     std::string open; // the closing brackets still to come
