@@ -82,7 +82,6 @@ Retrieval::Retrieval(RagEngineContext const& engine, VaultReader& vault, std::st
     , now_ms(engine.clock.now_ms())
     , top_k(effective_top_k(asked, wanted))
     , scope(resolve_project_names(parse_scope_directives(asked, now_ms, engine.zone), vault))
-    , workspaces(scope.workspace_scopes)
     , search_text(search_text_of(scope, foreground, asked))
     , lowered_search_text(text::ascii_lower(search_text))
     , words(vault.weigh_words(search_text))

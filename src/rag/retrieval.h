@@ -30,7 +30,6 @@ struct Retrieval {
     size_t const top_k; // from 1 to 20
 
     ScopeDirectives scope;
-    std::vector<std::string> workspaces; // that the question is restricted to
     std::string search_text; // what the heads look for
     std::string lowered_search_text;
     VaultReader::Words words; // of it, with what they weigh

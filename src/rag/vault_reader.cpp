@@ -23,10 +23,7 @@ void VaultReader::note(Error error)
 
 VaultReader::Words VaultReader::weigh_words(std::string_view question)
 {
-    return read([&](storage::Storage& storage) {
-        return storage.read(
-            m_vault, [&](storage::Connection& db) { return documents::weigh_question_words(db, question); });
-    });
+    return read_rows([&](storage::Connection& db) { return documents::weigh_question_words(db, question); });
 }
 
 std::vector<DocumentSearchHit> VaultReader::search_passages(
@@ -80,74 +77,62 @@ std::vector<DocumentChunkV2> const& VaultReader::passages_of(std::string const& 
 {
     auto const [place, is_new] = m_passages.try_emplace(artifact_id);
     if (is_new)
-        place->second = read([&](storage::Storage& storage) {
-            return storage.read(m_vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-                return load_passages(db, cipher, artifact_id);
-            });
+        place->second = read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+            return load_passages(db, cipher, artifact_id);
         });
     return place->second;
 }
 
 std::vector<DocumentChunkV2> VaultReader::first_passages_of(std::string const& artifact_id, size_t count)
 {
-    auto const known = m_passages.find(artifact_id);
-    std::vector<DocumentChunkV2> passages =
-        known != m_passages.end() ? known->second : read([&](storage::Storage& storage) {
-            return storage.read(m_vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-                return load_passages(db, cipher, artifact_id, count);
-            });
-        });
-    passages.resize(std::min(passages.size(), count));
+    if (auto const known = m_passages.find(artifact_id); known != m_passages.end()) {
+        auto const first = std::span(known->second).first(std::min(known->second.size(), count));
+        return {first.begin(), first.end()};
+    }
+    auto passages = read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return load_passages(db, cipher, artifact_id, count);
+    });
+    passages.resize(std::min(passages.size(), count)); // the older table gives all
     return passages;
 }
 
 std::optional<DocumentChunkV2> VaultReader::passage(std::string_view chunk_id)
 {
-    return read([&](storage::Storage& storage) {
-        return storage.read(m_vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-            return documents::get_chunk_v2(db, cipher, chunk_id);
-        });
+    return read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return documents::get_chunk_v2(db, cipher, chunk_id);
     });
 }
 
 std::vector<DocumentChunkV2> VaultReader::passages_around(std::string_view artifact_id, uint32_t index)
 {
-    return read([&](storage::Storage& storage) {
-        return storage.read(m_vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-            return documents::load_chunk_window(
-                db, cipher, artifact_id, std::max<int64_t>(int64_t(index) - 1, 0), int64_t(index) + 1);
-        });
+    return read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return documents::load_chunk_window(
+            db, cipher, artifact_id, std::max<int64_t>(int64_t(index) - 1, 0), int64_t(index) + 1);
     });
 }
 
 std::unordered_set<std::string> VaultReader::passage_ids_of(std::string_view artifact_id)
 {
-    return read([&](storage::Storage& storage) {
-        return storage.read(m_vault, [&](storage::Connection& db) -> Result<std::unordered_set<std::string>> {
-            std::unordered_set<std::string> ids;
-            TRY(db.each(
-                "SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1 AND vault_id = ?2",
-                [&](storage::Row const& row) { ids.emplace(row.text(0)); }, artifact_id, m_vault.text()));
-            return ids;
-        });
+    return read_rows([&](storage::Connection& db) -> Result<std::unordered_set<std::string>> {
+        std::unordered_set<std::string> ids;
+        TRY(db.each(
+            "SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1 AND vault_id = ?2",
+            [&](storage::Row const& row) { ids.emplace(row.text(0)); }, artifact_id, m_vault.text()));
+        return ids;
     });
 }
 
 std::optional<DocumentArtifact> VaultReader::document(std::string_view artifact_id)
 {
-    return read([&](storage::Storage& storage) {
-        return storage.read(m_vault,
-            [&](storage::Connection& db) { return documents::get_document_artifact(db, m_vault, artifact_id); });
-    });
+    return read_rows(
+        [&](storage::Connection& db) { return documents::get_document_artifact(db, m_vault, artifact_id); });
 }
 
 std::vector<storage::projects::ProjectPlace> const& VaultReader::projects()
 {
     if (!m_projects)
-        m_projects = read([&](storage::Storage& storage) {
-            return storage.read(
-                m_vault, [&](storage::Connection& db) { return storage::projects::list_project_places(db, m_vault); });
-        });
+        m_projects =
+            read_rows([&](storage::Connection& db) { return storage::projects::list_project_places(db, m_vault); });
     return *m_projects;
 }
 

@@ -57,6 +57,12 @@ public:
         return typename std::decay_t<decltype(result)>::value_type();
     }
 
+    // The same on the vault's own database: fn(Connection&) or fn(Connection&, ColumnCipher const&).
+    template <typename Function> auto read_rows(Function&& fn)
+    {
+        return read([&](storage::Storage& storage) { return storage.read(m_vault, fn); });
+    }
+
 private:
     void note(Error);
 

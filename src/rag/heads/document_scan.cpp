@@ -10,20 +10,7 @@ namespace vembra::rag::heads {
 
 namespace {
 using records::DocumentArtifact;
-using records::DocumentChunkV2;
 using records::DocumentSourceKind;
-
-constexpr size_t SNIPPET_CHARACTERS = 420;
-
-void append_first_passages(
-    Retrieval& retrieval, DocumentArtifact const& document, size_t count, size_t characters, float score)
-{
-    for (DocumentChunkV2 const& passage : retrieval.vault.first_passages_of(document.artifact_id, count)) {
-        if (!contains_passage(retrieval.passages, passage.chunk_id))
-            retrieval.passages.push_back(
-                hit_of(document, passage, text::first_chars(passage.raw_text, characters), score));
-    }
-}
 
 bool is_from_web(DocumentArtifact const& document)
 {
@@ -44,7 +31,8 @@ void scan_scoped_documents(Retrieval& retrieval)
             || std::ranges::any_of(scopes, [&](std::string const& scope) {
                    return text::equals_ignoring_ascii_case(scope, document.artifact_id);
                }))
-            append_first_passages(retrieval, document, std::max<size_t>(retrieval.top_k, 6), SNIPPET_CHARACTERS, 0.96F);
+            std::ranges::move(new_first_hits(retrieval, document, std::max<size_t>(retrieval.top_k, 6), 0.96F),
+                std::back_inserter(retrieval.passages));
     }
 }
 
@@ -54,10 +42,8 @@ void scan_overviews(Retrieval& retrieval)
         || retrieval.scope.active_window || retrieval.is_file_edit || retrieval.is_decision_listing)
         return;
     size_t const wanted = std::max<size_t>(retrieval.top_k, 8);
-    auto const overviews = retrieval.vault.read([&](storage::Storage& storage) {
-        return storage.read(retrieval.vault.vault(), [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-            return storage::documents::load_artifacts_with_chunks(db, cipher, int64_t(4 * wanted), wanted);
-        });
+    auto const overviews = retrieval.vault.read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return storage::documents::load_artifacts_with_chunks(db, cipher, int64_t(4 * wanted), wanted);
     });
     for (auto const& [document, passage] : overviews) {
         if (contains_passage(retrieval.passages, passage.chunk_id))
@@ -73,6 +59,7 @@ void scan_recent_documents(Retrieval& retrieval)
 {
     constexpr size_t MOST_LOOKED_AT = 12;
     constexpr size_t MOST_DOCUMENTS = 3;
+    constexpr size_t SHORT_SNIPPET = 350;
     constexpr std::string_view CUES[] = {"document", "paper"};
     ScopeDirectives const& scope = retrieval.scope;
     if (!retrieval.passages.empty()
@@ -85,9 +72,9 @@ void scan_recent_documents(Retrieval& retrieval)
         if ((scope.code_only && documents[i].source_kind != DocumentSourceKind::Code)
             || (scope.web_only && !is_from_web(documents[i])))
             continue;
-        size_t const before = retrieval.passages.size();
-        append_first_passages(retrieval, documents[i], 2, 350, 0.95F);
-        taken += retrieval.passages.size() > before;
+        auto hits = new_first_hits(retrieval, documents[i], 2, 0.95F, SHORT_SNIPPET);
+        taken += !hits.empty();
+        std::ranges::move(hits, std::back_inserter(retrieval.passages));
     }
 }
 

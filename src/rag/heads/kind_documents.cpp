@@ -14,13 +14,11 @@ namespace vembra::rag::heads {
 
 namespace {
 using records::DocumentArtifact;
-using records::DocumentChunkV2;
 using records::DocumentSearchHit;
 using records::DocumentSourceKind;
 
 constexpr size_t MOST_REPOSITORIES = 12;
 constexpr size_t ENOUGH_PASSAGES = 10;
-constexpr size_t SNIPPET_CHARACTERS = 420;
 constexpr std::string_view FINANCIAL_TITLES[] = {"1040", "tax", "financial", "bank", "xbrl", "ofx"};
 
 bool is_of_kind(DocumentArtifact const& document, SourceKindCues const& cues)
@@ -64,11 +62,7 @@ void inject_kind_documents(Retrieval& retrieval)
         if (!represents_repository && !is_of_kind(document, cues))
             continue;
         size_t const count = represents_repository ? 1 : 2;
-        for (DocumentChunkV2 const& passage : retrieval.vault.first_passages_of(document.artifact_id, count)) {
-            if (!contains_passage(retrieval.passages, passage.chunk_id))
-                chosen.push_back(
-                    hit_of(document, passage, text::first_chars(passage.raw_text, SNIPPET_CHARACTERS), 0.95F));
-        }
+        std::ranges::move(new_first_hits(retrieval, document, count, 0.95F), std::back_inserter(chosen));
     }
     put_first(std::move(chosen), retrieval.passages);
 }
@@ -86,11 +80,10 @@ void inject_coverage_documents(Retrieval& retrieval)
             return;
         if (!is_retrievable_artifact(document) || (!is_handoff && covered.contains(document.source_kind)))
             continue;
-        auto const passages = retrieval.vault.first_passages_of(document.artifact_id, 1);
-        if (passages.empty() || contains_passage(retrieval.passages, passages[0].chunk_id))
+        auto hits = new_first_hits(retrieval, document, 1, 0.93F);
+        if (hits.empty())
             continue;
-        retrieval.passages.push_back(
-            hit_of(document, passages[0], text::first_chars(passages[0].raw_text, SNIPPET_CHARACTERS), 0.93F));
+        retrieval.passages.push_back(std::move(hits[0]));
         covered.insert(document.source_kind);
         ++added;
     }

@@ -28,7 +28,7 @@ void add_passage_candidates(Retrieval& retrieval)
         candidate.in_time_window =
             candidate.timestamp_ms >= retrieval.today_ms && candidate.timestamp_ms <= retrieval.now_ms;
         candidate.matches_active_window = matches_active_window(retrieval.foreground, ItemPlace(candidate));
-        candidate.matches_workspace = matches_workspace_scope(ItemPlace(candidate), retrieval.workspaces);
+        candidate.matches_workspace = matches_workspace_scope(ItemPlace(candidate), retrieval.scope.workspace_scopes);
         candidate.matches_filter_tokens = matches_branch_scope(candidate, scope.branch_scopes);
         retrieval.lexical_order.push_back(candidate.item_id);
         retrieval.candidates.insert(std::move(candidate));

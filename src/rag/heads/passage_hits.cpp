@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rag/retrieval.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -12,12 +13,16 @@ using records::DocumentArtifact;
 using records::DocumentChunkV2;
 using records::DocumentSearchHit;
 
+std::optional<std::string> place_of(DocumentChunkV2 const& passage)
+{
+    if (passage.section_heading || !passage.page_number)
+        return passage.section_heading;
+    return fmt::format("Page {}", *passage.page_number);
+}
+
 DocumentSearchHit hit_of(
     DocumentArtifact const& document, DocumentChunkV2 const& passage, std::string_view text, float score)
 {
-    std::optional<std::string> label = passage.section_heading;
-    if (!label && passage.page_number)
-        label = fmt::format("Page {}", *passage.page_number);
     return {.artifact_id = document.artifact_id,
         .chunk_id = passage.chunk_id,
         .vault_id = document.vault_id,
@@ -25,12 +30,23 @@ DocumentSearchHit hit_of(
         .title = document.title,
         .file_path_or_url = document.file_path_or_url,
         .project_name = document.project_name,
-        .locator_label = std::move(label),
+        .locator_label = place_of(passage),
         .snippet = std::string(text),
         .score = score,
         .last_accessed_ms = document.last_accessed_ms,
         .byte_start = passage.byte_start,
         .byte_end = passage.byte_end};
+}
+
+std::vector<DocumentSearchHit> new_first_hits(
+    Retrieval& retrieval, DocumentArtifact const& document, size_t count, float score, size_t characters)
+{
+    std::vector<DocumentSearchHit> hits;
+    for (DocumentChunkV2 const& passage : retrieval.vault.first_passages_of(document.artifact_id, count)) {
+        if (!contains_passage(retrieval.passages, passage.chunk_id))
+            hits.push_back(hit_of(document, passage, text::first_chars(passage.raw_text, characters), score));
+    }
+    return hits;
 }
 
 bool contains_passage(std::vector<DocumentSearchHit> const& hits, std::string_view chunk_id)

@@ -2,15 +2,30 @@
 
 #include "records/documents.h"
 
+#include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
 // What the heads share that choose passages by their document.
+namespace vembra::rag {
+struct Retrieval;
+}
+
 namespace vembra::rag::heads {
+
+inline constexpr size_t SNIPPET_CHARACTERS = 420;
 
 // `text` is what to show of the passage.
 records::DocumentSearchHit hit_of(
     records::DocumentArtifact const&, records::DocumentChunkV2 const&, std::string_view text, float score);
+
+// Where in its document a passage stands.
+std::optional<std::string> place_of(records::DocumentChunkV2 const&);
+
+// The first passages of a document, without those that were found already.
+std::vector<records::DocumentSearchHit> new_first_hits(
+    Retrieval&, records::DocumentArtifact const&, size_t count, float score, size_t characters = SNIPPET_CHARACTERS);
 
 bool contains_passage(std::vector<records::DocumentSearchHit> const&, std::string_view chunk_id);
 

@@ -60,7 +60,7 @@ static RetrievalCandidate candidate_of(ActivitySession const& session, Retrieval
         && (retrieval.foreground->app_name.empty()
             || same_application(retrieval.foreground->app_name, session.app_name))
         && matches_active_window(retrieval.foreground, ItemPlace(candidate));
-    candidate.matches_workspace = matches_workspace_scope(ItemPlace(candidate), retrieval.workspaces);
+    candidate.matches_workspace = matches_workspace_scope(ItemPlace(candidate), retrieval.scope.workspace_scopes);
     candidate.matches_filter_tokens = matches_branch_scope(candidate, retrieval.scope.branch_scopes);
     return candidate;
 }

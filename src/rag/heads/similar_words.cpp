@@ -15,7 +15,6 @@ using records::DocumentChunkV2;
 
 constexpr size_t FEW_PASSAGES = 2;
 constexpr size_t ENOUGH_PASSAGES = 6;
-constexpr size_t SNIPPET_CHARACTERS = 420;
 constexpr size_t LONG_WORD = 5;
 constexpr size_t SHORTEST_SIMILAR = 6;
 constexpr std::string_view FILLER_WORDS[] = {"which", "where", "about", "their", "there", "these", "those", "explain",

@@ -16,7 +16,6 @@ using records::DocumentSearchHit;
 
 constexpr size_t MOST_DOCUMENTS = 3;
 constexpr size_t PASSAGES_OF_EACH = 2;
-constexpr size_t SNIPPET_CHARACTERS = 420;
 constexpr std::string_view TOKEN_PUNCTUATION = "!'(),.:;?[]\"`";
 constexpr std::string_view TOPIC_STOP_WORDS[] = {"explain", "describe", "summarize", "compare", "detail", "details",
     "training", "working", "works", "work", "project", "projects", "paper", "papers", "document", "documents", "file",

@@ -1,6 +1,7 @@
 #include "storage/vector_search.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
+#include "rag/heads/passage_hits.h"
 #include "rag/retrieval.h"
 #include "rag/scope_checks.h"
 #include "vector/embedder.h"
@@ -110,9 +111,7 @@ private:
         candidate.artifact_id = found->artifact_id;
         candidate.byte_start = found->byte_start;
         candidate.byte_end = found->byte_end;
-        candidate.locator_label = found->section_heading;
-        if (!candidate.locator_label && found->page_number)
-            candidate.locator_label = fmt::format("Page {}", *found->page_number);
+        candidate.locator_label = place_of(*found);
         if (auto const document = m_retrieval.vault.document(found->artifact_id)) {
             candidate.title = document->title;
             candidate.file_path_or_url = document->file_path_or_url;
@@ -163,7 +162,7 @@ private:
             candidate.timestamp_ms >= m_retrieval.recent_work_ms && candidate.timestamp_ms <= m_retrieval.now_ms;
         candidate.matches_project = matches_project_scope(project, m_scope.project_scopes)
             || names_project(m_retrieval.lowered_search_text, project);
-        candidate.matches_workspace = matches_workspace_scope(ItemPlace(candidate), m_retrieval.workspaces);
+        candidate.matches_workspace = matches_workspace_scope(ItemPlace(candidate), m_scope.workspace_scopes);
         candidate.matches_active_window = window
             && (hit.target_kind == EmbeddingTargetKind::DocumentChunk || window->app_name.empty()
                 || same_application(window->app_name, hit.app_name))

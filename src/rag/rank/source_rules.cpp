@@ -72,7 +72,7 @@ bool SourceRules::is_in_scope(RetrievalCandidate const& candidate) const
         return false;
     DocumentNames const& files = m_retrieval.files;
     return (files.empty() || files.match(candidate.file_path_or_url, candidate.title))
-        && (m_retrieval.workspaces.empty() || matches_workspace_scope(ItemPlace(candidate), m_retrieval.workspaces))
+        && (scope.workspace_scopes.empty() || matches_workspace_scope(ItemPlace(candidate), scope.workspace_scopes))
         && (scope.branch_scopes.empty() || candidate.matches_filter_tokens)
         && (!scope.active_window || candidate.matches_active_window);
 }
