@@ -1,6 +1,7 @@
 #include "daemon/runtime_state.h"
 #include "storage/metrics.h"
 #include "storage/vault_keys.h"
+#include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
 #include <gtest/gtest.h>
@@ -10,12 +11,6 @@ using daemon::DaemonRuntimeState;
 using storage::Connection;
 
 namespace {
-struct StoppedClock : Clock {
-    int64_t ms = 1'000'000;
-    int64_t now_ms() const override { return ms; }
-    int64_t monotonic_ns() const override { return ms * 1'000'000; }
-};
-
 struct Runtime : ::testing::Test {
     std::shared_ptr<DaemonRuntimeState> open()
     {
@@ -31,7 +26,7 @@ struct Runtime : ::testing::Test {
 
     test::TemporaryHome home;
     std::filesystem::path const database = home.path() / "data" / "vembra.db";
-    StoppedClock clock;
+    test::StoppedClock clock;
 };
 } // namespace
 

@@ -1,19 +1,14 @@
 #include "formats/html.h"
 
+#include "support/repeated.h"
+
 #include <chrono>
 #include <gtest/gtest.h>
 
 using namespace vembra::formats;
+using vembra::test::repeated;
 
 namespace {
-
-std::string repeated(std::string_view text, size_t count)
-{
-    std::string result;
-    while (count--)
-        result += text;
-    return result;
-}
 
 std::string rendered(std::string_view html)
 {

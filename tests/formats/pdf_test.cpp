@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "formats/pdf_filters.h"
 #include "support/pdf_file.h"
+#include "support/repeated.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -10,6 +11,7 @@
 using namespace vembra;
 using namespace vembra::formats::pdf;
 using test::PdfFile;
+using test::repeated;
 
 static std::string first_page(PdfFile const& file)
 {
@@ -137,12 +139,6 @@ TEST(PdfDocument, objects_are_found_in_damaged_files)
 TEST(PdfDocument, small_hostile_files_take_little)
 {
     std::string const text = "BT /F1 10 Tf 72 700 Td (one two three) Tj ET ";
-    auto repeated = [](std::string_view part, size_t count) {
-        std::string all;
-        while (count-- > 0)
-            all += part;
-        return all;
-    };
     PdfFile nested;
     nested.add_page(text, "/X " + repeated("[", 1'000'000) + " /Y " + repeated("<</A", 100'000));
     EXPECT_LE(words_in(nested.bytes()), 3u);

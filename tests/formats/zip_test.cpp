@@ -6,7 +6,7 @@
 
 using namespace vembra;
 using namespace vembra::formats;
-using vembra::tests::make_zip;
+using vembra::test::make_zip;
 
 namespace {
 

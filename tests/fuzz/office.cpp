@@ -35,6 +35,6 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size)
         if (parts.size() < kind.parts.size())
             parts.emplace_back(kind.parts[parts.size()], part);
     }
-    expect_readable(kind.extract(tests::make_zip(parts)));
+    expect_readable(kind.extract(test::make_zip(parts)));
     return 0;
 }

@@ -1,5 +1,6 @@
 #include "ingestor/code_structure.h"
 #include "ingestor/extractors/code.h"
+#include "support/repeated.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -17,10 +18,7 @@ static std::vector<std::string> headings(Sections const& sections)
 
 static std::string lines(size_t count, std::string_view line = "    work();\n")
 {
-    std::string result;
-    for (size_t i = 0; i < count; ++i)
-        result += line;
-    return result;
+    return vembra::test::repeated(line, count);
 }
 
 TEST(SourceCode, keeps_a_short_file_whole_under_its_first_definition)

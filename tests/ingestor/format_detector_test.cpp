@@ -1,4 +1,5 @@
 #include "ingestor/format_detector.h"
+#include "support/repeated.h"
 #include "support/zip_files.h"
 
 #include <gtest/gtest.h>
@@ -6,6 +7,7 @@
 using namespace vembra;
 using namespace vembra::ingestor::format_detector;
 using namespace std::string_view_literals;
+using test::repeated;
 using Kind = records::DocumentSourceKind;
 
 namespace {
@@ -17,13 +19,6 @@ std::string named(std::optional<Kind> kind)
 std::string detected(std::string_view bytes, std::string_view extension)
 {
     return named(detect_format(bytes_of(bytes), extension));
-}
-std::string repeated(std::string_view text, size_t count)
-{
-    std::string result;
-    while (count--)
-        result += text;
-    return result;
 }
 
 } // namespace
@@ -84,7 +79,7 @@ TEST(FormatDetector, believes_the_content)
 TEST(FormatDetector, tells_zip_containers_by_their_entries)
 {
     auto const kind = [](std::vector<std::pair<std::string, std::string>> entries, std::string_view extension) {
-        return named(detect_zip_container(tests::make_zip(entries), extension));
+        return named(detect_zip_container(test::make_zip(entries), extension));
     };
     EXPECT_EQ(kind({{"mimetype", "application/epub+zip"}, {"word/document.xml", ""}}, ""), "epub");
     EXPECT_EQ(kind({{"mimetype", "application/vnd.oasis.opendocument.text"}}, "zip"), "openDocument");

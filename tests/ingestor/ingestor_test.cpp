@@ -158,9 +158,12 @@ TEST_F(IngestorTest, keeps_a_private_key_out_that_runs_through_several_sections)
     for (int i = 0; i < 60; ++i)
         key += "MIIEpAIBAAKCAQEA" + std::string(40, char('a' + i % 26)) + "\n";
     key += "-----END RSA PRIVATE KEY-----\nThe end of the file.\n";
-    auto const artifact = ingest(write("key.yaml", key)).value().value();
-    for (DocumentChunkV2 const& chunk : chunks(artifact))
-        EXPECT_EQ(chunk.contextual_text.find("MIIEp"), std::string::npos);
+    // Plain text is searched for keys before it is cut, a page only afterwards.
+    for (auto const& [name, content] : {std::pair("key.yaml", key), std::pair("key.html", "<pre>" + key + "</pre>")}) {
+        auto const artifact = ingest(write(name, content)).value().value();
+        for (DocumentChunkV2 const& chunk : chunks(artifact))
+            EXPECT_EQ(chunk.contextual_text.find("MIIEp"), std::string::npos) << name;
+    }
 }
 
 TEST_F(IngestorTest, reads_the_text_in_pictures)

@@ -26,7 +26,7 @@ std::string relationship(std::string const& id, std::string const& type, std::st
 std::string text_of_slide(std::string const& content)
 {
     Sections const sections =
-        extract_pptx_slides(tests::make_zip({{"ppt/slides/slide1.xml", "<p:sld>" + content + "</p:sld>"}})).value();
+        extract_pptx_slides(test::make_zip({{"ppt/slides/slide1.xml", "<p:sld>" + content + "</p:sld>"}})).value();
     return sections.size() == 1 ? sections.front().text : "nothing";
 }
 
@@ -49,7 +49,7 @@ TEST(Pptx, slides_come_in_the_order_of_showing_with_all_that_belongs_to_them)
 {
     std::string const chart = "<c><a:t>Sales</a:t><c:v>2023</c:v><c:v> </c:v></c>";
     Sections const sections = extract_pptx_slides(
-        tests::make_zip({
+        test::make_zip({
             {"ppt/presentation.xml",
                 R"(<p><p:sldId id="256" r:id="r2"/><p:sldId id="257" r:id="r1"/><p:sldId r:id="r9"/></p>)"},
             {"ppt/_rels/presentation.xml.rels",
@@ -83,7 +83,7 @@ TEST(Pptx, slides_come_in_the_order_of_showing_with_all_that_belongs_to_them)
 
 TEST(Pptx, without_an_order_the_numbers_decide)
 {
-    Sections const sections = extract_pptx_slides(tests::make_zip({
+    Sections const sections = extract_pptx_slides(test::make_zip({
                                                       {"ppt/slides/slide10.xml", "<s>" + shape("ten", 0, 0) + "</s>"},
                                                       {"ppt/slides/slide2.xml", "<s>" + shape("two", 0, 0) + "</s>"},
                                                       {"ppt/slides/slide3.xml", "broken<"},

@@ -32,7 +32,7 @@ std::string cell(std::string const& content)
 Extraction extracted(std::string const& body, std::vector<std::pair<std::string, std::string>> parts = {})
 {
     parts.insert(parts.begin(), {"word/document.xml", "<w:document><w:body>" + body + "</w:body></w:document>"});
-    return extract_zip_document(tests::make_zip(parts));
+    return extract_zip_document(test::make_zip(parts));
 }
 
 } // namespace
@@ -93,7 +93,7 @@ TEST(Word, keeps_fields_hyphens_and_formulas)
 
 TEST(Word, finds_the_text_under_another_name)
 {
-    EXPECT_EQ(extract_zip_document(tests::make_zip({{"word/document2.xml", "<w:document>" + p("a") + "</w:document>"}}))
+    EXPECT_EQ(extract_zip_document(test::make_zip({{"word/document2.xml", "<w:document>" + p("a") + "</w:document>"}}))
                   .value(),
         (Sections {{"Paragraphs 1–1", "a"}}));
 }
@@ -166,7 +166,7 @@ TEST(Word, says_why_a_file_cannot_be_read)
     auto const message = [](Extraction const& extraction) { return extraction ? "" : extraction.error().message; };
     EXPECT_EQ(extract_zip_document({}).value(), Sections());
     EXPECT_TRUE(message(extract_zip_document(bytes_of("no zip"))).starts_with("Invalid .docx ZIP archive: "));
-    EXPECT_TRUE(message(extract_zip_document(tests::make_zip({{"a", ""}})))
+    EXPECT_TRUE(message(extract_zip_document(test::make_zip({{"a", ""}})))
                     .starts_with("Failed to read word/document.xml: Missing 'word/document.xml' inside ZIP archive: "));
     EXPECT_TRUE(message(extracted("</w:p>")).starts_with("Error parsing document.xml: "));
 }

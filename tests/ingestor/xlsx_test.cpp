@@ -16,7 +16,7 @@ Sections extracted(std::string const& rows, Parts parts = {}, std::string const&
 {
     parts.emplace_back(
         "xl/worksheets/sheet1.xml", "<worksheet><sheetData>" + rows + "</sheetData>" + after + "</worksheet>");
-    return extract_xlsx(tests::make_zip(parts)).value();
+    return extract_xlsx(test::make_zip(parts)).value();
 }
 std::string text_of_sheet(std::string const& rows, Parts const& parts = {}, std::string const& after = "")
 {

@@ -20,13 +20,18 @@ struct CallTool : ::testing::Test {
     CallTool()
         : daemon(daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value())
     {
-        records::LegacyDocumentChunk const passage {.chunk_id = "doc-1#0",
-            .artifact_id = "doc-1",
+        store("doc-1", SENTENCE);
+    }
+
+    void store(std::string const& id, std::string const& text)
+    {
+        records::LegacyDocumentChunk const passage {.chunk_id = id + "#0",
+            .artifact_id = id,
             .vault_id = "personal",
-            .text_content = SENTENCE,
+            .text_content = text,
             .created_at_ms = 1000};
-        EXPECT_TRUE(storage::save_document(
-            daemon->storage(), test::artifact("doc-1"), {test::chunk("doc-1", 0, SENTENCE)}, {passage}));
+        EXPECT_TRUE(
+            storage::save_document(daemon->storage(), test::artifact(id), {test::chunk(id, 0, text)}, {passage}));
     }
 
     Result<tools::ToolResult> call(std::string_view tool, Json const& arguments)
@@ -115,6 +120,21 @@ TEST_F(CallTool, a_strict_vault_refuses_cloud_models)
     ASSERT_FALSE(answer);
     EXPECT_THAT(answer.error().message, StartsWith("AI Compliance Firewall Policy Violation: Vault 'personal'"));
     EXPECT_THAT(audited().back(), StartsWith("MCP_CLOUD_LLM_BLOCKED "));
+}
+
+// Other devices and earlier versions may have stored some.
+TEST_F(CallTool, secrets_stay_out_of_answers)
+{
+    std::string const token = "ghp_0123456789abcdefghijklmnopqrstuvwxyz";
+    store("doc-2", "The harbour office opens its gate with " + token);
+    for (auto const& [tool, arguments] : {
+             std::pair("search_documents", Json {{"query", "harbour office"}}),
+             std::pair("get_document_chunks", Json {{"artifact_id", "doc-2"}}),
+         }) {
+        std::string const answer = call(tool, arguments).value().structured.dump();
+        EXPECT_THAT(answer, HasSubstr("harbour")) << tool;
+        EXPECT_THAT(answer, ::testing::Not(HasSubstr(token))) << tool;
+    }
 }
 
 // Neither is "nothing was found".

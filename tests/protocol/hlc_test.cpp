@@ -1,20 +1,12 @@
 #include "protocol/hlc.h"
 
+#include "support/stopped_clock.h"
+
 #include <gtest/gtest.h>
 
 using namespace vembra;
 using namespace vembra::protocol;
 using namespace std::string_literals;
-
-namespace {
-
-struct GivenClock : Clock {
-    int64_t ms = 1'700'000'000'000;
-    int64_t now_ms() const override { return ms; }
-    int64_t monotonic_ns() const override { return ms * 1'000'000; }
-};
-
-} // namespace
 
 TEST(Hlc, reads_stamps_and_refuses_other_texts)
 {
@@ -35,7 +27,7 @@ TEST(Hlc, reads_stamps_and_refuses_other_texts)
 
 TEST(Hlc, stamps_rise_whatever_the_clock_does)
 {
-    GivenClock clock;
+    test::StoppedClock clock(1'700'000'000'000);
     HlcClock hlc("dev_a1b2c3d4e5f6", "018bcfe56800:fffe:other", clock);
     EXPECT_EQ(hlc.latest(), "018bcfe56800:fffe:a1b2c3d4");
     EXPECT_EQ(hlc.now(), "018bcfe56800:ffff:a1b2c3d4");
@@ -66,7 +58,7 @@ TEST(Hlc, moves_past_what_other_devices_wrote)
         {0, "yesterday", "refused"},
     };
     for (Case const& example : cases) {
-        GivenClock clock;
+        test::StoppedClock clock(1'700'000'000'000);
         HlcClock hlc("dev_a1b2c3d4e5f6", "018bcfe56800:0005:a", clock);
         clock.ms += example.wall_moves;
         auto const given = hlc.receive(example.received);

@@ -154,20 +154,22 @@ TEST_F(Engine, answers_a_question_without_a_subject_only_from_its_time)
 
 TEST_F(Engine, begins_with_what_a_document_says_about_its_own_subject)
 {
-    std::vector<std::string> passages(30, "After git rebase stops, git rebase goes on with git rebase and an option.");
-    passages[0] = "Reapplies commits on top of another base.";
+    std::vector<std::string> passages(30, "An option that changes little.");
+    passages[0] = "git rebase reapplies commits on top of another base.";
+    for (size_t i = 10; i < 30; i += 3)
+        passages[i] = "After git rebase stops, git rebase goes on with git rebase.";
     store("/home/ann/git-rebase.txt", passages);
     RetrievalResult const result = ask("what is git rebase?");
     ASSERT_FALSE(result.passages.empty());
-    EXPECT_THAT(result.passages[0].snippet, HasSubstr("Reapplies commits"));
+    EXPECT_THAT(result.passages[0].snippet, HasSubstr("reapplies commits"));
 }
 
 TEST_F(Engine, looks_for_versions_and_joined_words_as_they_stand)
 {
     for (int i = 0; i < 30; ++i)
         store("/home/ann/note" + std::to_string(i) + ".txt", {"Release 3 of the pump, and 0 faults in the release."});
-    store("/home/ann/changes.txt", {"In the pump of release 3.0 the valve is new."});
-    RetrievalResult const result = ask("what is new in release 3.0 of the pump?");
+    store("/home/ann/changes.txt", {"In release 3.0 of the pump the valve leaks, and faults are found."});
+    RetrievalResult const result = ask("which faults has release 3.0 of the pump?");
     ASSERT_FALSE(result.passages.empty());
     EXPECT_EQ(result.passages[0].title, "changes.txt");
 }

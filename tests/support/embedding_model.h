@@ -14,7 +14,7 @@ namespace vembra::test {
 inline void make_tiny_model(
     std::filesystem::path const& models_folder, std::string_view words, std::string_view name = "All-MiniLM-L6-v2")
 {
-    std::string const said = output_of(fmt::format("python3 {}/tests/support/embedding_model.py tiny '{}' {} 2>&1",
+    std::string const said = output_of(fmt::format("python3 {}/tests/support/embedding_model.py tiny '{}' {}",
         VEMBRA_SOURCE_DIR, (models_folder / name).string(), words));
     if (said != "exit 0")
         throw std::runtime_error(said);

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <zip.h>
 
-namespace vembra::tests {
+namespace vembra::test {
 
 Bytes make_zip(std::vector<std::pair<std::string, std::string>> const& entries)
 {
@@ -29,4 +29,4 @@ Bytes make_zip(std::vector<std::pair<std::string, std::string>> const& entries)
     return bytes;
 }
 
-} // namespace vembra::tests
+} // namespace vembra::test

@@ -6,9 +6,9 @@
 #include <utility>
 #include <vector>
 
-namespace vembra::tests {
+namespace vembra::test {
 
 // A ZIP archive with these entries (name, content), in this order.
 Bytes make_zip(std::vector<std::pair<std::string, std::string>> const& entries);
 
-} // namespace vembra::tests
+} // namespace vembra::test

@@ -4,6 +4,7 @@
 #include "platform/files.h"
 #include "support/embedding_model.h"
 #include "support/http_server.h"
+#include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
 #include <algorithm>
@@ -14,14 +15,11 @@ using namespace vembra::vector;
 
 namespace {
 
-struct TestClock : Clock {
-    int64_t now_ms() const override { return now; }
-    int64_t monotonic_ns() const override { return now * 1'000'000; }
-    int64_t now = 1'000'000;
-};
-
 struct EmbeddingEngineTest : testing::Test {
     EmbeddingEngineTest() { ::unsetenv("HF_HUB_OFFLINE"); } // the hub here is our own
+    // The model runtime would note in the user's home, for its maker, which program runs it. It does so once in a
+    // process, so whichever test is the first to load it must look.
+    void TearDown() override { EXPECT_FALSE(std::filesystem::exists(home.path() / ".cache")); }
 
     std::unique_ptr<LocalEmbeddingEngine> engine(EmbeddingOptions options = {})
     {
@@ -54,7 +52,7 @@ struct EmbeddingEngineTest : testing::Test {
     test::TemporaryHome home;
     std::filesystem::path models = home.path() / "models";
     test::HttpServer hub;
-    TestClock clock;
+    test::StoppedClock clock;
     std::string onnx;
 };
 
@@ -84,22 +82,15 @@ TEST_F(EmbeddingEngineTest, texts_that_share_words_lie_near_each_other)
     EXPECT_EQ(engine->embed_one(long_text).value(), engine->embed_one("tea").value());
 }
 
-TEST_F(EmbeddingEngineTest, the_runtime_notes_nothing_for_its_maker)
-{
-    test::make_tiny_model(models, "car motor tea");
-    ASSERT_TRUE(engine()->embed({"car"}));
-    EXPECT_FALSE(std::filesystem::exists(home.path() / ".cache"));
-}
-
 TEST_F(EmbeddingEngineTest, an_idle_model_is_dropped_and_loaded_again)
 {
     test::make_tiny_model(models, "car");
     auto const engine = this->engine();
     ASSERT_TRUE(engine->embed_one("car"));
-    clock.now += 179'999;
+    clock.ms += 179'999;
     engine->evict_if_idle();
     EXPECT_TRUE(engine->is_loaded());
-    clock.now += 1;
+    clock.ms += 1;
     engine->evict_if_idle();
     EXPECT_FALSE(engine->is_loaded());
     EXPECT_TRUE(engine->embed_one("car"));
@@ -188,8 +179,6 @@ TEST_F(EmbeddingEngineTest, is_set_by_the_environment)
     EXPECT_EQ(set(" Nomic ", "768", "9000"), std::tuple(EmbeddingModelId::NomicEmbedTextV15Q, 768u, 8192u));
     EXPECT_EQ(set("bge-small", "100", "1"), std::tuple(EmbeddingModelId::BgeSmallEnV15Q, 384u, 512u));
     EXPECT_EQ(set("gpt", "384 dims", ""), std::tuple(EmbeddingModelId::AllMiniLmL6V2, 384u, 512u));
-    for (char const* name : {"VEMBRA_EMBED_MODEL", "VEMBRA_EMBED_DIMS", "VEMBRA_EMBED_MAX_LEN"})
-        ::unsetenv(name);
     EXPECT_EQ(EmbeddingOptions::from_environment().models_folder, home.path() / ".local/share/Vembra/models");
 }
 
