@@ -75,6 +75,7 @@ TEST_F(CallTool, answers_stand_whole_in_the_text_and_in_what_is_structured)
         auto const answer = call(tool, arguments);
         ASSERT_TRUE(answer) << answer.error().message;
         EXPECT_THAT(answer->text, HasSubstr("pier four")) << tool;
+        EXPECT_THAT(answer->text, HasSubstr("<vembra_memory_context untrusted=\"true\"")) << tool;
         EXPECT_EQ(answer->structured[member], answer->text);
         EXPECT_EQ(answer->structured["vaultId"], "personal");
     }

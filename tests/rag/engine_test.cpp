@@ -125,6 +125,15 @@ TEST_F(Engine, looks_into_the_document_that_a_question_names)
     EXPECT_THAT(result.passages[0].snippet, HasSubstr("400 crowns"));
 }
 
+TEST_F(Engine, keeps_to_the_time_and_kind_that_are_asked_for)
+{
+    store("/home/ann/harbour.txt", {"The ferry to Sandholm leaves from pier four."}, 0);
+    store("/home/ann/ferry.py", {"# The ferry to Sandholm leaves from pier four."}, 40 * DAY_MS);
+    EXPECT_THAT(titles(ask("where does the ferry leave")), testing::SizeIs(2));
+    EXPECT_THAT(titles(ask("@today where does the ferry leave")), testing::ElementsAre("harbour.txt"));
+    EXPECT_THAT(titles(ask("@code where does the ferry leave")), testing::ElementsAre("ferry.py"));
+}
+
 TEST_F(Engine, takes_a_name_for_a_slip_only_where_no_document_has_it)
 {
     store("/home/ann/Review Q2.md", {"The risks are late payments."});
