@@ -1,5 +1,5 @@
 #include "generated_documents.h"
-#include "storage/chunk_search.h"
+#include "storage/search/chunk_search.h"
 #include "support/temporary_storage.h"
 
 #include <benchmark/benchmark.h>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/time.h"
-#include "storage/documents.h"
+#include "storage/documents/documents.h"
 #include "support/documents.h"
 
 #include <cmath>

@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "ingestor/ingestor.h"
 #include "rag/engine.h"
-#include "storage/documents.h"
+#include "storage/documents/documents.h"
 #include "support/embedding_model.h"
 #include "support/temporary_storage.h"
 #include "vector/local_embedding_engine.h"

@@ -1,5 +1,5 @@
 #include "generated_documents.h"
-#include "storage/sync_state.h"
+#include "storage/program/sync_state.h"
 #include "support/server_process.h"
 #include "support/temporary_storage.h"
 

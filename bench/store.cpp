@@ -1,4 +1,4 @@
-#include "storage/audit_log.h"
+#include "storage/program/audit_log.h"
 #include "support/temporary_storage.h"
 
 #include <benchmark/benchmark.h>

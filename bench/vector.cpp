@@ -1,6 +1,6 @@
 // The search by meaning: the graph beside Debian's hnswlib on the same vectors, and what a question costs in a store.
-#include "storage/embeddings.h"
-#include "storage/vector_search.h"
+#include "storage/documents/embeddings.h"
+#include "storage/search/vector_search.h"
 #include "support/temporary_storage.h"
 #include "vector/hnsw_index.h"
 

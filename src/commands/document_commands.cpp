@@ -3,7 +3,7 @@
 #include "commands/registry.h"
 #include "daemon/runtime_state.h"
 #include "enterprise/router.h"
-#include "storage/chunk_search.h"
+#include "storage/search/chunk_search.h"
 
 namespace vembra::commands {
 

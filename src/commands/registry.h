@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/events.h"
 #include "base/json/reader.h"
 #include "records/record.h"
 
@@ -20,14 +21,6 @@ class DaemonRuntimeState;
 // What the program can do, by name. A command is a name, its arguments and a function on the runtime state; it knows no
 // window, so that the desktop program, the tests and a test tool call it alike.
 namespace vembra::commands {
-
-// Takes what commands tell while they run and after it.
-class EventSink {
-public:
-    virtual ~EventSink() = default;
-    virtual void emit(std::string_view event, std::string_view json) = 0; // to everyone who listens
-    virtual void send(uint32_t channel, std::string_view json) = 0; // to the caller alone
-};
 
 struct Context {
     daemon::DaemonRuntimeState& daemon;

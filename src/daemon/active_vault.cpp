@@ -1,8 +1,8 @@
 #include "daemon/active_vault.h"
 
 #include "storage/storage.h"
-#include "storage/vault_keys.h"
-#include "storage/vault_profiles.h"
+#include "storage/vaults/vault_keys.h"
+#include "storage/vaults/vault_profiles.h"
 
 namespace vembra::daemon {
 

@@ -2,7 +2,7 @@
 
 #include "records/vault_id.h"
 #include "records/vault_profile.h"
-#include "storage/vault_key_ring.h"
+#include "storage/vaults/vault_key_ring.h"
 
 #include <memory>
 #include <optional>

@@ -2,7 +2,7 @@
 #include "base/text.h"
 #include "daemon/runtime_state.h"
 #include "graph/entities.h"
-#include "storage/projects.h"
+#include "storage/activity/projects.h"
 
 #include <array>
 

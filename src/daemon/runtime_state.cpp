@@ -2,8 +2,8 @@
 
 #include "base/log.h"
 #include "ingestor/passage_vectors.h"
-#include "storage/device_id.h"
-#include "storage/sync_state.h"
+#include "storage/program/device_id.h"
+#include "storage/program/sync_state.h"
 
 namespace vembra::daemon {
 

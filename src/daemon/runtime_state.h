@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/background_job.h"
+#include "base/events.h"
 #include "base/lru_cache.h"
 #include "base/time.h"
 #include "daemon/active_vault.h"
@@ -30,6 +31,7 @@ public:
     vector::LocalEmbeddingEngine& embedder() { return *m_embedder; }
     protocol::HlcClock& hlc() { return m_hlc; }
     Clock& clock() { return m_clock; }
+    EventHub& events() { return m_events; } // for what nobody called for; commands tell their caller's sink
     resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
     rag::RagEngineContext rag_engine()
     {
@@ -53,6 +55,7 @@ private:
 
     std::shared_ptr<storage::Storage> m_storage;
     Clock& m_clock;
+    EventHub m_events;
     protocol::HlcClock m_hlc;
     StorageHealth m_storage_health;
     mutable std::mutex m_vault_mutex;

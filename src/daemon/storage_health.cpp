@@ -1,7 +1,7 @@
 #include "daemon/storage_health.h"
 
 #include "base/log.h"
-#include "storage/metrics.h"
+#include "storage/program/metrics.h"
 
 namespace vembra::daemon {
 

@@ -2,7 +2,7 @@
 
 #include "protocol/signed_policy.h"
 #include "records/record.h"
-#include "storage/enterprise_state.h"
+#include "storage/program/enterprise_state.h"
 #include "storage/storage.h"
 
 namespace vembra::enterprise {

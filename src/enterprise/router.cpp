@@ -5,7 +5,7 @@
 #include "enterprise/local_policy.h"
 #include "net/url.h"
 #include "records/record.h"
-#include "storage/enterprise_state.h"
+#include "storage/program/enterprise_state.h"
 #include "storage/storage.h"
 
 #include <algorithm>

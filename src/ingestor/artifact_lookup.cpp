@@ -3,7 +3,7 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "records/record.h"
-#include "storage/record_rows.h"
+#include "storage/databases/record_rows.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "base/time.h"
 #include "ingestor/sections.h"
-#include "storage/embeddings.h"
+#include "storage/documents/embeddings.h"
 #include "vector/embedder.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ingestor/extraction.h"
-#include "storage/documents.h"
+#include "storage/documents/documents.h"
 
 #include <cstdint>
 #include <optional>

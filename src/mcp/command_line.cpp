@@ -2,7 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
-#include "storage/vault_files.h"
+#include "storage/databases/vault_files.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "rag/scope_checks.h"
-#include "storage/documents.h"
+#include "storage/documents/documents.h"
 
 namespace vembra::rag {
 

@@ -2,8 +2,8 @@
 
 #include "rag/query/document_names.h"
 #include "records/documents.h"
-#include "storage/chunk_search.h"
-#include "storage/projects.h"
+#include "storage/activity/projects.h"
+#include "storage/search/chunk_search.h"
 #include "storage/storage.h"
 
 #include <optional>

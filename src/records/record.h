@@ -13,8 +13,8 @@
 #include <vector>
 
 // Each stored record has one table of its fields, and everything that reads or writes the record follows it: its rows
-// (storage/record_rows.h) and its JSON, which is the same in archives, in messages between devices and in answers to
-// the user interface. A record is a plain struct with `static records::RecordTable const& record()`.
+// (storage/databases/record_rows.h) and its JSON, which is the same in archives, in messages between devices and in
+// answers to the user interface. A record is a plain struct with `static records::RecordTable const& record()`.
 namespace vembra::records {
 
 // The texts of an enumeration, by value. Give them with `EnumTexts const& texts_of(TheEnum)` beside the enumeration.

@@ -3,11 +3,11 @@
 #include "base/log.h"
 #include "platform/files.h"
 #include "platform/secret_protector.h"
-#include "storage/audit_keys.h"
-#include "storage/database_key.h"
-#include "storage/isolated_vaults.h"
-#include "storage/vault_files.h"
-#include "storage/vault_keys.h"
+#include "storage/databases/database_key.h"
+#include "storage/databases/vault_files.h"
+#include "storage/vaults/audit_keys.h"
+#include "storage/vaults/isolated_vaults.h"
+#include "storage/vaults/vault_keys.h"
 #include "vector/index_cache.h"
 
 #include <algorithm>

@@ -2,10 +2,10 @@
 
 #include "base/result.h"
 #include "records/vault_id.h"
-#include "storage/column_cipher.h"
-#include "storage/connection.h"
-#include "storage/database.h"
-#include "storage/upkeep.h"
+#include "storage/databases/connection.h"
+#include "storage/databases/database.h"
+#include "storage/databases/upkeep.h"
+#include "storage/vaults/column_cipher.h"
 
 #include <filesystem>
 #include <functional>

@@ -9,7 +9,7 @@
 using namespace vembra;
 
 namespace {
-struct KeptEvents : commands::EventSink {
+struct KeptEvents : EventSink {
     void emit(std::string_view event, std::string_view json) override
     {
         kept.push_back(std::string(event) + std::string(json));

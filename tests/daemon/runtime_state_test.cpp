@@ -1,6 +1,6 @@
 #include "daemon/runtime_state.h"
-#include "storage/metrics.h"
-#include "storage/vault_keys.h"
+#include "storage/program/metrics.h"
+#include "storage/vaults/vault_keys.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 

@@ -1,7 +1,7 @@
 #include "enterprise/router.h"
 
 #include "base/json/writer.h"
-#include "storage/enterprise_state.h"
+#include "storage/program/enterprise_state.h"
 #include "support/temporary_storage.h"
 
 #include <fmt/format.h>

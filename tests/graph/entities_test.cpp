@@ -1,6 +1,6 @@
 #include "graph/entities.h"
 
-#include "storage/record_rows.h"
+#include "storage/databases/record_rows.h"
 #include "support/temporary_storage.h"
 
 #include <gtest/gtest.h>

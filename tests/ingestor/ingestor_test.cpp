@@ -1,6 +1,6 @@
 #include "ingestor/ingestor.h"
 
-#include "storage/work_actions.h"
+#include "storage/activity/work_actions.h"
 #include "support/picture.h"
 #include "support/temporary_storage.h"
 

@@ -1,9 +1,9 @@
 #include "ingestor/passage_vectors.h"
 
 #include "net/http_client.h"
-#include "storage/documents.h"
-#include "storage/embeddings.h"
-#include "storage/vector_search.h"
+#include "storage/documents/documents.h"
+#include "storage/documents/embeddings.h"
+#include "storage/search/vector_search.h"
 #include "support/documents.h"
 #include "support/embedding_model.h"
 #include "support/temporary_storage.h"

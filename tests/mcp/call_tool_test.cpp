@@ -1,8 +1,8 @@
 #include "daemon/runtime_state.h"
 #include "mcp/tools/tool.h"
-#include "storage/audit_log.h"
-#include "storage/documents.h"
-#include "storage/vault_profiles.h"
+#include "storage/documents/documents.h"
+#include "storage/program/audit_log.h"
+#include "storage/vaults/vault_profiles.h"
 #include "support/documents.h"
 #include "support/temporary_home.h"
 

@@ -1,9 +1,9 @@
 #include "base/text.h"
 #include "records/record.h"
-#include "storage/documents.h"
-#include "storage/record_rows.h"
-#include "storage/sessions.h"
-#include "storage/work_actions.h"
+#include "storage/activity/sessions.h"
+#include "storage/activity/work_actions.h"
+#include "storage/databases/record_rows.h"
+#include "storage/documents/documents.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
 

@@ -1,9 +1,9 @@
-#include "storage/audit_log.h"
+#include "storage/program/audit_log.h"
 
 #include "crypto/aead.h"
 #include "records/record.h"
-#include "storage/settings.h"
-#include "storage/vault_keys.h"
+#include "storage/program/settings.h"
+#include "storage/vaults/vault_keys.h"
 #include "support/temporary_storage.h"
 
 #include <gtest/gtest.h>

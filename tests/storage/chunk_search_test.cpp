@@ -1,7 +1,7 @@
-#include "storage/chunk_search.h"
+#include "storage/search/chunk_search.h"
 
 #include "base/text.h"
-#include "storage/documents.h"
+#include "storage/documents/documents.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
 

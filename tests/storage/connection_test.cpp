@@ -1,4 +1,4 @@
-#include "storage/connection.h"
+#include "storage/databases/connection.h"
 
 #include "storage/storage.h"
 

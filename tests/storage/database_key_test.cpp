@@ -1,4 +1,4 @@
-#include "storage/database_key.h"
+#include "storage/databases/database_key.h"
 
 #include "platform/files.h"
 #include "platform/secret_protector.h"

@@ -1,7 +1,7 @@
-#include "storage/documents.h"
+#include "storage/documents/documents.h"
 
 #include "records/record.h"
-#include "storage/record_rows.h"
+#include "storage/databases/record_rows.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
 

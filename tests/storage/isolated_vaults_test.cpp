@@ -1,9 +1,9 @@
-#include "storage/isolated_vaults.h"
+#include "storage/vaults/isolated_vaults.h"
 
-#include "storage/embeddings.h"
-#include "storage/enterprise_state.h"
-#include "storage/organisation_leases.h"
-#include "storage/vector_search.h"
+#include "storage/documents/embeddings.h"
+#include "storage/program/enterprise_state.h"
+#include "storage/search/vector_search.h"
+#include "storage/vaults/organisation_leases.h"
 #include "support/temporary_storage.h"
 
 #include <future>

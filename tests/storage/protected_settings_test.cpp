@@ -1,6 +1,6 @@
-#include "storage/protected_settings.h"
+#include "storage/vaults/protected_settings.h"
 
-#include "storage/settings.h"
+#include "storage/program/settings.h"
 #include "support/temporary_storage.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
-#include "storage/query_terms.h"
+#include "storage/search/query_terms.h"
 
 #include "base/text.h"
-#include "storage/snippet.h"
+#include "storage/search/snippet.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

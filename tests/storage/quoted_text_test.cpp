@@ -1,4 +1,4 @@
-#include "storage/quoted_text.h"
+#include "storage/search/quoted_text.h"
 
 #include "base/text.h"
 

@@ -1,4 +1,4 @@
-#include "storage/schema.h"
+#include "storage/databases/schema.h"
 
 #include "base/text.h"
 #include "support/temporary_storage.h"

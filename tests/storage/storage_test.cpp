@@ -1,6 +1,6 @@
 #include "storage/storage.h"
 
-#include "storage/isolated_vaults.h"
+#include "storage/vaults/isolated_vaults.h"
 #include "support/temporary_storage.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "storage/vault_files.h"
+#include "storage/databases/vault_files.h"
 
 #include "support/temporary_home.h"
 

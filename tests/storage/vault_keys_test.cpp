@@ -1,8 +1,8 @@
-#include "storage/vault_keys.h"
+#include "storage/vaults/vault_keys.h"
 
 #include "crypto/labels.h"
 #include "platform/secret_protector.h"
-#include "storage/vault_key_ring.h"
+#include "storage/vaults/vault_key_ring.h"
 #include "support/temporary_storage.h"
 
 #include <gtest/gtest.h>

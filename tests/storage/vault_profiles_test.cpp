@@ -1,6 +1,6 @@
-#include "storage/vault_profiles.h"
+#include "storage/vaults/vault_profiles.h"
 
-#include "storage/vault_keys.h"
+#include "storage/vaults/vault_keys.h"
 #include "support/temporary_storage.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
-#include "storage/vector_search.h"
+#include "storage/search/vector_search.h"
 
-#include "storage/embeddings.h"
+#include "storage/documents/embeddings.h"
 #include "support/temporary_storage.h"
 
 #include <atomic>

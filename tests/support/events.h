@@ -1,11 +1,11 @@
 #pragma once
 
-#include "commands/registry.h"
+#include "base/events.h"
 
 namespace vembra::test {
 
 // For whoever runs commands and wants only their answers.
-struct NoEvents : commands::EventSink {
+struct NoEvents : EventSink {
     void emit(std::string_view, std::string_view) override { }
     void send(uint32_t, std::string_view) override { }
 };

@@ -7,9 +7,9 @@
 #include "rag/query/grounding_mode.h"
 #include "rag/query/terms.h"
 #include "rag/rank/grading.h"
-#include "storage/audit_log.h"
-#include "storage/documents.h"
-#include "storage/sessions.h"
+#include "storage/activity/sessions.h"
+#include "storage/documents/documents.h"
+#include "storage/program/audit_log.h"
 
 #include <fmt/format.h>
 

@@ -3,8 +3,8 @@
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/tool.h"
 #include "rules/personal_data.h"
-#include "storage/audit_log.h"
-#include "storage/vault_profiles.h"
+#include "storage/program/audit_log.h"
+#include "storage/vaults/vault_profiles.h"
 
 #include <algorithm>
 #include <fmt/format.h>

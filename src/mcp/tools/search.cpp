@@ -4,9 +4,9 @@
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/tool.h"
 #include "records/record.h"
-#include "storage/chunk_search.h"
-#include "storage/documents.h"
-#include "storage/sessions.h"
+#include "storage/activity/sessions.h"
+#include "storage/documents/documents.h"
+#include "storage/search/chunk_search.h"
 
 #include <fmt/format.h>
 

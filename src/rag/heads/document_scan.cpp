@@ -2,7 +2,7 @@
 #include "rag/heads/heads.h"
 #include "rag/heads/passage_hits.h"
 #include "rag/retrieval.h"
-#include "storage/documents.h"
+#include "storage/documents/documents.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "storage/sessions.h"
+#include "storage/activity/sessions.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/rank/source_rules.h"

@@ -1,4 +1,4 @@
-#include "storage/vector_search.h"
+#include "storage/search/vector_search.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/heads/passage_hits.h"

@@ -6,6 +6,7 @@
 //
 // It exits with 1 when a single command fails.
 #include "base/log.h"
+#include "commands/registry.h"
 #include "daemon/runtime_state.h"
 #include "support/events.h"
 
@@ -15,7 +16,7 @@
 using namespace vembra;
 
 namespace {
-class PrintedEvents : public commands::EventSink {
+class PrintedEvents : public EventSink {
 public:
     void emit(std::string_view event, std::string_view json) override
     {

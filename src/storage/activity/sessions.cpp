@@ -1,0 +1,68 @@
+#include "storage/activity/sessions.h"
+
+#include "base/text.h"
+#include "records/record.h"
+#include "storage/activity/projects.h"
+#include "storage/databases/record_rows.h"
+
+namespace vembra::storage::sessions {
+
+static Result<std::optional<std::string>> find_or_make_project(
+    Connection& db, VaultId const& vault, ActivitySession const& session)
+{
+    if (!session.project_name)
+        return std::optional<std::string>();
+    std::string id = TRY(projects::upsert_project_by_name(db, vault,
+        {.name = *session.project_name,
+            .origin_device_id = session.origin_device_id,
+            .hlc_timestamp = session.hlc_timestamp,
+            .root_path = session.workspace_path,
+            .last_branch = session.git_branch,
+            .time_ms = session.start_time}));
+    return id.empty() ? std::nullopt : std::optional(std::move(id));
+}
+
+Result<void> write_activity_session(Connection& db, ColumnCipher const& cipher, ActivitySession const& session)
+{
+    auto const project_id = TRY(find_or_make_project(db, cipher.vault(), session));
+    int64_t const row = TRY(upsert(db, cipher, session));
+    TRY(db.run("UPDATE activity_sessions SET project_id = ?1 WHERE rowid = ?2", project_id, row));
+    TRY(db.run("REPLACE INTO session_fts (rowid, id, window_title, app_name, app_category, project_name, file_path, "
+               "workspace_path, git_branch, staged_commit_message, programming_language, url_domain, browser_url) "
+               "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13)",
+        row, session.id, session.window_title, session.app_name, name_of(session.app_category), session.project_name,
+        session.file_path, session.workspace_path, session.git_branch, session.staged_commit_message,
+        session.programming_language, session.url_domain, session.browser_url));
+    return {};
+}
+
+Result<void> save_activity_session(Storage& storage, ActivitySession const& session)
+{
+    return storage.write(VaultId(session.vault_id),
+        [&](Connection& db, ColumnCipher const& cipher) { return write_activity_session(db, cipher, session); });
+}
+
+Result<std::vector<ActivitySession>> list_sessions_overlapping(
+    Storage& storage, VaultId const& vault, int64_t start_ms, int64_t end_ms, size_t limit)
+{
+    return storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) {
+        return load<ActivitySession>(db, &cipher,
+            "WHERE vault_id = ?1 AND start_time <= ?3 AND (start_time >= ?2 OR end_time >= ?2) "
+            "ORDER BY start_time DESC LIMIT ?4",
+            vault.text(), start_ms, end_ms, limit);
+    });
+}
+
+Result<void> purge_activity_session(Connection& db, std::string_view id, VaultId const& vault)
+{
+    static constexpr std::string_view STATEMENTS[] = {
+        "DELETE FROM session_fts WHERE rowid IN (SELECT rowid FROM activity_sessions WHERE id = ?1 AND vault_id = ?2)",
+        "DELETE FROM activity_sessions WHERE id = ?1 AND vault_id = ?2",
+        "DELETE FROM session_embeddings_int8 WHERE target_id = ?1 AND +vault_id = ?2",
+    };
+    for (std::string_view statement : STATEMENTS)
+        TRY(db.run(statement, id, vault.text()));
+    return {};
+}
+
+} // namespace vembra::storage::sessions

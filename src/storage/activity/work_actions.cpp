@@ -1,0 +1,54 @@
+#include "storage/activity/work_actions.h"
+
+#include "records/record.h"
+#include "storage/databases/record_rows.h"
+
+namespace vembra::storage {
+
+static void drop_unless_stored(Connection& db, std::string_view sql, std::optional<std::string>& id)
+{
+    auto const found = id ? db.first<int64_t>(sql, *id) : std::optional<int64_t>();
+    if (!found || !*found)
+        id.reset();
+}
+
+Result<void> write_work_action(Connection& db, ColumnCipher const& cipher, WorkAction action)
+{
+    if (action.diff_patch && action.diff_patch->empty())
+        action.diff_patch.reset();
+    drop_unless_stored(db, "SELECT 1 FROM activity_sessions WHERE id = ?1", action.session_id);
+    drop_unless_stored(db, "SELECT 1 FROM document_artifacts WHERE artifact_id = ?1", action.artifact_id);
+    // An action that moves to another vault begins anew: what it kept is sealed for the old one.
+    TRY(db.run(
+        "DELETE FROM work_actions WHERE action_id = ?1 AND vault_id <> ?2", action.action_id, cipher.vault().text()));
+    TRY(upsert(db, cipher, action));
+    return {};
+}
+
+Result<void> insert_work_action(Storage& storage, WorkAction const& action)
+{
+    return storage.write(VaultId(action.vault_id),
+        [&](Connection& db, ColumnCipher const& cipher) { return write_work_action(db, cipher, action); });
+}
+
+Result<void> purge_work_action(Connection& db, std::string_view action_id, VaultId const& vault)
+{
+    TRY(db.run("DELETE FROM work_actions WHERE action_id = ?1 AND vault_id = ?2", action_id, vault.text()));
+    return {};
+}
+
+Result<std::vector<WorkAction>> documents::list_work_actions(
+    Storage& storage, VaultId const& vault, std::optional<std::string> const& session_id, size_t limit)
+{
+    return storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) {
+        size_t const most = std::clamp<size_t>(limit, 1, 100);
+        if (!session_id)
+            return load<WorkAction>(
+                db, &cipher, "WHERE vault_id = ?1 ORDER BY timestamp_ms DESC LIMIT ?2", vault.text(), most);
+        return load<WorkAction>(db, &cipher,
+            "WHERE vault_id = ?1 AND session_id = ?2 ORDER BY timestamp_ms DESC LIMIT ?3", vault.text(), *session_id,
+            most);
+    });
+}
+
+} // namespace vembra::storage

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "base/secret_bytes.h"
+#include "storage/databases/connection.h"
+
+#include <memory>
+#include <mutex>
+#include <string>
+
+namespace vembra::platform {
+class SecretProtector;
+}
+
+namespace vembra::storage {
+
+// One open database file: a connection that writes and one that reads beside it, each used by one thread at a time.
+class Database : public std::enable_shared_from_this<Database> {
+public:
+    // Creates the file when it is missing and brings its schema up to date. An empty key opens a database in memory.
+    static Result<std::shared_ptr<Database>> open(
+        std::string const& path_or_uri, SecretBytes const& key, platform::SecretProtector&);
+
+private:
+    // Knows whether its own thread holds it already.
+    class Lock {
+    public:
+        void lock()
+        {
+            m_mutex.lock();
+            ++m_depth;
+        }
+        void unlock()
+        {
+            --m_depth;
+            m_mutex.unlock();
+        }
+        bool is_nested() const { return m_depth > 1; }
+
+    private:
+        std::recursive_mutex m_mutex;
+        int m_depth = 0;
+    };
+
+public:
+    // A connection for as long as this object lives. The thread that has it may ask for it again.
+    class Locked {
+    public:
+        Locked() = default; // no connection
+        Connection& operator*() const { return *m_connection; }
+        Connection* operator->() const { return m_connection; }
+        explicit operator bool() const { return m_connection; }
+
+    private:
+        friend class Database;
+        std::shared_ptr<Database> m_owner; // a forgotten vault's database stays open while it is used
+        std::unique_lock<Lock> m_lock;
+        Connection* m_connection = nullptr;
+    };
+    Locked writer(); // outside any transaction, except for one that this thread has open
+    Locked reader();
+
+private:
+    Locked lock(Lock&, Connection&);
+
+    std::unique_ptr<Connection> m_writer;
+    std::unique_ptr<Connection> m_reader;
+    Lock m_writing;
+    Lock m_reading;
+    bool m_takes_turns = false;
+};
+
+} // namespace vembra::storage

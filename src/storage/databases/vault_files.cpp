@@ -1,0 +1,112 @@
+#include "storage/databases/vault_files.h"
+
+#include "base/text.h"
+#include "platform/data_folders.h"
+#include "platform/files.h"
+
+#include <fmt/format.h>
+
+namespace fs = std::filesystem;
+
+namespace vembra::storage {
+
+static constexpr char SYSTEM_DATABASE_NAME[] = "vembra_workstream.db";
+
+fs::path default_workstream_db_path()
+{
+    if (auto folder = platform::local_data_folder())
+        return *folder / "Vembra" / SYSTEM_DATABASE_NAME;
+    std::error_code error;
+    fs::path const here = fs::current_path(error);
+    return (error ? fs::path(".") : here) / ".vembra" / SYSTEM_DATABASE_NAME;
+}
+
+fs::path default_cloud_vault_dir()
+{
+    if (auto folder = platform::local_data_folder())
+        return fs::path(text::trim(folder->native())) / "Vembra" / "cloud_vault";
+    std::error_code error;
+    fs::path const temporary = fs::temp_directory_path(error);
+    return (error ? fs::path("/tmp") : temporary) / "Vembra" / "cloud_vault";
+}
+
+fs::path with_suffix(fs::path const& path, std::string_view suffix)
+{
+    fs::path result = path;
+    result += suffix;
+    return result;
+}
+
+fs::path database_key_file_path(fs::path const& database)
+{
+    return with_suffix(database, ".key");
+}
+
+static fs::path parent_or_here(fs::path const& path)
+{
+    return path.has_parent_path() ? path.parent_path() : fs::path(".");
+}
+
+fs::path vaults_folder(fs::path const& system_database)
+{
+    if (system_database.filename() == SYSTEM_DATABASE_NAME)
+        return parent_or_here(system_database) / "vaults";
+    fs::path const stem = system_database.has_stem() ? system_database.stem() : fs::path("vembra");
+    return parent_or_here(system_database) / with_suffix(stem, ".vaults");
+}
+
+std::optional<fs::path> vector_cache_folder(fs::path const& system_database)
+{
+    if (!system_database.has_parent_path())
+        return std::nullopt;
+    return system_database.parent_path() / "hnsw_cache";
+}
+
+std::optional<std::string> isolated_vault_file_name(VaultId const& vault)
+{
+    if (vault.is_organisation())
+        return "org_" + platform::file_safe_component(vault.body()) + ".db";
+    if (vault.is_space())
+        return "spaces/" + platform::file_safe_component(vault.body()) + ".db";
+    return std::nullopt;
+}
+
+void secure_delete_database_files(fs::path const& database)
+{
+    for (std::string_view suffix : {"", "-wal", "-shm", "-journal"})
+        platform::secure_delete_file(with_suffix(database, suffix));
+}
+
+Error storage_io_error(fs::path const& path, std::error_code error)
+{
+    return {ErrorCode::Io, fmt::format("Storage I/O error: {}: {}", path.string(), error.message())};
+}
+
+Result<bool> file_exists(fs::path const& path)
+{
+    std::error_code error;
+    fs::file_status const status = fs::symlink_status(path, error);
+    if (!fs::status_known(status))
+        return fail(storage_io_error(path, error));
+    return fs::exists(status);
+}
+
+bool has_content(fs::path const& database)
+{
+    for (std::string_view suffix : {"", "-wal"}) {
+        std::error_code error;
+        uintmax_t const size = fs::file_size(with_suffix(database, suffix), error);
+        if (error ? file_exists(with_suffix(database, suffix)).value_or(true) : size > 0)
+            return true;
+    }
+    return false;
+}
+
+Result<void> create_data_folder(fs::path const& folder)
+{
+    if (auto created = platform::create_folders(folder); !created)
+        return fail(created.error().prefixed("Storage I/O error: "));
+    return {};
+}
+
+} // namespace vembra::storage

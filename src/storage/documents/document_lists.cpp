@@ -1,0 +1,120 @@
+#include "records/record.h"
+#include "storage/databases/record_rows.h"
+#include "storage/documents/documents.h"
+
+#include <fmt/format.h>
+#include <unordered_set>
+
+namespace vembra::storage::documents {
+
+Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage& storage, VaultId const& vault, size_t limit)
+{
+    return storage.read(vault, [&](Connection& db) {
+        return load<DocumentArtifact>(db, nullptr,
+            "WHERE vault_id = ?1 AND file_path_or_url NOT LIKE 'vembra://%' ORDER BY last_accessed_ms DESC LIMIT ?2",
+            vault.text(), std::clamp<size_t>(limit, 1, 2000));
+    });
+}
+
+Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage& storage, std::string_view artifact_id)
+{
+    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        auto found = TRY(storage.read(vault, [&](Connection& db) {
+            return load_first<DocumentArtifact>(db, nullptr, "WHERE artifact_id = ?1", artifact_id);
+        }));
+        if (found)
+            return found;
+    }
+    return std::nullopt;
+}
+
+Result<std::optional<DocumentArtifact>> find_artifact_by_path(
+    Storage& storage, VaultId const& vault, std::string_view path_or_url)
+{
+    return storage.read(vault, [&](Connection& db) {
+        return load_first<DocumentArtifact>(db, nullptr,
+            "WHERE file_path_or_url = ?1 AND +vault_id = ?2 ORDER BY last_accessed_ms DESC LIMIT 1", path_or_url,
+            vault.text());
+    });
+}
+
+Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
+    Connection& db, ColumnCipher const& cipher, std::string_view artifact_id, std::optional<size_t> limit)
+{
+    return load<DocumentChunkV2>(db, &cipher,
+        "WHERE artifact_id = ?1 AND vault_id = ?2 ORDER BY chunk_index ASC LIMIT ?3", artifact_id,
+        cipher.vault().text(), limit ? int64_t(*limit) : -1);
+}
+
+Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage& storage, std::string_view artifact_id)
+{
+    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        auto chunks = TRY(storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) {
+            return list_artifact_chunks_v2(db, cipher, artifact_id);
+        }));
+        if (!chunks.empty())
+            return chunks;
+    }
+    return std::vector<DocumentChunkV2>();
+}
+
+Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(
+    Connection& db, VaultId const& vault, std::string_view artifact_id)
+{
+    return load<LegacyDocumentChunk>(
+        db, nullptr, "WHERE artifact_id = ?1 AND vault_id = ?2 ORDER BY chunk_index ASC", artifact_id, vault.text());
+}
+
+Result<std::optional<DocumentArtifact>> get_document_artifact(
+    Connection& db, VaultId const& vault, std::string_view artifact_id)
+{
+    return load_first<DocumentArtifact>(
+        db, nullptr, "WHERE artifact_id = ?1 AND vault_id = ?2", artifact_id, vault.text());
+}
+
+Result<std::optional<DocumentChunkV2>> get_chunk_v2(
+    Connection& db, ColumnCipher const& cipher, std::string_view chunk_id)
+{
+    return load_first<DocumentChunkV2>(
+        db, &cipher, "WHERE chunk_id = ?1 AND vault_id = ?2", chunk_id, cipher.vault().text());
+}
+
+Result<std::vector<DocumentChunkV2>> load_chunk_window(
+    Connection& db, ColumnCipher const& cipher, std::string_view artifact_id, int64_t first_index, int64_t last_index)
+{
+    return load<DocumentChunkV2>(db, &cipher,
+        "WHERE artifact_id = ?1 AND vault_id = ?4 AND chunk_index BETWEEN ?2 AND ?3 "
+        "AND chunk_id NOT LIKE '%#intel_overview' "
+        "AND (section_heading IS NULL OR section_heading NOT LIKE '%Overview%') ORDER BY chunk_index ASC",
+        artifact_id, first_index, last_index, cipher.vault().text());
+}
+
+Result<std::vector<std::pair<DocumentArtifact, DocumentChunkV2>>> load_artifacts_with_chunks(
+    Connection& db, ColumnCipher const& cipher, int64_t row_limit, size_t wanted)
+{
+    // The schema has an index for this condition on passages, which serves it only as long as both read alike.
+    static std::string const sql = fmt::format(
+        "SELECT {}, {} FROM document_chunks_v2 c JOIN document_artifacts a ON a.artifact_id = c.artifact_id "
+        "WHERE c.vault_id = ?1 AND a.file_path_or_url NOT LIKE 'vembra://%' AND (c.chunk_id LIKE '%#intel_overview' "
+        "OR c.section_heading LIKE '%overview%') "
+        "ORDER BY (CASE WHEN c.chunk_id LIKE '%#intel_overview' THEN 0 ELSE 1 END), a.last_accessed_ms DESC LIMIT ?2",
+        DocumentArtifact::record().columns_of("a"), DocumentChunkV2::record().columns_of("c"));
+    int const chunk_column = int(DocumentArtifact::record().fields.size());
+
+    std::vector<std::pair<DocumentArtifact, DocumentChunkV2>> found;
+    std::unordered_set<std::string> taken;
+    TRY(db.each(
+        sql,
+        [&](Row const& row) -> Result<void> {
+            // Written overviews come first, so a document's first row is its best.
+            if ((!found.empty() && found.size() >= wanted) || !taken.emplace(row.text(0)).second)
+                return {};
+            found.emplace_back(
+                TRY(read_record<DocumentArtifact>(row)), TRY(read_record<DocumentChunkV2>(row, &cipher, chunk_column)));
+            return {};
+        },
+        cipher.vault().text(), row_limit));
+    return found;
+}
+
+} // namespace vembra::storage::documents

@@ -1,0 +1,227 @@
+#include "records/record.h"
+#include "storage/databases/record_rows.h"
+#include "storage/documents/documents.h"
+
+#include <map>
+#include <set>
+#include <span>
+
+namespace vembra::storage {
+
+static Result<void> insert_document_artifact(Connection& db, DocumentArtifact const& artifact, VaultId const& vault)
+{
+    TRY(upsert(db, vault, artifact));
+    // A document that says it has fewer passages than are stored doesn't know better.
+    TRY(db.run("UPDATE document_artifacts SET chunk_count = MAX(chunk_count, "
+               "(SELECT COUNT(*) FROM document_chunks_v2 WHERE artifact_id = ?1), "
+               "(SELECT COUNT(*) FROM document_chunks WHERE artifact_id = ?1)) WHERE artifact_id = ?1",
+        artifact.artifact_id));
+    return {};
+}
+
+template <typename Chunk> static Result<void> count_chunks(Connection& db, std::span<Chunk const* const> chunks)
+{
+    std::set<std::string_view> artifacts;
+    for (Chunk const* chunk : chunks)
+        artifacts.insert(chunk->artifact_id);
+    for (std::string_view artifact : artifacts) {
+        TRY(db.run("UPDATE document_artifacts SET chunk_count = MAX("
+                   "(SELECT COUNT(*) FROM document_chunks_v2 WHERE artifact_id = ?1), "
+                   "(SELECT COUNT(*) FROM document_chunks WHERE artifact_id = ?1)) WHERE artifact_id = ?1",
+            artifact));
+    }
+    return {};
+}
+
+static Result<void> insert_chunks(
+    Connection& db, ColumnCipher const& cipher, std::span<DocumentChunkV2 const* const> chunks)
+{
+    // All rows go before their search entries: the index writes out what it holds whenever another table is changed.
+    std::vector<int64_t> rows;
+    for (DocumentChunkV2 const* chunk : chunks)
+        rows.push_back(TRY(upsert(db, cipher, *chunk)));
+    for (size_t i = 0; i < chunks.size(); ++i) {
+        TRY(db.run("REPLACE INTO document_chunks_fts_v2 (rowid, raw_text, contextual_text, section_heading) "
+                   "VALUES (?1, ?2, ?3, ?4)",
+            rows[i], chunks[i]->raw_text, chunks[i]->contextual_text, chunks[i]->section_heading));
+    }
+    return count_chunks(db, chunks);
+}
+
+static Result<void> insert_legacy_chunks(
+    Connection& db, VaultId const& vault, std::span<LegacyDocumentChunk const* const> chunks)
+{
+    std::vector<RecordRow> rows;
+    for (LegacyDocumentChunk const* chunk : chunks)
+        rows.push_back(TRY(row_of(LegacyDocumentChunk::record(), vault, nullptr, chunk)));
+    TRY(upsert_all(db, LegacyDocumentChunk::record(), rows));
+    return count_chunks(db, chunks);
+}
+
+template <typename Chunk> static auto by_vault(std::vector<Chunk> const& chunks)
+{
+    std::map<VaultId, std::vector<Chunk const*>> result;
+    for (Chunk const& chunk : chunks)
+        result[VaultId(chunk.vault_id)].push_back(&chunk);
+    return result;
+}
+
+Result<void> save_document_artifact(Storage& storage, DocumentArtifact const& artifact)
+{
+    VaultId const vault(artifact.vault_id);
+    return storage.write(vault, [&](Connection& db) { return insert_document_artifact(db, artifact, vault); });
+}
+
+Result<void> save_document_chunks_v2(Storage& storage, std::vector<DocumentChunkV2> const& all)
+{
+    for (auto const& [vault, chunks] : by_vault(all)) {
+        TRY(storage.write(
+            vault, [&](Connection& db, ColumnCipher const& cipher) { return insert_chunks(db, cipher, chunks); }));
+    }
+    return {};
+}
+
+Result<void> save_legacy_document_chunks(Storage& storage, std::vector<LegacyDocumentChunk> const& all)
+{
+    for (auto const& [vault, chunks] : by_vault(all))
+        TRY(storage.write(vault, [&](Connection& db) { return insert_legacy_chunks(db, vault, chunks); }));
+    return {};
+}
+
+static Result<void> delete_embedding(Connection& db, std::string_view chunk_id)
+{
+    TRY(db.run("DELETE FROM session_embeddings_int8 WHERE target_id = ?1 AND target_kind = 'documentChunk'", chunk_id));
+    return {};
+}
+
+// Removes what the document's earlier text has left: passages that are no longer there, and vectors of text that has
+// changed since.
+static Result<void> delete_stale_chunks(
+    Connection& db, std::string_view artifact_id, std::vector<DocumentChunkV2> const& chunks)
+{
+    std::map<std::string_view, DocumentChunkV2 const*> wanted;
+    for (DocumentChunkV2 const& chunk : chunks)
+        wanted.emplace(chunk.chunk_id, &chunk);
+    std::vector<std::pair<std::string, VaultId>> stored; // a document may come from another vault of the same file
+    TRY(db.each(
+        "SELECT chunk_id, vault_id FROM document_chunks_v2 WHERE artifact_id = ?1 "
+        "UNION SELECT chunk_id, vault_id FROM document_chunks WHERE artifact_id = ?1",
+        [&](Row const& row) { stored.emplace_back(row.text(0), row.text(1)); }, artifact_id));
+    for (auto const& [id, vault] : stored) {
+        auto const found = wanted.find(id);
+        if (found == wanted.end()) {
+            TRY(purge_document_chunk_v2(db, id, vault));
+            TRY(db.run("DELETE FROM document_chunks WHERE chunk_id = ?1", id));
+        } else if (found->second->embedding_int8.empty()) {
+            TRY(delete_embedding(db, id));
+        }
+    }
+    return {};
+}
+
+template <typename Chunk> static std::vector<Chunk const*> pointers(std::vector<Chunk> const& chunks)
+{
+    std::vector<Chunk const*> result;
+    for (Chunk const& chunk : chunks)
+        result.push_back(&chunk);
+    return result;
+}
+
+static Result<void> write_document(Connection& db, ColumnCipher const& cipher, DocumentArtifact const& artifact,
+    std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
+{
+    TRY(delete_stale_chunks(db, artifact.artifact_id, chunks));
+    TRY(insert_document_artifact(db, artifact, cipher.vault()));
+    TRY(insert_legacy_chunks(db, cipher.vault(), pointers(legacy_chunks)));
+    return insert_chunks(db, cipher, pointers(chunks));
+}
+
+static Result<void> delete_earlier_versions(Connection& db, VaultId const& vault, DocumentArtifact const& artifact)
+{
+    std::vector<std::string> earlier;
+    TRY(db.each(
+        "SELECT artifact_id FROM document_artifacts WHERE file_path_or_url = ?1 AND vault_id = ?2 "
+        "AND artifact_id <> ?3 AND source_kind <> 'uiaViewport'",
+        [&](Row const& row) { earlier.emplace_back(row.text(0)); }, artifact.file_path_or_url, vault.text(),
+        artifact.artifact_id));
+    for (std::string const& id : earlier) {
+        // What the user did with the file stays linked to it.
+        TRY(db.run("UPDATE work_actions SET artifact_id = ?1 WHERE artifact_id = ?2", artifact.artifact_id, id));
+        TRY(purge_document_artifact(db, id, vault));
+    }
+    return {};
+}
+
+Result<void> save_document(Storage& storage, DocumentArtifact const& artifact,
+    std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
+{
+    return storage.write(VaultId(artifact.vault_id), [&](Connection& db, ColumnCipher const& cipher) {
+        return write_document(db, cipher, artifact, chunks, legacy_chunks);
+    });
+}
+
+Result<void> replace_document(Storage& storage, DocumentArtifact const& artifact,
+    std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
+{
+    return storage.write(VaultId(artifact.vault_id), [&](Connection& db, ColumnCipher const& cipher) -> Result<void> {
+        TRY(write_document(db, cipher, artifact, chunks, legacy_chunks));
+        return delete_earlier_versions(db, cipher.vault(), artifact);
+    });
+}
+
+Result<void> move_document(Storage& storage, DocumentArtifact const& artifact)
+{
+    VaultId const vault(artifact.vault_id);
+    return storage.write(vault, [&](Connection& db) -> Result<void> {
+        TRY(insert_document_artifact(db, artifact, vault));
+        return delete_earlier_versions(db, vault, artifact);
+    });
+}
+
+Result<void> insert_placeholder_artifacts(
+    Connection& db, std::vector<DocumentChunkV2> const& chunks, VaultId const& vault)
+{
+    for (DocumentChunkV2 const& chunk : chunks) {
+        TRY(db.run(
+            "INSERT INTO document_artifacts (artifact_id, vault_id, source_kind, title, file_path_or_url, "
+            "content_blake3, byte_len, chunk_count, first_seen_ms, last_accessed_ms, hlc_timestamp, "
+            "origin_device_id, app_name, source_path) VALUES (?1, ?2, 'plainText', 'Document Artifact', ?3, '', 0, "
+            "0, ?4, ?4, ?5, 'remote_sync', ?6, ?7) ON CONFLICT(artifact_id) DO NOTHING",
+            chunk.artifact_id, vault.text(), chunk.source_path.value_or(""), chunk.created_at_ms, chunk.hlc_timestamp,
+            chunk.app_name, chunk.source_path));
+    }
+    return {};
+}
+
+Result<void> purge_document_artifact(Connection& db, std::string_view artifact_id, VaultId const& vault)
+{
+    // What hangs from the passages goes while they still tell which rows those are.
+    static constexpr std::string_view STATEMENTS[] = {
+        "DELETE FROM session_embeddings_int8 WHERE target_kind = 'documentChunk' AND +vault_id = ?2 AND target_id IN "
+        "(SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1 AND +vault_id = ?2 "
+        "UNION SELECT chunk_id FROM document_chunks WHERE artifact_id = ?1 AND +vault_id = ?2)",
+        "DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
+        "(SELECT rowid FROM document_chunks_v2 WHERE artifact_id = ?1 AND +vault_id = ?2)",
+        "DELETE FROM document_chunks_v2 WHERE artifact_id = ?1 AND +vault_id = ?2",
+        "DELETE FROM document_chunks WHERE artifact_id = ?1 AND +vault_id = ?2",
+        "DELETE FROM kg_relations WHERE origin_artifact_id = ?1 AND +vault_id = ?2",
+        "DELETE FROM document_artifacts WHERE artifact_id = ?1 AND +vault_id = ?2",
+    };
+    for (std::string_view statement : STATEMENTS)
+        TRY(db.run(statement, artifact_id, vault.text()));
+    return {};
+}
+
+Result<bool> purge_document_chunk_v2(Connection& db, std::string_view chunk_id, VaultId const& vault)
+{
+    TRY(db.run("DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
+               "(SELECT rowid FROM document_chunks_v2 WHERE chunk_id = ?1 AND vault_id = ?2)",
+        chunk_id, vault.text()));
+    int64_t const deleted =
+        TRY(db.run("DELETE FROM document_chunks_v2 WHERE chunk_id = ?1 AND vault_id = ?2", chunk_id, vault.text()));
+    if (deleted)
+        TRY(delete_embedding(db, chunk_id));
+    return deleted > 0;
+}
+
+} // namespace vembra::storage

@@ -1,0 +1,179 @@
+#include "storage/program/audit_log.h"
+
+#include "base/pattern.h"
+#include "base/time.h"
+#include "crypto/hash.h"
+#include "crypto/labels.h"
+#include "records/record.h"
+#include "storage/databases/schema.h"
+#include "storage/storage.h"
+
+#include <fmt/format.h>
+
+namespace vembra::storage::compliance {
+
+static std::string const NO_HASH(64, '0'); // before a chain's first entry
+
+Result<AuditEntry> append_audit_event(
+    Storage& storage, VaultId const& vault, std::string_view event_type, std::string_view summary)
+{
+    SecretBytes const key = TRY(storage.audit_key(vault));
+    int64_t const now = now_ms();
+    return storage.write(
+        vault, [&](Connection& db) { return append_audit_entry(db, key, vault, event_type, summary, now); });
+}
+
+Result<AuditEntry> append_audit_entry(Connection& db, SecretBytes const& key, VaultId const& vault,
+    std::string_view event_type, std::string_view summary, int64_t now_ms)
+{
+    // The last entry must still be the last one when the next is written, also for the other program.
+    Transaction transaction = TRY(db.transaction());
+    AuditEntry entry {1, now_ms, vault.text(), std::string(event_type), std::string(summary), NO_HASH, {}};
+    TRY(db.each(
+        "SELECT seq, entry_hash FROM compliance_audit_log WHERE vault_id = ?1 ORDER BY seq DESC LIMIT 1",
+        [&](Row const& last) {
+            entry.seq = last.integer(0) + 1;
+            entry.prev_hash = last.text(1);
+        },
+        vault.text()));
+    entry.entry_hash = compute_audit_entry_hash(key, entry);
+    TRY(db.run(
+        "INSERT INTO compliance_audit_log (seq, timestamp_ms, vault_id, event_type, summary, prev_hash, entry_hash) "
+        "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
+        entry.seq, entry.timestamp_ms, entry.vault_id, entry.event_type, entry.summary, entry.prev_hash,
+        entry.entry_hash));
+    TRY(transaction.commit());
+    return entry;
+}
+
+Result<void> ensure_vault_audit_genesis(Storage& storage, VaultId const& vault)
+{
+    SecretBytes const key = TRY(storage.audit_key(vault));
+    return storage.write(vault, [&](Connection& db) -> Result<void> {
+        if (TRY(db.one<int64_t>("SELECT COUNT(*) FROM compliance_audit_log WHERE vault_id = ?1", vault.text())) > 0)
+            return {};
+        TRY(append_audit_entry(db, key, vault, "VAULT_INITIALIZED",
+            fmt::format("Initialized Schema v{} Peravinth Vault '{}' with 256-bit ChaCha20-Poly1305 DEK and keyed "
+                        "BLAKE3 audit chain",
+                SCHEMA_VERSION, vault.text()),
+            now_ms()));
+        return {};
+    });
+}
+
+Result<std::vector<AuditEntry>> read_audit_chain(Connection& db, VaultId const& vault)
+{
+    std::vector<AuditEntry> chain;
+    TRY(db.each(
+        "SELECT seq, timestamp_ms, vault_id, event_type, summary, prev_hash, entry_hash FROM compliance_audit_log "
+        "WHERE vault_id = ?1 ORDER BY seq ASC",
+        [&](Row const& row) {
+            auto const text = [&](int column) { return row.get<std::string>(column); };
+            chain.push_back({row.integer(0), row.integer(1), text(2), text(3), text(4), text(5), text(6)});
+        },
+        vault.text()));
+    return chain;
+}
+
+AuditChainVerification verify_audit_chain(SecretBytes const& key, std::vector<AuditEntry> const& chain)
+{
+    AuditChainVerification result {.head_hash = NO_HASH, .verified_at_ms = now_ms()};
+    for (AuditEntry const& entry : chain) {
+        int64_t const expected_seq = int64_t(result.checked_entries) + 1;
+        if (entry.seq != expected_seq || entry.prev_hash != result.head_hash
+            || entry.entry_hash != compute_audit_entry_hash(key, entry)) {
+            result.valid = false;
+            result.broken_at_seq = entry.seq;
+            break;
+        }
+        result.head_hash = entry.entry_hash;
+        ++result.checked_entries;
+    }
+    return result;
+}
+
+records::RecordTable const& AuditChainVerification::record()
+{
+    using This = AuditChainVerification;
+    static records::RecordTable const table("AuditChainVerification", "",
+        {
+            records::field(&This::valid, "valid"),
+            records::field(&This::checked_entries, "checked_entries"),
+            records::field(&This::head_hash, "head_hash"),
+            records::field(&This::broken_at_seq, "broken_at_seq"),
+            records::field(&This::verified_at_ms, "verified_at_ms"),
+        });
+    return table;
+}
+
+// Numbers stand as eight bytes, the lowest first; texts have their length before them, so that none can run into the
+// next. The label and the hash before have a fixed length.
+static void add(crypto::Blake3& hasher, uint64_t number)
+{
+    uint8_t bytes[8];
+    for (uint8_t& byte : bytes) {
+        byte = uint8_t(number);
+        number >>= 8;
+    }
+    hasher.update("|").update(ByteView(bytes));
+}
+
+static void add(crypto::Blake3& hasher, std::string_view text)
+{
+    add(hasher, uint64_t(text.size()));
+    hasher.update(text);
+}
+
+std::string compute_audit_entry_hash(SecretBytes const& key, AuditEntry const& entry)
+{
+    crypto::Blake3 hasher = crypto::Blake3::keyed(key.view());
+    hasher.update(crypto::labels::AUDIT_CHAIN).update("|").update(entry.prev_hash);
+    add(hasher, uint64_t(entry.seq));
+    add(hasher, uint64_t(entry.timestamp_ms));
+    add(hasher, entry.vault_id);
+    add(hasher, entry.event_type);
+    add(hasher, entry.summary);
+    return hex_encode(hasher.finish());
+}
+
+Result<void> collect_audit_vault_ids(Connection& db, std::vector<VaultId>& vaults)
+{
+    return db.each("SELECT DISTINCT COALESCE(NULLIF(TRIM(vault_id), ''), 'personal') FROM compliance_audit_log",
+        [&](Row const& row) { vaults.emplace_back(row.text(0)); });
+}
+
+Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, VaultId const& vault,
+    std::optional<int64_t> from_ms, std::optional<int64_t> until_ms)
+{
+    static Pattern const QUERY(R"((?i)\bquery\s*=\s*(?:'[^']*'|"[^"]*"))");
+
+    // A chain that is only half rewritten would look forged.
+    Transaction transaction = TRY(db.transaction());
+    std::vector<AuditEntry> chain = TRY(read_audit_chain(db, vault));
+    size_t changed = 0;
+    for (AuditEntry& entry : chain) {
+        if ((from_ms && entry.timestamp_ms < *from_ms) || (until_ms && entry.timestamp_ms >= *until_ms))
+            continue;
+        std::string scrubbed = QUERY.replace_all(entry.summary, "query='[REDACTED]'");
+        changed += scrubbed != entry.summary;
+        entry.summary = std::move(scrubbed);
+    }
+    if (changed == 0)
+        return changed;
+
+    std::string prev_hash = NO_HASH;
+    int64_t seq = 0;
+    for (AuditEntry& entry : chain) {
+        int64_t const old_seq = std::exchange(entry.seq, ++seq);
+        entry.prev_hash = prev_hash;
+        entry.entry_hash = compute_audit_entry_hash(key, entry);
+        prev_hash = entry.entry_hash;
+        TRY(db.run("UPDATE compliance_audit_log SET seq = ?1, summary = ?2, prev_hash = ?3, entry_hash = ?4 "
+                   "WHERE vault_id = ?5 AND seq = ?6",
+            entry.seq, entry.summary, entry.prev_hash, entry.entry_hash, entry.vault_id, old_seq));
+    }
+    TRY(transaction.commit());
+    return changed;
+}
+
+} // namespace vembra::storage::compliance

@@ -1,0 +1,168 @@
+#include "storage/program/enterprise_state.h"
+
+#include "base/text.h"
+#include "records/record.h"
+#include "storage/databases/connection.h"
+#include "storage/databases/schema.h"
+
+#include <algorithm>
+
+namespace vembra::storage {
+
+static ByodPolicyMode parse_byod_policy_mode(std::string_view text)
+{
+    std::string const word = text::ascii_lower(text::trim(text));
+    if (word == "managed_only" || word == "managedonly")
+        return ByodPolicyMode::ManagedOnly;
+    if (word == "zero_disk_byod" || word == "zerodiskbyod")
+        return ByodPolicyMode::ZeroDiskByod;
+    return ByodPolicyMode::AttestedByod;
+}
+
+static uint64_t epoch(int64_t stored)
+{
+    return uint64_t(std::max<int64_t>(stored, 0));
+}
+
+// The schema script makes the table without the columns that enrolment adds: without them nothing was ever decided.
+static Result<bool> was_ever_enrolled(Connection& system)
+{
+    return system.one<bool>("SELECT EXISTS(SELECT 1 FROM pragma_table_info('local_enterprise_state') WHERE name = "
+                            "'issuer_pubkey_hex')");
+}
+
+Result<LocalEnterpriseState> load_enterprise_state(Connection& system)
+{
+    LocalEnterpriseState state;
+    if (!TRY(was_ever_enrolled(system)))
+        return state;
+    TRY(system.each(R"(SELECT tenant_id, policy_epoch, user_authz_epoch, byod_policy_mode, allow_personal_vault,
+            last_seen_utc_unix, read_access_locked, control_plane_url, issuer_pubkey_hex, envelope_json
+        FROM local_enterprise_state ORDER BY last_seen_utc_unix DESC, policy_epoch DESC LIMIT 1)",
+        [&](Row const& row) {
+            state.tenant_id = row.text(0);
+            state.policy_epoch = epoch(row.integer(1));
+            state.user_authz_epoch = epoch(row.integer(2));
+            state.byod_policy_mode = parse_byod_policy_mode(row.text(3));
+            state.personal_vault_allowed = row.get<bool>(4);
+            state.last_seen_unix = row.integer(5);
+            state.read_access_locked = row.get<bool>(6);
+            state.control_plane_url = row.get<std::optional<std::string>>(7);
+            state.issuer_public_key_hex = row.get<std::optional<std::string>>(8);
+            state.envelope_json = row.get<std::optional<std::string>>(9);
+        }));
+    return state;
+}
+
+// A column that holds anything but a list of texts counts as empty.
+static std::vector<std::string> texts_in(std::string_view json)
+{
+    return records::deserialize<std::vector<std::string>>(json).value_or(std::vector<std::string>());
+}
+
+Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& system)
+{
+    std::vector<OrgPolicyManifest> manifests;
+    TRY(system.each("SELECT tenant_id, allowed_domains, restricted_repo_patterns, restricted_path_prefixes, "
+                    "enforce_hipaa, enforce_gdpr, enforce_soc2 FROM org_policy_manifests ORDER BY enrolled_at_ms DESC",
+        [&](Row const& row) {
+            manifests.push_back({row.get<std::string>(0), texts_in(row.text(1)), texts_in(row.text(2)),
+                texts_in(row.text(3)), row.get<bool>(4), row.get<bool>(5), row.get<bool>(6)});
+        }));
+    return manifests;
+}
+
+static Result<bool> has_team_spaces(Connection& system)
+{
+    return system.one<bool>(
+        "SELECT EXISTS(SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'local_team_spaces')");
+}
+
+Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::string_view tenant)
+{
+    std::vector<VaultId> spaces;
+    if (TRY(has_team_spaces(system)))
+        TRY(system.each(
+            "SELECT space_id FROM local_team_spaces WHERE tenant_id = ?1 ORDER BY created_at_ms",
+            [&](Row const& row) { spaces.emplace_back("space:" + row.get<std::string>(0)); }, tenant));
+    return spaces;
+}
+
+static Result<std::optional<std::string>> tenant_of_space(Connection& system, std::string_view space_id)
+{
+    if (!TRY(has_team_spaces(system)))
+        return std::optional<std::string>();
+    return system.first<std::string>("SELECT tenant_id FROM local_team_spaces WHERE space_id = ?1", space_id);
+}
+
+Result<bool> vault_read_access_locked(Connection& system, VaultId const& vault)
+{
+    if (!vault.is_isolated())
+        return false;
+    std::optional<std::string> tenant;
+    if (vault.is_organisation())
+        tenant = vault.body();
+    else
+        tenant = TRY(tenant_of_space(system, vault.body()));
+    if (tenant) {
+        return TRY(system.first<bool>("SELECT (read_access_locked != 0 OR pending_shred_command_id IS NOT NULL) "
+                                      "FROM local_enterprise_state WHERE tenant_id = ?1",
+                       *tenant))
+            .value_or(false);
+    }
+    // A space of an unknown organisation is locked while any organisation is.
+    return system.one<bool>("SELECT EXISTS(SELECT 1 FROM local_enterprise_state "
+                            "WHERE read_access_locked != 0 OR pending_shred_command_id IS NOT NULL)");
+}
+
+Result<void> ensure_local_enterprise_state_table(Connection& system)
+{
+    TRY(system.execute(R"(
+        CREATE TABLE IF NOT EXISTS local_enterprise_state (
+            tenant_id TEXT PRIMARY KEY,
+            policy_epoch INTEGER NOT NULL DEFAULT 0,
+            user_authz_epoch INTEGER NOT NULL DEFAULT 0,
+            byod_policy_mode TEXT NOT NULL DEFAULT 'attested_byod',
+            allow_personal_vault INTEGER NOT NULL DEFAULT 1,
+            last_seen_utc_unix INTEGER NOT NULL DEFAULT 0,
+            last_monotonic_ns INTEGER NOT NULL DEFAULT 0,
+            read_access_locked INTEGER NOT NULL DEFAULT 0,
+            pending_shred_command_id TEXT,
+            envelope_json TEXT,
+            control_plane_url TEXT,
+            issuer_pubkey_hex TEXT
+        );
+        CREATE TABLE IF NOT EXISTS local_team_spaces (
+            space_id TEXT PRIMARY KEY,
+            tenant_id TEXT NOT NULL,
+            slug TEXT NOT NULL,
+            display_name TEXT NOT NULL,
+            space_role TEXT NOT NULL DEFAULT 'member',
+            compliance_mode TEXT NOT NULL DEFAULT 'Standard',
+            key_epoch INTEGER NOT NULL DEFAULT 1,
+            control_plane_url TEXT,
+            last_synced_hlc TEXT,
+            last_synced_at_ms INTEGER NOT NULL DEFAULT 0,
+            created_at_ms INTEGER NOT NULL
+        );
+    )"));
+    struct Column {
+        char const* name;
+        char const* declaration;
+    };
+    static constexpr Column LATER_COLUMNS[] = {
+        {"byod_policy_mode", "TEXT NOT NULL DEFAULT 'attested_byod'"},
+        {"allow_personal_vault", "INTEGER NOT NULL DEFAULT 1"},
+        {"envelope_json", "TEXT"},
+        {"control_plane_url", "TEXT"},
+        {"issuer_pubkey_hex", "TEXT"},
+        {"sealed_lease_json", "TEXT"},
+        {"pending_shred_command_json", "TEXT"},
+        {"security_admin_pubkeys_json", "TEXT"},
+    };
+    for (Column const& column : LATER_COLUMNS)
+        TRY(add_column_if_missing(system, "local_enterprise_state", column.name, column.declaration));
+    return {};
+}
+
+} // namespace vembra::storage

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "base/result.h"
+#include "base/secret_bytes.h"
+#include "records/vault_id.h"
+#include "storage/databases/database.h"
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+namespace vembra::storage {
+
+class OrganisationLeases;
+
+// The one place that answers "the key of this vault". A vault keeps the key that it was made with: one of its own,
+// which lies sealed in its profile, or one that its organisation lends for a while and that is never stored. A key that
+// can't be had is the error Locked or Unreadable and never a reason to make another. It reads the system database, so
+// no connection may be held while it is asked.
+class VaultKeys {
+public:
+    VaultKeys(std::shared_ptr<Database> system, std::shared_ptr<platform::SecretProtector>,
+        std::shared_ptr<OrganisationLeases> = {});
+
+    Result<SecretBytes> of(VaultId const&); // the error NoRow when the vault has no profile
+    Result<SecretBytes> of_or_new(VaultId const&); // makes and stores the key of a new isolated vault
+    Result<SecretBytes> for_columns(VaultId const&); // older identifiers share the key of "personal"
+    Result<bool> has_own_key(VaultId const&); // not one that its organisation lends
+
+    // What the profile of a new vault holds as its key. `key` is for a vault that others have as well.
+    Result<std::string> stored_form_for_new(VaultId const&, std::optional<SecretBytes> key = {});
+
+    // What an unlock has brought stays in memory only, until it is forgotten.
+    void remember(VaultId const&, SecretBytes key);
+    std::optional<SecretBytes> held(VaultId const&) const;
+    void forget(VaultId const&);
+    void forget_all();
+
+private:
+    Result<SecretBytes> unseal(VaultId const&, std::string_view stored);
+    std::optional<SecretBytes> lent(VaultId const&) const;
+
+    std::shared_ptr<Database> m_system;
+    std::shared_ptr<platform::SecretProtector> m_protector;
+    std::shared_ptr<OrganisationLeases> m_leases;
+    mutable std::mutex m_mutex;
+    std::unordered_map<VaultId, SecretBytes> m_keys;
+};
+
+} // namespace vembra::storage
