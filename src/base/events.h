@@ -12,7 +12,8 @@ class EventSink {
 public:
     virtual ~EventSink() = default;
     virtual void emit(std::string_view event, std::string_view json) = 0; // to everyone who listens
-    virtual void send(uint32_t channel, std::string_view json) = 0; // to the one caller who opened the channel
+    // To the one caller who opened the channel. False when that caller no longer listens.
+    virtual bool send(uint32_t channel, std::string_view json) = 0;
 };
 
 // Where work that nobody called for tells of itself. Until a program connects the sink that shows events, and after it
@@ -29,10 +30,10 @@ public:
         if (auto const sink = connected())
             sink->emit(event, json);
     }
-    void send(uint32_t channel, std::string_view json) override
+    bool send(uint32_t channel, std::string_view json) override
     {
-        if (auto const sink = connected())
-            sink->send(channel, json);
+        auto const sink = connected();
+        return sink && sink->send(channel, json);
     }
 
 private:

@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <tuple>
@@ -25,6 +26,7 @@ namespace vembra::commands {
 struct Context {
     daemon::DaemonRuntimeState& daemon;
     EventSink& events;
+    std::stop_token stop {}; // the caller gave up; commands that take long heed it
 
     template <typename T> void emit(std::string_view event, T const& value) const
     {

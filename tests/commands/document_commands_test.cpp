@@ -14,7 +14,7 @@ struct KeptEvents : EventSink {
     {
         kept.push_back(std::string(event) + std::string(json));
     }
-    void send(uint32_t, std::string_view) override { }
+    bool send(uint32_t, std::string_view) override { return true; }
     std::vector<std::string> kept;
 };
 } // namespace

@@ -26,13 +26,14 @@ public:
             writer.raw(json);
         });
     }
-    void send(uint32_t channel, std::string_view json) override
+    bool send(uint32_t channel, std::string_view json) override
     {
         print([&](json::Writer& writer) {
             writer.member("channel", channel);
             writer.key("message");
             writer.raw(json);
         });
+        return true;
     }
     void answer(Result<std::string> const& answer)
     {
