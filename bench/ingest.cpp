@@ -97,7 +97,7 @@ template <typename Work> void measure(benchmark::State& state, Corpus const& cor
 ingestor::Sections extract(ingestor::DocumentFile const& file, std::string const& path)
 {
     auto const kind = ingestor::format_detector::kind_of_document(file.content, path);
-    return ingestor::extract_by_kind(kind, file.content, path, false).value_or(ingestor::Sections());
+    return ingestor::extract_by_kind(kind, file.content, path, false).value_or(ingestor::Sections()).sections;
 }
 
 void read_and_hash(benchmark::State& state, Corpus const& (*corpus)())

@@ -69,4 +69,9 @@ std::string clean_text(std::string_view text)
     return result;
 }
 
+std::string read_text(ByteView file)
+{
+    return clean_text(decode_text(file).text);
+}
+
 } // namespace vembra::formats

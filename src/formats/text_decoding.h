@@ -24,4 +24,7 @@ std::string decode_text(ByteView, NamedEncoding const&);
 // (NFC), ligatures are spelled out, and characters that nobody sees are gone.
 std::string clean_text(std::string_view);
 
+// What a file of text says, whatever its encoding.
+std::string read_text(ByteView);
+
 } // namespace vembra::formats

@@ -2,6 +2,7 @@
 
 #include "base/pattern.h"
 #include "base/text.h"
+#include "ingestor/telemetry.h"
 #include "records/record.h"
 #include "storage/databases/record_rows.h"
 
@@ -49,8 +50,6 @@ std::string text_of_passages(std::vector<DocumentChunkV2> const& chunks)
         if (is_overview(chunk) && !only_overviews)
             continue;
         std::string_view text = chunk.raw_text;
-        if (text.starts_with("Breadcrumb: "))
-            text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
         auto const range = chunk.section_heading ? line_range.find(*chunk.section_heading) : std::nullopt;
         if (range) {
             for (size_t line = number_of((*range)[1]); line < next_line && !text.empty(); ++line)
@@ -66,7 +65,8 @@ std::string text_of_passages(std::vector<DocumentChunkV2> const& chunks)
     return result;
 }
 
-Result<std::optional<std::string>> load_previous_text_by_path(storage::Storage& storage, std::string_view path)
+Result<std::optional<std::string>> load_previous_text_by_path(
+    storage::Storage& storage, std::string_view path, std::string_view reader)
 {
     std::string const folded = text::lower(text::replace_all(path, "\\", "/"));
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
@@ -75,7 +75,7 @@ Result<std::optional<std::string>> load_previous_text_by_path(storage::Storage& 
                 "WHERE LOWER(REPLACE(file_path_or_url, '\\', '/')) = ?1 ORDER BY last_accessed_ms DESC LIMIT 1",
                 folded);
         }));
-        if (!document)
+        if (!document || read_by(document->metadata_json).reader != reader)
             continue;
         std::vector<DocumentChunkV2> chunks =
             TRY(storage.read(VaultId(document->vault_id), [&](Connection& db, storage::ColumnCipher const& cipher) {

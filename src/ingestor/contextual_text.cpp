@@ -9,6 +9,7 @@
 #include "rules/secrets.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace vembra::ingestor {
 
@@ -77,12 +78,10 @@ private:
     std::string m_joined;
 };
 
-void describe_prose(Phrases& phrases, std::string_view passage, std::optional<std::string> const& section)
+void describe_prose(Phrases& phrases, std::string_view passage, std::string_view heading)
 {
-    if (section) {
-        if (std::string_view const label = text::trim(*section); !label.empty())
-            phrases.add(label);
-    }
+    if (!heading.empty())
+        phrases.add(heading);
     for (size_t i = 0; i < TITLE_LINES && !passage.empty(); ++i) {
         size_t const end = std::min(passage.find('\n'), passage.size());
         std::string_view line = text::trim(passage.substr(0, end));
@@ -179,18 +178,17 @@ bool ContextualText::reads_as_code(std::string_view passage) const
     return m_is_code || text::contains_any(passage, CODE_WORDS);
 }
 
-std::string ContextualText::of_passage(std::string_view passage, std::optional<std::string> const& section,
-    std::optional<uint64_t> page, std::vector<CodeDefinition> const* definitions) const
+std::string ContextualText::of_passage(std::string_view passage, ExtractedSection const& section) const
 {
     std::string result;
     result.reserve(m_start.size() + m_end.size() + passage.size() + 512);
     result += m_start;
-    if (section) {
-        if (std::string const value = cleaned(*section); !value.empty())
-            (result += " | Section: ") += value;
-    }
-    if (page)
-        (result += " | Page: ") += std::to_string(*page);
+    std::string const outer = cleaned(section.outer_headings);
+    std::string const heading = cleaned(section.heading.value_or(""));
+    if (!outer.empty() || !heading.empty())
+        result += fmt::format(" | Section: {}{}{}", outer, outer.empty() || heading.empty() ? "" : " > ", heading);
+    if (section.page)
+        result += fmt::format(" | Page: {}", *section.page);
     result += m_end;
     result += passage;
 
@@ -199,9 +197,10 @@ std::string ContextualText::of_passage(std::string_view passage, std::optional<s
 
     Phrases phrases;
     if (reads_as_code(passage))
-        describe_code(phrases, passage, definitions ? *definitions : name_definitions(passage, m_language));
+        describe_code(
+            phrases, passage, section.definitions ? *section.definitions : name_definitions(passage, m_language));
     else
-        describe_prose(phrases, passage, section);
+        describe_prose(phrases, passage, heading);
     if (std::string const purpose = cleaned(text::first_chars(phrases.joined(), MOST_PURPOSE_CHARS)); !purpose.empty())
         ((result += "\n[Purpose: ") += purpose) += "]";
     return result;

@@ -11,7 +11,7 @@ namespace vembra::ingestor {
 
 // Passages are searched and embedded together with where they come from and what they are about:
 //
-//     [Document: Plan | Project: vembra | Section: Costs | Page: 3 | Source: /docs/plan.pdf]
+//     [Document: Plan | Project: vembra | Section: Money > Costs | Page: 3 | Source: /docs/plan.pdf]
 //     ...the passage...
 //     [Identifiers: words inside its compound names]
 //     [Purpose: what it is about]
@@ -23,9 +23,8 @@ public:
     ContextualText(
         std::string_view title, std::optional<std::string> const& project, std::string_view source, bool strict);
 
-    // `definitions` are those of source code that are known already; without them the passage is looked through.
-    std::string of_passage(std::string_view passage, std::optional<std::string> const& section,
-        std::optional<uint64_t> page, std::vector<CodeDefinition> const* definitions = nullptr) const;
+    // `passage` is what is left of the section's text without secrets and personal data.
+    std::string of_passage(std::string_view passage, ExtractedSection const&) const;
 
 private:
     std::string cleaned(std::string_view value) const;

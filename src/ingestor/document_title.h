@@ -1,17 +1,15 @@
 #pragma once
 
-#include "base/hex.h"
-#include "ingestor/extraction.h"
-
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace vembra::ingestor {
 
-// The best title of a document that can be had: from the window that shows it, from what the document says about
-// itself, else from its file name. `sections` is what was read out of it.
+// The best title of a document that can be had: from the window that shows it, from what the document calls itself,
+// else from its file name.
 std::string document_title(
-    std::string_view path, ByteView content, Sections const& sections, std::optional<std::string> const& window_title);
+    std::string_view path, std::vector<std::string> const& own_titles, std::optional<std::string> const& window_title);
 
 } // namespace vembra::ingestor

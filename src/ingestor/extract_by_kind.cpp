@@ -1,5 +1,6 @@
 #include "ingestor/extract_by_kind.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "formats/text_decoding.h"
 #include "ingestor/extractors/binary_strings.h"
@@ -23,42 +24,60 @@ using Kind = records::DocumentSourceKind;
 
 namespace {
 struct Document {
+    Kind kind;
     ByteView file;
     std::string_view path;
     bool strict;
 };
 
-Extraction extract_text(Document const& document)
+Extraction read_text(Document const& document)
 {
-    std::string const text = formats::clean_text(formats::decode_text(document.file).text);
-    return extractors::markdown::extract_markdown(rules::redact_secrets(text));
+    std::string const text = formats::read_text(document.file);
+    ExtractedDocument result = extractors::markdown::extract_markdown(rules::redact_secrets(text));
+    if (document.kind == Kind::Markdown)
+        result.titles = extractors::markdown::titles_in(text);
+    return result;
 }
 
-Extraction extract_text_or_strings(Document const& document)
+Extraction read_text_or_strings(Document const& document)
 {
     return format_detector::looks_binary(document.file) ? extractors::binary_strings(document.file)
-                                                        : extract_text(document);
+                                                        : read_text(document);
 }
 
-Extraction extract_image(Document const& document)
+Extraction read_image(Document const& document)
 {
     std::string const text = formats::clean_text(TRY(recognize_image_text(document.file)));
     if (text::trim(text).empty())
         return Sections();
     Sections sections = extractors::markdown::extract_markdown(text);
-    for (size_t i = 0; i < sections.size(); ++i)
+    for (size_t i = 0; i < sections.size(); ++i) {
         sections[i].heading = i == 0 ? "Image (OCR)" : fmt::format("Image (OCR) (Part {})", i + 1);
+        sections[i].is_recognized = true;
+    }
     return sections;
 }
 
 // A locked PDF is stored all the same, so that the user learns why its text isn't found.
-Extraction extract_pdf_or_say_locked(Document const& document)
+Extraction read_pdf(Document const& document)
 {
-    Extraction sections = extract_pdf(document.file);
-    if (!sections && sections.error().code == ErrorCode::Locked)
+    Extraction result = extract_pdf(document.file);
+    if (!result && result.error().code == ErrorCode::Locked)
         return Sections {{"Document Status",
             "This PDF is password-protected. Unlock or supply a decrypted copy to index its text."}};
-    return sections;
+    return result;
+}
+
+Extraction read_code(Document const& document)
+{
+    return extractors::code::chunk_source_code(document.file, document.path);
+}
+
+Extraction read_nothing(Document const&)
+{
+    ExtractedDocument result;
+    result.warnings.emplace_back("Files of this kind can't be read yet.");
+    return result;
 }
 
 template <auto extract> Extraction from_file(Document const& document)
@@ -66,23 +85,49 @@ template <auto extract> Extraction from_file(Document const& document)
     return extract(document.file);
 }
 
-// One row for each kind with a reader of its own. Documents of all other kinds are read as text.
+// One row for each kind. Whoever changes what a reader gives counts its version up.
 struct Reader {
     Kind kind;
-    Extraction (*extract)(Document const&);
+    unsigned version;
+    Extraction (*read)(Document const&);
 };
 constexpr Reader READERS[] = {
-    {Kind::Pdf, extract_pdf_or_say_locked},
-    {Kind::Docx, from_file<extractors::extract_zip_document>},
-    {Kind::Pptx, from_file<extractors::extract_pptx_slides>},
-    {Kind::Xlsx, from_file<extractors::xlsx::extract_xlsx>},
-    {Kind::Csv, from_file<extractors::csv::extract_delimited_text>},
-    {Kind::Code, [](Document const& d) -> Extraction { return extractors::code::chunk_source_code(d.file, d.path); }},
-    {Kind::UiaViewport, extract_text},
-    {Kind::Html, from_file<extractors::html_email::extract_html>},
-    {Kind::Email, from_file<extractors::html_email::extract_email>},
-    {Kind::Mhtml, from_file<extractors::html_email::extract_email>},
+    {Kind::Pdf, 1, read_pdf},
+    {Kind::Docx, 1, from_file<extractors::extract_zip_document>},
+    {Kind::Pptx, 1, from_file<extractors::extract_pptx_slides>},
+    {Kind::Xlsx, 1, from_file<extractors::xlsx::extract_xlsx>},
+    {Kind::Csv, 1, from_file<extractors::csv::extract_delimited_text>},
+    {Kind::Code, 1, read_code},
+    {Kind::Markdown, 1, read_text_or_strings},
+    {Kind::UiaViewport, 1, read_text},
+    {Kind::PlainText, 1, read_text_or_strings},
+    {Kind::LegacyOffice, 0, read_nothing},
+    {Kind::Rtf, 0, read_nothing},
+    {Kind::Html, 1, from_file<extractors::html_email::extract_html>},
+    {Kind::Xml, 0, read_text_or_strings},
+    {Kind::OpenDocument, 0, read_nothing},
+    {Kind::Epub, 0, read_nothing},
+    {Kind::Email, 1, from_file<extractors::html_email::extract_email>},
+    {Kind::Mhtml, 1, from_file<extractors::html_email::extract_email>},
+    {Kind::Notebook, 0, read_text_or_strings},
+    {Kind::StructuredData, 0, read_text_or_strings},
+    {Kind::RichMarkup, 0, read_text_or_strings},
+    {Kind::AppleIwork, 0, read_nothing},
+    {Kind::ContactCalendar, 0, read_text_or_strings},
+    {Kind::Transcript, 0, read_text_or_strings},
+    {Kind::ClinicalRecord, 0, read_text_or_strings},
+    {Kind::MedicalImagingMeta, 0, read_nothing},
+    {Kind::EdiTransaction, 0, read_text_or_strings},
+    {Kind::LegalLoadFile, 0, read_text_or_strings},
+    {Kind::FinancialLedger, 0, read_text_or_strings},
+    {Kind::CadBim, 0, read_text_or_strings},
+    {Kind::Geospatial, 0, read_text_or_strings},
+    {Kind::Screenplay, 0, read_text_or_strings},
+    {Kind::Bibliography, 0, read_text_or_strings},
+    {Kind::Diagram, 0, read_text_or_strings},
 };
+static_assert(std::ranges::equal(READERS, std::views::iota(0, 33), {}, [](Reader const& r) { return int(r.kind); }));
+constexpr unsigned IMAGE_READER_VERSION = 1;
 } // namespace
 
 Extraction extract_by_kind(Kind kind, ByteView file, std::string_view path, bool strict)
@@ -90,15 +135,18 @@ Extraction extract_by_kind(Kind kind, ByteView file, std::string_view path, bool
     constexpr size_t DICOM_PREAMBLE = 132;
     if (kind == Kind::MedicalImagingMeta && file.size() < DICOM_PREAMBLE)
         return fail(ErrorCode::Unreadable, "Not a valid DICOM file (missing DICM magic at offset 128)");
-    Document const document {file, path, strict};
+    if (file.empty())
+        return Sections();
+    Document const document {kind, file, path, strict};
     // Pictures count as diagrams, but not every diagram is a picture.
+    return format_detector::is_image(file, path) ? read_image(document) : READERS[size_t(kind)].read(document);
+}
+
+std::string reader_of(Kind kind, ByteView file, std::string_view path)
+{
     if (format_detector::is_image(file, path))
-        return extract_image(document);
-    for (Reader const& reader : READERS) {
-        if (reader.kind == kind)
-            return reader.extract(document);
-    }
-    return extract_text_or_strings(document);
+        return fmt::format("image {}", IMAGE_READER_VERSION);
+    return fmt::format("{} {}", records::name_of(kind), READERS[size_t(kind)].version);
 }
 
 } // namespace vembra::ingestor

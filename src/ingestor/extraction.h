@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,11 +17,14 @@ struct CodeDefinition {
     bool operator==(CodeDefinition const&) const = default;
 };
 
-// One titled piece of a document's text, in the document's order. It becomes at most one stored passage. What a heading
-// says beyond the title (a page or slide number, "(OCR)", "Document Status") is read out of it when passages are made.
+// One piece of a document's text, in the document's order. It becomes at most one stored passage. The text is as its
+// author wrote it; what a reader knows beyond that stands in the other fields.
 struct ExtractedSection {
-    std::optional<std::string> heading;
+    std::optional<std::string> heading; // that it stands under, or what it is: "Costs", "Comments"
     std::string text;
+    std::string outer_headings = {}; // those above its heading, the outermost first: "Plan > Money"
+    std::optional<uint64_t> page = {}; // or slide, from 1
+    bool is_recognized = false; // from a picture
     // What source code defines in it: "Function load". Without a value it is found out when the passage is made.
     std::optional<std::vector<CodeDefinition>> definitions = {};
 
@@ -34,8 +38,22 @@ constexpr size_t MANY_SECTIONS = 50'000;
 // A longer line is no heading. Headings are repeated over each of their sections.
 constexpr size_t MAX_HEADING_BYTES = 1'000;
 
-// What every extractor gives. A document without text is an empty list, not an error; one that needs a password is the
-// error ErrorCode::Locked; the message of any other error reaches the user as it stands.
-using Extraction = Result<Sections>;
+// What a reader gives. Most documents are nothing but their sections, so these alone will do.
+struct ExtractedDocument {
+    ExtractedDocument(Sections sections = {}, std::vector<std::string> titles = {})
+        : sections(std::move(sections))
+        , titles(std::move(titles))
+    {
+    }
+
+    Sections sections; // none for a document without text
+    std::vector<std::string> titles; // what the document calls itself, the best first; "Untitled" does no harm
+    std::vector<std::string> warnings; // for its user: what of it couldn't be read
+    bool awaits_recognizer = false; // there is text in pictures that this machine can't read yet
+};
+
+// A document that needs a password is the error ErrorCode::Locked; the message of any other error reaches the user as
+// it stands.
+using Extraction = Result<ExtractedDocument>;
 
 } // namespace vembra::ingestor

@@ -37,6 +37,11 @@ static Result<std::string> recognition_languages()
     return languages;
 }
 
+bool can_recognize_text()
+{
+    return recognition_languages().has_value();
+}
+
 static Result<std::string> recognize(ChildInput const& image, std::string const& languages)
 {
     ChildResult result = TRY(run_child({.arguments = {"tesseract", "stdin", "stdout", "-l", languages},
@@ -94,7 +99,7 @@ static Result<std::string> recognize_page(
     return recognize(TRY(ChildInput::from(bytes_of(image.output))), languages);
 }
 
-Result<std::vector<RecognizedPage>> recognize_pdf_pages(ByteView file, std::span<double const> page_widths)
+Result<RecognizedPages> recognize_pdf_pages(ByteView file, std::span<double const> page_widths)
 {
     constexpr size_t MOST_PAGES = 25;
     constexpr auto BUDGET = 15s;
@@ -104,9 +109,15 @@ Result<std::vector<RecognizedPage>> recognize_pdf_pages(ByteView file, std::span
 
     std::vector<std::string> texts(std::min(page_widths.size(), MOST_PAGES));
     std::atomic<size_t> next = 0;
+    std::atomic<size_t> looked_at = 0;
     auto work = [&] {
-        for (size_t i = next++; i < texts.size() && std::chrono::steady_clock::now() - start < BUDGET; i = next++)
-            texts[i] = recognize_page(input, i + 1, page_widths[i], languages).value_or("");
+        for (size_t i = next++; i < texts.size() && std::chrono::steady_clock::now() - start < BUDGET; i = next++) {
+            Result<std::string> text = recognize_page(input, i + 1, page_widths[i], languages);
+            if (!text && text.error().code == ErrorCode::NotFound)
+                break;
+            texts[i] = std::move(text).value_or("");
+            ++looked_at;
+        }
     };
     // Half of the machine stays for its user.
     size_t const helpers = std::min<size_t>(std::thread::hardware_concurrency() / 2, texts.size());
@@ -117,12 +128,14 @@ Result<std::vector<RecognizedPage>> recognize_pdf_pages(ByteView file, std::span
     for (std::future<void>& other : others)
         other.wait();
 
-    std::vector<RecognizedPage> pages;
+    if (looked_at == 0 && !texts.empty())
+        return fail(ErrorCode::NotFound, "pdftoppm is missing");
+    RecognizedPages result {.looked_at = looked_at};
     for (size_t i = 0; i < texts.size(); ++i) {
         if (!text::trim(texts[i]).empty())
-            pages.push_back({i + 1, std::move(texts[i])});
+            result.pages.push_back({i + 1, std::move(texts[i])});
     }
-    return pages;
+    return result;
 }
 
 } // namespace vembra::ingestor

@@ -7,8 +7,11 @@
 #include <string>
 #include <vector>
 
-// Text in pictures, read by Tesseract in a process of its own: a hostile picture can't harm this one.
+// Text in pictures, read by Tesseract in a process of its own: a hostile picture can't harm this one. Without Tesseract
+// or a language for it, ErrorCode::NotFound.
 namespace vembra::ingestor {
+
+bool can_recognize_text();
 
 // The lines of text in an encoded image. None is no error, nor is an image too large to look at.
 Result<std::string> recognize_image_text(ByteView image);
@@ -18,8 +21,13 @@ struct RecognizedPage {
     std::string text;
 };
 
+struct RecognizedPages {
+    std::vector<RecognizedPage> pages; // those with text
+    size_t looked_at = 0;
+};
+
 // The text of the first pages of a PDF file as they look, as many as some 15 seconds allow. `page_widths` are in
 // points.
-Result<std::vector<RecognizedPage>> recognize_pdf_pages(ByteView file, std::span<double const> page_widths);
+Result<RecognizedPages> recognize_pdf_pages(ByteView file, std::span<double const> page_widths);
 
 } // namespace vembra::ingestor

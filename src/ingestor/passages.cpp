@@ -7,13 +7,16 @@
 #include "rules/personal_data.h"
 #include "rules/secrets.h"
 
+#include <fmt/format.h>
+
 namespace vembra::ingestor {
 
 static std::optional<std::string> redacted_heading(std::optional<std::string> const& heading, bool strict)
 {
-    if (!heading)
+    std::string_view const trimmed = text::trim(heading ? *heading : std::string_view());
+    if (trimmed.empty())
         return std::nullopt;
-    return rules::redact_phi(rules::redact_secrets(*heading), strict).text;
+    return rules::redact_phi(rules::redact_secrets(trimmed), strict).text;
 }
 
 Passages make_passages(Sections const& sections, PassageContext const& context)
@@ -30,16 +33,14 @@ Passages make_passages(Sections const& sections, PassageContext const& context)
         if (text::trim(text).empty())
             continue;
 
-        std::optional<std::string> heading = redacted_heading(sections[i].heading, context.strict);
         storage::DocumentChunkV2& chunk = result.chunks.emplace_back();
         chunk.chunk_id = context.artifact_id + "#" + std::to_string(i);
         chunk.artifact_id = context.artifact_id;
         chunk.vault_id = context.vault.text();
         chunk.chunk_index = uint32_t(i);
-        chunk.section_heading = section_label_from_heading(heading);
-        chunk.page_number = page_number_from_heading(heading);
-        chunk.contextual_text = contextual.of_passage(text, chunk.section_heading, chunk.page_number,
-            sections[i].definitions ? &*sections[i].definitions : nullptr);
+        chunk.section_heading = redacted_heading(sections[i].heading, context.strict);
+        chunk.page_number = sections[i].page;
+        chunk.contextual_text = contextual.of_passage(text, sections[i]);
         chunk.byte_start = offset;
         chunk.byte_end = offset += text.size();
         chunk.created_at_ms = context.now_ms;
@@ -50,7 +51,9 @@ Passages make_passages(Sections const& sections, PassageContext const& context)
         legacy.artifact_id = chunk.artifact_id;
         legacy.vault_id = chunk.vault_id;
         legacy.chunk_index = chunk.chunk_index;
-        legacy.locator_label = std::move(heading);
+        legacy.locator_label = chunk.section_heading;
+        if (!legacy.locator_label && chunk.page_number)
+            legacy.locator_label = fmt::format("Page {}", *chunk.page_number);
         legacy.text_blake3 = crypto::blake3_hex(bytes_of(text));
         legacy.text_content = text;
         legacy.created_at_ms = context.now_ms;

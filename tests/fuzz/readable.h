@@ -6,11 +6,11 @@
 #include <cstdlib>
 
 // What isn't valid UTF-8 could be stored, but never be read again.
-inline void expect_readable(vembra::ingestor::Extraction const& sections)
+inline void expect_readable(vembra::ingestor::Extraction const& document)
 {
-    if (!sections)
+    if (!document)
         return;
-    for (auto const& section : *sections) {
+    for (auto const& section : document->sections) {
         if (!vembra::text::is_valid(section.text) || !vembra::text::is_valid(section.heading.value_or("")))
             abort();
     }

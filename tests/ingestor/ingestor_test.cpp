@@ -52,7 +52,7 @@ TEST_F(IngestorTest, stores_a_text_file_as_passages)
     EXPECT_EQ(artifact.title, "Garden");
     EXPECT_EQ(artifact.artifact_id, "doc_" + artifact.content_blake3.substr(0, 16));
     EXPECT_EQ(artifact.metadata_json,
-        R"({"extractionTelemetry":{"extractionTier":1,"detectedEncoding":"utf-8","usedOcr":false,"tableCount":0,"warnings":[],"passwordLocked":false}})");
+        R"({"extractionTelemetry":{"extractionTier":1,"detectedEncoding":"utf-8","usedOcr":false,"tableCount":0,"warnings":[],"passwordLocked":false},"reader":"markdown 1"})");
     auto const stored = chunks(artifact);
     ASSERT_EQ(stored.size(), artifact.chunk_count);
     EXPECT_NE(stored[0].raw_text.find("Plant the roses."), std::string::npos);
@@ -101,6 +101,37 @@ TEST_F(IngestorTest, reads_a_document_again_that_lost_its_passages)
     }));
     ASSERT_TRUE(ingest(path));
     EXPECT_EQ(chunks(artifact).size(), 1u);
+}
+
+TEST_F(IngestorTest, reads_a_document_again_once_its_reader_has_learnt_something)
+{
+    auto const path = write("a.txt", "About roses.");
+    auto const artifact = ingest(path).value().value();
+    ASSERT_TRUE(storage->write(VaultId(), [](Connection& db) -> Result<void> {
+        TRY(db.run(
+            "UPDATE document_artifacts SET metadata_json = REPLACE(metadata_json, 'plainText 1', 'plainText 0')"));
+        TRY(db.run("UPDATE document_chunks_v2 SET section_heading = 'as it was read before'"));
+        return {};
+    }));
+    ingest(path).value();
+    EXPECT_EQ(chunks(artifact).at(0).section_heading, "Section");
+    EXPECT_EQ(count("work_actions"), 0); // the user has changed nothing
+}
+
+TEST_F(IngestorTest, an_empty_file_of_any_kind_has_no_text)
+{
+    for (std::string const extension : {"pdf", "docx", "pptx", "xlsx", "html", "eml", "odt", "epub", "rtf", "doc"}) {
+        auto const artifact = ingest(write("empty." + extension, "")).value().value();
+        EXPECT_TRUE(chunks(artifact).at(0).raw_text.starts_with("No extractable text layer found")) << extension;
+    }
+}
+
+TEST_F(IngestorTest, leaves_out_of_the_title_what_is_left_out_of_the_text)
+{
+    EXPECT_TRUE(storage->write_system(
+        [](Connection& db) { return db.execute("UPDATE vault_profiles SET compliance_mode = 'hipaaStrict'"); }));
+    std::string const page = "<title>Patient: John Smith, born 1950-02-03</title><p>He is well.</p>";
+    EXPECT_EQ(ingest(write("a.html", page)).value()->title, "[REDACTED_PHI_PATIENT], born [REDACTED_PHI_DATE]");
 }
 
 TEST_F(IngestorTest, records_edits_of_known_documents_only)

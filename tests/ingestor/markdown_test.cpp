@@ -13,9 +13,9 @@ TEST(Markdown, sections_follow_the_headings)
         (Sections {
             {"Frontmatter", "lang: de"},
             {"Preamble", "before"},
-            {"Heading: A", "# A #\nx\ny"},
-            {"Heading: B", "Breadcrumb: A > B\nB\nz"},
-            {"Heading: C", "# C\n#none"},
+            {"A", "# A #\nx\ny"},
+            {"B", "B\nz", "A"},
+            {"C", "# C\n#none"},
         }));
     EXPECT_EQ(extract_markdown("---\nopen"), (Sections {{"Section", "---\nopen"}}));
     EXPECT_EQ(extract_markdown(""), Sections());
@@ -67,6 +67,6 @@ TEST(Markdown, millions_of_headings_are_not_millions_of_sections)
 TEST(Email, headers_come_first)
 {
     EXPECT_EQ(extractors::html_email::extract_email(vembra::bytes_of("\ufeffTo: a@b\nSubject: S\n\n# Plan\ntext")),
-        (Sections {{"Email Headers", "Subject: S\nTo: a@b"}, {"Heading: Plan", "# Plan\ntext"}}));
+        (Sections {{"Email Headers", "Subject: S\nTo: a@b"}, {"Plan", "# Plan\ntext"}}));
     EXPECT_EQ(extractors::html_email::extract_email({}), Sections());
 }

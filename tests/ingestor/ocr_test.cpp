@@ -3,6 +3,7 @@
 #include "ingestor/extractors/pdf.h"
 #include "support/pdf_file.h"
 #include "support/picture.h"
+#include "support/sections.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -27,7 +28,7 @@ TEST(Ocr, reads_pictures_and_the_pages_of_scanned_documents)
     scan.add_page("612 0 0 792 0 0 cm /Scan Do", resources);
     std::string const bytes = scan.bytes();
     EXPECT_EQ(extract_pdf(bytes_of(bytes)).value(),
-        (Sections {{"Page 2 (OCR)", "The harbour was quiet this morning. Two boats came back."}}));
+        (Sections {{{}, "The harbour was quiet this morning. Two boats came back.", {}, 2, true}}));
 }
 
 TEST(Ocr, says_why_there_is_no_text)

@@ -2,6 +2,7 @@
 
 #include "platform/files.h"
 #include "support/pdf_file.h"
+#include "support/sections.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -14,7 +15,7 @@ using test::PdfFile;
 static Sections extracted(PdfFile const& file)
 {
     std::string const bytes = file.bytes();
-    return extract_pdf(bytes_of(bytes)).value();
+    return extract_pdf(bytes_of(bytes)).value().sections;
 }
 
 TEST(Pdf, pages_become_sections_and_what_the_document_says_of_itself_follows)
@@ -29,8 +30,8 @@ TEST(Pdf, pages_become_sections_and_what_the_document_says_of_itself_follows)
     file.add_to_catalog("/Outlines << /First 8 0 R >> /AcroForm << /Fields [10 0 R] >>");
     file.add_object("<< /T (Name) /V (Ada Lovelace) >>");
     EXPECT_EQ(extracted(file),
-        (Sections {{"Page 1", "The harbour was quiet in the early morning and the boats lay in a row."},
-            {"Page 2", "A second page with 1,234,567 fish at 12:30."}, {"Document Outline", "- Morning"},
+        (Sections {{{}, "The harbour was quiet in the early morning and the boats lay in a row.", {}, 1},
+            {{}, "A second page with 1,234,567 fish at 12:30.", {}, 2}, {"Document Outline", "- Morning"},
             {"Form Fields", "Name: Ada Lovelace"}, {"Annotations", "Page 2: Check the date"}}));
 }
 
@@ -41,7 +42,7 @@ TEST(Pdf, headers_and_footers_that_every_page_repeats_are_left_out)
         file.add_page(fmt::format(
             "BT /F1 10 Tf 72 400 Td (The text of this page is about boat {0}.) Tj 0 -370 Td (Page {0} of 10) Tj ET",
             page * 7));
-    EXPECT_EQ(extracted(file)[3], (ExtractedSection {"Page 4", "The text of this page is about boat 28."}));
+    EXPECT_EQ(extracted(file)[3], (ExtractedSection {{}, "The text of this page is about boat 28.", {}, 4}));
 }
 
 TEST(Pdf, encrypted_files_open_unless_they_need_a_password)
@@ -50,7 +51,7 @@ TEST(Pdf, encrypted_files_open_unless_they_need_a_password)
     for (char const* name : {"open_rc4_40.pdf", "open_aes_128.pdf", "open_aes_256.pdf"}) {
         Bytes const file = platform::read_file(folder / name).value().value();
         EXPECT_EQ(extract_pdf(file).value(),
-            (Sections {{"Page 1", "The harbour is open."}, {"Annotations", "Page 1: until nine"}}))
+            (Sections {{{}, "The harbour is open.", {}, 1}, {"Annotations", "Page 1: until nine"}}))
             << name;
     }
     for (char const* name : {"locked_rc4_128.pdf", "locked_aes_256.pdf"}) {
@@ -65,7 +66,6 @@ TEST(Pdf, files_that_cannot_be_read_say_why)
         Extraction const result = extract_pdf(bytes_of(file));
         return result ? Error("none") : result.error();
     };
-    EXPECT_EQ(extract_pdf({}), Sections());
     EXPECT_TRUE(error("/Encrypt /Filter /Standard ").message.starts_with("Failed to parse PDF binary document: "));
     struct Case {
         char const* rest;

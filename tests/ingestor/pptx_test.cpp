@@ -26,7 +26,9 @@ std::string relationship(std::string const& id, std::string const& type, std::st
 std::string text_of_slide(std::string const& content)
 {
     Sections const sections =
-        extract_pptx_slides(test::make_zip({{"ppt/slides/slide1.xml", "<p:sld>" + content + "</p:sld>"}})).value();
+        extract_pptx_slides(test::make_zip({{"ppt/slides/slide1.xml", "<p:sld>" + content + "</p:sld>"}}))
+            .value()
+            .sections;
     return sections.size() == 1 ? sections.front().text : "nothing";
 }
 
@@ -48,7 +50,7 @@ TEST(Pptx, a_slide_reads_as_people_see_it)
 TEST(Pptx, slides_come_in_the_order_of_showing_with_all_that_belongs_to_them)
 {
     std::string const chart = "<c><a:t>Sales</a:t><c:v>2023</c:v><c:v> </c:v></c>";
-    Sections const sections = extract_pptx_slides(
+    ExtractedDocument const slides = extract_pptx_slides(
         test::make_zip({
             {"ppt/presentation.xml",
                 R"(<p><p:sldId id="256" r:id="r2"/><p:sldId id="257" r:id="r1"/><p:sldId r:id="r9"/></p>)"},
@@ -72,22 +74,23 @@ TEST(Pptx, slides_come_in_the_order_of_showing_with_all_that_belongs_to_them)
             {"ppt/charts/chart1.xml", chart},
             {"ppt/charts/chart2.xml", "<c><c:v>9</c:v></c>"},
         }))
-                                  .value();
-    EXPECT_EQ(sections,
+                                         .value();
+    EXPECT_EQ(slides,
         (Sections {
-            {"Slide 1", "two\n\nChart Data:\nSales | 2023\n\nSpeaker Notes: Remember"},
-            {"Slide 2", "one\n\nDiagram:\nplan\n\nSpeaker Notes: by number"},
+            {{}, "two\n\nChart Data:\nSales | 2023\n\nSpeaker Notes: Remember", {}, 1},
+            {{}, "one\n\nDiagram:\nplan\n\nSpeaker Notes: by number", {}, 2},
             {"Charts", "9"},
         }));
 }
 
 TEST(Pptx, without_an_order_the_numbers_decide)
 {
-    Sections const sections = extract_pptx_slides(test::make_zip({
-                                                      {"ppt/slides/slide10.xml", "<s>" + shape("ten", 0, 0) + "</s>"},
-                                                      {"ppt/slides/slide2.xml", "<s>" + shape("two", 0, 0) + "</s>"},
-                                                      {"ppt/slides/slide3.xml", "broken<"},
-                                                  }))
-                                  .value();
-    EXPECT_EQ(sections, (Sections {{"Slide 1", "two"}, {"Slide 3", "ten"}}));
+    ExtractedDocument const slides =
+        extract_pptx_slides(test::make_zip({
+                                {"ppt/slides/slide10.xml", "<s>" + shape("ten", 0, 0) + "</s>"},
+                                {"ppt/slides/slide2.xml", "<s>" + shape("two", 0, 0) + "</s>"},
+                                {"ppt/slides/slide3.xml", "broken<"},
+                            }))
+            .value();
+    EXPECT_EQ(slides, (Sections {{{}, "two", {}, 1}, {{}, "ten", {}, 3}}));
 }

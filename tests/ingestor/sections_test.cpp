@@ -24,33 +24,6 @@ TEST(Sections, packs_entries_and_tells_which)
     EXPECT_TRUE(pack_entries(Texts {" ", ""}, "Keys").empty());
 }
 
-TEST(Sections, read_label_and_page_out_of_a_heading)
-{
-    struct Case {
-        std::optional<std::string> heading;
-        std::optional<std::string> label;
-        std::optional<uint64_t> page;
-    };
-    Case const CASES[] = {
-        {{}, {}, {}},
-        {"  ", {}, {}},
-        {"Heading: Intro", "Intro", {}},
-        {"Heading:  ", "Heading:", {}},
-        {"Section: 4.1 Results", "4.1 Results", {}},
-        {"Page 7", {}, 7},
-        {"SLIDE 3", {}, 3},
-        {"Document Passage", {}, {}},
-        {"Pages", "Pages", {}},
-        {"p. 12 Results", "p. 12 Results", 12},
-        {"Image (page (4))", "Image (page (4))", {}},
-        {"Page12", "Page12", 12},
-    };
-    for (Case const& c : CASES) {
-        EXPECT_EQ(section_label_from_heading(c.heading), c.label) << c.heading.value_or("none");
-        EXPECT_EQ(page_number_from_heading(c.heading), c.page) << c.heading.value_or("none");
-    }
-}
-
 TEST(Sections, embed_first_and_last_of_many_passages)
 {
     EXPECT_TRUE(embedding_sample_indices(0).empty());

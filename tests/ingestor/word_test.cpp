@@ -42,13 +42,13 @@ TEST(Word, sections_stand_under_the_last_heading)
     EXPECT_EQ(extracted(p("before") + heading("Intro") + p("A &amp; B") + p("<w:br/>")
                   + p("C", R"(<w:outlineLvl w:val="9"/>)") + p("End", R"(<w:outlineLvl w:val="0"/>)") + p("d"))
                   .value(),
-        (Sections {{"Paragraphs 1–2", "before"}, {"Section: Intro", "A & B\n\nC"}, {"Section: End", "d"}}));
+        (Sections {{"Paragraphs 1–2", "before"}, {"Intro", "A & B\n\nC"}, {"End", "d"}}));
 }
 
 TEST(Word, headings_without_text_are_kept_as_text)
 {
     EXPECT_EQ(extracted(heading("Report") + heading("Intro") + p("text") + heading("The End")).value(),
-        (Sections {{"Section: Report", "Report"}, {"Section: Intro", "text"}, {"Section: The End", "The End"}}));
+        (Sections {{"Report", "Report"}, {"Intro", "text"}, {"The End", "The End"}}));
 }
 
 TEST(Word, long_text_is_cut_at_paragraphs)
@@ -56,7 +56,7 @@ TEST(Word, long_text_is_cut_at_paragraphs)
     std::string body;
     for (int i = 0; i < 12; ++i)
         body += p(std::string(150, 'x'));
-    Sections const sections = extracted(body).value();
+    Sections const sections = extracted(body).value().sections;
     ASSERT_EQ(sections.size(), 2u);
     EXPECT_EQ(sections[0].heading, "Paragraphs 1–7");
     EXPECT_EQ(sections[1].heading, "Paragraphs 8–12");
@@ -125,7 +125,7 @@ TEST(Word, endlessly_nested_tables_end_quickly)
     std::string nested;
     for (int i = 0; i < 1'000; ++i)
         nested = "<w:tbl>" + row(cell(nested + (i == 0 ? p("x") : ""))) + "</w:tbl>";
-    Sections const sections = extracted(nested + p("y")).value();
+    Sections const sections = extracted(nested + p("y")).value().sections;
     ASSERT_EQ(sections.size(), 1u);
     EXPECT_TRUE(text::contains(sections[0].text, "x"));
     EXPECT_TRUE(sections[0].text.ends_with("\n\ny"));
@@ -164,7 +164,6 @@ TEST(Word, the_other_parts_follow)
 TEST(Word, says_why_a_file_cannot_be_read)
 {
     auto const message = [](Extraction const& extraction) { return extraction ? "" : extraction.error().message; };
-    EXPECT_EQ(extract_zip_document({}).value(), Sections());
     EXPECT_TRUE(message(extract_zip_document(bytes_of("no zip"))).starts_with("Invalid .docx ZIP archive: "));
     EXPECT_TRUE(message(extract_zip_document(test::make_zip({{"a", ""}})))
                     .starts_with("Failed to read word/document.xml: Missing 'word/document.xml' inside ZIP archive: "));

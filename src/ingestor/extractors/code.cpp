@@ -111,7 +111,9 @@ private:
         std::string heading = fmt::format("Lines {}\u2013{}", start + 1, end);
         if (name)
             heading += fmt::format(" ({})", *name);
-        m_sections.push_back({std::move(heading), std::string(text(start, end)), names_within(start, end)});
+        m_sections.push_back({.heading = std::move(heading),
+            .text = std::string(text(start, end)),
+            .definitions = names_within(start, end)});
     }
 
     std::optional<std::vector<CodeDefinition>> names_within(size_t start, size_t end) const

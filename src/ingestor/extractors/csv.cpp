@@ -167,7 +167,7 @@ Sections pack_rows(std::vector<std::string> const& lines)
 
 Sections extract_delimited_text(ByteView bytes)
 {
-    std::string const text = rules::redact_secrets(formats::clean_text(formats::decode_text(bytes).text));
+    std::string const text = rules::redact_secrets(formats::read_text(bytes));
     char const delimiter = detect_delimiter(text);
     std::vector<std::string> lines;
     Parser(delimiter).parse(text, [&](Record& record) {

@@ -1,5 +1,6 @@
 #include "ingestor/extractors/html_email.h"
 
+#include "base/text.h"
 #include "formats/html.h"
 #include "formats/mime.h"
 #include "formats/text_decoding.h"
@@ -7,24 +8,29 @@
 
 namespace vembra::ingestor::extractors::html_email {
 
-Sections extract_html(ByteView bytes)
+ExtractedDocument extract_html(ByteView bytes)
 {
-    return markdown::extract_markdown(formats::clean_text(formats::html_to_text(formats::decode_text(bytes).text)));
+    std::string const html = formats::decode_text(bytes).text;
+    ExtractedDocument result(markdown::extract_markdown(formats::clean_text(formats::html_to_text(html))));
+    if (auto const title = formats::find_element_inner(html, "title"))
+        result.titles.push_back(text::collapse_white_space(formats::decode_html_entities(*title)));
+    return result;
 }
 
-Sections extract_email(ByteView bytes)
+ExtractedDocument extract_email(ByteView bytes)
 {
     std::string_view raw = text_of(bytes);
     if (raw.starts_with("\ufeff")) // from a program that marks all text
         raw.remove_prefix(3);
-    Sections sections;
-    if (std::string headers = formats::split_mail_headers(raw).main_header_lines(); !headers.empty())
-        sections.push_back({"Email Headers", std::move(headers)});
+    formats::MailParts const parts = formats::split_mail_headers(raw);
+    ExtractedDocument result({}, {text::collapse_white_space(parts.decoded_header("subject"))});
+    if (std::string headers = parts.main_header_lines(); !headers.empty())
+        result.sections.push_back({"Email Headers", std::move(headers)});
     if (auto const body = formats::extract_mime_part(raw)) {
         for (ExtractedSection& section : markdown::extract_markdown(formats::clean_text(body->text)))
-            sections.push_back(std::move(section));
+            result.sections.push_back(std::move(section));
     }
-    return sections;
+    return result;
 }
 
 } // namespace vembra::ingestor::extractors::html_email

@@ -5,9 +5,9 @@
 
 namespace vembra::ingestor::extractors::html_email {
 
-Sections extract_html(ByteView);
+ExtractedDocument extract_html(ByteView);
 
 // One message: its subject, sender, receiver and date as a section of their own, then its text.
-Sections extract_email(ByteView);
+ExtractedDocument extract_email(ByteView);
 
 } // namespace vembra::ingestor::extractors::html_email

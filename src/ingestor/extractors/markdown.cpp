@@ -185,22 +185,20 @@ private:
     {
         std::string_view const text = text::trim(m_buffer);
         if (!text.empty()) {
-            ExtractedSection section {std::string(label), ""};
-            if (!m_headings.empty())
-                section.heading = "Heading: " + std::string(m_headings.back().title);
-            if (m_headings.size() >= 2)
-                section.text = breadcrumb();
-            section.text += text;
-            m_sections.push_back(std::move(section));
+            m_sections.push_back({
+                .heading = std::string(m_headings.empty() ? label : m_headings.back().title),
+                .text = std::string(text),
+                .outer_headings = outer_headings(),
+            });
         }
         m_buffer.clear();
     }
 
-    std::string breadcrumb() const
+    std::string outer_headings() const
     {
-        std::string result = "Breadcrumb: ";
-        for (Heading const& heading : m_headings)
-            (result += heading.title) += &heading == &m_headings.back() ? "\n" : " > ";
+        std::string result;
+        for (size_t i = 0; i + 1 < m_headings.size(); ++i)
+            (result += i == 0 ? "" : " > ") += m_headings[i].title;
         return result.size() <= MAX_HEADING_BYTES ? result : "";
     }
 
@@ -218,11 +216,56 @@ private:
     Sections m_sections;
 };
 
+// "title:" between the two "---" lines at the start of the file.
+std::optional<std::string> title_in_front_matter(std::vector<std::string_view> const& lines)
+{
+    auto line = std::ranges::find_if(lines, [](auto line) { return !text::trim(line).empty(); });
+    if (line == lines.end() || text::trim(*line) != "---")
+        return std::nullopt;
+    for (++line; line != lines.end(); ++line) {
+        std::string_view const trimmed = text::trim(*line);
+        if (trimmed == "---" || trimmed == "...")
+            break;
+        if (!trimmed.starts_with("title:"))
+            continue;
+        std::string_view const value =
+            text::trim(text::trim_chars(text::trim_chars(text::trim(trimmed.substr(6)), "\""), "'"));
+        if (text::char_len(value) > 2)
+            return std::string(value);
+    }
+    return std::nullopt;
+}
+
+std::optional<std::string> title_in_heading(std::vector<std::string_view> const& lines)
+{
+    for (std::string_view const line : lines) {
+        std::string_view const trimmed = text::trim(line);
+        if (!trimmed.starts_with("# "))
+            continue;
+        std::string_view const value =
+            text::trim(text::trim_chars(text::trim_chars(text::trim(trimmed.substr(2)), "*"), "`"));
+        if (text::char_len(value) >= 3 && !value.starts_with('[') && !value.starts_with("!["))
+            return std::string(value);
+    }
+    return std::nullopt;
+}
+
 } // namespace
 
 Sections extract_markdown(std::string_view text)
 {
     return Sectioniser(text).run();
+}
+
+std::vector<std::string> titles_in(std::string_view text)
+{
+    std::vector<std::string_view> const lines = text::lines(text);
+    std::vector<std::string> titles;
+    for (auto const& title : {title_in_front_matter(lines), title_in_heading(lines)}) {
+        if (title)
+            titles.push_back(*title);
+    }
+    return titles;
 }
 
 } // namespace vembra::ingestor::extractors::markdown

@@ -3,12 +3,21 @@
 #include "base/text.h"
 #include "formats/text_decoding.h"
 
+#include <fmt/format.h>
 #include <tuple>
 #include <vector>
 
 namespace vembra::ingestor::extractors {
 
 using formats::XmlReader;
+
+Result<formats::ZipArchive> open_office_archive(ByteView bytes, std::string_view kind)
+{
+    auto archive = formats::ZipArchive::open(bytes);
+    if (!archive)
+        return fail(archive.error().prefixed(fmt::format("Invalid {} ZIP archive: ", kind)));
+    return archive;
+}
 
 std::string read_part(formats::ZipArchive& archive, std::string_view name)
 {

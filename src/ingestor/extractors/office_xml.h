@@ -7,8 +7,11 @@
 #include <string>
 #include <string_view>
 
-// What the readers of Word, PowerPoint and Excel files share.
+// What the readers of office files share: each is a ZIP archive of XML parts.
 namespace vembra::ingestor::extractors {
+
+// The document's archive, or the error that says which kind of document is broken: ".docx".
+Result<formats::ZipArchive> open_office_archive(ByteView, std::string_view kind);
 
 // An entry as text; empty when it can't be read. Of one beyond all measure, the beginning.
 std::string read_part(formats::ZipArchive&, std::string_view name);

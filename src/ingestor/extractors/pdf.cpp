@@ -4,8 +4,10 @@
 #include "formats/pdf_layout.h"
 #include "formats/pdf_outline.h"
 #include "formats/pdf_syntax.h"
+#include "formats/pdf_text_string.h"
 #include "formats/text_decoding.h"
 #include "ingestor/ocr.h"
+#include "resolver/title_from_text.h"
 #include "rules/text_quality.h"
 #include "rules/text_repair.h"
 
@@ -144,12 +146,39 @@ static std::string text_of_all_forms(Document& document, TextRunReader& reader, 
     return rules::reflow_paragraphs(text, rules::Blanks::Known);
 }
 
-static std::vector<PdfPage> read_pages(Document& document)
+static void add_title_in_properties(std::vector<std::string>& titles, Document& document)
+{
+    constexpr float CLEAN_ENOUGH = 0.6F;
+    Object const& title = document.get(document.resolve(document.trailer().at("Info")), "Title");
+    std::string const repaired = rules::repair_extracted_text(decode_text_string(title.string().value_or("")));
+    if (rules::score_text_quality(repaired) >= CLEAN_ENOUGH)
+        titles.emplace_back(text::trim(repaired));
+}
+
+// Sections have their paragraphs in one line each; a title stands in lines of its own.
+static void add_title_on_page(std::vector<std::string>& titles, PdfPage const& page)
+{
+    constexpr float CLEAN_ENOUGH = 0.65F;
+    std::string const text = layout_text(page.runs, page.page->width);
+    if (rules::score_text_quality(text) < CLEAN_ENOUGH)
+        return;
+    std::string repaired;
+    for (std::string_view const line : text::lines(text)) {
+        if (std::string const mended = rules::repair_extracted_text(line); !text::trim(mended).empty())
+            (repaired += mended) += '\n';
+    }
+    if (auto title = resolver::title_from_text(repaired))
+        titles.push_back(std::move(*title));
+}
+
+static std::vector<PdfPage> read_pages(Document& document, std::vector<std::string>& titles)
 {
     TextRunReader reader(document);
     std::vector<PdfPage> pages;
     for (Page const& page : document.pages())
         pages.push_back({&page, reader.read_page(page), {}});
+    if (!pages.empty())
+        add_title_on_page(titles, pages[0]);
     remove_repeated_headers_footers(pages);
     bool has_text = false;
     for (PdfPage& page : pages) {
@@ -173,42 +202,48 @@ static bool has_readable_text(std::vector<PdfPage> const& pages)
 }
 
 // The text of scanned pages, as far as this machine can read pictures.
-static Sections recognized_sections(ByteView file, std::vector<PdfPage> const& pages)
+static void recognize_pages(ExtractedDocument& result, ByteView file, std::vector<PdfPage> const& pages)
 {
     std::vector<double> widths;
     for (PdfPage const& page : pages)
         widths.push_back(page.page->width);
-    Sections sections;
-    for (RecognizedPage const& page : recognize_pdf_pages(file, widths).value_or(std::vector<RecognizedPage>())) {
+    Result<RecognizedPages> const recognized = recognize_pdf_pages(file, widths);
+    if (!recognized) {
+        result.awaits_recognizer = recognized.error().code == ErrorCode::NotFound;
+        result.warnings.push_back("Scanned pages were not read: " + recognized.error().message);
+        return;
+    }
+    for (RecognizedPage const& page : recognized->pages) {
         std::string text = rules::reflow_paragraphs(formats::clean_text(page.text), rules::Blanks::Known);
         if (!text.empty())
-            sections.push_back({fmt::format("Page {} (OCR)", page.number), std::move(text)});
+            result.sections.push_back(
+                {.heading = {}, .text = std::move(text), .page = page.number, .is_recognized = true});
     }
-    return sections;
+    if (recognized->looked_at < pages.size())
+        result.warnings.push_back(
+            fmt::format("Only {} of {} scanned pages were read.", recognized->looked_at, pages.size()));
 }
 
 static void add_page_sections(Sections& sections, size_t number, std::string_view text)
 {
     constexpr size_t LONGEST_WHOLE = 1200, LONGEST_PART = 1000;
-    std::string const title = fmt::format("Page {}", number);
-    if (text.size() <= LONGEST_WHOLE) {
-        sections.push_back({title, std::string(text)});
-        return;
-    }
+    auto const add = [&](std::string part) {
+        sections.push_back({.heading = {}, .text = std::move(part), .page = number});
+    };
+    if (text.size() <= LONGEST_WHOLE)
+        return add(std::string(text));
     std::string part;
-    size_t parts = 0;
-    auto part_title = [&] { return fmt::format("{} (Part {})", title, ++parts); };
     for (std::string_view paragraph : text::split(text, text::contains(text, "\n\n") ? "\n\n" : "\n")) {
         paragraph = text::trim(paragraph);
         if (paragraph.empty())
             continue;
         if (!part.empty() && part.size() + paragraph.size() > LONGEST_PART)
-            sections.push_back({part_title(), std::exchange(part, {})});
+            add(std::exchange(part, {}));
         part += part.empty() ? "" : "\n\n";
         part += paragraph;
     }
     if (!part.empty())
-        sections.push_back({parts ? part_title() : title, std::move(part)});
+        add(std::move(part));
 }
 
 static void add_document_section(Sections& sections, char const* title, std::vector<std::string> lines)
@@ -220,16 +255,18 @@ static void add_document_section(Sections& sections, char const* title, std::vec
 
 Extraction extract_pdf(ByteView file)
 {
-    if (file.empty())
-        return Sections();
     Result<Document> document = Document::open(file);
     if (!document) {
         if (document.error().code == ErrorCode::Locked || sniff_encrypted_pdf(text_of(file)))
             return password_protected();
         return fail(document.error().prefixed("Failed to parse PDF binary document: "));
     }
-    std::vector<PdfPage> const pages = read_pages(*document);
-    Sections sections = has_readable_text(pages) ? Sections() : recognized_sections(file, pages);
+    ExtractedDocument result;
+    Sections& sections = result.sections;
+    add_title_in_properties(result.titles, *document);
+    std::vector<PdfPage> const pages = read_pages(*document, result.titles);
+    if (!has_readable_text(pages))
+        recognize_pages(result, file, pages);
     bool const is_recognized = !sections.empty();
     for (size_t i = 0; !is_recognized && i < pages.size(); ++i) {
         if (rules::looks_like_text(pages[i].text))
@@ -240,7 +277,11 @@ Extraction extract_pdf(ByteView file)
     add_document_section(sections, "Annotations", annotation_lines(*document));
     if (sections.empty() && (document->is_encrypted() || has_encryption_dictionary(*document)))
         return password_protected();
-    return sections;
+    if (!sections.empty()) {
+        if (auto title = resolver::title_from_text(sections[0].text))
+            result.titles.push_back(std::move(*title));
+    }
+    return result;
 }
 
 } // namespace vembra::ingestor

@@ -5,8 +5,8 @@
 
 namespace vembra::ingestor {
 
-// The text of a PDF file by pages: "Page 3", "Page 4 (Part 2)", or "Page 3 (OCR)" for scanned ones; then its outline,
-// its filled form fields and the comments on it.
+// The text of a PDF file by pages, those of scanned ones recognised; then its outline, its filled form fields and the
+// comments on it.
 Extraction extract_pdf(ByteView file);
 
 } // namespace vembra::ingestor

@@ -6,7 +6,6 @@
 #include "ingestor/extractors/office_xml.h"
 #include "ingestor/extractors/pptx_slide.h"
 
-#include <fmt/format.h>
 #include <map>
 #include <set>
 
@@ -102,7 +101,7 @@ public:
         for (std::string const& slide : slides_in_order(m_archive)) {
             ++number;
             if (std::string text = read_slide(slide); !text.empty())
-                sections.push_back({fmt::format("Slide {}", number), std::move(text)});
+                sections.push_back({.heading = {}, .text = std::move(text), .page = number});
         }
         // What no slide shows is told at the end.
         add_rest(sections, "Charts", "ppt/charts/chart", drawingml_value_list);
@@ -171,12 +170,8 @@ private:
 
 Extraction extract_pptx_slides(ByteView bytes)
 {
-    if (bytes.empty())
-        return Sections();
-    auto opened = formats::ZipArchive::open(bytes);
-    if (!opened)
-        return fail(opened.error().prefixed("Invalid .pptx ZIP archive: "));
-    return Presentation(*opened).read();
+    formats::ZipArchive archive = TRY(open_office_archive(bytes, ".pptx"));
+    return Presentation(archive).read();
 }
 
 } // namespace vembra::ingestor::extractors

@@ -155,21 +155,28 @@ std::string main_part(formats::ZipArchive const& archive)
     return others.empty() ? usual : others.front();
 }
 
+std::optional<std::string> title_in_properties(formats::ZipArchive& archive)
+{
+    std::string const properties = read_part(archive, "docProps/core.xml");
+    for (XmlReader xml(properties); xml.next();) {
+        if (xml.is_text_of("dc:title") || xml.is_text_of("title"))
+            return text::collapse_white_space(xml.text().value_or(""));
+    }
+    return std::nullopt;
+}
+
 } // namespace
 
 Extraction extract_zip_document(ByteView bytes)
 {
-    if (bytes.empty())
-        return Sections();
-    auto opened = formats::ZipArchive::open(bytes);
-    if (!opened)
-        return fail(opened.error().prefixed("Invalid .docx ZIP archive: "));
-    formats::ZipArchive& archive = *opened;
+    formats::ZipArchive archive = TRY(open_office_archive(bytes, ".docx"));
     auto const part = archive.read_zip_entry(main_part(archive));
     if (!part)
         return fail(part.error().prefixed("Failed to read word/document.xml: "));
     std::string const document = formats::decode_text(*part).text;
-    Sections sections = TRY(extract_word_body(document));
+    ExtractedDocument result = TRY(extract_word_body(document));
+    if (auto title = title_in_properties(archive))
+        result.titles.insert(result.titles.begin(), std::move(*title));
 
     std::pair<char const*, std::string> const supplements[] = {
         {"Header", all_headers_or_footers(archive, "word/header")},
@@ -182,9 +189,9 @@ Extraction extract_zip_document(ByteView bytes)
     };
     for (auto const& [heading, text] : supplements) {
         if (!text.empty())
-            sections.push_back({heading, text});
+            result.sections.push_back({heading, text});
     }
-    return sections;
+    return result;
 }
 
 } // namespace vembra::ingestor::extractors

@@ -68,7 +68,7 @@ public:
         keep_unused_heading();
         if (!text::trim(m_buffer).empty())
             flush();
-        return std::move(m_sections);
+        return std::move(m_document);
     }
 
 private:
@@ -239,8 +239,10 @@ private:
 
     void flush()
     {
+        if (m_sections.empty() && m_heading)
+            m_document.titles.push_back(*m_heading);
         m_sections.push_back(
-            {m_heading ? "Section: " + *m_heading
+            {m_heading ? *m_heading
                        : fmt::format("Paragraphs {}–{}", m_range_start, std::max(m_range_start, m_range_end)),
                 std::string(text::trim(m_buffer))});
         m_heading_is_used = true;
@@ -262,7 +264,8 @@ private:
     size_t m_paragraph_count = 0;
     size_t m_range_start = 1;
     size_t m_range_end = 0;
-    Sections m_sections;
+    ExtractedDocument m_document;
+    Sections& m_sections = m_document.sections;
 };
 
 } // namespace

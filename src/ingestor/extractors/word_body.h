@@ -6,7 +6,7 @@
 
 namespace vembra::ingestor::extractors {
 
-// The sections of word/document.xml.
+// The sections of word/document.xml, and the heading with which it begins as its title.
 Extraction extract_word_body(std::string_view xml);
 
 // Elements that hold no text of the document as it reads now.

@@ -351,12 +351,7 @@ void add_comments(std::vector<std::string>& lines, std::string_view part)
 
 Extraction extract_xlsx(ByteView bytes)
 {
-    if (bytes.empty())
-        return Sections();
-    auto opened = formats::ZipArchive::open(bytes);
-    if (!opened)
-        return fail(opened.error().prefixed("Invalid .xlsx ZIP archive: "));
-    formats::ZipArchive& archive = *opened;
+    formats::ZipArchive archive = TRY(open_office_archive(bytes, ".xlsx"));
 
     Workbook workbook = read_workbook(archive);
     Sections sections;

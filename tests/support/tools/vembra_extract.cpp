@@ -2,6 +2,7 @@
 #include "ingestor/extract_by_kind.h"
 #include "ingestor/format_detector.h"
 #include "platform/files.h"
+#include "support/sections.h"
 
 #include <iostream>
 
@@ -15,11 +16,16 @@ int main(int argc, char** argv)
         Bytes const bytes = platform::read_file(path).value().value();
         auto const kind = format_detector::kind_of_document(bytes, path);
         std::cout << "=== " << path << " (" << records::name_of(kind) << ")\n";
-        Extraction const sections = extract_by_kind(kind, bytes, path, false);
-        if (!sections)
-            std::cout << "error: " << sections.error().message << "\n";
-        else
-            for (ExtractedSection const& section : *sections)
-                std::cout << "[" << section.heading.value_or("-") << "]\n" << section.text << "\n";
+        Extraction const document = extract_by_kind(kind, bytes, path, false);
+        if (!document) {
+            std::cout << "error: " << document.error().message << "\n";
+            continue;
+        }
+        for (std::string const& title : document->titles)
+            std::cout << "title: " << title << "\n";
+        for (ExtractedSection const& section : document->sections)
+            std::cout << describe(section) << section.text << "\n";
+        for (std::string const& warning : document->warnings)
+            std::cout << "warning: " << warning << "\n";
     }
 }
