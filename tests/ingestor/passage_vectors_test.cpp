@@ -3,6 +3,7 @@
 #include "net/http_client.h"
 #include "storage/documents/documents.h"
 #include "storage/documents/embeddings.h"
+#include "storage/erasure/erasure.h"
 #include "storage/search/vector_search.h"
 #include "support/documents.h"
 #include "support/embedding_model.h"
@@ -99,7 +100,7 @@ TEST_F(PassageVectorsTest, what_is_deleted_while_it_is_embedded_stays_deleted)
     store("a", {"secret plans"});
     slow.meanwhile = [&] {
         ASSERT_TRUE(
-            storage->write({}, [](storage::Connection& db) { return storage::purge_document_artifact(db, "a", {}); }));
+            storage->write({}, [](storage::Connection& db) { return storage::erase_record(db, {}, storage::RecordKind::Document, "a"); }));
     };
     EXPECT_TRUE(ingestor::embed_document(*storage, slow, {}, "a"));
     EXPECT_EQ(

@@ -4,6 +4,7 @@
 #include "storage/activity/work_actions.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
+#include "storage/erasure/erasure.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
 
@@ -75,9 +76,9 @@ TEST_F(Activity, an_action_is_linked_once_its_session_and_document_are_there)
     action.vault_id = "personal";
     EXPECT_EQ(stored_action(), action);
 
-    ASSERT_TRUE(storage->write({}, [](Connection& db) { return purge_document_artifact(db, "doc_1", {}); }));
+    ASSERT_TRUE(storage->write({}, [](Connection& db) { return erase_record(db, {}, RecordKind::Document, "doc_1"); }));
     EXPECT_EQ(stored_action().artifact_id, std::nullopt);
-    ASSERT_TRUE(storage->write({}, [](Connection& db) { return sessions::purge_activity_session(db, "s1", {}); }));
+    ASSERT_TRUE(storage->write({}, [](Connection& db) { return erase_record(db, {}, RecordKind::Session, "s1"); }));
     EXPECT_EQ(value("SELECT COUNT(*) FROM work_actions"), "0");
     EXPECT_EQ(value("SELECT COUNT(*) FROM session_fts"), "0");
 }

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "storage/documents/documents.h"
+#include "storage/erasure/erasure.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
 
@@ -121,7 +122,7 @@ TEST_F(ChunkSearch, compacting_the_file_leaves_passages_and_index_together)
 {
     store("first", "apple");
     store("second", "pear");
-    ASSERT_TRUE(storage->write({}, [](Connection& db) { return purge_document_artifact(db, "first", {}); }));
+    ASSERT_TRUE(storage->write({}, [](Connection& db) { return erase_record(db, {}, RecordKind::Document, "first"); }));
     auto const compacted = storage->read({}, [](Connection& db) { return db.execute("VACUUM"); });
     ASSERT_TRUE(compacted) << compacted.error().message;
     EXPECT_EQ(found("pear"), "second");

@@ -2,6 +2,7 @@
 
 #include "records/record.h"
 #include "storage/databases/record_rows.h"
+#include "storage/erasure/erasure.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
 
@@ -143,12 +144,13 @@ TEST_F(Documents, a_deletion_from_another_device_takes_everything_along)
 {
     ASSERT_TRUE(save_document(*storage, artifact("doc_1"), {chunk("doc_1", 0, "a"), chunk("doc_1", 1, "b")}));
     auto const purge = [&](std::string_view id) {
-        return storage->write({}, [&](Connection& db) { return purge_document_chunk_v2(db, id, {}); }).value();
+        return storage->write({}, [&](Connection& db) { return erase_record(db, {}, RecordKind::Passage, id); })
+            .value();
     };
     EXPECT_TRUE(purge("doc_1#0"));
     EXPECT_FALSE(purge("doc_1#0"));
     EXPECT_EQ(count("document_chunks_fts_v2"), 1);
-    ASSERT_TRUE(storage->write({}, [](Connection& db) { return purge_document_artifact(db, "doc_1", {}); }));
+    ASSERT_TRUE(storage->write({}, [](Connection& db) { return erase_record(db, {}, RecordKind::Document, "doc_1"); }));
     for (std::string const table : {"document_artifacts", "document_chunks_v2", "document_chunks_fts_v2"})
         EXPECT_EQ(count(table), 0) << table;
 }

@@ -53,16 +53,4 @@ Result<std::vector<ActivitySession>> list_sessions_overlapping(
     });
 }
 
-Result<void> purge_activity_session(Connection& db, std::string_view id, VaultId const& vault)
-{
-    static constexpr std::string_view STATEMENTS[] = {
-        "DELETE FROM session_fts WHERE rowid IN (SELECT rowid FROM activity_sessions WHERE id = ?1 AND vault_id = ?2)",
-        "DELETE FROM activity_sessions WHERE id = ?1 AND vault_id = ?2",
-        "DELETE FROM session_embeddings_int8 WHERE target_id = ?1 AND +vault_id = ?2",
-    };
-    for (std::string_view statement : STATEMENTS)
-        TRY(db.run(statement, id, vault.text()));
-    return {};
-}
-
 } // namespace vembra::storage::sessions

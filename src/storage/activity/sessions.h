@@ -11,9 +11,6 @@ using records::ActivitySession;
 Result<void> save_activity_session(Storage&, ActivitySession const&);
 Result<void> write_activity_session(Connection&, ColumnCipher const&, ActivitySession const&);
 
-// A deletion from another device: the session with its search entry, actions and vectors.
-Result<void> purge_activity_session(Connection&, std::string_view id, VaultId const&);
-
 // The sessions of a vault that answer a question, best first. With `broaden`, a question that few sessions answer whole
 // is also answered in part. Questions with fewer than two letters or digits find nothing.
 Result<std::vector<ActivitySession>> search_sessions_fts(

@@ -31,12 +31,6 @@ Result<void> insert_work_action(Storage& storage, WorkAction const& action)
         [&](Connection& db, ColumnCipher const& cipher) { return write_work_action(db, cipher, action); });
 }
 
-Result<void> purge_work_action(Connection& db, std::string_view action_id, VaultId const& vault)
-{
-    TRY(db.run("DELETE FROM work_actions WHERE action_id = ?1 AND vault_id = ?2", action_id, vault.text()));
-    return {};
-}
-
 Result<std::vector<WorkAction>> documents::list_work_actions(
     Storage& storage, VaultId const& vault, std::optional<std::string> const& session_id, size_t limit)
 {

@@ -11,7 +11,6 @@ using records::WorkAction;
 // the action again once they are there adds the link, and never removes one.
 Result<void> insert_work_action(Storage&, WorkAction const&);
 Result<void> write_work_action(Connection&, ColumnCipher const&, WorkAction);
-Result<void> purge_work_action(Connection&, std::string_view action_id, VaultId const&);
 
 namespace documents {
 

@@ -1,6 +1,7 @@
 #include "records/record.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
+#include "storage/erasure/erasure.h"
 
 #include <map>
 #include <set>
@@ -94,10 +95,15 @@ static Result<void> delete_embedding(Connection& db, std::string_view chunk_id)
     return {};
 }
 
+static Deletion replacement(DocumentArtifact const& by)
+{
+    return {by.hlc_timestamp, by.origin_device_id, "Replaced by a newer version", by.last_accessed_ms};
+}
+
 // Removes what the document's earlier text has left: passages that are no longer there, and vectors of text that has
 // changed since.
 static Result<void> delete_stale_chunks(
-    Connection& db, std::string_view artifact_id, std::vector<DocumentChunkV2> const& chunks)
+    Connection& db, DocumentArtifact const& artifact, std::vector<DocumentChunkV2> const& chunks)
 {
     std::map<std::string_view, DocumentChunkV2 const*> wanted;
     for (DocumentChunkV2 const& chunk : chunks)
@@ -106,12 +112,12 @@ static Result<void> delete_stale_chunks(
     TRY(db.each(
         "SELECT chunk_id, vault_id FROM document_chunks_v2 WHERE artifact_id = ?1 "
         "UNION SELECT chunk_id, vault_id FROM document_chunks WHERE artifact_id = ?1",
-        [&](Row const& row) { stored.emplace_back(row.text(0), row.text(1)); }, artifact_id));
+        [&](Row const& row) { stored.emplace_back(row.text(0), row.text(1)); }, artifact.artifact_id));
     for (auto const& [id, vault] : stored) {
         auto const found = wanted.find(id);
         if (found == wanted.end()) {
-            TRY(purge_document_chunk_v2(db, id, vault));
-            TRY(db.run("DELETE FROM document_chunks WHERE chunk_id = ?1", id));
+            TRY(erase_record(db, vault, RecordKind::Passage, id, replacement(artifact)));
+            TRY(db.run("DELETE FROM document_chunks WHERE chunk_id = ?1", id)); // of a file that has only this
         } else if (found->second->embedding_int8.empty()) {
             TRY(delete_embedding(db, id));
         }
@@ -130,7 +136,7 @@ template <typename Chunk> static std::vector<Chunk const*> pointers(std::vector<
 static Result<void> write_document(Connection& db, ColumnCipher const& cipher, DocumentArtifact const& artifact,
     std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
 {
-    TRY(delete_stale_chunks(db, artifact.artifact_id, chunks));
+    TRY(delete_stale_chunks(db, artifact, chunks));
     TRY(insert_document_artifact(db, artifact, cipher.vault()));
     TRY(insert_legacy_chunks(db, cipher.vault(), pointers(legacy_chunks)));
     return insert_chunks(db, cipher, pointers(chunks));
@@ -147,7 +153,7 @@ static Result<void> delete_earlier_versions(Connection& db, VaultId const& vault
     for (std::string const& id : earlier) {
         // What the user did with the file stays linked to it.
         TRY(db.run("UPDATE work_actions SET artifact_id = ?1 WHERE artifact_id = ?2", artifact.artifact_id, id));
-        TRY(purge_document_artifact(db, id, vault));
+        TRY(erase_record(db, vault, RecordKind::Document, id, replacement(artifact)));
     }
     return {};
 }
@@ -191,37 +197,6 @@ Result<void> insert_placeholder_artifacts(
             chunk.app_name, chunk.source_path));
     }
     return {};
-}
-
-Result<void> purge_document_artifact(Connection& db, std::string_view artifact_id, VaultId const& vault)
-{
-    // What hangs from the passages goes while they still tell which rows those are.
-    static constexpr std::string_view STATEMENTS[] = {
-        "DELETE FROM session_embeddings_int8 WHERE target_kind = 'documentChunk' AND +vault_id = ?2 AND target_id IN "
-        "(SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1 AND +vault_id = ?2 "
-        "UNION SELECT chunk_id FROM document_chunks WHERE artifact_id = ?1 AND +vault_id = ?2)",
-        "DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
-        "(SELECT rowid FROM document_chunks_v2 WHERE artifact_id = ?1 AND +vault_id = ?2)",
-        "DELETE FROM document_chunks_v2 WHERE artifact_id = ?1 AND +vault_id = ?2",
-        "DELETE FROM document_chunks WHERE artifact_id = ?1 AND +vault_id = ?2",
-        "DELETE FROM kg_relations WHERE origin_artifact_id = ?1 AND +vault_id = ?2",
-        "DELETE FROM document_artifacts WHERE artifact_id = ?1 AND +vault_id = ?2",
-    };
-    for (std::string_view statement : STATEMENTS)
-        TRY(db.run(statement, artifact_id, vault.text()));
-    return {};
-}
-
-Result<bool> purge_document_chunk_v2(Connection& db, std::string_view chunk_id, VaultId const& vault)
-{
-    TRY(db.run("DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
-               "(SELECT rowid FROM document_chunks_v2 WHERE chunk_id = ?1 AND vault_id = ?2)",
-        chunk_id, vault.text()));
-    int64_t const deleted =
-        TRY(db.run("DELETE FROM document_chunks_v2 WHERE chunk_id = ?1 AND vault_id = ?2", chunk_id, vault.text()));
-    if (deleted)
-        TRY(delete_embedding(db, chunk_id));
-    return deleted > 0;
 }
 
 } // namespace vembra::storage

@@ -33,10 +33,8 @@ Result<void> save_document_artifact(Storage&, DocumentArtifact const&);
 Result<void> save_document_chunks_v2(Storage&, std::vector<DocumentChunkV2> const&);
 Result<void> save_legacy_document_chunks(Storage&, std::vector<LegacyDocumentChunk> const&);
 
-// What the merge of another device's records needs. Each runs in its caller's transaction.
+// For passages of another device that come before their document.
 Result<void> insert_placeholder_artifacts(Connection&, std::vector<DocumentChunkV2> const&, VaultId const&);
-Result<void> purge_document_artifact(Connection&, std::string_view artifact_id, VaultId const&);
-Result<bool> purge_document_chunk_v2(Connection&, std::string_view chunk_id, VaultId const&); // whether it was there
 
 namespace documents {
 

@@ -1,0 +1,141 @@
+#include "storage/erasure/erasure.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+
+#include <algorithm>
+#include <array>
+#include <fmt/format.h>
+#include <vector>
+
+namespace vembra::storage {
+
+namespace {
+
+struct Kind {
+    std::string_view name; // in the tombstones that are written here
+    std::vector<std::string_view> names; // in those of other devices, without capitals and underscores
+    std::string_view table;
+    std::string_view key;
+    std::string_view embeddings = {}; // of the doomed records, as a condition
+    // What no foreign key takes along. It goes first, while the records still tell which rows it has.
+    std::vector<std::string_view> companions = {};
+};
+
+constexpr size_t KIND_COUNT = size_t(RecordKind::Meeting) + 1;
+
+// In the order of RecordKind.
+std::array<Kind, KIND_COUNT> const KINDS {{
+    {"session", {"session", "sessions", "activitysession", "activitysessions"}, "activity_sessions", "id",
+        "target_kind = 'session' AND target_id IN doomed",
+        {"DELETE FROM session_fts WHERE rowid IN (SELECT rowid FROM activity_sessions WHERE id IN doomed)"}},
+    {"focusBlock", {"focusblock", "focusblocks"}, "focus_blocks", "id",
+        "target_kind = 'focusBlock' AND target_id IN doomed"},
+    {"documentArtifact", {"documentartifact", "documentartifacts", "document", "documents"}, "document_artifacts",
+        "artifact_id",
+        "target_kind = 'documentChunk' AND target_id IN "
+        "(SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id IN doomed "
+        "UNION SELECT chunk_id FROM document_chunks WHERE artifact_id IN doomed)",
+        {"DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
+         "(SELECT rowid FROM document_chunks_v2 WHERE artifact_id IN doomed)",
+            "DELETE FROM kg_relations WHERE origin_artifact_id IN doomed"}},
+    {"documentChunk", {"documentchunk", "documentchunks", "documentchunkv2", "documentchunksv2"}, "document_chunks_v2",
+        "chunk_id", "target_kind = 'documentChunk' AND target_id IN doomed",
+        {"DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
+         "(SELECT rowid FROM document_chunks_v2 WHERE chunk_id IN doomed)",
+            "DELETE FROM document_chunks WHERE chunk_id IN doomed",
+            "UPDATE document_artifacts SET chunk_count = MAX("
+            "(SELECT COUNT(*) FROM document_chunks_v2 c WHERE c.artifact_id = document_artifacts.artifact_id "
+            "AND c.chunk_id NOT IN doomed), "
+            "(SELECT COUNT(*) FROM document_chunks c WHERE c.artifact_id = document_artifacts.artifact_id)) "
+            "WHERE artifact_id IN (SELECT artifact_id FROM document_chunks_v2 WHERE chunk_id IN doomed)"}},
+    {"workAction", {"workaction", "workactions"}, "work_actions", "action_id"},
+    {"chatThread", {"chatthread", "chatthreads"}, "chat_threads", "id"},
+    {"chatMessage", {"chatmessage", "chatmessages"}, "chat_messages", "id"},
+    {"kgEntity", {"kgentity", "kgentities"}, "kg_entities", "entity_id"},
+    {"kgRelation", {"kgrelation", "kgrelations"}, "kg_relations", "relation_id"},
+    {"decision", {"decision", "decisions", "decisionsandnotes"}, "decisions_and_notes", "id",
+        "target_kind = 'decision' AND target_id IN doomed",
+        {"DELETE FROM kg_entities WHERE entity_id IN (SELECT 'decision:' || id FROM doomed)"}},
+    {"semanticFact", {"semanticfact", "semanticfacts"}, "semantic_facts", "fact_id"},
+    {"proceduralMemory", {"proceduralmemory", "proceduralmemories"}, "procedural_memories", "proc_id"},
+    {"meeting", {"meeting", "meetings"}, "meetings", "id", "target_kind = 'meeting' AND target_id IN doomed",
+        {"DELETE FROM meeting_utterances_fts WHERE meeting_id IN doomed"}},
+}};
+
+Kind const& kind_of(RecordKind kind)
+{
+    return KINDS[size_t(kind)];
+}
+
+} // namespace
+
+// A later deletion replaces an earlier one of the same record.
+static constexpr std::string_view ON_EARLIER_TOMBSTONE =
+    " ON CONFLICT(entity_id, entity_kind) DO UPDATE SET vault_id = excluded.vault_id, "
+    "hlc_timestamp = excluded.hlc_timestamp, origin_device_id = excluded.origin_device_id, reason = excluded.reason, "
+    "purged_at_ms = excluded.purged_at_ms WHERE excluded.hlc_timestamp > sync_tombstones.hlc_timestamp";
+
+std::string_view name_of(RecordKind kind)
+{
+    return kind_of(kind).name;
+}
+
+std::optional<RecordKind> record_kind_named(std::string_view name)
+{
+    std::string plain = text::ascii_lower(name);
+    std::erase(plain, '_');
+    for (size_t i = 0; i < KINDS.size(); ++i) {
+        if (is_one_of(plain, KINDS[i].names))
+            return RecordKind(i);
+    }
+    return std::nullopt;
+}
+
+Result<void> Erasure::empty_doomed()
+{
+    return m_db.execute("CREATE TEMP TABLE IF NOT EXISTS doomed (id TEXT PRIMARY KEY) WITHOUT ROWID; "
+                        "DELETE FROM temp.doomed");
+}
+
+Result<Erased> Erasure::erase(RecordKind of)
+{
+    Kind const& kind = kind_of(of);
+    Erased erased;
+    if (!kind.embeddings.empty())
+        erased.embeddings = TRY(m_db.run(fmt::format("DELETE FROM session_embeddings_int8 WHERE {}", kind.embeddings)));
+    for (std::string_view companion : kind.companions)
+        TRY(m_db.run(companion));
+    erased.records = TRY(m_db.run(fmt::format("DELETE FROM {} WHERE {} IN doomed", kind.table, kind.key)));
+    if (m_deletion) {
+        static std::string const TOMBSTONES =
+            "INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, origin_device_id, reason, "
+            "purged_at_ms) SELECT id, ?1, ?2, ?3, ?4, ?5, ?6 FROM doomed WHERE true"
+            + std::string(ON_EARLIER_TOMBSTONE);
+        TRY(m_db.run(TOMBSTONES, kind.name, m_vault.text(), m_deletion->hlc_timestamp, m_deletion->device_id,
+            m_deletion->reason, m_deletion->time_ms));
+    }
+    return erased;
+}
+
+Result<bool> erase_record(
+    Connection& db, VaultId const& vault, RecordKind kind, std::string_view id, std::optional<Deletion> const& deletion)
+{
+    std::string const selection =
+        fmt::format("SELECT {0} FROM {1} WHERE {0} = ?1 AND +vault_id = ?2", kind_of(kind).key, kind_of(kind).table);
+    return TRY(Erasure(db, vault, deletion).erase(kind, selection, id, vault.text())).records > 0;
+}
+
+Result<void> write_tombstone(
+    Connection& db, VaultId const& vault, std::string_view kind, std::string_view id, Deletion const& deletion)
+{
+    static std::string const TOMBSTONE =
+        "INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, origin_device_id, reason, "
+        "purged_at_ms) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)"
+        + std::string(ON_EARLIER_TOMBSTONE);
+    TRY(db.run(TOMBSTONE, id, kind, vault.text(), deletion.hlc_timestamp, deletion.device_id, deletion.reason,
+        deletion.time_ms));
+    return {};
+}
+
+} // namespace vembra::storage
