@@ -45,7 +45,7 @@ RecordTable const& WorkAction::record()
             field(&A::lines_added, "lines_added"),
             field(&A::lines_removed, "lines_removed"),
             field(&A::timestamp_ms, "timestamp_ms"),
-            field(&A::hlc_timestamp, "hlc_timestamp").on_update(Update::Keep),
+            field(&A::hlc_timestamp, "hlc_timestamp").as_stamp().on_update(Update::Keep),
             field(&A::diff_patch, "diff_patch").encrypted().on_update(Update::KeepIfMissing),
         });
     return table;
@@ -59,7 +59,7 @@ RecordTable const& ActivitySession::record()
             field(&S::id, "id"),
             field(&S::vault_id, "vault_id"),
             field(&S::origin_device_id, "origin_device_id").on_update(Update::KeepIfMissing),
-            field(&S::hlc_timestamp, "hlc_timestamp").on_update(Update::KeepIfMissing),
+            field(&S::hlc_timestamp, "hlc_timestamp").as_stamp().on_update(Update::KeepIfMissing),
             field(&S::focus_block_id, "focus_block_id").on_update(Update::KeepIfMissing),
             field(&S::app_name, "app_name"),
             field(&S::executable_path, "executable_path"),
@@ -79,6 +79,36 @@ RecordTable const& ActivitySession::record()
             field(&S::end_time, "end_time"),
             field(&S::duration_seconds, "duration_seconds"),
             field(&S::idle_seconds, "idle_seconds"),
+        });
+    return table;
+}
+
+RecordTable const& FocusBlock::record()
+{
+    using B = FocusBlock;
+    static RecordTable const table("FocusBlock", "focus_blocks",
+        {
+            field(&B::id, "id"),
+            field(&B::vault_id, "vault_id").on_update(Update::Keep),
+            field(&B::project_name, "project_name"),
+            field(&B::workspace_path, "workspace_path"),
+            field(&B::git_branch, "git_branch"),
+            field(&B::app_category, "app_category"),
+            field(&B::dominant_app, "dominant_app"),
+            field(&B::window_titles, "window_titles").as_json_text().or_default(),
+            field(&B::touched_files, "touched_files").as_json_text().or_default(),
+            field(&B::session_ids, "session_ids").as_json_text().or_default(),
+            field(&B::session_count, "session_count"),
+            field(&B::micro_switches_absorbed, "micro_switches_absorbed"),
+            field(&B::start_time, "start_time"),
+            field(&B::end_time, "end_time"),
+            field(&B::duration_seconds, "duration_seconds"),
+            field(&B::idle_seconds, "idle_seconds"),
+            field(&B::summary_text, "summary_text").encrypted(),
+            field(&B::embedded, "embedded").without_column().or_default(),
+            field(&B::origin_device_id, "origin_device_id"),
+            field(&B::hlc_timestamp, "hlc_timestamp").as_stamp(),
+            field(&B::updated_at_ms, "updated_at_ms").without_json(),
         });
     return table;
 }

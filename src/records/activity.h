@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace vembra::records {
 
@@ -61,6 +62,34 @@ struct ActivitySession {
 
     static RecordTable const& record();
     bool operator==(ActivitySession const&) const = default;
+};
+
+// Consecutive sessions that were one piece of work, with the short looks elsewhere that didn't interrupt it.
+struct FocusBlock {
+    std::string id;
+    std::string vault_id;
+    std::optional<std::string> project_name;
+    std::optional<std::string> workspace_path;
+    std::optional<std::string> git_branch;
+    AppCategory app_category = AppCategory::General;
+    std::string dominant_app;
+    std::vector<std::string> window_titles;
+    std::vector<std::string> touched_files;
+    std::vector<std::string> session_ids;
+    uint64_t session_count = 0;
+    uint32_t micro_switches_absorbed = 0;
+    int64_t start_time = 0; // ms
+    int64_t end_time = 0;
+    int64_t duration_seconds = 0;
+    int64_t idle_seconds = 0;
+    std::string summary_text;
+    bool embedded = false; // told on the way only
+    std::optional<std::string> origin_device_id;
+    std::optional<std::string> hlc_timestamp;
+    int64_t updated_at_ms = 0; // when it was stored
+
+    static RecordTable const& record();
+    bool operator==(FocusBlock const&) const = default;
 };
 
 } // namespace vembra::records

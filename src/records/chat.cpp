@@ -1,5 +1,7 @@
 #include "records/chat.h"
 
+#include "base/lists.h"
+#include "base/text.h"
 #include "records/record.h"
 
 namespace vembra::records {
@@ -51,6 +53,14 @@ RecordTable const& ChatRetrievalStats::record()
     return table;
 }
 
+ModelTier parse_model_tier(std::string_view stored)
+{
+    std::string const text = text::lower(text::trim(stored));
+    if (text == "local")
+        return ModelTier::Local;
+    return is_one_of(text, {"byokcloud", "byok_cloud", "cloud"}) ? ModelTier::ByokCloud : ModelTier::OfflineExtractive;
+}
+
 EnumTexts const& texts_of(ModelTier)
 {
     constexpr int LOCAL = int(ModelTier::Local);
@@ -61,6 +71,7 @@ EnumTexts const& texts_of(ModelTier)
         .spellings = {{"Local", LOCAL}, {"local", LOCAL}, {"ByokCloud", CLOUD}, {"byokCloud", CLOUD},
             {"byok_cloud", CLOUD}, {"cloud", CLOUD}, {"OfflineExtractive", OFFLINE}, {"extractive", OFFLINE},
             {"offlineExtractive", OFFLINE}, {"offline_extractive", OFFLINE}},
+        .from_column = [](std::string_view text) { return int(parse_model_tier(text)); },
     };
     return texts;
 }
@@ -68,17 +79,17 @@ EnumTexts const& texts_of(ModelTier)
 RecordTable const& ChatThread::record()
 {
     using T = ChatThread;
-    static RecordTable const table("ChatThreadDe", "",
+    static RecordTable const table("ChatThreadDe", "chat_threads",
         {
             field(&T::id, "id"),
-            field(&T::vault_id, "vault_id"),
+            field(&T::vault_id, "vault_id").on_update(Update::Keep),
             field(&T::title, "title"),
             field(&T::model_tier, "model_tier"),
             field(&T::model_name, "model_name"),
             field(&T::active_scope_json, "active_scope_json"),
-            field(&T::created_at_ms, "created_at_ms"),
+            field(&T::created_at_ms, "created_at_ms").on_update(Update::Keep),
             field(&T::updated_at_ms, "updated_at_ms"),
-            field(&T::hlc_timestamp, "hlc_timestamp"),
+            field(&T::hlc_timestamp, "hlc_timestamp").as_stamp(),
             field(&T::pinned, "pinned"),
             field(&T::archived, "archived").or_default(),
             field(&T::archived, "is_archived").as_second_spelling(),
@@ -89,17 +100,17 @@ RecordTable const& ChatThread::record()
 RecordTable const& ChatMessage::record()
 {
     using M = ChatMessage;
-    static RecordTable const table("ChatMessage", "",
+    static RecordTable const table("ChatMessage", "chat_messages",
         {
             field(&M::id, "id"),
             field(&M::thread_id, "thread_id"),
             field(&M::vault_id, "vault_id"),
             field(&M::role, "role"),
-            field(&M::content, "content"),
-            field(&M::citations, "citations").without_column(),
-            field(&M::retrieval_stats, "retrieval_stats").without_column(),
+            field(&M::content, "content").encrypted(),
+            field(&M::citations, "citations").as_json_text().encrypted(),
+            field(&M::retrieval_stats, "retrieval_stats").as_json_text(),
             field(&M::created_at_ms, "created_at_ms"),
-            field(&M::hlc_timestamp, "hlc_timestamp"),
+            field(&M::hlc_timestamp, "hlc_timestamp").as_stamp(),
         });
     return table;
 }

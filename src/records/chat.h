@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace vembra::records {
@@ -56,6 +57,7 @@ struct ChatRetrievalStats {
 // Who answers in a conversation: a model on this machine, one in the cloud with the user's own key, or none.
 enum class ModelTier : uint8_t { Local, ByokCloud, OfflineExtractive };
 EnumTexts const& texts_of(ModelTier);
+ModelTier parse_model_tier(std::string_view stored); // whatever older versions wrote; never fails
 
 struct ChatThread {
     std::string id;

@@ -101,7 +101,7 @@ RecordTable const& DocumentArtifact::record()
             field(&A::chunk_count, "chunk_count"),
             field(&A::first_seen_ms, "first_seen_ms").on_update(Update::Keep),
             field(&A::last_accessed_ms, "last_accessed_ms"),
-            field(&A::hlc_timestamp, "hlc_timestamp"),
+            field(&A::hlc_timestamp, "hlc_timestamp").as_stamp(),
             field(&A::origin_device_id, "origin_device_id"),
             field(&A::metadata_json, "metadata_json").on_update(Update::KeepIfMissing),
             field(&A::app_name, "app_name").on_update(Update::KeepIfMissing),
@@ -127,7 +127,7 @@ RecordTable const& DocumentChunkV2::record()
             field(&C::page_number, "page_number"),
             field(&C::embedding_int8, "embedding_int8").or_left_out(),
             field(&C::created_at_ms, "created_at_ms"),
-            field(&C::hlc_timestamp, "hlc_timestamp"),
+            field(&C::hlc_timestamp, "hlc_timestamp").as_stamp(),
             field(&C::app_name, "app_name").on_update(Update::KeepIfMissing),
             field(&C::source_path, "source_path").on_update(Update::KeepIfMissing),
         });

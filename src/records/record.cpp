@@ -29,6 +29,13 @@ Field Field::without_column() &&
     return std::move(*this);
 }
 
+Field Field::without_json() &&
+{
+    key.clear();
+    required = false;
+    return std::move(*this);
+}
+
 Field Field::as(std::string_view json_key) &&
 {
     key = json_key;
@@ -53,6 +60,26 @@ Field Field::encrypted() &&
     return std::move(*this);
 }
 
+Field Field::as_json_text() &&
+{
+    column += "_json";
+    json_text = true;
+    return std::move(*this);
+}
+
+Field Field::found_by(std::string_view hash_column, std::string_view label) &&
+{
+    lookup_column = hash_column;
+    lookup_label = label;
+    return std::move(*this);
+}
+
+Field Field::as_stamp() &&
+{
+    stamp = true;
+    return std::move(*this);
+}
+
 Field Field::on_update(Update rule) &&
 {
     update = rule;
@@ -65,6 +92,12 @@ Field Field::as_second_spelling() &&
     return std::move(*this).without_column().or_default();
 }
 
+Field Field::outside_arrays() &&
+{
+    only_in_objects = true;
+    return std::move(*this);
+}
+
 static std::string column_list(std::vector<Field> const& fields, std::string_view prefix)
 {
     std::string result;
@@ -75,39 +108,77 @@ static std::string column_list(std::vector<Field> const& fields, std::string_vie
     return result;
 }
 
-static std::string upsert_statement(std::string_view table, std::vector<Field> const& fields, size_t rows)
+static std::string update_of(std::string_view table, std::string_view column, Field const& field, Update rule)
+{
+    std::string stored = fmt::format("{}.{}", table, column);
+    if (field.sealed) // for another vault, it can't be opened in this one
+        stored = fmt::format("CASE WHEN {}.vault_id = excluded.vault_id THEN {} END", table, stored);
+    switch (rule) {
+    case Update::Replace:
+        return fmt::format("{0} = excluded.{0}", column);
+    case Update::KeepIfMissing:
+        return fmt::format("{0} = COALESCE(excluded.{0}, {1})", column, stored);
+    case Update::Greatest:
+        return fmt::format("{0} = MAX(excluded.{0}, {1})", column, stored);
+    case Update::Keep:
+    case Update::Key:
+        break;
+    }
+    return {};
+}
+
+static std::string upsert_statement(
+    std::string_view table, std::vector<Field> const& fields, size_t rows, Field const* stamp = nullptr)
 {
     if (table.empty())
         return {};
-    std::string row;
-    std::string key;
-    std::string updates;
+    std::vector<std::string> columns;
+    std::vector<std::string> lookup_columns;
+    std::vector<std::string> key;
+    std::vector<std::string> updates;
+    std::vector<std::string> conditions;
     for (Field const& field : fields) {
         if (field.column.empty())
             continue;
-        row += row.empty() ? "(?" : ", ?";
-        if (key.empty() || field.update == Update::Key)
-            key += (key.empty() ? "" : ", ") + field.column;
-        else if (field.update == Update::Replace)
-            updates += fmt::format("{0}{1} = excluded.{1}", updates.empty() ? "" : ", ", field.column);
-        else if (field.update == Update::KeepIfMissing)
-            updates += fmt::format(
-                "{0}{1} = COALESCE(excluded.{1}, {2}.{1})", updates.empty() ? "" : ", ", field.column, table);
+        Update const rule = columns.empty() ? Update::Key : field.update;
+        columns.push_back(field.column);
+        if (rule == Update::Key)
+            key.push_back(field.column);
+        if (rule == Update::Keep && field.column == "vault_id")
+            conditions.push_back(fmt::format("{}.vault_id = excluded.vault_id", table));
+        updates.push_back(update_of(table, field.column, field, rule));
+        if (!field.lookup_column.empty()) {
+            lookup_columns.push_back(field.lookup_column);
+            updates.push_back(update_of(table, field.lookup_column, field, rule));
+        }
     }
-    row += ")";
-    std::string values = row;
-    for (size_t i = 1; i < rows; ++i)
-        values += ", " + row;
-    return fmt::format("INSERT INTO {} ({}) VALUES {} ON CONFLICT({}) DO UPDATE SET {} RETURNING rowid", table,
-        column_list(fields, ""), values, key, updates);
+    if (stamp)
+        conditions.push_back(fmt::format("excluded.{0} >= COALESCE({1}.{0}, '')", stamp->column, table));
+    columns.insert(columns.end(), lookup_columns.begin(), lookup_columns.end());
+    std::erase(updates, "");
+    std::vector<std::string> const row(columns.size(), "?");
+    std::vector<std::string> const values(rows, "(" + text::join(row, ", ") + ")");
+    return fmt::format("INSERT INTO {} ({}) VALUES {} ON CONFLICT({}) DO UPDATE SET {}{}{} RETURNING rowid", table,
+        text::join(columns, ", "), text::join(values, ", "), text::join(key, ", "), text::join(updates, ", "),
+        conditions.empty() ? "" : " WHERE ", text::join(conditions, " AND "));
 }
 
-RecordTable::RecordTable(std::string_view name, std::string_view table, std::vector<Field> fields)
+static Field const* stamp_of(std::vector<Field> const& fields)
+{
+    auto const found = std::find_if(fields.begin(), fields.end(), [](Field const& field) { return field.stamp; });
+    return found == fields.end() ? nullptr : &*found;
+}
+
+RecordTable::RecordTable(
+    std::string_view name, std::string_view table, std::vector<Field> given_fields, ArrayForm array_form)
     : name(name)
     , table(table)
-    , fields(std::move(fields))
-    , columns(column_list(this->fields, ""))
-    , upsert(upsert_statement(table, this->fields, 1))
+    , fields(std::move(given_fields))
+    , stamp(stamp_of(fields))
+    , columns(column_list(fields, ""))
+    , upsert(upsert_statement(table, fields, 1))
+    , upsert_unless_newer(stamp ? upsert_statement(table, fields, 1, stamp) : std::string())
+    , m_array_form(array_form)
 {
 }
 
@@ -126,7 +197,7 @@ void RecordTable::write_json(json::Writer& writer, void const* record) const
     writer.begin_object();
     for (Field const& field : fields) {
         void const* member = static_cast<char const*>(record) + field.offset;
-        if (field.left_out_when_empty && field.type->is_empty(member))
+        if (field.key.empty() || (field.left_out_when_empty && field.type->is_empty(member)))
             continue;
         writer.key(field.key);
         field.type->write_json(writer, member);
@@ -162,7 +233,10 @@ Result<void> RecordTable::read_member(json::Reader& reader, void* record, size_t
         field.second_spelling || (index + 1 < fields.size() && fields[index + 1].second_spelling);
     if (has_two_spellings && reader.peek() == json::Reader::Kind::Null)
         return reader.skip();
-    if (field.second_spelling && slots.given & (bit >> 1))
+    bool const other_goes_first = field.second_spelling
+        ? slots.given & (bit >> 1)
+        : has_two_spellings && fields[index + 1].only_in_objects && slots.given & (bit << 1);
+    if (other_goes_first)
         return field.type->check_json(reader);
     slots.given |= bit;
     return field.type->read_json(reader, member);
@@ -173,7 +247,7 @@ Result<void> RecordTable::read_object(json::Reader& reader, void* record) const
     Slots slots;
     size_t next = 0; // keys mostly come in the order in which they were written
     TRY(reader.object([&](std::string_view key) -> Result<void> {
-        for (size_t tried = 0; tried < fields.size(); ++tried) {
+        for (size_t tried = 0; tried < fields.size() && !key.empty(); ++tried) {
             size_t const index = (next + tried) % fields.size();
             if (fields[index].key != key)
                 continue;
@@ -193,16 +267,21 @@ Result<void> RecordTable::read_object(json::Reader& reader, void* record) const
 
 Result<void> RecordTable::read_array(json::Reader& reader, void* record) const
 {
+    auto const has_place = [](Field const& field) { return !field.key.empty() && !field.only_in_objects; };
     Slots slots;
     TRY(reader.enter('[', name));
     bool goes_on = true;
+    size_t place = 0;
     for (size_t i = 0; i < fields.size(); ++i) {
+        if (!has_place(fields[i]))
+            continue;
         goes_on = goes_on && TRY(reader.next_element());
         if (goes_on)
             TRY(read_member(reader, record, i, slots));
-        else if (fields[i].required)
-            return reader.failure(
-                fmt::format("invalid length {}, expected struct {} with {} elements", i, name, fields.size()));
+        else if (fields[i].required || m_array_form == ArrayForm::Whole)
+            return reader.failure(fmt::format("invalid length {}, expected struct {} with {} elements", place, name,
+                std::count_if(fields.begin(), fields.end(), has_place)));
+        ++place;
     }
     if (goes_on && TRY(reader.next_element()))
         return reader.failure("trailing characters");

@@ -45,47 +45,73 @@ enum class Update {
     Replace,
     Keep, // its first value stays
     KeepIfMissing, // it is replaced unless the new value is NULL
+    Greatest, // it only grows
     Key, // it tells, with the first column, which row is meant
 };
 
 struct Field {
     std::string column; // empty for a member that only travels
-    std::string key; // in JSON: the column's name in camelCase
+    std::string key; // in JSON: the column's name in camelCase; empty for a member that is only stored
     size_t offset = 0;
     MemberType const* type = nullptr;
     bool required = true;
     bool left_out_when_empty = false;
     bool sealed = false;
+    bool json_text = false;
+    bool stamp = false;
     bool second_spelling = false;
+    bool only_in_objects = false;
     Update update = Update::Replace;
+    std::string lookup_column;
+    std::string_view lookup_label;
 
     Field without_column() &&;
+    Field without_json() &&;
     Field as(std::string_view json_key) &&; // where the column has another name
-    Field or_default() &&; // JSON may lack it
+    Field or_default() &&; // JSON may lack it, and the column may be NULL
     Field or_left_out() &&; // JSON lacks it when it is empty
     Field encrypted() &&; // the column holds the text sealed for its vault and row
+    // The column, whose name ends in "_json", holds the member as JSON text. Text that can't be read so counts as
+    // empty.
+    Field as_json_text() &&;
+    // `column` holds the keyed hash of the text, by which the row is found while the text itself is sealed.
+    Field found_by(std::string_view column, std::string_view label) &&;
+    Field as_stamp() &&; // the clock stamp of the row's last change
     Field on_update(Update) &&;
     // JSON has the member under this key too. The field before it goes first; null counts as missing in both.
     Field as_second_spelling() &&;
+    Field outside_arrays() &&; // a second spelling that has no place of its own where a record is written as a list
+};
+
+// Records can also be read from a list of their values in the order of the fields.
+enum class ArrayForm {
+    MayEndEarly, // values that objects may lack can be missing at its end
+    Whole,
 };
 
 class RecordTable {
 public:
     // The first field is the table's key, and what sealed columns are bound to.
-    RecordTable(std::string_view name, std::string_view table, std::vector<Field> fields);
+    RecordTable(
+        std::string_view name, std::string_view table, std::vector<Field> fields, ArrayForm = ArrayForm::MayEndEarly);
 
     std::string const name; // as errors call it
     std::string const table; // in the database; empty for a record that only travels
     std::vector<Field> const fields;
+    Field const* const stamp; // null for a record without one
     std::string const columns; // "artifact_id, vault_id, …"
-    std::string const upsert; // "INSERT INTO … ON CONFLICT … RETURNING rowid", one parameter for each column
+    // "INSERT INTO … ON CONFLICT … RETURNING rowid", one parameter for each column and then for each lookup column. A
+    // row that belongs to another vault, and keeps it, is left alone.
+    std::string const upsert;
+    std::string const upsert_unless_newer; // the same, which also leaves a row alone that has a newer stamp
     std::string columns_of(std::string_view alias) const; // "a.artifact_id, a.vault_id, …"
-    std::string upsert_of(size_t rows) const; // the same statement for several rows at once
+    std::string upsert_of(size_t rows) const; // the first statement for several rows at once
 
     void write_json(json::Writer&, void const* record) const;
     Result<void> read_json(json::Reader&, void* record) const;
 
 private:
+    ArrayForm const m_array_form;
     Result<void> read_object(json::Reader&, void* record) const;
     Result<void> read_array(json::Reader&, void* record) const;
     struct Slots;
@@ -222,6 +248,7 @@ template <typename T> bool from_column(ColumnValue const& column, T& value)
         bytes ? value.assign(bytes->begin(), bytes->end()) : value.clear();
         return bytes;
     } else {
+        value = T();
         return false;
     }
 }

@@ -25,6 +25,32 @@ static std::string_view id_of(RecordTable const& table, void const* record)
     return std::get<std::string_view>(table.fields[0].type->to_column(member_of(record, table.fields[0])));
 }
 
+// What can't be read counts as empty.
+static void read_json_text(Field const& field, std::string_view text, void* record)
+{
+    json::Reader reader(text);
+    if (!field.type->read_json(reader, member_of(record, field)) || !reader.finish())
+        field.type->from_column({}, member_of(record, field));
+}
+
+static Result<void> read_field(
+    RecordTable const& table, Field const& field, ColumnValue value, ColumnCipher const* cipher, void* record)
+{
+    std::string plain;
+    if (auto const* text = std::get_if<std::string_view>(&value); text && field.sealed && cipher) {
+        plain = TRY(cipher->open(id_of(table, record), *text));
+        value = std::string_view(plain);
+    }
+    bool const is_null = std::holds_alternative<std::monostate>(value);
+    if (is_null && !field.required && !field.type->is_optional)
+        return {}; // the record begins with its default
+    if (auto const* text = std::get_if<std::string_view>(&value); text && field.json_text)
+        read_json_text(field, *text, record);
+    else if (!field.type->from_column(value, member_of(record, field)))
+        return fail(ErrorCode::Unreadable, fmt::format("SQLite error: Invalid column type, name: {}", field.column));
+    return {};
+}
+
 Result<void> read_record(
     RecordTable const& table, Row const& row, int first_column, ColumnCipher const* cipher, void* record)
 {
@@ -32,53 +58,54 @@ Result<void> read_record(
     for (Field const& field : table.fields) {
         if (field.column.empty())
             continue;
-        if (!field.type->from_column(row.value(column), member_of(record, field)))
-            return fail(ErrorCode::Unreadable,
-                fmt::format("SQLite error: Invalid column type at index: {}, name: {}", column, field.column));
+        TRY(read_field(table, field, row.value(column), cipher, record));
         ++column;
     }
-    return cipher ? open_record(table, *cipher, record) : Result<void>();
+    return {};
 }
 
-Result<void> open_record(RecordTable const& table, ColumnCipher const& cipher, void* record)
+static std::string json_text_of(Field const& field, void const* member)
 {
-    for (Field const& field : table.fields) {
-        if (!field.sealed)
-            continue;
-        ColumnValue const stored = field.type->to_column(member_of(record, field));
-        if (auto const* text = std::get_if<std::string_view>(&stored)) {
-            std::string const plain = TRY(cipher.open(id_of(table, record), *text));
-            field.type->from_column(std::string_view(plain), member_of(record, field));
-        }
-    }
-    return {};
+    std::string text;
+    json::Writer writer(text);
+    field.type->write_json(writer, member);
+    return text;
 }
 
 Result<RecordRow> row_of(RecordTable const& table, VaultId const& vault, ColumnCipher const* cipher, void const* record)
 {
     RecordRow row;
     row.values.reserve(table.fields.size());
+    std::vector<ColumnValue> lookup_values;
     for (Field const& field : table.fields) {
         if (field.column.empty())
             continue;
-        ColumnValue value = field.type->to_column(member_of(record, field));
+        if (field.sealed && !cipher)
+            return fail(ErrorCode::Locked, fmt::format("No key to seal the column {}", field.column));
+        void const* member = member_of(record, field);
+        ColumnValue value = field.type->to_column(member);
         if (field.column == "vault_id")
             value = std::string_view(vault.text());
-        else if (auto const* text = std::get_if<std::string_view>(&value); text && field.sealed) {
-            if (!cipher)
-                return fail(ErrorCode::Locked, fmt::format("No key to seal the column {}", field.column));
-            value = std::string_view(row.sealed.emplace_back(TRY(cipher->seal(id_of(table, record), *text))));
+        else if (field.json_text && !(field.type->is_optional && field.type->is_empty(member)))
+            value = std::string_view(row.texts.emplace_back(json_text_of(field, member)));
+        if (auto const* text = std::get_if<std::string_view>(&value); text && field.sealed) {
+            if (!field.lookup_column.empty())
+                lookup_values.push_back(
+                    std::string_view(row.texts.emplace_back(cipher->lookup_hmac(field.lookup_label, *text))));
+            value = std::string_view(row.texts.emplace_back(TRY(cipher->seal(id_of(table, record), *text))));
         }
         row.values.push_back(value);
     }
+    row.values.insert(row.values.end(), lookup_values.begin(), lookup_values.end());
     return row;
 }
 
-Result<int64_t> upsert(Connection& db, RecordTable const& table, RecordRow const& row)
+Result<int64_t> upsert(Connection& db, RecordTable const& table, RecordRow const& row, IfNewer if_newer)
 {
     int64_t number = 0;
     TRY(db.each(
-        table.upsert, [&](Row const& found) { number = found.integer(0); }, row.values));
+        if_newer == IfNewer::Keep ? table.upsert_unless_newer : table.upsert,
+        [&](Row const& found) { number = found.integer(0); }, row.values));
     return number;
 }
 

@@ -10,14 +10,13 @@
 namespace vembra::storage {
 
 // The record whose columns begin at `first_column`, in the order of its table. Without a cipher, sealed columns stay as
-// they are stored: open_record() opens them once it is known that the row is wanted.
+// they are stored.
 Result<void> read_record(records::RecordTable const&, Row const&, int first_column, ColumnCipher const*, void* record);
-Result<void> open_record(records::RecordTable const&, ColumnCipher const&, void* record);
 
 // A record's columns, ready to be bound. It looks into the record.
 struct RecordRow {
     std::vector<records::ColumnValue> values;
-    std::deque<std::string> sealed;
+    std::deque<std::string> texts; // those that the record doesn't hold itself
 };
 Result<RecordRow> row_of(records::RecordTable const&, VaultId const&, ColumnCipher const*, void const* record);
 
@@ -26,11 +25,6 @@ template <typename T> Result<T> read_record(Row const& row, ColumnCipher const* 
     T record;
     TRY(read_record(T::record(), row, first_column, cipher, &record));
     return record;
-}
-
-template <typename T> Result<void> open_record(ColumnCipher const& cipher, T& record)
-{
-    return open_record(T::record(), cipher, &record);
 }
 
 // All records of a query: load<WorkAction>(db, &cipher, "WHERE vault_id = ?1 LIMIT ?2", vault.text(), 10).
@@ -73,19 +67,24 @@ Result<std::vector<T>> load_by_ids(Connection& db, ColumnCipher const& cipher, s
     return records;
 }
 
+// What becomes of a stored row whose clock stamp is newer than the one that is written.
+enum class IfNewer { Replace, Keep };
+
 // Writes a record in the vault that the connection serves, whatever vault the record itself names, and gives the row's
-// number. A row that exists is changed as the fields' update rules say.
-Result<int64_t> upsert(Connection&, records::RecordTable const&, RecordRow const&);
+// number, or 0 when the stored row stays as it is. A row that exists is changed as the fields' update rules say.
+Result<int64_t> upsert(Connection&, records::RecordTable const&, RecordRow const&, IfNewer = IfNewer::Replace);
 // The same for many rows with few statements. Each statement on a table with triggers makes full-text indexes write out
 // what they hold in memory.
 Result<void> upsert_all(Connection&, records::RecordTable const&, std::vector<RecordRow> const&);
-template <typename T> Result<int64_t> upsert(Connection& db, ColumnCipher const& cipher, T const& record)
+template <typename T>
+Result<int64_t> upsert(Connection& db, ColumnCipher const& cipher, T const& record, IfNewer if_newer = IfNewer::Replace)
 {
-    return upsert(db, T::record(), TRY(row_of(T::record(), cipher.vault(), &cipher, &record)));
+    return upsert(db, T::record(), TRY(row_of(T::record(), cipher.vault(), &cipher, &record)), if_newer);
 }
-template <typename T> Result<int64_t> upsert(Connection& db, VaultId const& vault, T const& record)
+template <typename T>
+Result<int64_t> upsert(Connection& db, VaultId const& vault, T const& record, IfNewer if_newer = IfNewer::Replace)
 {
-    return upsert(db, T::record(), TRY(row_of(T::record(), vault, nullptr, &record)));
+    return upsert(db, T::record(), TRY(row_of(T::record(), vault, nullptr, &record)), if_newer);
 }
 
 } // namespace vembra::storage

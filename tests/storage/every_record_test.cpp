@@ -1,0 +1,231 @@
+#include "base/text.h"
+#include "records/activity.h"
+#include "records/chat.h"
+#include "records/documents.h"
+#include "records/graph.h"
+#include "records/knowledge.h"
+#include "records/meetings.h"
+#include "records/projects.h"
+#include "records/record.h"
+#include "storage/databases/record_rows.h"
+#include "support/temporary_storage.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::records;
+using namespace vembra::storage;
+
+// What each kind of record needs to be accepted; all identifiers are "r1". A new record gets a line here.
+template <typename T> static T sample()
+{
+    return {};
+}
+template <> ActivitySession sample()
+{
+    return {.app_name = "Editor", .window_title = "Zanzibar", .file_path = "/Zanzibar", .browser_url = "Zanzibar"};
+}
+template <> FocusBlock sample()
+{
+    return {.window_titles = {"a", "\"b\""}, .session_ids = {"r1"}, .summary_text = "Zanzibar"};
+}
+template <> DocumentArtifact sample()
+{
+    return {.title = "Plan", .byte_len = 7};
+}
+template <> DocumentChunkV2 sample()
+{
+    return {.artifact_id = "r1", .raw_text = "Zanzibar", .embedding_int8 = {0, 255}};
+}
+template <> WorkAction sample()
+{
+    return {.session_id = "r1", .artifact_id = "r1", .summary = "Zanzibar", .diff_patch = "+Zanzibar"};
+}
+template <> ChatThread sample()
+{
+    return {.title = "Ferries", .model_tier = ModelTier::ByokCloud, .archived = true};
+}
+template <> ChatMessage sample()
+{
+    return {.thread_id = "r1",
+        .role = "assistant",
+        .content = "Zanzibar [1]",
+        .citations = {{.title = "Zanzibar", .score = 0.5}},
+        .retrieval_stats = ChatRetrievalStats {.tokens_generated = 3}};
+}
+template <> KgEntity sample()
+{
+    return {.canonical_name = "Zanzibar", .entity_type = "Place", .summary = "Zanzibar", .embedding_int8 = Bytes {1}};
+}
+template <> KgRelation sample()
+{
+    return {.source_id = "r1", .target_id = "r1", .relation_type = "NEAR", .weight = 0.8F, .valid_to = 5};
+}
+template <> DecisionOrNote sample()
+{
+    return {.title = "Zanzibar", .content = "Zanzibar", .summary = "Zanzibar", .context_json = R"({"to":"Zanzibar"})"};
+}
+template <> SemanticFactRecord sample()
+{
+    return {.subject = "Zanzibar",
+        .predicate = "Zanzibar",
+        .object_value = "Zanzibar",
+        .fact_text = "Zanzibar",
+        .source_ids = {"r1"}};
+}
+template <> ProceduralMemoryRecord sample()
+{
+    return {.trigger_pattern = "Zanzibar",
+        .playbook_title = "Zanzibar",
+        .steps = {"Zanzibar"},
+        .commands = {"sail Zanzibar"}};
+}
+template <> ProjectIntelligenceRecord sample()
+{
+    return {.executive_summary = "Zanzibar", .active_focus_state = "Zanzibar", .raw_metadata_json = "Zanzibar"};
+}
+template <> MeetingRecord sample()
+{
+    return {.title = "Zanzibar",
+        .capture_mode = "pipewire",
+        .user_bullets_md = "- Zanzibar",
+        .blended_summary_md = "Zanzibar"};
+}
+template <> MeetingUtteranceRecord sample()
+{
+    return {.meeting_id = "r1", .channel = "mic", .text = "Zanzibar", .confidence = 0.5};
+}
+template <> MeetingActionItemRecord sample()
+{
+    return {.meeting_id = "r1", .description = "Zanzibar", .owner_label = "Zanzibar", .status = "open"};
+}
+
+template <typename T> static void set_text(T& record, Field const& field, std::string_view text)
+{
+    ASSERT_TRUE(field.type->from_column(text, reinterpret_cast<char*>(&record) + field.offset));
+}
+
+// The record as a list of its values, as it may also come from another device.
+template <typename T> static std::string as_array(T const& record)
+{
+    std::vector<std::string> values;
+    for (Field const& field : T::record().fields) {
+        if (field.key.empty() || field.only_in_objects)
+            continue;
+        json::Writer writer(values.emplace_back());
+        field.type->write_json(writer, reinterpret_cast<char const*>(&record) + field.offset);
+    }
+    return "[" + text::join(values, ",") + "]";
+}
+
+class EveryRecord : public testing::Test {
+protected:
+    template <typename T> T stored()
+    {
+        return storage
+            ->read({},
+                [&](Connection& db, ColumnCipher const& cipher) {
+                    return load_by_ids<T>(db, cipher, std::vector<std::string> {"r1"});
+                })
+            .value()
+            .at(0);
+    }
+
+    template <typename T> void write(T const& record, IfNewer if_newer)
+    {
+        auto const written = storage->write(
+            {}, [&](Connection& db, ColumnCipher const& cipher) { return upsert(db, cipher, record, if_newer); });
+        ASSERT_TRUE(written) << written.error().message;
+    }
+
+    template <typename T> void check()
+    {
+        RecordTable const& table = T::record();
+        SCOPED_TRACE(table.name);
+        T record = sample<T>();
+        set_text(record, table.fields[0], "r1");
+        record.vault_id = "personal";
+        if (table.stamp)
+            set_text(record, *table.stamp, "2");
+        write(record, IfNewer::Replace);
+        EXPECT_EQ(stored<T>(), record);
+        check_seals(table);
+        check_json(record);
+        if (table.stamp)
+            check_stamps(record);
+    }
+
+    void check_seals(RecordTable const& table)
+    {
+        auto const checked = storage->read({}, [&](Connection& db) {
+            return db.each("SELECT * FROM " + table.table, [&](Row const& row) {
+                for (size_t i = 0; i < table.fields.size(); ++i)
+                    EXPECT_THAT(row.text(int(i)), testing::Not(testing::HasSubstr("Zanzibar"))) << i;
+            });
+        });
+        EXPECT_TRUE(checked);
+        for (Field const& field : table.fields) {
+            if (!field.lookup_column.empty())
+                EXPECT_EQ(storage
+                              ->read({},
+                                  [&](Connection& db, ColumnCipher const& cipher) {
+                                      return db.one<int>("SELECT COUNT(*) FROM " + table.table + " WHERE "
+                                              + field.lookup_column + " = ?1",
+                                          cipher.lookup_hmac(field.lookup_label, " zanzibar"));
+                                  })
+                              .value(),
+                    1);
+        }
+    }
+
+    template <typename T> void check_json(T const& record)
+    {
+        std::string const json = serialize(record);
+        for (std::string const& form : {json, as_array(record)}) {
+            auto const read = deserialize<T>(form);
+            ASSERT_TRUE(read) << read.error().message << form;
+            EXPECT_EQ(serialize(*read), json);
+        }
+    }
+
+    // A late copy from another device changes nothing; a newer one does.
+    template <typename T> void check_stamps(T record)
+    {
+        T const first = record;
+        auto const& changed = *std::ranges::find_if(T::record().fields, [](Field const& field) {
+            return field.update == Update::Replace && field.type == member_type<std::string>()
+                && field.column != "vault_id" && &field != &T::record().fields[0] && !field.stamp
+                && !field.column.ends_with("_id");
+        });
+        set_text(record, changed, "Changed");
+        set_text(record, *T::record().stamp, "1");
+        write(record, IfNewer::Keep);
+        EXPECT_EQ(stored<T>(), first);
+        set_text(record, *T::record().stamp, "3");
+        write(record, IfNewer::Keep);
+        EXPECT_NE(stored<T>(), first);
+    }
+
+    test::TemporaryStorage storage;
+};
+
+TEST_F(EveryRecord, is_stored_sealed_sent_and_never_replaced_by_an_older_one)
+{
+    check<ActivitySession>();
+    check<FocusBlock>();
+    check<DocumentArtifact>();
+    check<DocumentChunkV2>();
+    check<WorkAction>();
+    check<ChatThread>();
+    check<ChatMessage>();
+    check<KgEntity>();
+    check<KgRelation>();
+    check<DecisionOrNote>();
+    check<SemanticFactRecord>();
+    check<ProceduralMemoryRecord>();
+    check<ProjectIntelligenceRecord>();
+    check<MeetingRecord>();
+    check<MeetingUtteranceRecord>();
+    check<MeetingActionItemRecord>();
+}
