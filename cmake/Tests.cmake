@@ -3,6 +3,8 @@
 find_package(GTest REQUIRED)
 include(GoogleTest)
 
+# Only the tests of the windows wait for the window's libraries to load.
+list(REMOVE_ITEM VEMBRA_LIBRARIES vembra_app)
 file(GLOB support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/support/*.cpp)
 add_library(vembra_test_support STATIC ${support})
 target_include_directories(vembra_test_support PUBLIC ${CMAKE_SOURCE_DIR}/tests)
@@ -39,6 +41,12 @@ endforeach()
 find_package(Python3 COMPONENTS Interpreter REQUIRED)
 add_test(NAME folders_use_only_the_folders_above_them
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/include_direction.py ${CMAKE_SOURCE_DIR})
+
+add_test(NAME the_page_is_laid_out_and_has_no_common_mistakes
+    COMMAND node_modules/.bin/biome check --error-on-warnings WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}/web)
+add_test(NAME the_window_is_used_like_a_person_would
+    COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/app/window_test.py ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
+set_tests_properties(the_window_is_used_like_a_person_would PROPERTIES SKIP_RETURN_CODE 77 TIMEOUT 60)
 
 # The protocol's public client talks to the server.
 find_program(NPM npm)

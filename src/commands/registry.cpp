@@ -53,9 +53,23 @@ Result<Channel> Arguments::channel(std::string_view value)
         fmt::format("invalid channel value `{}`, expected a string in the `__CHANNEL__:ID` format", value));
 }
 
-void CommandRegistry::add(std::string_view name, std::string_view label, Function function)
+void CommandRegistry::add(std::string_view name, std::string_view label, Function function, Signature signature)
 {
-    m_commands.emplace(name, Command {std::string(label), std::move(function)});
+    m_commands.emplace(name, Command {std::string(label), std::move(function), std::move(signature)});
+}
+
+std::string CommandRegistry::script_types(std::vector<records::RecordTable const*>& met) const
+{
+    std::string result;
+    for (auto const& [name, command] : m_commands) {
+        auto const [keys, parameters, answer] = command.signature(met);
+        std::string arguments;
+        for (size_t i = 0; i < keys.size(); ++i)
+            arguments +=
+                fmt::format(" {}{}: {};", keys[i], parameters[i].ends_with("| null") ? "?" : "", parameters[i]);
+        result += fmt::format("    {}: {{ arguments: {{{} }}; answer: {} }};\n", name, arguments, answer);
+    }
+    return result;
 }
 
 Result<std::string> CommandRegistry::call(

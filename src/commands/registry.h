@@ -39,6 +39,14 @@ struct Channel {
     uint32_t id = 0;
 };
 
+} // namespace vembra::commands
+
+template <> struct vembra::records::ScriptType<vembra::commands::Channel> {
+    static std::string of(std::vector<RecordTable const*>&) { return "Channel"; }
+};
+
+namespace vembra::commands {
+
 // The members of a call's arguments object.
 class Arguments {
 public:
@@ -84,22 +92,38 @@ public:
     void add(std::string_view name, std::string_view label, std::array<std::string_view, sizeof...(Parameters)> keys,
         Result<Value> (*function)(Context const&, Parameters...))
     {
-        add(name, label, [keys, function](Context const& context, Arguments const& arguments) -> Result<std::string> {
-            return run(context, arguments, keys, function, std::index_sequence_for<Parameters...>());
-        });
+        add(
+            name, label,
+            [keys, function](Context const& context, Arguments const& arguments) -> Result<std::string> {
+                return run(context, arguments, keys, function, std::index_sequence_for<Parameters...>());
+            },
+            [keys](std::vector<records::RecordTable const*>& met) -> ScriptSignature {
+                return {{keys.begin(), keys.end()}, {records::ScriptType<std::decay_t<Parameters>>::of(met)...},
+                    records::ScriptType<Value>::of(met)};
+            });
     }
 
     // Runs a command on this thread. The answer is JSON; an error's message is what the user reads.
     Result<std::string> call(Context const&, std::string_view command, std::string_view arguments) const;
 
+    // How the page calls each command, in TypeScript: name, arguments and answer. Records that they name join `met`.
+    std::string script_types(std::vector<records::RecordTable const*>& met) const;
+
 private:
     using Function = std::function<Result<std::string>(Context const&, Arguments const&)>;
+    struct ScriptSignature {
+        std::vector<std::string_view> keys;
+        std::vector<std::string> parameters;
+        std::string answer;
+    };
+    using Signature = std::function<ScriptSignature(std::vector<records::RecordTable const*>&)>;
     struct Command {
         std::string label;
         Function function;
+        Signature signature;
     };
 
-    void add(std::string_view name, std::string_view label, Function);
+    void add(std::string_view name, std::string_view label, Function, Signature);
 
     template <typename Value, typename... Parameters, size_t... Indices>
     static Result<std::string> run(Context const& context, [[maybe_unused]] Arguments const& arguments,

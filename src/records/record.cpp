@@ -336,6 +336,14 @@ Result<int> read_enum(json::Reader& reader, EnumTexts const& texts)
     return *value;
 }
 
+std::string enum_script_type(EnumTexts const& texts)
+{
+    std::string result;
+    for (std::string_view name : texts.names)
+        result += fmt::format("{}\"{}\"", result.empty() ? "" : " | ", name);
+    return result;
+}
+
 std::string_view enum_column(EnumTexts const& texts, int value)
 {
     return (texts.columns.empty() ? texts.names : texts.columns)[size_t(value)];

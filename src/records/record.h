@@ -17,6 +17,8 @@
 // answers to the user interface. A record is a plain struct with `static records::RecordTable const& record()`.
 namespace vembra::records {
 
+class RecordTable;
+
 // The texts of an enumeration, by value. Give them with `EnumTexts const& texts_of(TheEnum)` beside the enumeration.
 struct EnumTexts {
     std::vector<std::string_view> names; // in JSON
@@ -37,6 +39,7 @@ struct MemberType {
     ColumnValue (*to_column)(void const* member);
     bool (*from_column)(ColumnValue const&, void* member); // false when the column holds another type
     bool (*is_empty)(void const* member);
+    std::string (*script_type)(std::vector<RecordTable const*>& met);
     bool is_optional;
 };
 
@@ -126,6 +129,7 @@ concept HasRecordTable = requires
 
 void write_enum(json::Writer&, EnumTexts const&, int value);
 Result<int> read_enum(json::Reader&, EnumTexts const&);
+std::string enum_script_type(EnumTexts const&);
 std::string_view enum_column(EnumTexts const&, int value);
 std::optional<int> enum_from_column(EnumTexts const&, std::string_view);
 
@@ -261,6 +265,40 @@ template <typename T> bool from_column(ColumnValue const& column, std::optional<
 template <typename T> inline constexpr bool IS_OPTIONAL = false;
 template <typename T> inline constexpr bool IS_OPTIONAL<std::optional<T>> = true;
 
+// What the type looks like in JSON, in the words of TypeScript. Records that it names join `met`.
+template <typename T> struct ScriptType {
+    static std::string of(std::vector<RecordTable const*>& met)
+    {
+        if constexpr (std::is_void_v<T>) {
+            return "null";
+        } else if constexpr (HasRecordTable<T>) {
+            met.push_back(&T::record());
+            return T::record().name;
+        } else if constexpr (std::is_enum_v<T>) {
+            return enum_script_type(texts_of(T()));
+        } else if constexpr (std::is_same_v<T, bool>) {
+            return "boolean";
+        } else if constexpr (std::is_arithmetic_v<T>) {
+            return "number";
+        } else {
+            static_assert(std::is_convertible_v<T, std::string_view>);
+            return "string";
+        }
+    }
+};
+template <typename T> struct ScriptType<std::optional<T>> {
+    static std::string of(std::vector<RecordTable const*>& met) { return ScriptType<T>::of(met) + " | null"; }
+};
+template <typename T> struct ScriptType<std::vector<T>> {
+    static std::string of(std::vector<RecordTable const*>& met) { return "Array<" + ScriptType<T>::of(met) + ">"; }
+};
+template <typename A, typename B> struct ScriptType<std::pair<A, B>> {
+    static std::string of(std::vector<RecordTable const*>& met)
+    {
+        return "[" + ScriptType<A>::of(met) + ", " + ScriptType<B>::of(met) + "]";
+    }
+};
+
 template <typename T> MemberType const* member_type()
 {
     static constexpr MemberType TYPE {
@@ -280,6 +318,7 @@ template <typename T> MemberType const* member_type()
             else
                 return false;
         },
+        ScriptType<T>::of,
         IS_OPTIONAL<T>,
     };
     return &TYPE;

@@ -1,0 +1,162 @@
+"""A desktop of its own, with the program on it, that a test or a script can use like a person: a display that nobody
+sees, a session bus, a fresh home. All of it ends with the `with` block."""
+import base64
+import contextlib
+import json
+import os
+import pathlib
+import shutil
+import signal
+import subprocess
+import tempfile
+import time
+import urllib.error
+import urllib.request
+
+ELEMENT = "element-6066-11e4-a52e-4f735466cecf"
+NEEDED = ("Xvfb", "dbus-run-session", "WebKitWebDriver")
+BIN = pathlib.Path(__file__).resolve().parents[2] / "build" / "bin"
+
+# Pictures look alike on every machine that has this font.
+FONTS = """<?xml version="1.0"?><fontconfig><include>/etc/fonts/fonts.conf</include>
+<match target="pattern"><test name="family"><string>system-ui</string></test>
+<edit name="family" mode="prepend" binding="strong"><string>Inter</string></edit></match></fontconfig>"""
+
+
+def missing():
+    return [name for name in NEEDED if not shutil.which(name)]
+
+
+class Desktop:
+    def __init__(self, bin_folder=BIN, size=(1440, 900), dark=False, language="en_GB"):
+        self.bin = pathlib.Path(bin_folder)
+        self.size = size
+        self.dark = dark
+        self.language = language
+
+    def __enter__(self):
+        self.stack = contextlib.ExitStack()
+        self.home = pathlib.Path(self.stack.enter_context(tempfile.TemporaryDirectory(prefix="vembra-desktop-")))
+        self.configure("gtk-3.0/settings.ini", f"[Settings]\ngtk-application-prefer-dark-theme = {int(self.dark)}\n")
+        self.configure("fontconfig/fonts.conf", FONTS)
+        (self.home / "run").mkdir(mode=0o700)
+        self.environment = {
+            "PATH": os.environ["PATH"], "HOME": str(self.home), "XDG_RUNTIME_DIR": str(self.home / "run"),
+            "VEMBRA_DB_PATH": str(self.home / "memory.db"), "HF_HUB_OFFLINE": "1", "NO_AT_BRIDGE": "1",
+            "LANG": "C.UTF-8", "LANGUAGE": self.language, "VEMBRA_LOG": os.environ.get("VEMBRA_LOG", "info"),
+        }
+        display = self.start(["Xvfb", "-displayfd", "1", "-screen", "0", f"{self.size[0]}x{self.size[1]}x24",
+                              "-nolisten", "tcp"], stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self.environment["DISPLAY"] = f":{display.stdout.readline().decode().strip()}"
+        bus = self.start(["dbus-daemon", "--session", "--nofork", "--print-address=1"],
+                         stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self.environment["DBUS_SESSION_BUS_ADDRESS"] = bus.stdout.readline().decode().strip()
+        return self
+
+    def __exit__(self, *error):
+        self.stack.close()
+
+    def start(self, command, **options):
+        """Starts a program in a group of its own, which is ended with the desktop."""
+        process = subprocess.Popen([str(part) for part in command], env=self.environment, start_new_session=True,
+                                   **options)
+        self.stack.callback(end, process)
+        return process
+
+    def configure(self, name, text):
+        path = self.home / ".config" / name
+        path.parent.mkdir(parents=True, exist_ok=True)
+        path.write_text(text)
+
+    def remember(self, *files):
+        """Stores documents before the program starts."""
+        environment = self.environment | {"DBUS_SESSION_BUS_ADDRESS": "disabled:"}
+        subprocess.run([self.bin / "remember", *files], env=environment, check=True, stdout=subprocess.DEVNULL,
+                       stderr=subprocess.DEVNULL)
+
+    def open_window(self, *arguments):
+        """Starts the program and gives its page."""
+        return Page(self, arguments)
+
+
+def end(process):
+    with contextlib.suppress(ProcessLookupError):
+        os.killpg(process.pid, signal.SIGTERM)
+    try:
+        process.wait(5)
+    except subprocess.TimeoutExpired:
+        os.killpg(process.pid, signal.SIGKILL)
+        process.wait()
+
+
+class Page:
+    """The page in the program's window, through its web driver."""
+
+    def __init__(self, desktop, arguments):
+        port = 20000 + os.getpid() % 20000
+        self.base = f"http://127.0.0.1:{port}"
+        desktop.start(["WebKitWebDriver", f"--port={port}"])
+        until(lambda: self.request("GET", "/status"), OSError)
+        options = {"binary": str(desktop.bin / "vembra"), "args": ["--automation", *arguments]}
+        session = self.request("POST", "/session",
+                               {"capabilities": {"alwaysMatch": {"webkitgtk:browserOptions": options}}})
+        self.base += f"/session/{session['sessionId']}"
+
+    def request(self, method, path, body=None):
+        data = None if body is None else json.dumps(body).encode()
+        request = urllib.request.Request(self.base + path, data, {"Content-Type": "application/json"}, method=method)
+        try:
+            with urllib.request.urlopen(request, timeout=20) as answer:
+                return json.load(answer)["value"]
+        except urllib.error.HTTPError as error:
+            raise LookupError(json.load(error)["value"]["message"]) from None
+
+    def run(self, script, *arguments):
+        return self.request("POST", "/execute/sync", {"script": script, "args": arguments})
+
+    def find(self, words):
+        """The innermost element in sight that shows these words, or that CSS finds."""
+        return until(lambda: self.look(words), LookupError)
+
+    def look(self, words):
+        found = self.run("""
+            const [words] = arguments;
+            const seen = element => element.checkVisibility();
+            const named = [...document.querySelectorAll("a, button, input, textarea, label, h1, h2, p, li, span, mark")]
+                .filter(element => seen(element) && (element.textContent.trim() === words
+                    || element.getAttribute("aria-label") === words || element.placeholder === words));
+            try { return named.at(-1) ?? document.querySelector(words); } catch { return null; }""", words)
+        if not found:
+            raise LookupError(f"Nothing shows {words!r} in:\n{self.text()}")
+        return found[ELEMENT]
+
+    def text(self):
+        return self.run("return document.body.innerText")
+
+    def click(self, words):
+        self.request("POST", f"/element/{self.find(words)}/click", {})
+
+    def write(self, words, text):
+        self.request("POST", f"/element/{self.find(words)}/value", {"text": text})
+
+    def waits_for(self, words):
+        """Waits until the page shows these words anywhere."""
+        def look():
+            if words not in self.text():
+                raise LookupError(f"{words!r} isn't in:\n{self.text()}")
+        until(look, LookupError)
+
+    def screenshot(self, path):
+        pathlib.Path(path).write_bytes(base64.b64decode(self.request("GET", "/screenshot")))
+
+
+def until(attempt, *errors, patience=10):
+    """What the attempt gives, as soon as it doesn't fail any more."""
+    last = time.monotonic() + patience
+    while True:
+        try:
+            return attempt()
+        except errors:
+            if time.monotonic() > last:
+                raise
+            time.sleep(0.02)

@@ -1,0 +1,34 @@
+import { render } from "preact";
+import { Ask } from "./places/ask";
+import { Memory } from "./places/memory";
+import { Projects } from "./places/projects";
+import { Settings } from "./places/settings";
+import { Shield } from "./places/shield";
+import { Today } from "./places/today";
+import { type Place, place } from "./state";
+
+const PLACES: Record<Place, { name: string; View: () => preact.JSX.Element }> = {
+  ask: { name: "Ask", View: Ask },
+  today: { name: "Today", View: Today },
+  memory: { name: "Memory", View: Memory },
+  projects: { name: "Projects", View: Projects },
+  shield: { name: "Shield", View: Shield },
+  settings: { name: "Settings", View: Settings },
+};
+
+function Window() {
+  const { View } = PLACES[place.value];
+  return (
+    <>
+      <nav aria-label="Places">
+        {Object.entries(PLACES).map(([id, { name }]) => (
+          <a key={id} href={`#${id}`} aria-current={id === place.value ? "page" : undefined}>
+            {name}
+          </a>
+        ))}
+      </nav>
+      <View />
+    </>
+  );
+}
+render(<Window />, document.body);

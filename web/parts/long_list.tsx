@@ -1,0 +1,38 @@
+import { useSignal } from "@preact/signals";
+import type { ComponentChildren } from "preact";
+import { useLayoutEffect, useRef } from "preact/hooks";
+
+const SPARE = 10; // rows above and below those in sight
+
+/** A list of any length that draws only the rows in sight. Each row is one line high. */
+export function LongList<T>({ items, row }: { items: T[]; row: (item: T) => ComponentChildren }) {
+  const list = useRef<HTMLUListElement>(null);
+  const range = useSignal({ first: 0, end: 50 });
+  const height = 2 * parseFloat(getComputedStyle(document.documentElement).fontSize);
+
+  useLayoutEffect(() => {
+    const ul = list.current as HTMLUListElement;
+    const scroller = ul.closest("main, aside") as HTMLElement;
+    const look = () => {
+      const above = scroller.getBoundingClientRect().top - ul.getBoundingClientRect().top;
+      const first = Math.max(0, Math.floor(above / height) - SPARE);
+      const end = Math.ceil((above + scroller.clientHeight) / height) + SPARE;
+      if (first !== range.value.first || end !== range.value.end) range.value = { first, end };
+    };
+    look();
+    scroller.addEventListener("scroll", look, { passive: true });
+    addEventListener("resize", look);
+    return () => {
+      scroller.removeEventListener("scroll", look);
+      removeEventListener("resize", look);
+    };
+  }, [items, height]);
+
+  const first = Math.min(range.value.first, items.length);
+  const end = Math.min(range.value.end, items.length);
+  return (
+    <ul ref={list} style={{ paddingTop: first * height, paddingBottom: (items.length - end) * height }}>
+      {items.slice(first, end).map(row)}
+    </ul>
+  );
+}

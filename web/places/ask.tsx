@@ -1,0 +1,9 @@
+export function Ask() {
+  return (
+    <main>
+      <div class="row">
+        <h1>Nothing can be asked yet.</h1>
+      </div>
+    </main>
+  );
+}
