@@ -1,0 +1,76 @@
+#include "platform/linux/d_bus.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fmt/format.h>
+#include <unistd.h>
+
+namespace vembra::platform {
+
+static std::optional<std::string> socket_address(std::filesystem::path const& socket)
+{
+    std::error_code ignored;
+    return std::filesystem::exists(socket, ignored) ? std::optional("unix:path=" + socket.string()) : std::nullopt;
+}
+
+std::optional<std::string> session_bus_address()
+{
+    if (char const* address = std::getenv("DBUS_SESSION_BUS_ADDRESS"); address && *address)
+        return address;
+    char const* runtime = std::getenv("XDG_RUNTIME_DIR");
+    return socket_address(
+        std::filesystem::path(runtime && *runtime ? runtime : fmt::format("/run/user/{}", ::getuid())) / "bus");
+}
+
+std::optional<std::string> system_bus_address()
+{
+    if (char const* address = std::getenv("DBUS_SYSTEM_BUS_ADDRESS"); address && *address)
+        return address;
+    return socket_address("/run/dbus/system_bus_socket");
+}
+
+std::shared_ptr<GDBusConnection> Bus::connection()
+{
+    std::lock_guard const lock(m_mutex);
+    if (m_connection && !g_dbus_connection_is_closed(m_connection.get()))
+        return m_connection;
+    m_connection.reset();
+    auto const now = std::chrono::steady_clock::now();
+    if (now < m_next_attempt)
+        return nullptr;
+    m_next_attempt = now + std::chrono::seconds(10);
+    auto const address = m_find_address();
+    if (!address || address->starts_with("autolaunch:")) // would start a bus
+        return nullptr;
+    GDBusConnection* connection = g_dbus_connection_new_for_address_sync(address->c_str(),
+        GDBusConnectionFlags(
+            G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
+        nullptr, nullptr, nullptr);
+    if (connection)
+        m_connection.reset(connection, g_object_unref);
+    return m_connection;
+}
+
+Owned<GVariant> Bus::call(
+    Target const& target, char const* method, GVariant* arguments, std::chrono::milliseconds patience)
+{
+    Owned<GVariant> const kept(arguments ? g_variant_ref_sink(arguments) : g_variant_ref_sink(g_variant_new("()")));
+    auto const bus = connection();
+    if (!bus)
+        return nullptr;
+    return Owned<GVariant>(g_dbus_connection_call_sync(bus.get(), target.name, target.object, target.interface, method,
+        kept.get(), nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, int(patience.count()), nullptr, nullptr));
+}
+
+Owned<GVariant> Bus::property(Target const& target, char const* name, std::chrono::milliseconds patience)
+{
+    Target const properties {target.name, target.object, "org.freedesktop.DBus.Properties"};
+    Owned<GVariant> const reply = call(properties, "Get", g_variant_new("(ss)", target.interface, name), patience);
+    if (!reply || !g_variant_is_of_type(reply.get(), G_VARIANT_TYPE("(v)")))
+        return nullptr;
+    GVariant* value = nullptr;
+    g_variant_get(reply.get(), "(v)", &value);
+    return Owned<GVariant>(value);
+}
+
+} // namespace vembra::platform

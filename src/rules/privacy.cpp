@@ -1,0 +1,157 @@
+#include "rules/privacy.h"
+
+#include "base/lists.h"
+#include "base/pattern.h"
+#include "base/text.h"
+#include "rules/program_names.h"
+#include "rules/web_address.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <shared_mutex>
+
+namespace vembra::rules {
+
+namespace {
+constexpr std::string_view SENSITIVE_PROGRAMS[] = {"1password", "bitwarden", "keepass", "keepass2", "keepassxc",
+    "lastpass", "dashlane", "protonpass", "nordpass", "enpass", "roboform", "authy", "authy desktop",
+    "yubico-authenticator", "winauth", "veracrypt", "credentialuibroker", "consent"};
+
+constexpr std::string_view SENSITIVE_TITLES[] = {"incognito", "inprivate", "private browsing", "private window",
+    "tor browser", "mullvad browser", "1password", "bitwarden", "keepass", "keepassxc", "lastpass vault", "proton pass",
+    "nordpass"};
+
+constexpr std::string_view SENSITIVE_ADDRESSES[] = {"chrome://settings/passwords", "chrome://password-manager",
+    "edge://wallet/passwords", "edge://settings/passwords", "brave://password-manager", "opera://settings/passwords",
+    "vivaldi://settings/privacy", "about:logins", "chrome-extension://", "edge-extension://", "moz-extension://",
+    "vault.bitwarden.com", "vault.bitwarden.eu", "my.1password.com", "my.1password.eu", "my.1password.ca",
+    "lastpass.com/vault", "app.dashlane.com", "pass.proton.me", "app.nordpass.com"};
+
+constexpr std::string_view PATIENT_RECORDS[] = {"epic.com", "mychart", "cerner.com", "powerchart", "athenahealth.com",
+    "athenanet", "eclinicalworks", "simplepractice.com", "jane.app", "drchrono.com", "kareo.com", "tebra.com",
+    "doxy.me", "nextgen.com", "allscripts", "meditech.com", "pointclickcare.com", "therapynotes.com"};
+
+struct PublishedRules {
+    std::shared_mutex mutex;
+    std::vector<PublishedPrivacyRule> rules;
+    std::atomic<uint64_t> generation = 0;
+};
+PublishedRules& published()
+{
+    static PublishedRules rules;
+    return rules;
+}
+
+std::string_view without_exe(std::string_view name)
+{
+    return name.substr(0, name.size() - (name.ends_with(".exe") ? 4 : 0));
+}
+
+// Rules name programs, not files: a whole path is none of them.
+std::string known_name(std::string_view program)
+{
+    return text::file_name(program) == program ? normalize_app_name(program) : std::string(program);
+}
+} // namespace
+
+void publish_privacy_rules(std::vector<PublishedPrivacyRule> rules)
+{
+    for (PublishedPrivacyRule& rule : rules)
+        rule.pattern = text::ascii_lower(text::trim(rule.pattern));
+    std::erase_if(rules, [](PublishedPrivacyRule const& rule) { return rule.pattern.empty(); });
+    PublishedRules& now = published();
+    {
+        std::lock_guard const lock(now.mutex);
+        now.rules = std::move(rules);
+    }
+    ++now.generation;
+}
+
+uint64_t published_privacy_rules_generation()
+{
+    return published().generation;
+}
+
+bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, std::string_view executable,
+    std::string_view title, std::optional<std::string_view> url)
+{
+    if (rules.empty())
+        return false;
+    std::string const program = text::ascii_lower(text::trim(executable));
+    std::string_view const stem = without_exe(std::string_view(program).substr(program.starts_with("./") ? 2 : 0));
+    std::string const known_as = known_name(program);
+    std::string const lowered_title = text::ascii_lower(title);
+    std::string const address = text::ascii_lower(text::trim(url.value_or("")));
+    std::string const host = url_host(address).value_or("");
+
+    return std::ranges::any_of(rules, [&](PublishedPrivacyRule const& rule) {
+        std::string_view const pattern = rule.pattern;
+        if (pattern.empty())
+            return false;
+        switch (rule.kind) {
+        case PrivacyRuleKind::Executable:
+            return program == pattern || is_one_of(without_exe(pattern), {stem, std::string_view(known_as)});
+        case PrivacyRuleKind::TitleKeyword:
+            return text::contains(lowered_title, pattern);
+        case PrivacyRuleKind::UrlDomain:
+            return host == pattern || text::contains(address, pattern);
+        }
+        return true;
+    });
+}
+
+bool is_sensitive_window(std::string_view executable, std::string_view title)
+{
+    return is_one_of(known_name(text::ascii_lower(text::trim(executable))), SENSITIVE_PROGRAMS)
+        || text::contains_any(text::ascii_lower(title), SENSITIVE_TITLES);
+}
+
+bool is_sensitive_url(std::string_view url)
+{
+    return text::contains_any(text::ascii_lower(url), SENSITIVE_ADDRESSES);
+}
+
+bool is_privacy_blocked_window(std::string_view executable, std::string_view title)
+{
+    if (is_sensitive_window(executable, title))
+        return true;
+    std::shared_lock const lock(published().mutex);
+    return matches_custom_privacy_rule(published().rules, executable, title);
+}
+
+bool is_url_blocked(std::string_view url)
+{
+    if (is_sensitive_url(url))
+        return true;
+    std::shared_lock const lock(published().mutex);
+    return matches_custom_privacy_rule(published().rules, "", "", url);
+}
+
+bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url)
+{
+    return std::ranges::any_of(std::initializer_list<std::string_view> {executable, title, url},
+        [](std::string_view text) { return text::contains_any(text::ascii_lower(text), PATIENT_RECORDS); });
+}
+
+bool is_banking_site(std::string_view url)
+{
+    static Pattern const BANKS(
+        R"((?i)(?:^|[./])(?:chase\.com|bankofamerica\.com|wellsfargo\.com|citi\.com|citibank\.com|capitalone\.com)"
+        R"(|usbank\.com|pnc\.com|americanexpress\.com|discover\.com|fidelity\.com|schwab\.com|vanguard\.com)"
+        R"(|robinhood\.com|coinbase\.com|paypal\.com|wise\.com|revolut\.com|n26\.com|ing\.de|deutsche-bank\.de)"
+        R"(|sparkasse\.de|barclays\.co\.uk|lloydsbank\.com|santander\.[a-z.]+|hsbc\.[a-z.]+|onlinebanking|netbanking))"
+        R"((?:$|[/:?#])|stripe\.com/dashboard|dashboard\.stripe\.com)");
+    return BANKS.found_in(url);
+}
+
+bool is_self_activity(std::string_view executable, std::string_view title, std::optional<std::string_view> url)
+{
+    std::string const lowered = text::ascii_lower(title);
+    return is_one_of(text::ascii_lower(executable), {"vembra.exe", "vembra"}) || lowered.starts_with("vembra")
+        || text::contains_any(lowered, {"vembra |", "vembra dashboard"})
+        || text::contains_any(
+            text::ascii_lower(url.value_or("")), {"127.0.0.1:1420", "localhost:1420", "vembra://localhost"});
+}
+
+} // namespace vembra::rules

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Which windows and pages must never be recorded.
+namespace vembra::rules {
+
+enum class PrivacyRuleKind : uint8_t { Executable, TitleKeyword, UrlDomain };
+
+struct PublishedPrivacyRule {
+    std::string pattern; // lower case
+    PrivacyRuleKind kind = PrivacyRuleKind::Executable;
+};
+
+// The user's own rules, for all threads that look at windows. Each publication gets a number of its own, so that
+// decisions made before it can be made again.
+void publish_privacy_rules(std::vector<PublishedPrivacyRule>);
+uint64_t published_privacy_rules_generation();
+
+bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const>, std::string_view executable,
+    std::string_view title, std::optional<std::string_view> url = std::nullopt);
+
+// The lists that always hold: what keeps or asks for passwords, and private browsing.
+bool is_sensitive_window(std::string_view executable, std::string_view title);
+bool is_sensitive_url(std::string_view url);
+
+// These lists and the published rules.
+bool is_privacy_blocked_window(std::string_view executable, std::string_view title);
+bool is_url_blocked(std::string_view url);
+
+// Where doctors keep their patients' records.
+bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url);
+// Pages of banks and payment services.
+bool is_banking_site(std::string_view url);
+
+// A window or page of this program.
+bool is_self_activity(std::string_view executable, std::string_view title, std::optional<std::string_view> url);
+
+} // namespace vembra::rules

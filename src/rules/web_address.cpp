@@ -1,0 +1,96 @@
+#include "rules/web_address.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+#include "rules/privacy.h"
+#include "rules/secrets.h"
+
+#include <algorithm>
+
+namespace vembra::rules {
+
+namespace {
+constexpr size_t LONGEST_ADDRESS = 2048;
+constexpr std::string_view EMPTY_PAGES[] = {
+    "about:blank", "chrome://newtab", "chrome://newtab/", "edge://newtab", "edge://newtab/"};
+
+// Endings of files that could be taken for those of hosts.
+constexpr std::string_view FILE_ENDINGS[] = {"txt", "md", "rs", "py", "js", "ts", "jsx", "tsx", "c", "cpp", "h", "hpp",
+    "go", "java", "rb", "php", "sh", "bat", "cmd", "ps1", "json", "yaml", "yml", "toml", "ini", "xml", "csv", "tsv",
+    "sql", "log", "pdf", "doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp", "zip", "tar", "gz", "7z",
+    "rar", "exe", "dll", "so", "dylib", "bin", "iso", "img", "png", "jpg", "jpeg", "gif", "svg", "webp", "ico", "bmp",
+    "mp3", "mp4", "wav", "avi", "mkv", "mov", "flv", "webm", "css", "scss", "sass", "less", "html", "htm", "wasm",
+    "lock", "bak", "conf", "config", "cfg", "env"};
+
+std::string_view up_to_any(std::string_view text, std::string_view characters)
+{
+    return text.substr(0, text.find_first_of(characters));
+}
+
+bool is_this_machine(std::string_view host)
+{
+    return is_one_of(host, {"localhost", "127.0.0.1"}) || text::starts_with_any(host, {"localhost:", "127.0.0.1:"});
+}
+
+bool is_host_name(std::string_view name)
+{
+    size_t const dot = name.rfind('.');
+    if (dot == name.npos || name.starts_with('.') || name.ends_with('.'))
+        return false;
+    std::string_view const ending = name.substr(dot + 1);
+    return ending.size() >= 2 && std::ranges::all_of(ending, text::is_ascii_letter) && !is_one_of(ending, FILE_ENDINGS)
+        && std::ranges::all_of(name, [](char c) { return text::is_ascii_letter_or_digit(c) || c == '-' || c == '.'; });
+}
+
+std::string without_user(std::string_view address)
+{
+    size_t const begin = address.find("://") + 3;
+    std::string_view const authority = up_to_any(address.substr(begin), "/?#");
+    size_t const at = authority.rfind('@');
+    if (at == authority.npos)
+        return std::string(address);
+    ++REDACTED_TOKENS_TOTAL;
+    return std::string(address.substr(0, begin)) += address.substr(begin + at + 1);
+}
+} // namespace
+
+std::optional<std::string> url_host(std::string_view address)
+{
+    address = text::trim(address);
+    if (size_t const scheme_end = address.find("://"); scheme_end != address.npos)
+        address.remove_prefix(scheme_end + 3);
+    address = up_to_any(address, "/?#");
+    address.remove_prefix(address.rfind('@') + 1); // npos + 1 is 0
+    std::string host = text::ascii_lower(text::trim(address));
+    if (host.starts_with("www."))
+        host.erase(0, 4);
+    if (host.starts_with('['))
+        host.resize(std::min(host.size(), host.find(']') + 1)); // an address of IPv6
+    else if (!text::starts_with_any(host, {"localhost", "127.0.0.1"}))
+        host.resize(up_to_any(host, ":").size());
+    return host.empty() ? std::nullopt : std::optional(std::move(host));
+}
+
+std::optional<std::string> normalize_browser_url(std::string_view text)
+{
+    std::string_view const address = text::trim(text);
+    if (address.empty() || address.size() > LONGEST_ADDRESS || text::words(address).size() != 1)
+        return std::nullopt;
+    std::string const lowered = text::ascii_lower(address);
+    if (is_one_of(lowered, EMPTY_PAGES))
+        return std::nullopt;
+    if (is_url_blocked(address)) {
+        ++BLOCKED_EVENTS_TOTAL;
+        return std::nullopt;
+    }
+    if (text::starts_with_any(lowered, {"http://", "https://", "file://"}))
+        return redact_secrets(without_user(address));
+
+    std::string_view const host = up_to_any(lowered, "/?#");
+    if (!is_this_machine(host) && !is_host_name(up_to_any(host, ":")))
+        return std::nullopt;
+    std::string const scheme = text::starts_with_any(lowered, {"localhost", "127.0.0.1"}) ? "http://" : "https://";
+    return redact_secrets(scheme + std::string(address));
+}
+
+} // namespace vembra::rules
