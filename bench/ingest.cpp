@@ -130,7 +130,7 @@ void make_passages(benchmark::State& state, Corpus const& (*corpus)())
 void store_all(ingestor::Ingestor& ingestor, Corpus const& corpus)
 {
     for (fs::path const& file : corpus.files())
-        (void)ingestor.ingest_document({.path = file, .hlc_timestamp = "0", .now_ms = 1});
+        (void)ingestor.ingest_document({.path = file, .now_ms = 1});
 }
 
 void store(benchmark::State& state, Corpus const& (*corpus)())

@@ -178,7 +178,7 @@ int main(int count, char** words)
     ingestor::Ingestor ingestor(memory.shared(), "dev_bench", embedder);
     size_t stored = 0;
     for (std::string const& path : paths) {
-        auto const document = ingestor.ingest_document({.path = path, .hlc_timestamp = "h", .now_ms = now_ms()});
+        auto const document = ingestor.ingest_document({.path = path, .now_ms = now_ms()});
         stored += document && *document;
     }
     fmt::print("{} of {} documents stored in {:.1f} s\n", stored, paths.size(),

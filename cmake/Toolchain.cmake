@@ -26,6 +26,7 @@ option(VEMBRA_SANITIZE "Address and undefined-behaviour sanitizers" OFF)
 if(VEMBRA_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-omit-frame-pointer -fno-sanitize-recover=undefined -g1)
     add_link_options(-fsanitize=address,undefined)
+    add_compile_definitions(VEMBRA_CHECK_LOCK_ORDER)
 endif()
 
 option(VEMBRA_FUZZ "Programs that try the readers of untrusted bytes; needs clang" OFF)

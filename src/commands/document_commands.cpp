@@ -44,7 +44,6 @@ Result<DocumentArtifact> ingest_document_path(Context const& context, std::strin
     if (!active && active.error().code == ErrorCode::Locked)
         return fail(ErrorCode::Locked, "Vault is locked");
     VaultId const active_id = TRY(active).id;
-    std::string const stamp = daemon.hlc().now();
     int64_t const now_ms = daemon.clock().now_ms();
 
     auto const repository = resolver::git::inspect_repository(daemon.resolver_caches(), file_path);
@@ -54,7 +53,6 @@ Result<DocumentArtifact> ingest_document_path(Context const& context, std::strin
         .path = file_path,
         .vault = TRY(vault_for(daemon, active_id, file_path, repository)),
         .project_name = repository ? std::optional(repository->repository_name) : std::nullopt,
-        .hlc_timestamp = stamp,
         .now_ms = now_ms,
     }));
     if (!artifact)

@@ -7,7 +7,6 @@
 #include "daemon/active_vault.h"
 #include "daemon/storage_health.h"
 #include "ingestor/ingestor.h"
-#include "protocol/hlc.h"
 #include "rag/engine.h"
 #include "resolver/git.h"
 #include "storage/storage.h"
@@ -29,7 +28,7 @@ public:
     StorageHealth& storage_health() { return m_storage_health; }
     ingestor::Ingestor& ingestor() { return m_ingestor; }
     vector::LocalEmbeddingEngine& embedder() { return *m_embedder; }
-    protocol::HlcClock& hlc() { return m_hlc; }
+    protocol::HlcClock& hlc() { return m_storage->hlc(); }
     Clock& clock() { return m_clock; }
     EventHub& events() { return m_events; } // for what nobody called for; commands tell their caller's sink
     resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
@@ -49,14 +48,13 @@ public:
     void upsert_project_git_metadata(std::string const& project_name, std::filesystem::path const& workspace_path);
 
 private:
-    DaemonRuntimeState(std::shared_ptr<storage::Storage>, std::string const& device_id, Clock&);
+    DaemonRuntimeState(std::shared_ptr<storage::Storage>, Clock&);
     // Documents that were stored while no model was there get their vectors, behind everybody's back.
     void embed_missing_documents();
 
     std::shared_ptr<storage::Storage> m_storage;
     Clock& m_clock;
     EventHub m_events;
-    protocol::HlcClock m_hlc;
     StorageHealth m_storage_health;
     mutable std::mutex m_vault_mutex;
     ActiveVault m_active_vault;

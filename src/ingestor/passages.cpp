@@ -44,7 +44,6 @@ Passages make_passages(Sections const& sections, PassageContext const& context)
         chunk.byte_start = offset;
         chunk.byte_end = offset += text.size();
         chunk.created_at_ms = context.now_ms;
-        chunk.hlc_timestamp = context.hlc_timestamp;
 
         storage::LegacyDocumentChunk& legacy = result.legacy_chunks.emplace_back();
         legacy.chunk_id = chunk.chunk_id;

@@ -24,7 +24,6 @@ struct PassageContext {
     std::string title;
     std::optional<std::string> project_name;
     std::string source;
-    std::string hlc_timestamp;
     int64_t now_ms = 0;
     bool strict = false; // the vault's rule for personal data
 };

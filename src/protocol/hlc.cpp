@@ -71,7 +71,14 @@ HlcClock::HlcClock(std::string device_id, std::string_view seed, Clock const& cl
     , m_node(normalize_device_id(m_device_id))
     , m_clock(clock)
 {
-    if (auto const parsed = parse_hlc(seed)) {
+    pass(seed);
+}
+
+void HlcClock::pass(std::string_view stored)
+{
+    auto const parsed = parse_hlc(stored);
+    std::scoped_lock const lock(m_mutex);
+    if (parsed && std::pair(parsed->physical_ms, parsed->counter) > std::pair(m_last_ms, m_counter)) {
         m_last_ms = parsed->physical_ms;
         m_counter = parsed->counter;
     }

@@ -33,11 +33,12 @@ std::string normalize_device_id(std::string_view); // the 8 characters that stan
 // back, whatever the machine's clock does.
 class HlcClock {
 public:
-    // `seed` is the greatest stamp stored so far.
+    // `seed` is the greatest stamp stored so far; pass() can give it later.
     explicit HlcClock(std::string device_id, std::string_view seed = {}, Clock const& = system_clock());
 
     std::string now();
     std::string latest(); // the last one given or accepted, without advancing
+    void pass(std::string_view stored); // moves past a stamp that is kept here already, however far ahead it is
     // Moves past a stamp of another device. One that is more than a minute ahead is refused, so that a device with a
     // wrong clock can't push all others into the future.
     Result<std::string> receive(std::string_view stamp);

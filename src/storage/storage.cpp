@@ -4,7 +4,10 @@
 #include "platform/files.h"
 #include "platform/secret_protector.h"
 #include "storage/databases/database_key.h"
+#include "storage/databases/full_text.h"
 #include "storage/databases/vault_files.h"
+#include "storage/program/device_id.h"
+#include "storage/program/sync_state.h"
 #include "storage/vaults/audit_keys.h"
 #include "storage/vaults/isolated_vaults.h"
 #include "storage/vaults/vault_keys.h"
@@ -23,16 +26,18 @@ struct Storage::State {
     StorageOptions options;
     std::shared_ptr<Database> system;
     std::shared_ptr<Database> personal;
+    std::unique_ptr<protocol::HlcClock> clock;
     std::unique_ptr<VaultKeys> keys;
     std::unique_ptr<AuditKeys> audit_keys;
     std::unique_ptr<vector::HnswIndexCache> vector_indexes;
     std::unique_ptr<IsolatedVaults> isolated;
 };
 
-static Result<std::shared_ptr<Database>> keyed_open(fs::path const& path, platform::SecretProtector& protector)
+static Result<std::shared_ptr<Database>> keyed_open(
+    fs::path const& path, platform::SecretProtector& protector, Database::Role role)
 {
     SecretBytes const key = TRY(load_or_protect_sqlcipher_key(path, protector));
-    auto database = Database::open(path.string(), key, protector);
+    auto database = Database::open(path.string(), key, protector, role);
     if (!database)
         return fail(database.error().prefixed(fmt::format("{} can't be opened: ", path.string())));
     return database;
@@ -46,6 +51,16 @@ static Result<void> refuse_to_replace(fs::path const& system, fs::path const& pe
     return fail(ErrorCode::Unreadable,
         fmt::format("{} is missing, and only the keys in it open {}. Restore it from a backup.", system.string(),
             personal.string()));
+}
+
+// Without its stored name the installation works under another one until it ends.
+static std::string device_id(Storage& storage)
+{
+    auto stored = get_or_create_device_id(storage);
+    if (stored)
+        return std::move(*stored);
+    log::warn("vembra_storage", "The device's identifier can't be read or stored: {}", stored.error().message);
+    return protocol::generate_device_id();
 }
 
 Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
@@ -65,8 +80,8 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
         platform::FileLock const opening = TRY(platform::FileLock::acquire(opening_lock));
         fs::path const personal = vaults / "personal.db";
         TRY(refuse_to_replace(database, personal));
-        state.system = TRY(keyed_open(database, *state.options.protector));
-        state.personal = TRY(keyed_open(personal, *state.options.protector));
+        state.system = TRY(keyed_open(database, *state.options.protector, Database::Role::System));
+        state.personal = TRY(keyed_open(personal, *state.options.protector, Database::Role::Vault));
     }
     state.keys = std::make_unique<VaultKeys>(state.system, state.options.protector, state.options.leases);
     state.audit_keys = std::make_unique<AuditKeys>(state.system, state.options.protector, *state.keys);
@@ -82,11 +97,28 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
         .opening_lock = opening_lock,
     });
 
+    state.clock = std::make_unique<protocol::HlcClock>(device_id(*storage), std::string_view(), *state.options.clock);
     for (UpkeepStep const& step : state.options.upkeep) {
         if (auto done = step.run(*storage); !done)
             log::warn("vembra_storage", "{}: {}", step.failure, done.error().message);
     }
+    storage->start_clock();
     return storage;
+}
+
+// Above everything that is stored, or a message would count as older than what it tells of.
+void Storage::start_clock()
+{
+    auto const vaults = list_vault_ids();
+    if (!vaults)
+        log::warn("vembra_storage", "The clock starts without the stored stamps: {}", vaults.error().message);
+    for (VaultId const& vault : vaults.value_or(std::vector<VaultId>())) {
+        if (auto const stamp = read(vault, sync::max_local_hlc); !stamp)
+            log::warn("vembra_storage", "The clock starts without the stamps of vault '{}': {}", vault.text(),
+                stamp.error().message);
+        else if (*stamp)
+            hlc().pass(**stamp);
+    }
 }
 
 Storage::Storage(std::unique_ptr<State> state)
@@ -104,24 +136,27 @@ vector::HnswIndexCache& Storage::vector_indexes()
     return *m_state->vector_indexes;
 }
 
-static Database::Locked lock(Database& database, bool write)
+Database::Locked Storage::lock(Database& database, Access access)
 {
-    return write ? database.writer() : database.reader();
+    if (access == Access::Read)
+        return database.reader();
+    Database::Locked writer = database.writer();
+    writer->use_clock(m_state->clock.get());
+    return writer;
 }
 
 Database::Locked Storage::lock_system(Access access)
 {
-    return lock(*m_state->system, access == Access::Write);
+    return lock(*m_state->system, access);
 }
 
 Result<Database::Locked> Storage::lock_vault(VaultId const& vault, Access access)
 {
-    bool const write = access == Access::Write;
     if (!vault.is_isolated())
-        return lock(*m_state->personal, write);
+        return lock(*m_state->personal, access);
     std::shared_ptr<Database> const database =
-        TRY(m_state->isolated->open(vault, write ? Missing::Create : Missing::LeaveMissing));
-    return database ? lock(*database, write) : Database::Locked();
+        TRY(m_state->isolated->open(vault, access == Access::Write ? Missing::Create : Missing::LeaveMissing));
+    return database ? lock(*database, access) : Database::Locked();
 }
 
 // One vault that can't be opened for now must not keep the others from being served.
@@ -180,6 +215,26 @@ Result<int64_t> Storage::schema_version()
 {
     int64_t const version = TRY(read_system([](Connection& db) { return db.one<int64_t>("PRAGMA user_version"); }));
     return std::max<int64_t>(version, 1);
+}
+
+Result<void> Storage::sync_system()
+{
+    return m_state->system->writer()->sync();
+}
+
+Result<void> Storage::compact(VaultId const& vault)
+{
+    bool moved = false;
+    {
+        Database::Locked const database = TRY(lock_vault(vault, Access::Write));
+        moved = TRY(compact_database(*database));
+    }
+    return moved ? fill_full_text(*this, vault) : Result<void>();
+}
+
+protocol::HlcClock& Storage::hlc()
+{
+    return *m_state->clock;
 }
 
 VaultKeys& Storage::keys()

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "base/result.h"
+#include "base/time.h"
+#include "protocol/hlc.h"
 #include "records/vault_id.h"
 #include "storage/databases/connection.h"
 #include "storage/databases/database.h"
@@ -37,6 +39,7 @@ struct StorageOptions {
     std::shared_ptr<platform::SecretProtector> protector; // seals the keys on disk; the user's own when empty
     std::shared_ptr<OrganisationLeases> leases; // without them the vaults of an enrolled organisation stay closed
     std::vector<UpkeepStep> upkeep = startup_upkeep();
+    Clock const* clock = &system_clock();
 };
 
 // All databases of one data folder. It decides which file serves a vault, opens and keys it, and hands out its
@@ -49,11 +52,12 @@ public:
     // Runs fn on the database of a vault. fn is fn(Connection&) or fn(Connection&, ColumnCipher const&) and returns a
     // Result; with the second form the vault's key is found before the connection is locked, and a locked vault is the
     // error ErrorCode::Locked. A vault that has no database yet holds nothing: read() gives an empty value without
-    // calling fn, write() creates it. write() is one transaction: what fn did is undone when it fails.
+    // calling fn, write() creates it. read() sees the vault as it is at one moment. write() is one transaction: what fn
+    // did is undone when it fails, and Connection::stamp() tells when its rows are written.
     //
     // A write inside a write of the same vault is part of it; a read inside a write needn't see it yet. Two threads
-    // would wait for each other for ever if one wrote inside a read, or held a vault while it asks for the system
-    // database: that comes first.
+    // would wait for each other for ever if one wrote inside a read, or held a vault while it asks for another one or
+    // for the system database: that comes first. The sanitizer build ends a program that does so.
     template <typename Function> auto read(VaultId const& vault, Function&& fn)
     {
         return on_vault(vault, Access::Read, std::forward<Function>(fn));
@@ -67,7 +71,7 @@ public:
     template <typename Function> auto read_system(Function&& fn)
     {
         auto connection = lock_system(Access::Read);
-        return fn(*connection);
+        return in_snapshot(*connection, fn);
     }
     template <typename Function> auto write_system(Function&& fn)
     {
@@ -76,12 +80,17 @@ public:
     }
 
     Result<std::vector<VaultId>> list_vault_ids(); // "personal" first; without those that can't be opened for now
+    // Makes a vault's file as small as what it holds, so that nothing deleted is left in it. Not within a read or a
+    // write.
+    Result<void> compact(VaultId const&);
     // The first failing vault ends it.
     Result<void> write_each_vault(std::function<Result<void>(VaultId const&, Connection&)> const&);
     Result<ColumnCipher> cipher(VaultId const&);
     Result<SecretBytes> audit_key(VaultId const&); // of the vault's audit chain
     Result<int64_t> schema_version(); // of the system database, from 1
+    Result<void> sync_system(); // what was written to the system database now outlasts a power cut
     VaultKeys& keys();
+    protocol::HlcClock& hlc(); // for messages to other devices; rows get their stamps from Connection::stamp()
     platform::SecretProtector& protector(); // for secrets that are kept in settings
     IsolatedVaults& isolated_vaults();
 
@@ -91,10 +100,19 @@ public:
 private:
     enum class Access { Read, Write };
 
+    void start_clock();
     Result<ColumnCipher> cipher_for_writing(VaultId const&); // makes the key of a new vault
+    Database::Locked lock(Database&, Access);
     Database::Locked lock_system(Access);
     Result<Database::Locked> lock_vault(
         VaultId const&, Access); // empty when the vault has no database and Access is Read
+
+    template <typename Function>
+    static auto in_snapshot(Connection& connection, Function&& fn) -> decltype(fn(connection))
+    {
+        Transaction const snapshot = TRY(connection.snapshot());
+        return fn(connection);
+    }
 
     template <typename Function>
     static auto in_transaction(Connection& connection, Function&& fn) -> decltype(fn(connection))
@@ -141,7 +159,7 @@ private:
         if (!connection)
             return nothing<Answer>();
         if (access == Access::Read)
-            return fn(*connection);
+            return in_snapshot(*connection, fn);
         return in_transaction(*connection, fn);
     }
 

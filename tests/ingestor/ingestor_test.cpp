@@ -24,7 +24,7 @@ protected:
 
     Result<std::optional<DocumentArtifact>> ingest(std::filesystem::path const& path)
     {
-        return ingestor.ingest_document({.path = path, .hlc_timestamp = "h", .now_ms = ++now});
+        return ingestor.ingest_document({.path = path, .now_ms = ++now});
     }
 
     std::vector<DocumentChunkV2> chunks(DocumentArtifact const& artifact)

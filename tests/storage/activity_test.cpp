@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "protocol/hlc.h"
 #include "records/record.h"
 #include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
@@ -103,6 +104,8 @@ TEST_F(Activity, a_session_is_sealed_searchable_and_written_again_in_place)
     auto const loaded = storage->read({}, [](Connection& db, ColumnCipher const& cipher) {
         return load_by_ids<ActivitySession>(db, cipher, {"s1", "s2"});
     });
+    second.hlc_timestamp = value("SELECT hlc_timestamp FROM activity_sessions");
+    EXPECT_TRUE(protocol::parse_hlc(*second.hlc_timestamp)); // from the write, because the session came without one
     EXPECT_EQ(loaded.value(), std::vector {second});
 }
 

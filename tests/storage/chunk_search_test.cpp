@@ -123,7 +123,7 @@ TEST_F(ChunkSearch, compacting_the_file_leaves_passages_and_index_together)
     store("first", "apple");
     store("second", "pear");
     ASSERT_TRUE(storage->write({}, [](Connection& db) { return erase_record(db, {}, RecordKind::Document, "first"); }));
-    auto const compacted = storage->read({}, [](Connection& db) { return db.execute("VACUUM"); });
+    auto const compacted = storage->compact({});
     ASSERT_TRUE(compacted) << compacted.error().message;
     EXPECT_EQ(found("pear"), "second");
     store("second", "plum");

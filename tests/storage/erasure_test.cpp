@@ -25,10 +25,9 @@ TEST(Erasure, the_earlier_version_of_an_edited_document_cannot_come_back)
 {
     test::TemporaryStorage storage;
     ASSERT_TRUE(save_document(*storage, test::artifact("doc_1"), {test::chunk("doc_1", 0, "old words")}));
-    DocumentArtifact edited = test::artifact("doc_2");
-    edited.hlc_timestamp = "h2";
-    ASSERT_TRUE(replace_document(*storage, edited, {test::chunk("doc_2", 0, "new words")}, {}));
-    EXPECT_EQ(tombstones(storage), "documentArtifact doc_1 h2 dev_1");
+    auto const edited = replace_document(*storage, test::artifact("doc_2"), {test::chunk("doc_2", 0, "new words")}, {});
+    ASSERT_TRUE(edited);
+    EXPECT_EQ(tombstones(storage), "documentArtifact doc_1 " + edited->hlc_timestamp + " dev_1");
 }
 
 TEST(Erasure, the_later_of_two_deletions_is_remembered)

@@ -210,7 +210,7 @@ TEST(Schema, full_text_still_finds_its_rows_after_the_file_is_compacted)
         return {};
     };
     ASSERT_TRUE(storage->write(VaultId(), fill));
-    ASSERT_TRUE(storage->read(VaultId(), [](Connection& db) { return db.execute("VACUUM"); }));
+    ASSERT_TRUE(storage->compact({}));
 
     struct {
         char const* table;

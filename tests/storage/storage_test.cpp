@@ -1,6 +1,8 @@
 #include "storage/storage.h"
 
+#include "storage/documents/documents.h"
 #include "storage/vaults/isolated_vaults.h"
+#include "support/documents.h"
 #include "support/temporary_storage.h"
 
 #include <gtest/gtest.h>
@@ -122,4 +124,75 @@ TEST(Storage, threads_that_make_the_same_vault_share_it)
     }
     storage.reopen();
     EXPECT_EQ(project_names(*storage, vault).size(), 8u);
+}
+
+TEST(Storage, a_write_is_stamped_above_what_another_program_has_written)
+{
+    test::TemporaryStorage storage;
+    auto const stamp_of_write = [&] { return storage->write({}, [](Connection& db) { return db.stamp(); }).value(); };
+    std::string const first = stamp_of_write();
+    std::string const ahead = protocol::format_hlc(uint64_t(now_ms()) + 30'000, 7, "a1b2c3d4");
+    auto const other_program = Storage::open({.database = storage.database_path()}).value();
+    ASSERT_TRUE(other_program->write({}, [&](Connection& db) {
+        return db.run("INSERT INTO chat_threads (id, title, created_at_ms, updated_at_ms, hlc_timestamp) "
+                      "VALUES ('t', '', 0, 0, ?1)",
+            ahead);
+    }));
+    std::string const second = stamp_of_write();
+    EXPECT_GT(second, ahead);
+    EXPECT_GT(stamp_of_write(), second);
+    EXPECT_GT(ahead, first);
+    EXPECT_FALSE(storage->read({}, [](Connection& db) { return db.stamp(); }));
+}
+
+TEST(Storage, a_read_sees_one_moment)
+{
+    test::TemporaryStorage storage;
+    auto const before_and_after = storage->read({}, [&](Connection& db) -> Result<std::pair<int, int>> {
+        constexpr char COUNT[] = "SELECT count(*) FROM projects";
+        int const before = TRY(db.one<int>(COUNT));
+        std::jthread([&] { EXPECT_TRUE(add_project(*storage, {}, "keel")); }).join();
+        return std::pair(before, TRY(db.one<int>(COUNT)));
+    });
+    EXPECT_EQ(before_and_after.value(), std::pair(0, 0));
+    EXPECT_EQ(project_names(*storage, {}), std::vector<std::string> {"keel"});
+}
+
+TEST(Storage, passages_are_found_when_compacting_gave_them_other_numbers)
+{
+    test::TemporaryStorage storage;
+    ASSERT_TRUE(save_document(
+        *storage, test::artifact("doc"), {test::chunk("doc", 0, "apple"), test::chunk("doc", 1, "pear")}));
+    ASSERT_TRUE(storage->write({}, [](Connection& db) {
+        // The engine keeps the numbers of rows that have an index.
+        return db.execute("CREATE TABLE copied AS SELECT * FROM document_chunks_v2; DROP TABLE document_chunks_v2; "
+                          "ALTER TABLE copied RENAME TO document_chunks_v2; "
+                          "DELETE FROM document_chunks_fts_v2 WHERE rowid = 1; "
+                          "DELETE FROM document_chunks_v2 WHERE rowid = 1");
+    }));
+    ASSERT_TRUE(storage->compact({}));
+    EXPECT_EQ(storage
+                  ->read({},
+                      [](Connection& db) {
+                          return db.one<std::string>("SELECT chunk_id FROM document_chunks_v2 c "
+                                                     "JOIN document_chunks_fts_v2 f ON f.rowid = c.rowid "
+                                                     "WHERE document_chunks_fts_v2 MATCH 'pear'");
+                      })
+                  .value(),
+        "doc#1");
+}
+
+TEST(Storage, locks_taken_out_of_order_end_a_checked_program)
+{
+#ifdef VEMBRA_CHECK_LOCK_ORDER
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    test::TemporaryStorage storage;
+    auto const nothing = [](Connection&) { return Result<void>(); };
+    EXPECT_DEATH((void)storage->read({}, [&](Connection&) { return storage->write({}, nothing); }), "out of order");
+    EXPECT_DEATH((void)storage->write({}, [&](Connection&) { return storage->read_system(nothing); }), "out of order");
+    EXPECT_TRUE(storage->write_system(
+        [&](Connection&) { return storage->write({}, [&](Connection&) { return storage->read({}, nothing); }); }));
+#else
+    GTEST_SKIP() << "Only the sanitizer build checks it.";
+#endif
 }

@@ -27,6 +27,11 @@ Result<void> write_activity_session(Connection& db, ColumnCipher const& cipher, 
     auto const project_id = TRY(find_or_make_project(db, cipher.vault(), session));
     int64_t const row = TRY(upsert(db, cipher, session));
     TRY(db.run("UPDATE activity_sessions SET project_id = ?1 WHERE rowid = ?2", project_id, row));
+    return write_session_text(db, row, session);
+}
+
+Result<void> write_session_text(Connection& db, int64_t row, ActivitySession const& session)
+{
     TRY(db.run("REPLACE INTO session_fts (rowid, id, window_title, app_name, app_category, project_name, file_path, "
                "workspace_path, git_branch, staged_commit_message, programming_language, url_domain, browser_url) "
                "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13)",

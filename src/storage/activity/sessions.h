@@ -10,6 +10,7 @@ using records::ActivitySession;
 // Stores a session with its search entry, and links it to its project, which is made when it is new.
 Result<void> save_activity_session(Storage&, ActivitySession const&);
 Result<void> write_activity_session(Connection&, ColumnCipher const&, ActivitySession const&);
+Result<void> write_session_text(Connection&, int64_t row, ActivitySession const&); // its search entry alone
 
 // The sessions of a vault that answer a question, best first. With `broaden`, a question that few sessions answer whole
 // is also answered in part. Questions with fewer than two letters or digits find nothing.

@@ -1,5 +1,8 @@
 #include "storage/databases/connection.h"
 
+#include "protocol/hlc.h"
+#include "storage/program/sync_state.h"
+
 #include <cerrno>
 #include <fmt/format.h>
 #include <sqlite3.h>
@@ -228,8 +231,30 @@ Result<void> Connection::sync()
 Result<Transaction> Connection::transaction()
 {
     bool const nested = in_transaction();
-    TRY(execute(nested ? "SAVEPOINT nested" : "BEGIN IMMEDIATE"));
+    TRY(run(nested ? "SAVEPOINT nested" : "BEGIN IMMEDIATE"));
+    if (!nested)
+        m_clock_is_ahead = false;
     return Transaction(this, nested);
+}
+
+Result<Transaction> Connection::snapshot()
+{
+    bool const nested = in_transaction();
+    TRY(run(nested ? "SAVEPOINT nested" : "BEGIN"));
+    return Transaction(this, nested);
+}
+
+Result<std::string> Connection::stamp()
+{
+    if (!m_clock || !in_transaction())
+        return fail(ErrorCode::Database, "Stamps are given within Storage::write()");
+    if (!m_clock_is_ahead) {
+        // Another program may have written since, and a merge brings stamps of other devices.
+        if (auto const stored = TRY(sync::max_local_hlc(*this)))
+            m_clock->pass(*stored);
+        m_clock_is_ahead = true;
+    }
+    return m_clock->now();
 }
 
 Transaction::Transaction(Transaction&& other) noexcept
@@ -241,13 +266,16 @@ Transaction::Transaction(Transaction&& other) noexcept
 Transaction::~Transaction()
 {
     // An engine that already rolled back by itself (a full disk) refuses this, which is as good.
-    if (m_connection && m_connection->in_transaction())
-        (void)m_connection->execute(m_nested ? "ROLLBACK TO nested; RELEASE nested" : "ROLLBACK");
+    if (!m_connection || !m_connection->in_transaction())
+        return;
+    (void)m_connection->run(m_nested ? "ROLLBACK TO nested" : "ROLLBACK");
+    if (m_nested)
+        (void)m_connection->run("RELEASE nested");
 }
 
 Result<void> Transaction::commit()
 {
-    TRY(m_connection->execute(m_nested ? "RELEASE nested" : "COMMIT"));
+    TRY(m_connection->run(m_nested ? "RELEASE nested" : "COMMIT"));
     m_connection = nullptr;
     return {};
 }

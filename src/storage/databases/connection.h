@@ -18,6 +18,10 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
+namespace vembra::protocol {
+class HlcClock;
+}
+
 namespace vembra::storage {
 
 // The current row of a running query; columns count from 0. Views last until the next row.
@@ -57,7 +61,7 @@ private:
     {
     }
     Connection* m_connection;
-    bool m_nested;
+    bool m_nested; // a savepoint
 };
 
 // One connection to one database file, used by one thread at a time. SQL text is always a constant of the program;
@@ -76,6 +80,12 @@ public:
     bool in_transaction() const;
     bool is_on_disk() const;
     Result<Transaction> transaction(); // takes the write lock at once; inside another one it is a savepoint
+    Result<Transaction> snapshot(); // what is read until it ends is of one moment
+    // The clock stamp of a row that is written now. Each call gives a later one, and all lie above those that the
+    // database held when the transaction began: whoever has read up to the last stamp finds every later write behind
+    // it.
+    Result<std::string> stamp();
+    void use_clock(protocol::HlcClock* clock) { m_clock = clock; }
     // A commit reaches the disk some time later. After this it has, so that a power cut can't take a key away from what
     // was sealed with it.
     Result<void> sync();
@@ -198,6 +208,8 @@ private:
     uint64_t const m_number = ++s_opened;
     inline static std::atomic<uint64_t> s_opened = 0;
     std::unordered_map<std::string, sqlite3_stmt*> m_statements;
+    protocol::HlcClock* m_clock = nullptr;
+    bool m_clock_is_ahead = false; // of what is stored, for the rest of the transaction
 };
 
 // "?2, ?3, ?4" for first = 2 and count = 3.

@@ -20,10 +20,16 @@ static Result<std::unique_ptr<Connection>> open_keyed(std::string const& path, S
     return connection;
 }
 
-Result<std::shared_ptr<Database>> Database::open(
-    std::string const& path, SecretBytes const& key, platform::SecretProtector& protector)
+Database::Database(Role role)
+    : m_writing(this, role == Role::System ? LockRank::SystemWriter : LockRank::VaultWriter)
+    , m_reading(this, role == Role::System ? LockRank::SystemReader : LockRank::VaultReader)
 {
-    auto database = std::make_shared<Database>();
+}
+
+Result<std::shared_ptr<Database>> Database::open(
+    std::string const& path, SecretBytes const& key, platform::SecretProtector& protector, Role role)
+{
+    auto database = std::make_shared<Database>(role);
     database->m_writer = TRY(open_keyed(path, key));
     TRY(apply_schema_and_migrations(*database->m_writer, protector));
     database->m_reader = TRY(open_keyed(path, key));

@@ -2,6 +2,7 @@
 
 #include "base/secret_bytes.h"
 #include "storage/databases/connection.h"
+#include "storage/databases/lock_order.h"
 
 #include <memory>
 #include <mutex>
@@ -16,16 +17,25 @@ namespace vembra::storage {
 // One open database file: a connection that writes and one that reads beside it, each used by one thread at a time.
 class Database : public std::enable_shared_from_this<Database> {
 public:
+    enum class Role { Vault, System };
+    explicit Database(Role);
+
     // Creates the file when it is missing and brings its schema up to date. An empty key opens a database in memory.
     static Result<std::shared_ptr<Database>> open(
-        std::string const& path_or_uri, SecretBytes const& key, platform::SecretProtector&);
+        std::string const& path_or_uri, SecretBytes const& key, platform::SecretProtector&, Role = Role::Vault);
 
 private:
     // Knows whether its own thread holds it already.
     class Lock {
     public:
+        Lock(Database const* database, LockRank rank)
+            : m_database(database)
+            , m_rank(rank)
+        {
+        }
         void lock()
         {
+            note_lock(this, m_database, m_rank);
             m_mutex.lock();
             ++m_depth;
         }
@@ -33,10 +43,13 @@ private:
         {
             --m_depth;
             m_mutex.unlock();
+            note_unlock(this);
         }
         bool is_nested() const { return m_depth > 1; }
 
     private:
+        Database const* m_database;
+        LockRank m_rank;
         std::recursive_mutex m_mutex;
         int m_depth = 0;
     };

@@ -100,6 +100,18 @@ Result<RecordRow> row_of(RecordTable const& table, VaultId const& vault, ColumnC
     return row;
 }
 
+Result<void> stamp_row(Connection& db, RecordTable const& table, RecordRow& row)
+{
+    if (!table.stamp)
+        return {};
+    auto const column =
+        std::count_if(table.fields.data(), table.stamp, [](Field const& field) { return !field.column.empty(); });
+    auto const* const text = std::get_if<std::string_view>(&row.values[size_t(column)]);
+    if (!text || text->empty())
+        row.values[size_t(column)] = std::string_view(row.texts.emplace_back(TRY(db.stamp())));
+    return {};
+}
+
 Result<int64_t> upsert(Connection& db, RecordTable const& table, RecordRow const& row, IfNewer if_newer)
 {
     int64_t number = 0;

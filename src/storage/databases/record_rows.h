@@ -19,6 +19,8 @@ struct RecordRow {
     std::deque<std::string> texts; // those that the record doesn't hold itself
 };
 Result<RecordRow> row_of(records::RecordTable const&, VaultId const&, ColumnCipher const*, void const* record);
+// A record that comes without a clock stamp gets the one of its write.
+Result<void> stamp_row(Connection&, records::RecordTable const&, RecordRow&);
 
 template <typename T> Result<T> read_record(Row const& row, ColumnCipher const* cipher = nullptr, int first_column = 0)
 {
@@ -79,12 +81,16 @@ Result<void> upsert_all(Connection&, records::RecordTable const&, std::vector<Re
 template <typename T>
 Result<int64_t> upsert(Connection& db, ColumnCipher const& cipher, T const& record, IfNewer if_newer = IfNewer::Replace)
 {
-    return upsert(db, T::record(), TRY(row_of(T::record(), cipher.vault(), &cipher, &record)), if_newer);
+    RecordRow row = TRY(row_of(T::record(), cipher.vault(), &cipher, &record));
+    TRY(stamp_row(db, T::record(), row));
+    return upsert(db, T::record(), row, if_newer);
 }
 template <typename T>
 Result<int64_t> upsert(Connection& db, VaultId const& vault, T const& record, IfNewer if_newer = IfNewer::Replace)
 {
-    return upsert(db, T::record(), TRY(row_of(T::record(), vault, nullptr, &record)), if_newer);
+    RecordRow row = TRY(row_of(T::record(), vault, nullptr, &record));
+    TRY(stamp_row(db, T::record(), row));
+    return upsert(db, T::record(), row, if_newer);
 }
 
 } // namespace vembra::storage

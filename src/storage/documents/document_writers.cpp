@@ -166,21 +166,32 @@ Result<void> save_document(Storage& storage, DocumentArtifact const& artifact,
     });
 }
 
-Result<void> replace_document(Storage& storage, DocumentArtifact const& artifact,
+static Result<DocumentArtifact> stamped(Connection& db, DocumentArtifact artifact)
+{
+    artifact.hlc_timestamp = TRY(db.stamp());
+    return artifact;
+}
+
+Result<DocumentArtifact> replace_document(Storage& storage, DocumentArtifact const& artifact,
     std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
 {
-    return storage.write(VaultId(artifact.vault_id), [&](Connection& db, ColumnCipher const& cipher) -> Result<void> {
-        TRY(write_document(db, cipher, artifact, chunks, legacy_chunks));
-        return delete_earlier_versions(db, cipher.vault(), artifact);
+    VaultId const vault(artifact.vault_id);
+    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<DocumentArtifact> {
+        DocumentArtifact stored = TRY(stamped(db, artifact));
+        TRY(write_document(db, cipher, stored, chunks, legacy_chunks));
+        TRY(delete_earlier_versions(db, vault, stored));
+        return stored;
     });
 }
 
-Result<void> move_document(Storage& storage, DocumentArtifact const& artifact)
+Result<DocumentArtifact> move_document(Storage& storage, DocumentArtifact const& artifact)
 {
     VaultId const vault(artifact.vault_id);
-    return storage.write(vault, [&](Connection& db) -> Result<void> {
-        TRY(insert_document_artifact(db, artifact, vault));
-        return delete_earlier_versions(db, vault, artifact);
+    return storage.write(vault, [&](Connection& db) -> Result<DocumentArtifact> {
+        DocumentArtifact stored = TRY(stamped(db, artifact));
+        TRY(insert_document_artifact(db, stored, vault));
+        TRY(delete_earlier_versions(db, vault, stored));
+        return stored;
     });
 }
 

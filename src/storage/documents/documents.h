@@ -19,12 +19,12 @@ Result<void> save_document(Storage&, DocumentArtifact const&, std::vector<Docume
     std::vector<LegacyDocumentChunk> const& = {});
 
 // The same for a file that may have changed: the passages of its earlier versions go too, those that were stored for
-// the same path from other content.
-Result<void> replace_document(
+// the same path from other content. Gives the document with the clock stamp of this write.
+Result<DocumentArtifact> replace_document(
     Storage&, DocumentArtifact const&, std::vector<DocumentChunkV2> const&, std::vector<LegacyDocumentChunk> const&);
 
 // Stores where a document with all its passages lies now. What was stored for that place before goes.
-Result<void> move_document(Storage&, DocumentArtifact const&);
+Result<DocumentArtifact> move_document(Storage&, DocumentArtifact const&);
 
 // The parts of a document, for what arrives piece by piece. The artifact goes first: a passage without one is refused.
 // Passages may belong to several vaults; each vault's are stored whole or not at all, in the order of the vaults'

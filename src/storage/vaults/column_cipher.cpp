@@ -22,10 +22,15 @@ static std::string associated_data(VaultId const& vault, std::string_view row_id
     return fmt::format("{}:{}", vault.text(), row_id);
 }
 
+bool ColumnCipher::is_sealed(std::string_view stored)
+{
+    return stored.starts_with(PREFIX);
+}
+
 Result<std::string> ColumnCipher::seal(std::string_view row_id, std::string_view plain) const
 {
     // A value that is sealed already stays; a text that only begins like one is sealed like any other.
-    if (plain.starts_with(PREFIX) && open(row_id, plain))
+    if (is_sealed(plain) && open(row_id, plain))
         return std::string(plain);
     Bytes const frame =
         TRY(crypto::aead_seal_with_aad(m_key.view(), bytes_of(plain), bytes_of(associated_data(m_vault, row_id))));
@@ -34,7 +39,7 @@ Result<std::string> ColumnCipher::seal(std::string_view row_id, std::string_view
 
 Result<std::string> ColumnCipher::open(std::string_view row_id, std::string_view stored) const
 {
-    if (!stored.starts_with(PREFIX))
+    if (!is_sealed(stored))
         return fail(ErrorCode::Unreadable,
             fmt::format("Unprefixed plaintext or corrupt payload where encrypted column ciphertext is required (vault "
                         "'{}', row '{}')",

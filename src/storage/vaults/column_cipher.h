@@ -18,6 +18,8 @@ public:
     Result<std::string> seal(std::string_view row_id, std::string_view plain) const; // "enc:v1:" and hexadecimal
     Result<std::string> open(std::string_view row_id, std::string_view stored) const;
 
+    static bool is_sealed(std::string_view stored); // by its look
+
     // For finding a row by a text that is stored sealed: equal for texts that differ only in ASCII case and in white
     // space around them. `label` is one of crypto::labels::LOOKUP_*.
     std::string lookup_hmac(std::string_view label, std::string_view text) const;

@@ -77,7 +77,7 @@ Result<void> upsert_vault_profile(Storage& storage, VaultProfile const& profile,
             profile.sync_provider, std::max<uint64_t>(profile.key_generation, 1), profile.created_at_ms,
             profile.updated_at_ms, stored);
     }));
-    TRY(storage.read_system([](Connection& system) { return system.sync(); }));
+    TRY(storage.sync_system());
     return vault.is_isolated() ? compliance::ensure_vault_audit_genesis(storage, vault) : Result<void>();
 }
 

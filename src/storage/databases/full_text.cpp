@@ -1,0 +1,107 @@
+#include "storage/databases/full_text.h"
+
+#include "storage/activity/sessions.h"
+#include "storage/databases/record_rows.h"
+#include "storage/storage.h"
+
+namespace vembra::storage {
+
+static std::string opened(ColumnCipher const* cipher, std::string_view row_id, std::string_view stored)
+{
+    if (!ColumnCipher::is_sealed(stored))
+        return std::string(stored);
+    return cipher ? cipher->open(row_id, stored).value_or("") : std::string();
+}
+
+static ColumnCipher const* cipher_of(ColumnCiphers const& ciphers, std::string_view vault)
+{
+    auto const found = ciphers.find(VaultId(vault).text());
+    return found == ciphers.end() ? nullptr : &found->second;
+}
+
+static Result<void> fill_sessions(Connection& db, ColumnCiphers const& ciphers)
+{
+    using sessions::ActivitySession;
+    return db.each("SELECT rowid, " + ActivitySession::record().columns + " FROM activity_sessions",
+        [&](Row const& row) -> Result<void> {
+            ActivitySession session = TRY(read_record<ActivitySession>(row, nullptr, 1));
+            ColumnCipher const* const cipher = cipher_of(ciphers, session.vault_id);
+            session.window_title = opened(cipher, session.id, session.window_title);
+            for (std::optional<std::string>* text : {&session.file_path, &session.browser_url}) {
+                if (*text)
+                    *text = opened(cipher, session.id, **text);
+            }
+            return sessions::write_session_text(db, row.integer(0), session);
+        });
+}
+
+static Result<void> fill_passages(Connection& db, ColumnCiphers const& ciphers)
+{
+    return db.each(
+        "SELECT rowid, chunk_id, vault_id, raw_text, contextual_text, section_heading FROM document_chunks_v2",
+        [&](Row const& row) -> Result<void> {
+            TRY(db.run("INSERT INTO document_chunks_fts_v2 (rowid, raw_text, contextual_text, section_heading) "
+                       "VALUES (?1, ?2, ?3, ?4)",
+                row.integer(0), opened(cipher_of(ciphers, row.text(2)), row.text(1), row.text(3)), row.text(4),
+                row.get<std::optional<std::string>>(5)));
+            return {};
+        });
+}
+
+Result<void> fill_full_text(Connection& db, ColumnCiphers const& ciphers)
+{
+    auto const lacks_text = [&](std::string_view sql) { return db.one<bool>(sql); };
+    if (TRY(lacks_text("SELECT EXISTS(SELECT 1 FROM activity_sessions) AND NOT EXISTS(SELECT 1 FROM session_fts)")))
+        TRY(fill_sessions(db, ciphers));
+    if (TRY(lacks_text(
+            "SELECT EXISTS(SELECT 1 FROM document_chunks_v2) AND NOT EXISTS(SELECT 1 FROM document_chunks_fts_v2)")))
+        TRY(fill_passages(db, ciphers));
+    return {};
+}
+
+Result<void> fill_full_text(Storage& storage, VaultId const& vault)
+{
+    std::vector<std::string> vaults;
+    TRY(storage.read(vault, [&](Connection& db) {
+        return db.each("SELECT vault_id FROM activity_sessions UNION SELECT vault_id FROM document_chunks_v2",
+            [&](Row const& row) { vaults.emplace_back(row.text(0)); });
+    }));
+    ColumnCiphers ciphers;
+    for (std::string const& id : vaults) {
+        if (auto cipher = storage.cipher(VaultId(id)))
+            ciphers.emplace(cipher->vault().text(), std::move(*cipher));
+    }
+    return storage.write(vault, [&](Connection& db) { return fill_full_text(db, ciphers); });
+}
+
+// A new number changes the greatest one: rows are numbered anew from 1 in their order, if at all.
+static Result<std::vector<int64_t>> greatest_numbers(Connection& db)
+{
+    std::vector<int64_t> numbers;
+    for (char const* sql : {"SELECT max(rowid) FROM activity_sessions", "SELECT max(rowid) FROM document_chunks_v2",
+             "SELECT max(rowid) FROM document_chunks"})
+        numbers.push_back(TRY(db.one<int64_t>(sql)));
+    return numbers;
+}
+
+Result<bool> compact_database(Connection& db)
+{
+    if (db.in_transaction())
+        return fail(ErrorCode::Database, "A vault can't be compacted while it is written");
+    if (!db.is_on_disk())
+        return false;
+    std::vector<int64_t> const before = TRY(greatest_numbers(db));
+    TRY(db.run("VACUUM"));
+    bool const moved = TRY(greatest_numbers(db)) != before;
+    if (moved) {
+        Transaction transaction = TRY(db.transaction());
+        TRY(db.execute("DELETE FROM session_fts; DELETE FROM document_chunks_fts_v2; "
+                       "INSERT INTO document_chunks_fts (document_chunks_fts) VALUES ('rebuild')"));
+        TRY(transaction.commit());
+    }
+    // A program that still reads an older state keeps its log; the next one to end clears it.
+    TRY(db.run("PRAGMA wal_checkpoint(TRUNCATE)"));
+    return moved;
+}
+
+} // namespace vembra::storage

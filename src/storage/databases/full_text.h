@@ -1,0 +1,25 @@
+#pragma once
+
+#include "records/vault_id.h"
+#include "storage/vaults/column_cipher.h"
+
+#include <unordered_map>
+
+namespace vembra::storage {
+
+class Connection;
+class Storage;
+
+// By the vaults' texts; without those whose key isn't there for now.
+using ColumnCiphers = std::unordered_map<std::string, ColumnCipher>;
+
+// The full-text tables of sessions and passages belong to their rows by number only. Where such a table is empty and
+// rows are there, it is filled from them. A text that can't be opened isn't found by its words until it is saved again.
+Result<void> fill_full_text(Connection&, ColumnCiphers const&);
+Result<void> fill_full_text(Storage&, VaultId const&);
+
+// Makes the file as small as what it holds and leaves nothing deleted in it or in its log. That may give rows other
+// numbers. Then their full text goes too, and this gives true.
+Result<bool> compact_database(Connection&);
+
+} // namespace vembra::storage
