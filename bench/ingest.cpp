@@ -1,5 +1,6 @@
 // What storing a folder costs, step by step, beside a plain desktop indexer that neither encrypts nor redacts
 // (recollindex). The texts are those that the machine's own packages brought, the PDF files those of a Debian package.
+#include "commands/registry.h"
 #include "daemon/runtime_state.h"
 #include "ingestor/document_file.h"
 #include "ingestor/extract_by_kind.h"

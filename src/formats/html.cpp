@@ -71,9 +71,10 @@ size_t end_of_tag(std::string_view html, size_t at, size_t first_end)
 
 class Renderer {
 public:
-    Renderer(std::string_view html, bool main_content_only)
+    Renderer(std::string_view html, bool main_content_only, bool in_main_content = false)
         : m_html(html)
         , m_main_content_only(main_content_only)
+        , m_open_articles(in_main_content)
     {
     }
 
@@ -141,14 +142,19 @@ private:
 
     bool is_skipped(std::string_view name) const
     {
+        // The header of an article is its title, that of a page is the site's.
         return is_one_of(name, {"title", "script", "style", "noscript", "svg", "nav", "footer"})
-            || (m_main_content_only && is_one_of(name, {"header", "aside"}));
+            || (m_main_content_only && (name == "aside" || (name == "header" && m_open_articles == 0)));
     }
 
     void open(std::string_view name)
     {
         m_begins_link |= name == "a";
-        m_in_listing |= name == "pre";
+        m_open_articles += is_one_of(name, {"article", "main"});
+        if (name == "pre" && !m_in_listing) {
+            m_in_listing = true;
+            m_listing_begin = in_cell() ? std::nullopt : std::optional(m_output.size());
+        }
         if (size_t const level = heading_level(name)) {
             begin_marked_block("\n\n", std::string(level, '#') + " ");
             m_in_heading = !in_cell();
@@ -173,7 +179,11 @@ private:
     void close(std::string_view name)
     {
         m_begins_link = false;
-        m_in_listing &= name != "pre";
+        m_open_articles -= m_open_articles > 0 && is_one_of(name, {"article", "main"});
+        if (name == "pre") {
+            m_in_listing = false;
+            fence_listing();
+        }
         if (heading_level(name) || name == "li")
             drop_unused_mark();
         if (heading_level(name) || is_one_of(name, {"p", "div", "section", "article", "li", "blockquote"}))
@@ -184,6 +194,21 @@ private:
             close_row(m_tables.back());
         else if (name == "table" && !m_tables.empty())
             close_table();
+    }
+
+    // A comment in a listing of code begins like a heading in Markdown.
+    void fence_listing()
+    {
+        auto const begin = std::exchange(m_listing_begin, std::nullopt);
+        if (!begin || *begin > m_output.size())
+            return;
+        std::string const listing(text::trim_chars(std::string_view(m_output).substr(*begin), "\r\n"));
+        bool const has_false_headings = std::ranges::any_of(text::lines(listing), [](std::string_view line) {
+            line = text::trim(line);
+            return line.starts_with('#') || (line.size() >= 3 && line.find_first_not_of("-=") == line.npos);
+        });
+        if (has_false_headings && !text::contains(listing, "```"))
+            m_output.replace(*begin, m_output.npos, "\n```\n" + listing + "\n```\n");
     }
 
     std::string& target() { return in_cell() ? m_tables.back().cell : m_output; }
@@ -351,20 +376,30 @@ private:
     bool m_in_heading = false;
     bool m_begins_link = false;
     bool m_in_listing = false; // where the lines of the file are those of the page
+    std::optional<size_t> m_listing_begin; // in the output; none in a table
+    size_t m_open_articles;
     std::vector<Table> m_tables;
 };
 
 } // namespace
 
+// A blog's page has several articles, and none of them is all of it.
+static std::optional<std::string_view> find_only_element(std::string_view html, std::string_view tag)
+{
+    auto const found = find_element_inner(html, tag);
+    bool const has_others = found && find_element_inner(html.substr(size_t(found->data() - html.data())), tag);
+    return has_others ? std::nullopt : found;
+}
+
 std::string html_to_text(std::string_view html)
 {
     std::string const title =
         text::collapse_white_space(decode_html_entities(find_element_inner(html, "title").value_or("")));
-    auto main = find_element_inner(html, "main");
+    auto main = find_only_element(html, "main");
     if (!main)
-        main = find_element_inner(html, "article");
+        main = find_only_element(html, "article");
     if (main) {
-        std::string text = render_html_text(*main, true);
+        std::string text = Renderer(*main, true, true).run();
         if (text.size() >= MIN_MAIN_CONTENT_BYTES)
             return prepend_page_title(std::move(text), title);
     }

@@ -212,6 +212,12 @@ std::vector<XmlReader::Attribute> XmlReader::attributes() const
     return result;
 }
 
+std::string XmlReader::attribute_text(std::string_view name) const
+{
+    std::string_view const written = xml_attribute_value(name).value_or("");
+    return unescape_xml(written).value_or(std::string(written));
+}
+
 std::optional<std::string_view> XmlReader::xml_attribute_value(std::string_view name) const
 {
     std::string_view rest = m_content;

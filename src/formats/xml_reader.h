@@ -54,6 +54,7 @@ public:
 
     std::vector<Attribute> attributes() const; // without those that are malformed or named twice
     std::optional<std::string_view> xml_attribute_value(std::string_view name) const;
+    std::string attribute_text(std::string_view name) const; // with references resolved; empty without the attribute
 
     std::string_view raw_text() const { return m_content; }
     // With references resolved; nothing when one of them can't be.

@@ -208,27 +208,19 @@ public:
     ~Cursor() { ts_tree_cursor_delete(&m_cursor); }
     Cursor(Cursor const&) = delete;
     TSNode node() const { return ts_tree_cursor_current_node(&m_cursor); }
-    uint32_t depth() const { return m_depth; }
-    bool to_first_child()
-    {
-        bool const moved = ts_tree_cursor_goto_first_child(&m_cursor);
-        m_depth += moved;
-        return moved;
-    }
+    bool to_first_child() { return ts_tree_cursor_goto_first_child(&m_cursor); }
     bool to_next_sibling() { return ts_tree_cursor_goto_next_sibling(&m_cursor); }
     bool to_next_outside()
     {
         while (!to_next_sibling()) {
             if (!ts_tree_cursor_goto_parent(&m_cursor))
                 return false;
-            --m_depth;
         }
         return true;
     }
 
 private:
     TSTreeCursor m_cursor;
-    uint32_t m_depth = 0;
 };
 } // namespace
 
@@ -246,8 +238,8 @@ std::optional<std::vector<Definition>> collect_definitions(
         TSNode const node = cursor.node();
         NodeRole const role = grammar->role_of(node);
         if (!role.label.empty())
-            definitions.push_back({role.label, definition_name(node, code), ts_node_start_point(node).row,
-                ts_node_end_point(node).row, cursor.depth() == 1});
+            definitions.push_back(
+                {role.label, definition_name(node, code), ts_node_start_point(node).row, ts_node_end_point(node).row});
         more = (!role.is_opaque && cursor.to_first_child()) || cursor.to_next_outside();
     }
     return definitions;

@@ -19,7 +19,6 @@ struct Definition {
     std::optional<std::string> name;
     size_t first_row; // counted from 0
     size_t last_row;
-    bool is_top_level;
 };
 
 // The first definitions wherever they stand, outer ones before inner ones. Nothing when the language (a label such as

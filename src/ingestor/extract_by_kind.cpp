@@ -14,6 +14,7 @@
 #include "ingestor/extractors/xlsx.h"
 #include "ingestor/format_detector.h"
 #include "ingestor/ocr.h"
+#include "ingestor/sections.h"
 #include "rules/secrets.h"
 
 #include <fmt/format.h>
@@ -92,23 +93,23 @@ struct Reader {
     Extraction (*read)(Document const&);
 };
 constexpr Reader READERS[] = {
-    {Kind::Pdf, 1, read_pdf},
-    {Kind::Docx, 1, from_file<extractors::extract_zip_document>},
-    {Kind::Pptx, 1, from_file<extractors::extract_pptx_slides>},
-    {Kind::Xlsx, 1, from_file<extractors::xlsx::extract_xlsx>},
-    {Kind::Csv, 1, from_file<extractors::csv::extract_delimited_text>},
-    {Kind::Code, 1, read_code},
-    {Kind::Markdown, 1, read_text_or_strings},
-    {Kind::UiaViewport, 1, read_text},
-    {Kind::PlainText, 1, read_text_or_strings},
+    {Kind::Pdf, 2, read_pdf},
+    {Kind::Docx, 2, from_file<extractors::extract_zip_document>},
+    {Kind::Pptx, 2, from_file<extractors::extract_pptx_slides>},
+    {Kind::Xlsx, 2, from_file<extractors::xlsx::extract_xlsx>},
+    {Kind::Csv, 2, from_file<extractors::csv::extract_delimited_text>},
+    {Kind::Code, 2, read_code},
+    {Kind::Markdown, 2, read_text_or_strings},
+    {Kind::UiaViewport, 2, read_text},
+    {Kind::PlainText, 2, read_text_or_strings},
     {Kind::LegacyOffice, 0, read_nothing},
     {Kind::Rtf, 0, read_nothing},
-    {Kind::Html, 1, from_file<extractors::html_email::extract_html>},
+    {Kind::Html, 2, from_file<extractors::html_email::extract_html>},
     {Kind::Xml, 0, read_text_or_strings},
     {Kind::OpenDocument, 0, read_nothing},
     {Kind::Epub, 0, read_nothing},
-    {Kind::Email, 1, from_file<extractors::html_email::extract_email>},
-    {Kind::Mhtml, 1, from_file<extractors::html_email::extract_email>},
+    {Kind::Email, 2, from_file<extractors::html_email::extract_email>},
+    {Kind::Mhtml, 2, from_file<extractors::html_email::extract_email>},
     {Kind::Notebook, 0, read_text_or_strings},
     {Kind::StructuredData, 0, read_text_or_strings},
     {Kind::RichMarkup, 0, read_text_or_strings},
@@ -139,7 +140,11 @@ Extraction extract_by_kind(Kind kind, ByteView file, std::string_view path, bool
         return Sections();
     Document const document {kind, file, path, strict};
     // Pictures count as diagrams, but not every diagram is a picture.
-    return format_detector::is_image(file, path) ? read_image(document) : READERS[size_t(kind)].read(document);
+    Extraction result =
+        format_detector::is_image(file, path) ? read_image(document) : READERS[size_t(kind)].read(document);
+    if (result && kind != Kind::Csv) // rows of great tables are many, so more of them stand together
+        cut_long_sections(result->sections);
+    return result;
 }
 
 std::string reader_of(Kind kind, ByteView file, std::string_view path)

@@ -35,6 +35,8 @@ using Sections = std::vector<ExtractedSection>;
 // More than the longest books have. Behind as many, headings begin no section of their own while the last one has
 // room: otherwise a file of millions of headings would keep the store busy for minutes.
 constexpr size_t MANY_SECTIONS = 50'000;
+// A passage is found by its meaning, and that is taken from about a thousand characters. What is longer is cut.
+constexpr size_t LONGEST_PASSAGE_BYTES = 1'600;
 // A longer line is no heading. Headings are repeated over each of their sections.
 constexpr size_t MAX_HEADING_BYTES = 1'000;
 

@@ -80,6 +80,20 @@ TEST(Html, prefers_the_marked_main_content_when_it_is_long_enough)
     EXPECT_EQ(html_to_text("<header>Only a header</header>"), "Only a header"); // a short page is taken whole
 }
 
+TEST(Html, all_posts_of_a_blog_belong_to_its_page)
+{
+    std::string const post = "<article><header><h2>Post</h2></header>" + repeated("x", 240) + "</article>";
+    std::string const shown = "## Post\n" + repeated("x", 240);
+    EXPECT_EQ(html_to_text("<header>Site</header>" + post + "menu"), shown);
+    EXPECT_EQ(html_to_text("<header>Site</header>" + post + post), shown + "\n\n" + shown);
+}
+
+TEST(Html, a_comment_in_a_listing_is_no_heading)
+{
+    EXPECT_EQ(rendered("<p>Run:<pre># first\nmake</pre><p>Then <pre>make install</pre>"),
+        "Run:\n```\n# first\nmake\n```\nThen\nmake install");
+}
+
 TEST(Html, a_title_is_not_said_twice)
 {
     EXPECT_EQ(prepend_page_title("# The News Today\nx", "news today"), "# The News Today\nx");

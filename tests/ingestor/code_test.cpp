@@ -38,8 +38,19 @@ TEST(SourceCode, cuts_long_files_along_their_definitions)
         + "\n// About the next.\n" + fmt::format(fmt::runtime(function), "second") + lines(20, "// A long note.\n")
         + fmt::format(fmt::runtime(function), "third") + "fn long() {\n" + lines(100) + "}\n";
     EXPECT_EQ(headings(chunk_source_text(code, "a.rs")),
+        (std::vector<std::string> {"Lines 1–32 (first)", "Lines 33–64 (second)", "Lines 65–84", "Lines 85–114 (third)",
+            "Lines 115–164 (long)", "Lines 155–204 (long)", "Lines 195–216 (long)"}));
+}
+
+TEST(SourceCode, looks_for_definitions_inside_of_what_wraps_a_whole_file)
+{
+    std::string const method = "    void {}()\n    {{\n" + lines(40) + "    }}\n";
+    std::string const header = "#ifndef A_H\n#define A_H\nnamespace a {\nclass Box {\npublic:\n"
+        + fmt::format(fmt::runtime(method), "open") + "    int m_a;\n" + fmt::format(fmt::runtime(method), "close")
+        + "};\n\nint one() { return 1; }\nint two() { return 2; }\n" + lines(20, "// A long note.\n") + "}\n#endif\n";
+    EXPECT_EQ(headings(chunk_source_text(header, "a.h")),
         (std::vector<std::string> {
-            "Lines 1–32 (first)", "Lines 33–64 (second)", "Lines 65–84", "Lines 85–114 (third)", "Lines 115–216"}));
+            "Lines 1–48 (open)", "Lines 49–93 (close)", "Lines 94–96 (one, two)", "Lines 97–118"}));
 }
 
 TEST(SourceCode, cuts_other_languages_into_overlapping_windows_that_close_their_braces)

@@ -51,8 +51,8 @@ TEST_F(IngestorTest, stores_a_text_file_as_passages)
     DocumentArtifact const artifact = ingest(path).value().value();
     EXPECT_EQ(artifact.title, "Garden");
     EXPECT_EQ(artifact.artifact_id, "doc_" + artifact.content_blake3.substr(0, 16));
-    EXPECT_EQ(artifact.metadata_json,
-        R"({"extractionTelemetry":{"extractionTier":1,"detectedEncoding":"utf-8","usedOcr":false,"tableCount":0,"warnings":[],"passwordLocked":false},"reader":"markdown 1"})");
+    EXPECT_TRUE(artifact.metadata_json->starts_with(
+        R"({"extractionTelemetry":{"extractionTier":1,"detectedEncoding":"utf-8","usedOcr":false,"tableCount":0,"warnings":[],"passwordLocked":false},"reader":"markdown )"));
     auto const stored = chunks(artifact);
     ASSERT_EQ(stored.size(), artifact.chunk_count);
     EXPECT_NE(stored[0].raw_text.find("Plant the roses."), std::string::npos);
@@ -108,8 +108,7 @@ TEST_F(IngestorTest, reads_a_document_again_once_its_reader_has_learnt_something
     auto const path = write("a.txt", "About roses.");
     auto const artifact = ingest(path).value().value();
     ASSERT_TRUE(storage->write(VaultId(), [](Connection& db) -> Result<void> {
-        TRY(db.run(
-            "UPDATE document_artifacts SET metadata_json = REPLACE(metadata_json, 'plainText 1', 'plainText 0')"));
+        TRY(db.run("UPDATE document_artifacts SET metadata_json = REPLACE(metadata_json, 'plainText ', 'older ')"));
         TRY(db.run("UPDATE document_chunks_v2 SET section_heading = 'as it was read before'"));
         return {};
     }));

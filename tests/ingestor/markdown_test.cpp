@@ -39,19 +39,6 @@ TEST(Markdown, cuts_long_text_but_no_table_and_no_code)
     EXPECT_EQ(extract_markdown("text\n" + table).size(), 2u);
 }
 
-TEST(Markdown, a_text_in_one_line_is_cut_behind_sentences)
-{
-    std::string line;
-    while (line.size() < 3'970)
-        line += "Then they spoke of it. ";
-    EXPECT_EQ(extract_markdown(line).size(), 1u); // a long paragraph stays whole
-    Sections const sections = extract_markdown(line + line);
-    ASSERT_EQ(sections.size(), 9u);
-    for (ExtractedSection const& section : sections)
-        EXPECT_TRUE(section.text.size() <= 1'000 && section.text.ends_with('.')) << section.text;
-    EXPECT_EQ(extract_markdown(std::string(4'001, 'x')).size(), 5u);
-}
-
 TEST(Markdown, millions_of_headings_are_not_millions_of_sections)
 {
     std::string const long_heading = std::string(1'001, 'x') + "\n";

@@ -45,6 +45,23 @@ TEST(Pdf, headers_and_footers_that_every_page_repeats_are_left_out)
     EXPECT_EQ(extracted(file)[3], (ExtractedSection {{}, "The text of this page is about boat 28.", {}, 4}));
 }
 
+TEST(Pdf, a_long_page_is_cut_before_its_headings)
+{
+    std::string content = "BT /F1 10 Tf 72 740 Td ";
+    for (int boat = 11; boat < 20; ++boat)
+        content +=
+            fmt::format("(Boat {0}) Tj 0 -20 Td (It left in the morning, when nobody was awake,) Tj 0 -11 Td "
+                        "(and met some others of its size on the sea. It) Tj 0 -11 Td (came back in the evening, "
+                        "full of fish and of) Tj 0 -11 Td ({0} happy people.) Tj 0 -20 Td ",
+                boat);
+    PdfFile file;
+    file.add_page(content + "ET");
+    Sections const sections = extracted(file);
+    ASSERT_EQ(sections.size(), 2u) << sections[0].text;
+    for (ExtractedSection const& section : sections)
+        EXPECT_TRUE(section.text.starts_with("Boat ") && section.text.ends_with("people.")) << section.text;
+}
+
 TEST(Pdf, encrypted_files_open_unless_they_need_a_password)
 {
     std::filesystem::path const folder = std::filesystem::path(VEMBRA_SOURCE_DIR) / "tests/formats/files";

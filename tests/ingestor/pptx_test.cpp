@@ -53,12 +53,14 @@ TEST(Pptx, slides_come_in_the_order_of_showing_with_all_that_belongs_to_them)
     ExtractedDocument const slides = extract_pptx_slides(
         test::make_zip({
             {"ppt/presentation.xml",
-                R"(<p><p:sldId id="256" r:id="r2"/><p:sldId id="257" r:id="r1"/><p:sldId r:id="r9"/></p>)"},
+                R"(<p><p:sldId id="256" r:id="r2"/><p:sldId id="257" r:id="r1"/><p:sldId id="258" r:id="r3"/><p:sldId r:id="r9"/></p>)"},
             {"ppt/_rels/presentation.xml.rels",
                 "<R>" + relationship("r1", "slide", "slides/slide1.xml")
-                    + relationship("r2", "slide", "/ppt/slides/slide2.xml") + "</R>"},
+                    + relationship("r2", "slide", "/ppt/slides/slide2.xml")
+                    + relationship("r3", "slide", "slides/slide3.xml") + "</R>"},
             {"ppt/slides/slide1.xml", "<s>" + shape("one", 0, 0) + "</s>"},
             {"ppt/slides/slide2.xml", "<s>" + shape("two", 0, 0) + "</s>"},
+            {"ppt/slides/slide3.xml", "<s>" + shape("three", 0, 0) + "</s>"},
             {"ppt/slides/_rels/slide1.xml.rels",
                 "<R>" + relationship("a", "chart", "../charts/chart1.xml")
                     + relationship("b", "diagramData", "../diagrams/data1.xml")
@@ -67,8 +69,8 @@ TEST(Pptx, slides_come_in_the_order_of_showing_with_all_that_belongs_to_them)
             {"ppt/diagrams/drawing1.xml", "<d>" + run("plan") + "</d>"},
             {"ppt/slides/_rels/slide2.xml.rels",
                 "<R>" + relationship("a", "chart", "../charts/chart1.xml")
-                    + relationship("b", "x", "../notesSlides/notesSlide7.xml") + "</R>"},
-            {"ppt/notesSlides/notesSlide7.xml",
+                    + relationship("b", "x", "../notesSlides/notesSlide3.xml") + "</R>"},
+            {"ppt/notesSlides/notesSlide3.xml",
                 "<n>" + run("Remember") + "<a:fld type='slidenum'><a:t>7</a:t></a:fld></n>"},
             {"ppt/notesSlides/notesSlide1.xml", "<n>" + run("by number") + "</n>"},
             {"ppt/charts/chart1.xml", chart},
@@ -79,6 +81,7 @@ TEST(Pptx, slides_come_in_the_order_of_showing_with_all_that_belongs_to_them)
         (Sections {
             {{}, "two\n\nChart Data:\nSales | 2023\n\nSpeaker Notes: Remember", {}, 1},
             {{}, "one\n\nDiagram:\nplan\n\nSpeaker Notes: by number", {}, 2},
+            {{}, "three", {}, 3}, // the notes with its number are those of another slide
             {"Charts", "9"},
         }));
 }

@@ -1,9 +1,12 @@
 #include "ingestor/identifier_words.h"
 #include "ingestor/sections.h"
+#include "support/repeated.h"
+#include "support/sections.h"
 
 #include <gtest/gtest.h>
 
 using namespace vembra::ingestor;
+using vembra::test::repeated;
 using Texts = std::vector<std::string>;
 
 TEST(Sections, packs_blocks_up_to_1200_bytes)
@@ -22,6 +25,30 @@ TEST(Sections, packs_entries_and_tells_which)
     EXPECT_EQ(pack_entries(entries, "Keys"),
         (Sections {{"Keys (Entries 1–2)", entries[0] + "\n" + entries[1]}, {"Keys (Entries 3–3)", "c"}}));
     EXPECT_TRUE(pack_entries(Texts {" ", ""}, "Keys").empty());
+}
+
+TEST(Sections, are_cut_behind_sentences_or_lines_when_they_are_long)
+{
+    auto const cut = [](std::string text) {
+        Sections sections {{"Talk", std::move(text), {}, 7}};
+        cut_long_sections(sections);
+        return sections;
+    };
+    std::string const sentence = "Then they spoke of it. ";
+    EXPECT_EQ(cut(repeated(sentence, 60)).size(), 1u);
+    Sections const talk = cut(repeated(sentence, 200));
+    ASSERT_EQ(talk.size(), 5u);
+    for (ExtractedSection const& section : talk) {
+        EXPECT_TRUE(section.text.size() <= 1'600 && section.text.ends_with("it.")) << section.text;
+        EXPECT_EQ(section.page, 7u);
+    }
+    EXPECT_EQ(cut(std::string(4'001, 'x')).size(), 4u);
+
+    Sections const table =
+        cut("Prices:\n| Item | Price |\n| --- | --- |\n" + repeated("| A large hammer | 12.50 |\n", 100));
+    ASSERT_EQ(table.size(), 3u);
+    for (ExtractedSection const& section : table)
+        EXPECT_NE(section.text.find("| Item | Price |\n| --- | --- |\n| A large"), std::string::npos) << section.text;
 }
 
 TEST(Sections, embed_first_and_last_of_many_passages)

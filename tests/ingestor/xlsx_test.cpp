@@ -59,8 +59,8 @@ TEST(Xlsx, long_sheets_repeat_the_header)
             {"xl/_rels/workbook.xml.rels", R"(<R><Relationship Id="r1" Target="worksheets/sheet1.xml"/></R>)"},
             {"xl/comments1.xml", R"(<c><comment ref="B2"><text><t>Check</t></text></comment></c>)"}});
     ASSERT_EQ(sections.size(), 3u);
-    EXPECT_EQ(sections[0].heading, "Sheet: P&amp;L (Rows 1–35)");
-    EXPECT_EQ(sections[1], (ExtractedSection {"Sheet: P&amp;L (Rows 36–36)", "1\n36"}));
+    EXPECT_EQ(sections[0].heading, "Sheet: P&L (Rows 1–35)");
+    EXPECT_EQ(sections[1], (ExtractedSection {"Sheet: P&L (Rows 36–36)", "1\n36"}));
     EXPECT_EQ(sections[2], (ExtractedSection {"Comments", "B2: Check"}));
 }
 

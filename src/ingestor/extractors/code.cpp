@@ -48,75 +48,125 @@ std::string_view name_on(std::string_view definition_line)
     return text::trim(trimmed.substr(0, trimmed.find_first_of("({:<")));
 }
 
-// A file's lines and the sections cut from it so far. Ends are exclusive here and inclusive in headings.
+// Lines of a file that belong together. Ends are exclusive here and inclusive in headings.
+struct Piece {
+    size_t start;
+    size_t end;
+    std::string names;
+};
+
 class SourceFile {
 public:
     explicit SourceFile(std::string_view code)
         : m_lines(text::lines(code))
     {
+        std::ranges::transform(m_lines, std::back_inserter(m_classes), classify);
     }
 
-    size_t count() const { return m_lines.size(); }
+    bool is_short() const { return fits(0, m_lines.size(), WHOLE_FILE_LINES); }
 
     Sections cut_along(std::vector<Definition> const& definitions)
     {
         m_definitions = &definitions;
-        size_t cursor = 0;
-        for (Definition const& definition : definitions) {
-            if (!definition.is_top_level)
-                continue;
-            size_t const last = std::min(definition.last_row, count() - 1);
-            size_t start = definition.first_row;
-            if (last - start > LONGEST_DEFINITION)
-                continue;
-            if (cursor < start) {
-                if (start - cursor >= LONG_GAP && !is_blank(cursor, start))
-                    add(cursor, start, std::nullopt);
-                else
-                    start = cursor; // a comment belongs to what it stands above
-            }
-            add(start, last + 1, definition.name);
-            cursor = std::max(cursor, last + 1);
+        for (Piece const& piece : joined(pieces_along(definitions))) {
+            if (fits(piece.start, piece.end, LONGEST_DEFINITION))
+                add(piece.start, piece.end, piece.names);
+            else
+                cut_into_windows(piece);
         }
-        add(cursor, count(), std::nullopt);
         return std::move(m_sections);
     }
 
     Sections cut_into_windows()
     {
-        std::ranges::transform(m_lines, std::back_inserter(m_classes), classify);
-        for (size_t start = 0; start < count();) {
-            size_t const end = window_end(start);
-            add(start, end, name_within(start, end));
-            if (end == count())
-                break;
-            start = next_start(start, end);
-        }
+        cut_into_windows({0, m_lines.size(), ""});
         return std::move(m_sections);
     }
 
 private:
     std::string_view text(size_t start, size_t end) const
     {
+        if (start >= end)
+            return "";
         char const* const from = m_lines[start].data();
         return {from, size_t(m_lines[end - 1].data() + m_lines[end - 1].size() - from)};
     }
 
     bool is_blank(size_t start, size_t end) const { return text::trim(text(start, end)).empty(); }
-
-    void add(size_t start, size_t end, std::optional<std::string_view> name)
+    bool fits(size_t start, size_t end, size_t most_lines) const
     {
-        if (start >= end || is_blank(start, end))
-            return;
-        std::string heading = fmt::format("Lines {}\u2013{}", start + 1, end);
-        if (name)
-            heading += fmt::format(" ({})", *name);
-        m_sections.push_back({.heading = std::move(heading),
-            .text = std::string(text(start, end)),
-            .definitions = names_within(start, end)});
+        return end - start <= most_lines && text(start, end).size() <= LONGEST_PASSAGE_BYTES;
     }
 
-    std::optional<std::vector<CodeDefinition>> names_within(size_t start, size_t end) const
+    // The outermost definitions that are short enough, wherever they stand: a namespace, an export or an #ifndef around
+    // them says nothing about them, and of a long class the members tell more than the whole.
+    std::vector<Piece> pieces_along(std::vector<Definition> const& definitions) const
+    {
+        std::vector<Piece> pieces;
+        size_t cursor = 0;
+        for (size_t i = 0; i < definitions.size(); ++i) {
+            size_t const first = definitions[i].first_row;
+            size_t const end = std::min(definitions[i].last_row + 1, m_lines.size());
+            if (first < cursor)
+                continue;
+            // A comment belongs to what it stands above.
+            bool const stands_apart = first - cursor >= LONG_GAP && !is_blank(cursor, first);
+            size_t const start = stands_apart ? first : cursor;
+            bool const holds_next =
+                i + 1 < definitions.size() && definitions[i + 1].first_row > first && definitions[i + 1].last_row < end;
+            if (holds_next && !fits(start, end, LONGEST_DEFINITION))
+                continue;
+            if (stands_apart)
+                pieces.push_back({cursor, start, ""});
+            cursor = behind_closing_lines(end);
+            pieces.push_back({start, cursor, definitions[i].name.value_or("")});
+        }
+        pieces.push_back({cursor, m_lines.size(), ""});
+        return pieces;
+    }
+
+    // "};", "} // namespace" and "#endif" belong to what they close.
+    size_t behind_closing_lines(size_t end) const
+    {
+        for (size_t row = end; row < m_lines.size(); ++row) {
+            std::string_view const line = text::trim(m_lines[row]);
+            if (!line.empty() && bracket_balance(line) >= 0 && !line.starts_with("#endif"))
+                break;
+            if (!line.empty())
+                end = row + 1;
+        }
+        return end;
+    }
+
+    // Neighbours of a few lines share a section.
+    static std::vector<Piece> joined(std::vector<Piece> const& pieces)
+    {
+        std::vector<Piece> result;
+        for (Piece const& piece : pieces) {
+            if (result.empty() || piece.end - result.back().start > LONG_GAP) {
+                result.push_back(piece);
+                continue;
+            }
+            result.back().end = piece.end;
+            if (!piece.names.empty())
+                (result.back().names += result.back().names.empty() ? "" : ", ") += piece.names;
+        }
+        return result;
+    }
+
+    void add(size_t start, size_t end, std::string_view names)
+    {
+        if (is_blank(start, end))
+            return;
+        std::string heading = fmt::format("Lines {}\u2013{}", start + 1, end);
+        if (!names.empty())
+            heading += fmt::format(" ({})", names);
+        m_sections.push_back({.heading = std::move(heading),
+            .text = std::string(text(start, end)),
+            .definitions = definitions_within(start, end)});
+    }
+
+    std::optional<std::vector<CodeDefinition>> definitions_within(size_t start, size_t end) const
     {
         if (!m_definitions)
             return std::nullopt;
@@ -130,7 +180,18 @@ private:
         return names;
     }
 
-    std::optional<std::string_view> name_within(size_t start, size_t end) const
+    void cut_into_windows(Piece const& piece)
+    {
+        for (size_t start = piece.start; start < piece.end;) {
+            size_t const end = window_end(start, piece.end);
+            add(start, end, piece.names.empty() ? name_within(start, end) : piece.names);
+            if (end == piece.end)
+                break;
+            start = next_start(start, end);
+        }
+    }
+
+    std::string_view name_within(size_t start, size_t end) const
     {
         for (LineClass const wanted : {LineClass::Definition, LineClass::IndentedDefinition}) {
             auto const first = m_classes.begin() + ptrdiff_t(start);
@@ -138,7 +199,7 @@ private:
             if (auto const found = std::find(first, last, wanted); found != last)
                 return name_on(m_lines[size_t(found - m_classes.begin())]);
         }
-        return std::nullopt;
+        return "";
     }
 
     // The line from `first` to `last` that is nearest to `target` among those that suit; the earlier of two equals.
@@ -154,13 +215,17 @@ private:
         return best;
     }
 
-    size_t window_end(size_t start) const
+    size_t window_end(size_t start, size_t piece_end) const
     {
-        if (count() - start <= WHOLE_FILE_LINES)
-            return count();
-        size_t const target = start + WINDOW_LINES;
+        if (fits(start, piece_end, WHOLE_FILE_LINES))
+            return piece_end;
+        size_t limit = start + 1; // behind the last line that a passage has room for
+        while (limit < piece_end && fits(start, limit + 1, LONGEST_DEFINITION))
+            ++limit;
+        size_t const target = std::min(start + WINDOW_LINES, limit);
+        size_t const slack = std::min(WINDOW_SLACK, (target - start) / 3);
         auto const nearest_of = [&](LineClass wanted) {
-            return nearest(target, target - WINDOW_SLACK, std::min(count() - 1, target + WINDOW_SLACK),
+            return nearest(target, target - slack, std::min(limit - 1, target + slack),
                 [&](size_t line) { return m_classes[line] == wanted; });
         };
         size_t end = target;
@@ -170,11 +235,11 @@ private:
             end = *blank + 1;
         else if (auto const indented = nearest_of(LineClass::IndentedDefinition))
             end = *indented;
-        return end < count() ? end_of_block(start, end) : end;
+        return end_of_block(start, std::max(end, start + 1), limit);
     }
 
     // A window that would stop inside a brace block goes on to the block's end, if that isn't far away.
-    size_t end_of_block(size_t start, size_t end) const
+    size_t end_of_block(size_t start, size_t end, size_t limit) const
     {
         int depth = 0;
         size_t definition = start;
@@ -183,7 +248,7 @@ private:
             if (m_classes[line] == LineClass::Definition)
                 definition = line;
         }
-        size_t const limit = std::min(count(), definition + LONGEST_DEFINITION);
+        limit = std::min(limit, definition + LONGEST_DEFINITION);
         size_t extended = end;
         while (depth > 0 && extended < limit)
             depth = std::max(0, depth + bracket_balance(m_lines[extended++]));
@@ -193,9 +258,11 @@ private:
     // Windows overlap by about ten lines, from a definition or the start of a paragraph on.
     size_t next_start(size_t start, size_t end) const
     {
-        size_t const target = end - std::min(end, OVERLAP_LINES);
-        size_t const first = std::max(end - std::min(end, OVERLAP_LINES + OVERLAP_SLACK), start + 1);
-        size_t const last = std::min(end - 1, target + OVERLAP_SLACK);
+        size_t const overlap = std::min(OVERLAP_LINES, (end - start) / 3);
+        size_t const slack = std::min(OVERLAP_SLACK, overlap / 2);
+        size_t const target = end - overlap;
+        size_t const first = std::max(target - slack, start + 1);
+        size_t const last = std::min(end - 1, target + slack);
         auto next = nearest(target, first, last, [&](size_t line) { return m_classes[line] == LineClass::Definition; });
         if (!next) {
             next = nearest(target, first, last, [&](size_t line) {
@@ -235,14 +302,20 @@ Sections chunk_source_code(ByteView file, std::string_view path)
     return chunk_source_text(rules::redact_secrets(clean_lines(formats::decode_text(file).text)), path);
 }
 
+// Headers of C++ are called like those of C.
+static std::optional<std::string_view> language_of(std::string_view code, std::string_view path)
+{
+    bool const is_cpp =
+        path.ends_with(".h") && text::contains_any(code, {"namespace ", "class ", "template <", "template<"});
+    return is_cpp ? "C++" : rules::language_for_path(path);
+}
+
 Sections chunk_source_text(std::string_view code, std::string_view path)
 {
     SourceFile file(code);
-    if (file.count() > WHOLE_FILE_LINES) {
-        if (auto const definitions = collect_definitions(code, rules::language_for_path(path))) {
-            if (Sections sections = file.cut_along(*definitions); !sections.empty())
-                return sections;
-        }
+    if (!file.is_short()) {
+        if (auto const definitions = collect_definitions(code, language_of(code, path)))
+            return file.cut_along(*definitions);
     }
     return file.cut_into_windows();
 }

@@ -10,11 +10,9 @@ namespace vembra::ingestor::extractors::html_email {
 
 ExtractedDocument extract_html(ByteView bytes)
 {
-    std::string const html = formats::decode_text(bytes).text;
-    ExtractedDocument result(markdown::extract_markdown(formats::clean_text(formats::html_to_text(html))));
-    if (auto const title = formats::find_element_inner(html, "title"))
-        result.titles.push_back(text::collapse_white_space(formats::decode_html_entities(*title)));
-    return result;
+    // The text begins with the page's title, or with a heading that says it without the site's name.
+    std::string const text = formats::clean_text(formats::html_to_text(formats::decode_text(bytes).text));
+    return {markdown::extract_markdown(text), markdown::titles_in(text)};
 }
 
 ExtractedDocument extract_email(ByteView bytes)

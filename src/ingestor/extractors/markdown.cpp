@@ -9,7 +9,6 @@ namespace vembra::ingestor::extractors::markdown {
 namespace {
 
 constexpr size_t MAX_SECTION_BYTES = 1'000;
-constexpr size_t MAX_PARAGRAPH_BYTES = 4'000; // in one line
 
 struct Heading {
     size_t level;
@@ -53,20 +52,6 @@ std::optional<Heading> hash_heading(std::string_view trimmed)
     title = text::trim(title);
     title = text::trim(title.substr(0, title.find_last_not_of('#') + 1));
     return title.empty() || title.size() > MAX_HEADING_BYTES ? std::nullopt : std::optional(Heading {level, title});
-}
-
-// As many whole sentences as a section holds, or at least whole words.
-size_t length_to_cut(std::string_view line)
-{
-    std::string_view const piece = line.substr(0, text::char_boundary(line, MAX_SECTION_BYTES));
-    size_t length = 0;
-    for (std::string_view end : {". ", "? ", "! ", "。"}) {
-        if (size_t const at = piece.rfind(end); at != piece.npos)
-            length = std::max(length, at + end.size());
-    }
-    if (length < MAX_SECTION_BYTES / 2)
-        length = piece.rfind(' ') + 1; // 0 without a blank
-    return length > 0 ? length : piece.size();
 }
 
 class Sectioniser {
@@ -144,15 +129,6 @@ private:
 
     void read_text(std::string_view line)
     {
-        // Transcripts and converted files often have all their text in one line.
-        if (line.size() > MAX_PARAGRAPH_BYTES) {
-            while (line.size() > MAX_SECTION_BYTES) {
-                size_t const length = length_to_cut(line);
-                make_room(length);
-                append(line.substr(0, length));
-                line.remove_prefix(length);
-            }
-        }
         make_room(text::trim(line).size());
         append(line);
     }

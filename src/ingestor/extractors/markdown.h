@@ -6,7 +6,8 @@
 
 namespace vembra::ingestor::extractors::markdown {
 
-// Cuts text with Markdown headings along them into sections of about 1,000 bytes. Tables and fenced code stay whole.
+// Cuts text with Markdown headings along them into sections of about 1,000 bytes. Paragraphs, tables and fenced code
+// stay whole.
 Sections extract_markdown(std::string_view);
 
 // What its front matter and its first heading call it.

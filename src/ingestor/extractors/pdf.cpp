@@ -224,6 +224,13 @@ static void recognize_pages(ExtractedDocument& result, ByteView file, std::vecto
             fmt::format("Only {} of {} scanned pages were read.", recognized->looked_at, pages.size()));
 }
 
+static bool looks_like_heading(std::string_view paragraph)
+{
+    constexpr size_t LONGEST_HEADING = 100;
+    return paragraph.size() <= LONGEST_HEADING && !text::contains(paragraph, '\n')
+        && !text::ends_with_any(paragraph, {".", ",", ";", ":", "!", "?"});
+}
+
 static void add_page_sections(Sections& sections, size_t number, std::string_view text)
 {
     constexpr size_t LONGEST_WHOLE = 1200, LONGEST_PART = 1000;
@@ -233,17 +240,25 @@ static void add_page_sections(Sections& sections, size_t number, std::string_vie
     if (text.size() <= LONGEST_WHOLE)
         return add(std::string(text));
     std::string part;
+    size_t headings = 0; // where those begin that end the part: they belong to the text that follows
     for (std::string_view paragraph : text::split(text, text::contains(text, "\n\n") ? "\n\n" : "\n")) {
         paragraph = text::trim(paragraph);
         if (paragraph.empty())
             continue;
-        if (!part.empty() && part.size() + paragraph.size() > LONGEST_PART)
-            add(std::exchange(part, {}));
-        part += part.empty() ? "" : "\n\n";
+        bool const has_text = headings > 0 || part.size() > LONGEST_PART / 2;
+        if (has_text && part.size() + paragraph.size() > LONGEST_PART) {
+            std::string next = headings > 0 ? part.substr(headings) : "";
+            part.resize(part.size() - next.size());
+            add(std::string(text::trim(std::exchange(part, std::move(next)))));
+            headings = 0;
+        }
         part += paragraph;
+        part += "\n\n";
+        if (!looks_like_heading(paragraph))
+            headings = part.size();
     }
     if (!part.empty())
-        add(std::move(part));
+        add(std::string(text::trim(part)));
 }
 
 static void add_document_section(Sections& sections, char const* title, std::vector<std::string> lines)

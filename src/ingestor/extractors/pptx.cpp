@@ -96,9 +96,16 @@ public:
 
     Sections read()
     {
+        std::vector<Slide> slides;
+        for (std::string const& path : slides_in_order(m_archive))
+            slides.push_back(read_relationships(path));
+        // Notes with a slide's number are its own only if no other slide has them.
+        for (Slide const& slide : slides)
+            std::erase_if(m_notes, [&](auto const& numbered) { return numbered.second == slide.notes; });
+
         Sections sections;
         size_t number = 0;
-        for (std::string const& slide : slides_in_order(m_archive)) {
+        for (Slide const& slide : slides) {
             ++number;
             if (std::string text = read_slide(slide); !text.empty())
                 sections.push_back({.heading = {}, .text = std::move(text), .page = number});
@@ -112,22 +119,33 @@ public:
 private:
     using TextOf = std::string(std::string_view);
 
-    std::string read_slide(std::string const& path)
-    {
+    struct Slide {
+        std::string path;
+        std::string notes;
         std::vector<std::string> charts;
         std::vector<std::string> diagrams;
-        std::string notes;
+    };
+
+    Slide read_relationships(std::string const& path)
+    {
+        Slide slide {.path = path};
         std::string const file = path.substr(path.rfind('/') + 1);
         std::string const relationships = "ppt/slides/_rels/" + file + ".rels";
         for (Relationship const& part : read_ooxml_relationships(m_archive, relationships, "ppt/slides")) {
             if (text::contains(part.type, "notesslide") || text::contains(part.target, "notesSlide"))
-                notes = part.target;
+                slide.notes = part.target;
             else if (text::contains(part.type, "chart") || text::contains(part.target, "ppt/charts/"))
-                charts.push_back(part.target);
+                slide.charts.push_back(part.target);
             else if (part.type.ends_with("diagramdata") || text::contains(part.target, "ppt/diagrams/data"))
-                diagrams.push_back(part.target); // not what it is drawn from, which repeats the text
+                slide.diagrams.push_back(part.target); // not what it is drawn from, which repeats the text
         }
-        if (auto const number = part_number(path, SLIDES); notes.empty() && number && m_notes.contains(*number))
+        return slide;
+    }
+
+    std::string read_slide(Slide const& slide)
+    {
+        std::string notes = slide.notes;
+        if (auto const number = part_number(slide.path, SLIDES); notes.empty() && number && m_notes.contains(*number))
             notes = m_notes[*number];
 
         std::vector<std::string> pieces;
@@ -135,10 +153,10 @@ private:
             if (!text.empty())
                 pieces.push_back(std::string(label) + text);
         };
-        add("", slide_text(read_part(m_archive, path)));
-        for (std::string const& chart : charts)
+        add("", slide_text(read_part(m_archive, slide.path)));
+        for (std::string const& chart : slide.charts)
             add("Chart Data:\n", text_of_new(chart, drawingml_value_list));
-        for (std::string const& diagram : diagrams)
+        for (std::string const& diagram : slide.diagrams)
             add("Diagram:\n", text_of_new(diagram, drawingml_paragraph_text));
         add("Speaker Notes: ", notes.empty() ? "" : drawingml_paragraph_text(read_part(m_archive, notes)));
         return std::string(text::trim(text::join(pieces, "\n\n")));

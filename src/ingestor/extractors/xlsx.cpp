@@ -133,8 +133,8 @@ struct Workbook {
     size_t text_bytes_left = MAX_TEXT_BYTES;
 };
 
-SheetEntry read_sheet_entry(XmlReader const& xml, std::string_view name, size_t position,
-    std::map<std::string, std::string, std::less<>> const& paths)
+SheetEntry read_sheet_entry(
+    XmlReader const& xml, size_t position, std::map<std::string, std::string, std::less<>> const& paths)
 {
     std::string_view relationship;
     for (XmlReader::Attribute const& attribute : xml.attributes()) {
@@ -142,7 +142,7 @@ SheetEntry read_sheet_entry(XmlReader const& xml, std::string_view name, size_t 
             relationship = attribute.value;
     }
     uint32_t const number = number_attribute<uint32_t>(xml, "sheetId").value_or(uint32_t(position));
-    SheetEntry sheet {.name = std::string(name)};
+    SheetEntry sheet {.name = xml.attribute_text("name")};
     sheet.path = sheet.fallback_path = fmt::format("xl/worksheets/sheet{}.xml", number);
     if (auto const path = paths.find(relationship); path != paths.end())
         sheet.path = path->second;
@@ -160,8 +160,8 @@ Workbook read_workbook(formats::ZipArchive& archive)
             if (auto const value = xml.xml_attribute_value("date1904"))
                 workbook.counts_from_1904 = *value == "1" || text::equals_ignoring_ascii_case(*value, "true");
         } else if (xml.opens("sheet")) {
-            if (auto const name = xml.xml_attribute_value("name"))
-                workbook.sheets.push_back(read_sheet_entry(xml, *name, workbook.sheets.size() + 1, paths));
+            if (xml.xml_attribute_value("name"))
+                workbook.sheets.push_back(read_sheet_entry(xml, workbook.sheets.size() + 1, paths));
         }
     }
     if (workbook.sheets.empty())
@@ -308,18 +308,20 @@ private:
 void add_sheet_sections(
     Sections& sections, std::string const& name, std::vector<std::string> const& lines, size_t& text_bytes_left)
 {
-    for (size_t from = 0; from < lines.size(); from += LINES_PER_SECTION) {
-        size_t const end = std::min(from + LINES_PER_SECTION, lines.size());
-        std::string heading = "Sheet: " + name;
-        if (lines.size() > LINES_PER_SECTION)
-            heading += fmt::format(" (Rows {}–{})", from + 1, end);
+    for (size_t from = 0, end = 0; from < lines.size(); from = end) {
         std::string text;
         if (from > 0 && lines.front().size() < text_bytes_left) {
             text = lines.front() + "\n";
             text_bytes_left -= text.size();
         }
-        for (size_t i = from; i < end; ++i)
-            (text += i == from ? "" : "\n") += lines[i];
+        for (; end < lines.size() && end - from < LINES_PER_SECTION; ++end) {
+            if (end > from && text.size() + 1 + lines[end].size() > LONGEST_PASSAGE_BYTES)
+                break;
+            (text += end == from ? "" : "\n") += lines[end];
+        }
+        std::string heading = "Sheet: " + name;
+        if (from > 0 || end < lines.size())
+            heading += fmt::format(" (Rows {}–{})", from + 1, end);
         sections.push_back({std::move(heading), std::move(text)});
     }
 }
