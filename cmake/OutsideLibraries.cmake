@@ -22,7 +22,7 @@ outside_from_pkgconfig(zip libzip)
 outside_from_pkgconfig(freetype freetype2)
 outside_from_pkgconfig(json nlohmann_json)
 outside_from_pkgconfig(brotli libbrotlidec)
-outside_from_pkgconfig(webkit webkit2gtk-4.1 dbusmenu-glib-0.4 x11)
+outside_from_pkgconfig(webkit webkit2gtk-4.1 gio-unix-2.0 dbusmenu-glib-0.4 x11)
 
 # The unpacked sources lie in the user's cache, named by their list, so that further checkouts and builds find them.
 file(READ ${CMAKE_SOURCE_DIR}/third_party/package-lock.json lock)

@@ -5,7 +5,7 @@ file(CREATE_LINK ${MODULES} ${CMAKE_SOURCE_DIR}/web/node_modules SYMBOLIC)
 
 add_executable(write-page-types ${CMAKE_SOURCE_DIR}/web/write_types.cpp)
 target_compile_options(write-page-types PRIVATE ${VEMBRA_WARNINGS})
-target_link_libraries(write-page-types PRIVATE vembra_commands)
+target_link_libraries(write-page-types PRIVATE vembra_app)
 set(page_types ${CMAKE_SOURCE_DIR}/web/program_types.ts)
 add_custom_command(OUTPUT ${page_types}
     COMMAND write-page-types ${page_types} DEPENDS write-page-types COMMENT "Writing the page's types")

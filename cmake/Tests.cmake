@@ -37,6 +37,7 @@ foreach(path IN LISTS test_folders)
     add_dependencies(${program} ${tool_names} vembra-mcp)
     gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
 endforeach()
+target_link_libraries(vembra_app_tests PRIVATE vembra_app vembra_page)
 
 find_package(Python3 COMPONENTS Interpreter REQUIRED)
 add_test(NAME folders_use_only_the_folders_above_them

@@ -14,7 +14,7 @@ const target = process.argv[2];
 const check = spawnSync(join(here, "node_modules/.bin/tsc"), ["--project", here], { stdio: "inherit" });
 if (check.status !== 0) process.exit(1);
 
-const { outputFiles } = await build({
+const { outputFiles, warnings } = await build({
   absWorkingDir: here,
   entryPoints: ["main.tsx", "style.css"],
   entryNames: "[name]-[hash]",
@@ -25,11 +25,13 @@ const { outputFiles } = await build({
   target: "safari17",
   write: false,
 });
+if (warnings.length > 0) process.exit(1);
 
 const files = outputFiles.map((file) => ({ path: file.path, content: Buffer.from(file.contents) }));
 let start = readFileSync(join(here, "index.html"), "utf8");
 for (const { path } of files) start = start.replace(path.replace(/-[^-]+(\.\w+)$/, "$1"), path);
 files.push({ path: "/index.html", content: Buffer.from(start) });
+files.push({ path: "/icon.svg", content: readFileSync(join(here, "icon.svg")) });
 
 const rows = files.map(({ path, content }, index) => {
   const compressed = brotliCompressSync(content);

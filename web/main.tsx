@@ -1,10 +1,12 @@
 import { render } from "preact";
+import { Companion } from "./companion";
 import { Ask } from "./places/ask";
 import { Memory } from "./places/memory";
 import { Projects } from "./places/projects";
 import { Settings } from "./places/settings";
 import { Shield } from "./places/shield";
 import { Today } from "./places/today";
+import { windowName } from "./program";
 import { type Place, place } from "./state";
 
 const PLACES: Record<Place, { name: string; View: () => preact.JSX.Element }> = {
@@ -31,4 +33,4 @@ function Window() {
     </>
   );
 }
-render(<Window />, document.body);
+render(windowName === "widget" ? <Companion /> : <Window />, document.body);

@@ -1,5 +1,7 @@
 // What the window shows: the place, kept in the address so that it survives a reload.
 import { signal } from "@preact/signals";
+import { call, listen, windowName } from "./program";
+import type { VembraNavigationPayload } from "./program_types";
 
 export type Place = "ask" | "today" | "memory" | "projects" | "shield" | "settings";
 
@@ -7,3 +9,31 @@ export const place = signal((location.hash.slice(1) || "ask") as Place);
 addEventListener("hashchange", () => {
   place.value = location.hash.slice(1) as Place;
 });
+
+// Links from outside name places in words of their own.
+const PLACES_OF_LINKS: Record<string, Place> = {
+  chat: "ask",
+  timeline: "today",
+  activity: "today",
+  workstream: "today",
+  documents: "memory",
+  decisions: "memory",
+  decision: "memory",
+  knowledge: "memory",
+  meeting: "today",
+  project: "projects",
+  projects: "projects",
+  shield: "shield",
+  compliance: "shield",
+  settings: "settings",
+};
+
+function follow({ route, title }: VembraNavigationPayload) {
+  const named = PLACES_OF_LINKS[route === "tab" ? (title ?? "") : route];
+  if (named) location.hash = named;
+}
+
+if (windowName === "main") {
+  listen("vembra://navigate", follow);
+  call("take_pending_deep_links").then((waiting) => waiting.forEach(follow));
+}

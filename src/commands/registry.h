@@ -18,6 +18,9 @@
 namespace vembra::daemon {
 class DaemonRuntimeState;
 }
+namespace vembra::app {
+class Shell;
+}
 
 // What the program can do, by name. A command is a name, its arguments and a function on the runtime state; it knows no
 // window, so that the desktop program, the tests and a test tool call it alike.
@@ -27,6 +30,7 @@ struct Context {
     daemon::DaemonRuntimeState& daemon;
     EventSink& events;
     std::stop_token stop {}; // the caller gave up; commands that take long heed it
+    app::Shell* shell = nullptr; // only the desktop program's own commands use the windows
 
     template <typename T> void emit(std::string_view event, T const& value) const
     {
@@ -102,6 +106,8 @@ public:
                     records::ScriptType<Value>::of(met)};
             });
     }
+
+    bool has(std::string_view command) const { return m_commands.contains(command); }
 
     // Runs a command on this thread. The answer is JSON; an error's message is what the user reads.
     Result<std::string> call(Context const&, std::string_view command, std::string_view arguments) const;

@@ -1,5 +1,6 @@
 #include "net/url.h"
 
+#include "base/hex.h"
 #include "base/text.h"
 
 #include <curl/curl.h>
@@ -37,6 +38,25 @@ std::optional<Url> parse_url(std::string const& text)
         return std::string(std::unique_ptr<char, decltype(&curl_free)>(value, curl_free).get());
     };
     return Url {text::ascii_lower(part(CURLUPART_SCHEME)), name_in_dns(part(CURLUPART_HOST)), part(CURLUPART_PATH)};
+}
+
+std::string percent_decoded(std::string_view text)
+{
+    std::string result;
+    for (size_t i = 0; i < text.size(); ++i) {
+        auto const byte = text[i] == '%' ? hex_decode(text.substr(i + 1, 2)) : std::nullopt;
+        bool const is_escape = byte && byte->size() == 1;
+        result += is_escape ? char(byte->front()) : text[i];
+        i += is_escape ? 2 : 0;
+    }
+    return text::repaired(result);
+}
+
+std::string form_decoded(std::string_view text)
+{
+    std::string blanks(text);
+    std::replace(blanks.begin(), blanks.end(), '+', ' ');
+    return percent_decoded(blanks);
 }
 
 } // namespace vembra::net

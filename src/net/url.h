@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace vembra::net {
 
@@ -11,5 +12,8 @@ struct Url {
     std::string path;
 };
 std::optional<Url> parse_url(std::string const&); // nothing without a scheme
+
+std::string percent_decoded(std::string_view); // as valid UTF-8
+std::string form_decoded(std::string_view); // the same, where "+" stands for a blank
 
 } // namespace vembra::net

@@ -14,6 +14,9 @@ std::optional<std::filesystem::path> local_data_folder(); // holds one folder fo
 // For the secrets that open everything else.
 std::optional<std::filesystem::path> secrets_folder();
 
+// For sockets and locks that live as long as the session. Only the user may enter it.
+Result<std::filesystem::path> runtime_folder();
+
 // A user may have moved all data by setting XDG_DATA_HOME, which assistants don't pass on. So each program that the
 // user starts leaves a note of it in the home folder once its data are there, and the server, before it has threads,
 // sets the variable from that note if nobody else has.

@@ -33,10 +33,11 @@ struct PageViews::Browser {
 // What one window shows. Calls and channels end when the view goes or loads its page anew.
 class PageView : public EventSink, public std::enable_shared_from_this<PageView> {
 public:
-    PageView(PageViews&, std::string const& window, bool is_automated);
+    PageView(PageViews&, std::string window, bool is_automated, std::function<void()> on_leave);
     ~PageView() { end_calls(); }
 
     WebKitWebView* widget() const { return m_view; }
+    std::string const& window() const { return m_window; }
     template <typename Target> void deliver(Target const& target, std::string const& json); // main thread only
 
     void emit(std::string_view event, std::string_view json) override;
@@ -52,6 +53,8 @@ private:
     void end_calls();
 
     PageViews& m_views;
+    std::string const m_window;
+    std::function<void()> const m_on_leave;
     Owned<WebKitUserContentManager> m_content;
     WebKitWebView* m_view;
     std::map<uint64_t, std::stop_source> m_calls;
@@ -116,11 +119,21 @@ std::shared_ptr<PageViews> PageViews::create(std::shared_ptr<daemon::DaemonRunti
 
 PageViews::~PageViews() = default;
 
-GtkWidget* PageViews::open(std::string const& window)
+GtkWidget* PageViews::open(std::string const& window, std::string const& address, std::function<void()> on_leave)
 {
     bool const is_automated = webkit_web_context_is_automation_allowed(m_browser->context.get());
-    m_views.push_back(std::make_shared<PageView>(*this, window, is_automated));
+    m_views.push_back(std::make_shared<PageView>(*this, window, is_automated, std::move(on_leave)));
+    webkit_web_view_load_uri(m_views.back()->widget(), address.empty() ? ORIGIN : address.c_str());
     return GTK_WIDGET(m_views.back()->widget());
+}
+
+std::string PageViews::address(std::string_view window) const
+{
+    for (auto const& view : m_views) {
+        if (view->window() == window)
+            return webkit_web_view_get_uri(view->widget());
+    }
+    return {};
 }
 
 GtkWidget* PageViews::first() const
@@ -136,13 +149,15 @@ void PageViews::emit(std::string_view event, std::string_view json)
     });
 }
 
-PageView::PageView(PageViews& views, std::string const& window, bool is_automated)
+PageView::PageView(PageViews& views, std::string window, bool is_automated, std::function<void()> on_leave)
     : m_views(views)
+    , m_window(std::move(window))
+    , m_on_leave(std::move(on_leave))
     , m_content(webkit_user_content_manager_new())
 {
     char const* const own_page[] = {"vembra-page://app/*", nullptr};
     std::string const names =
-        fmt::format("const program = {{ key: \"{}\", window: \"{}\" }};", views.m_browser->key, window);
+        fmt::format("const program = {{ key: \"{}\", window: \"{}\" }};", views.m_browser->key, m_window);
     WebKitUserScript* const script = webkit_user_script_new(names.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
         WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, own_page, nullptr);
     webkit_user_content_manager_add_script(m_content.get(), script);
@@ -153,6 +168,8 @@ PageView::PageView(PageViews& views, std::string const& window, bool is_automate
 
     m_view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", views.m_browser->context.get(),
         "user-content-manager", m_content.get(), "is-controlled-by-automation", is_automated, nullptr));
+    GdkRGBA const nothing {0, 0, 0, 0}; // until the page is there, and where it draws nothing
+    webkit_web_view_set_background_color(m_view, &nothing);
     WebKitSettings* const settings = webkit_web_view_get_settings(m_view);
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, log::enabled(TARGET, log::Level::Debug));
     webkit_settings_set_enable_developer_extras(settings, log::enabled(TARGET, log::Level::Debug));
@@ -163,7 +180,6 @@ PageView::PageView(PageViews& views, std::string const& window, bool is_automate
     connect<&PageView::on_load, PageView, WebKitLoadEvent>(m_view, "load-changed", this);
     connect<&PageView::on_crash, PageView, WebKitWebProcessTerminationReason>(m_view, "web-process-terminated", this);
     connect<&PageView::on_destroy, PageView>(m_view, "destroy", this);
-    webkit_web_view_load_uri(m_view, ORIGIN);
 }
 
 void PageView::on_destroy()
@@ -185,8 +201,11 @@ void PageView::end_calls()
 
 void PageView::on_load(WebKitLoadEvent event)
 {
-    if (event == WEBKIT_LOAD_STARTED)
-        end_calls();
+    if (event != WEBKIT_LOAD_STARTED)
+        return;
+    end_calls();
+    if (m_on_leave)
+        m_on_leave();
 }
 
 void PageView::on_crash(WebKitWebProcessTerminationReason reason)
@@ -244,8 +263,8 @@ gboolean PageView::on_message(JSCValue* message, WebKitScriptMessageReply* reply
     }
     webkit_script_message_reply_ref(reply);
     auto const self = shared_from_this();
-    m_calls[id] = run_command(m_views.m_daemon, self, std::move(command), member(message, "arguments"),
-        [self, id, reply](Result<std::string> answer) {
+    m_calls[id] = run_command({m_views.m_daemon, self, m_views.m_shell}, std::move(command),
+        member(message, "arguments"), [self, id, reply](Result<std::string> answer) {
             run_on_main([self, id, reply, answer = std::move(answer)] {
                 self->m_calls.erase(id);
                 if (answer) {

@@ -8,6 +8,7 @@
 #include <pwd.h>
 #include <string>
 #include <string_view>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
 
@@ -81,6 +82,27 @@ static std::optional<std::filesystem::path> data_home_note()
     if (!home || usable("LOCALAPPDATA") || usable("USERPROFILE"))
         return std::nullopt;
     return *home / ".local/share/Vembra/.data_home";
+}
+
+// Programs that don't belong to the session find its folder too, where the system has one for each user.
+Result<std::filesystem::path> runtime_folder()
+{
+    std::filesystem::path const of_user = fmt::format("/run/user/{}", ::getuid());
+    std::error_code error;
+    std::filesystem::path folder;
+    if (char const* const set = std::getenv("XDG_RUNTIME_DIR"); set && *set == '/')
+        folder = std::filesystem::path(set) / "vembra";
+    else if (std::filesystem::is_directory(of_user, error))
+        folder = of_user / "vembra";
+    else if (auto const data = local_data_folder())
+        folder = *data / "Vembra" / "run";
+    else
+        return fail(ErrorCode::NotFound, "This user has no folder for running programs");
+    TRY(create_folders(folder));
+    struct stat status { };
+    if (::stat(folder.c_str(), &status) != 0 || status.st_uid != ::getuid() || (status.st_mode & 0077) != 0)
+        return fail(ErrorCode::Io, fmt::format("{} is open to others", folder.string()));
+    return folder;
 }
 
 Result<void> note_data_home()

@@ -1,0 +1,140 @@
+#include "app/shell/shell.h"
+
+#include "app/shell/gobject.h"
+#include "app/shell/icon.h"
+#include "app/shell/main_thread.h"
+#include "app/shell/shortcuts.h"
+#include "base/log.h"
+
+#include <algorithm>
+#include <gdk/gdkx.h>
+#include <gtk/gtk.h>
+#include <utility>
+
+namespace vembra::app {
+
+static constexpr std::string_view TARGET = "vembra_app_lib";
+static constexpr guint SECONDS_UNTIL_RELEASE = 60; // who comes back soon finds everything as it was
+
+Shell::Shell(std::shared_ptr<PageViews> pages)
+    : m_pages(std::move(pages))
+    , m_window(gtk_window_new(GTK_WINDOW_TOPLEVEL))
+    , m_companion(*m_pages)
+    , m_tray({.open = [this] { show_main_window(); }, .toggle_tracking = {}, .quit = [this] { quit(); }})
+{
+    auto* const window = GTK_WINDOW(m_window);
+    gtk_window_set_title(window, "Vembra — Personal Workstream Intelligence");
+    gtk_window_set_default_size(window, 1140, 760);
+    gtk_widget_set_size_request(m_window, 880, 620);
+    gtk_window_set_position(window, GTK_WIN_POS_CENTER);
+    gtk_window_set_icon(window, program_icon(128).get());
+    connect<&Shell::on_close, Shell, GdkEvent*>(m_window, "delete-event", this);
+    connect<&Shell::on_state, Shell, GdkEventWindowState*>(m_window, "window-state-event", this);
+    claim_shortcuts([this](std::string_view event) {
+        show_main_window();
+        tell_dashboard(std::string(event), "null");
+    });
+}
+
+void Shell::open_page()
+{
+    if (m_release)
+        g_source_remove(std::exchange(m_release, 0));
+    if (m_page)
+        return;
+    m_page = m_pages->open("main", m_address, [this] { m_is_page_listening = false; });
+    gtk_container_add(GTK_CONTAINER(m_window), m_page);
+    gtk_widget_show(m_page);
+}
+
+void Shell::release_page()
+{
+    m_release = 0;
+    m_address = m_pages->address("main");
+    gtk_widget_destroy(std::exchange(m_page, nullptr));
+    m_is_page_listening = false;
+    log::info(TARGET, "The hidden window's memory was given back");
+}
+
+void Shell::show_main_window()
+{
+    m_companion.hide();
+    open_page();
+    auto* const window = GTK_WINDOW(m_window);
+    gtk_window_deiconify(window);
+    if (m_place && !gtk_widget_get_visible(m_window))
+        gtk_window_move(window, m_place->x, m_place->y);
+    gtk_widget_show(m_window);
+    GdkWindow* const surface = gtk_widget_get_window(m_window);
+    // A key or another program's call is as good as a click in the window itself.
+    gtk_window_present_with_time(
+        window, GDK_IS_X11_WINDOW(surface) ? gdk_x11_get_server_time(surface) : GDK_CURRENT_TIME);
+}
+
+void Shell::hide_to_tray()
+{
+    Point place;
+    gtk_window_get_position(GTK_WINDOW(m_window), &place.x, &place.y);
+    m_place = place; // hidden windows lose it
+    gtk_widget_hide(m_window);
+    if (m_page && !m_release)
+        m_release = g_timeout_add_seconds(
+            SECONDS_UNTIL_RELEASE,
+            [](gpointer shell) -> gboolean {
+                static_cast<Shell*>(shell)->release_page();
+                return G_SOURCE_REMOVE;
+            },
+            this);
+    m_pages->emit("window-hidden-to-tray", "true");
+    m_companion.show_button();
+}
+
+int Shell::on_close(GdkEvent*)
+{
+    log::info(TARGET, "Main window closed to floating companion orb; background daemon continues running");
+    hide_to_tray();
+    return TRUE;
+}
+
+// Where there is no companion, a minimised window stays in the desktop's own list.
+int Shell::on_state(GdkEventWindowState* event)
+{
+    bool const was_minimised = event->changed_mask & event->new_window_state & GDK_WINDOW_STATE_ICONIFIED;
+    if (was_minimised && Companion::is_available()) {
+        gtk_window_deiconify(GTK_WINDOW(m_window));
+        log::info(TARGET, "Main window minimized to floating companion orb");
+        hide_to_tray();
+    }
+    return FALSE;
+}
+
+void Shell::quit()
+{
+    log::info(TARGET, "Quit requested from system tray menu; flushing SQLite WAL");
+    gtk_main_quit();
+}
+
+void Shell::tell_dashboard(std::string event, std::string json)
+{
+    run_on_main([this, event = std::move(event), json = std::move(json)] {
+        if (m_is_page_listening)
+            m_pages->emit(event, json);
+        else
+            m_waiting.emplace_back(event, json);
+    });
+}
+
+std::vector<std::string> Shell::start_telling(std::string_view asked_event)
+{
+    m_is_page_listening = true;
+    std::vector<std::string> asked;
+    for (auto& [event, json] : std::exchange(m_waiting, {})) {
+        if (event == asked_event)
+            asked.push_back(std::move(json));
+        else
+            m_pages->emit(event, json);
+    }
+    return asked;
+}
+
+} // namespace vembra::app

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "app/shell/companion.h"
+#include "app/shell/page_views.h"
+#include "app/shell/tray.h"
+#include "base/result.h"
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+typedef union _GdkEvent GdkEvent;
+typedef struct _GdkEventWindowState GdkEventWindowState;
+
+namespace vembra::app {
+
+// The program's windows, its icon in the tray and its keys. Closing the window doesn't end the program: the companion
+// and the tray bring it back. Main thread only, but for tell_dashboard().
+class Shell {
+public:
+    explicit Shell(std::shared_ptr<PageViews>);
+
+    void show_main_window();
+    void hide_to_tray();
+    void quit(); // stores what is pending and ends the program
+
+    // An event for the page in the main window. One that isn't there or still loads gets it as soon as it listens.
+    void tell_dashboard(std::string event, std::string json);
+    // The page listens now. Gives what has waited for it under this name and tells it the rest.
+    std::vector<std::string> start_telling(std::string_view asked_event);
+
+    Companion& companion() { return m_companion; }
+    GtkWidget* window() const { return m_window; }
+
+private:
+    void open_page();
+    void release_page();
+    int on_close(GdkEvent*);
+    int on_state(GdkEventWindowState*);
+
+    std::shared_ptr<PageViews> m_pages;
+    GtkWidget* m_window;
+    GtkWidget* m_page = nullptr;
+    std::string m_address; // what the page showed when its memory was given back
+    std::optional<Point> m_place;
+    unsigned m_release = 0; // the timer that gives it back
+    bool m_is_page_listening = false;
+    std::vector<std::pair<std::string, std::string>> m_waiting;
+    Companion m_companion;
+    Tray m_tray;
+};
+
+} // namespace vembra::app
