@@ -224,12 +224,30 @@ Result<void> Storage::sync_system()
 
 Result<void> Storage::compact(VaultId const& vault)
 {
+    TRY(merge_full_text(*this, vault));
     bool moved = false;
     {
         Database::Locked const database = TRY(lock_vault(vault, Access::Write));
         moved = TRY(compact_database(*database));
     }
     return moved ? fill_full_text(*this, vault) : Result<void>();
+}
+
+Result<void> Storage::truncate_log(VaultId const& vault)
+{
+    Database::Locked const database = TRY(lock_vault(vault, Access::Write));
+    TRY(database->run("PRAGMA wal_checkpoint(TRUNCATE)"));
+    return {};
+}
+
+Result<bool> Storage::has_database(VaultId const& vault)
+{
+    return read(vault, [](Connection&) -> Result<bool> { return true; });
+}
+
+Clock const& Storage::clock() const
+{
+    return *m_state->options.clock;
 }
 
 protocol::HlcClock& Storage::hlc()

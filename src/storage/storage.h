@@ -83,6 +83,8 @@ public:
     // Makes a vault's file as small as what it holds, so that nothing deleted is left in it. Not within a read or a
     // write.
     Result<void> compact(VaultId const&);
+    Result<void> truncate_log(VaultId const&); // which has older states of the file; the same holds for it
+    Result<bool> has_database(VaultId const&);
     // The first failing vault ends it.
     Result<void> write_each_vault(std::function<Result<void>(VaultId const&, Connection&)> const&);
     Result<ColumnCipher> cipher(VaultId const&);
@@ -90,6 +92,7 @@ public:
     Result<int64_t> schema_version(); // of the system database, from 1
     Result<void> sync_system(); // what was written to the system database now outlasts a power cut
     VaultKeys& keys();
+    Clock const& clock() const;
     protocol::HlcClock& hlc(); // for messages to other devices; rows get their stamps from Connection::stamp()
     platform::SecretProtector& protector(); // for secrets that are kept in settings
     IsolatedVaults& isolated_vaults();

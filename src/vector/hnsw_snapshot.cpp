@@ -1,5 +1,6 @@
 #include "vector/hnsw_snapshot.h"
 
+#include "base/text.h"
 #include "crypto/aead.h"
 #include "crypto/hash.h"
 #include "crypto/labels.h"
@@ -53,19 +54,28 @@ HnswDiskMeta meta_of(LinkedRows const& linked)
 
 } // namespace
 
+static std::filesystem::path folder_of(
+    VaultId const& vault, std::filesystem::path const& cache_folder, std::filesystem::path const& vaults_folder)
+{
+    return vault.is_space() ? vaults_folder / "spaces" : cache_folder;
+}
+
+// What a vault's files begin with. The vector length follows, which a space leaves out where it is the usual one.
+static std::string file_stem(VaultId const& vault)
+{
+    return platform::file_safe_component(vault.is_space() ? vault.body() : vault.text());
+}
+
 SnapshotPlace::SnapshotPlace(VaultId const& vault, size_t dims, std::string_view model, int64_t schema_version,
     std::filesystem::path const& cache_folder, std::filesystem::path const& vaults_folder)
     : owner(fmt::format("{}{}|{}|{}|{}", crypto::labels::INDEX_SNAPSHOT, vault.text(), dims, model, schema_version))
     , dims(dims)
 {
-    std::string const whole = platform::file_safe_component(vault.text());
-    std::filesystem::path folder = cache_folder;
-    std::string name = fmt::format("{}_{}d", whole, dims);
-    unsealed = cache_folder / (name + ".vbhnsw");
-    if (vault.is_space()) {
-        folder = vaults_folder / "spaces";
-        name = platform::file_safe_component(vault.body()) + (dims == USUAL_DIMS ? "" : fmt::format("_{}d", dims));
-    }
+    std::filesystem::path const folder = folder_of(vault, cache_folder, vaults_folder);
+    std::string name = file_stem(vault);
+    if (!vault.is_space() || dims != USUAL_DIMS)
+        name += fmt::format("_{}d", dims);
+    unsealed = cache_folder / fmt::format("{}_{}d.vbhnsw", platform::file_safe_component(vault.text()), dims);
     snapshot = folder / (name + ".vbhnsw.enc");
     meta = folder / (name + ".meta.json");
 }
@@ -118,6 +128,32 @@ Result<void> save_snapshot(SnapshotPlace const& place, LinkedRows const& linked,
     TRY(file.write(sealed));
     TRY(file.commit());
     return platform::replace_file(place.meta, bytes_of(records::serialize(meta)));
+}
+
+// "_384d", or nothing.
+static bool is_length(std::string_view text)
+{
+    return text.empty()
+        || (text.starts_with('_') && text.ends_with('d') && text::number<size_t>(text.substr(1, text.size() - 2)));
+}
+
+void remove_snapshots(
+    VaultId const& vault, std::filesystem::path const& cache_folder, std::filesystem::path const& vaults_folder)
+{
+    std::string const stem = file_stem(vault);
+    std::vector<std::filesystem::path> doomed;
+    std::error_code ignored;
+    for (auto const& file :
+        std::filesystem::directory_iterator(folder_of(vault, cache_folder, vaults_folder), ignored)) {
+        std::string const name = file.path().filename().string();
+        for (std::string_view const ending : {".vbhnsw", ".vbhnsw.enc", ".meta.json"}) {
+            if (name.starts_with(stem) && name.ends_with(ending) && name.size() >= stem.size() + ending.size()
+                && is_length(std::string_view(name).substr(stem.size(), name.size() - stem.size() - ending.size())))
+                doomed.push_back(file.path());
+        }
+    }
+    for (std::filesystem::path const& file : doomed)
+        platform::secure_delete_file(file);
 }
 
 } // namespace vembra::vector

@@ -27,6 +27,9 @@ struct SnapshotPlace {
 
 std::optional<LinkedRows> load_snapshot(SnapshotPlace const&, SecretBytes const& key);
 Result<void> save_snapshot(SnapshotPlace const&, LinkedRows const&, SecretBytes const& key);
+// Of all models and lengths. What can't be removed now is replaced or found useless later.
+void remove_snapshots(
+    VaultId const&, std::filesystem::path const& cache_folder, std::filesystem::path const& vaults_folder);
 
 // The content before it is sealed.
 Bytes encode_graph(LinkedRows const&);

@@ -48,6 +48,13 @@ void HnswIndexCache::invalidate_vault_indexes(VaultId const& vault)
         m_linking.stop();
 }
 
+void HnswIndexCache::remove_vault_index_snapshots(VaultId const& vault)
+{
+    invalidate_vault_indexes(vault);
+    if (m_cache_folder)
+        remove_snapshots(vault, *m_cache_folder, m_vaults_folder);
+}
+
 void HnswIndexCache::improve(IndexKey const& key, SecretBytes const* vault_key)
 {
     std::lock_guard const lock(m_mutex);

@@ -74,6 +74,7 @@ public:
     void put(IndexKey const&, CachedIndex, uint64_t invalidations);
     // Also ends the making of a graph for this vault, so that nothing of it is written afterwards.
     void invalidate_vault_indexes(VaultId const&);
+    void remove_vault_index_snapshots(VaultId const&); // the same, and nothing stays on disk
     uint64_t invalidations() const { return m_invalidations; }
 
     // Starts to make the graph of a cached index if that pays and no other graph is being made. The key seals what is

@@ -86,6 +86,24 @@ TEST_F(IndexCacheTest, a_team_space_keeps_its_graph_with_the_vaults)
     EXPECT_TRUE(exists(folder / "vaults" / "spaces" / "team_4d.vbhnsw.enc"));
 }
 
+TEST_F(IndexCacheTest, a_purged_vault_leaves_no_file_and_others_keep_theirs)
+{
+    std::vector<VaultId> const vaults {VaultId(), VaultId("space:team"), VaultId("space:team_2")};
+    auto const files = [&] {
+        size_t count = 0;
+        for (auto const& entry : std::filesystem::recursive_directory_iterator(folder))
+            count += entry.is_regular_file() && entry.path().filename().string().find("vbhnsw") != std::string::npos;
+        return count;
+    };
+    for (VaultId const& vault : vaults)
+        start_program(100, vault);
+    for (size_t left = vaults.size(); left > 0; --left) {
+        EXPECT_EQ(files(), left);
+        HnswIndexCache(folder / "hnsw_cache", folder / "vaults").remove_vault_index_snapshots(vaults[left - 1]);
+    }
+    EXPECT_EQ(files(), 0U);
+}
+
 TEST_F(IndexCacheTest, whatever_is_wrong_with_a_snapshot_it_is_made_anew)
 {
     auto const change_byte = [](std::filesystem::path const& path) {

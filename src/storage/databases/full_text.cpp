@@ -4,6 +4,8 @@
 #include "storage/databases/record_rows.h"
 #include "storage/storage.h"
 
+#include <fmt/format.h>
+
 namespace vembra::storage {
 
 static std::string opened(ColumnCipher const* cipher, std::string_view row_id, std::string_view stored)
@@ -59,7 +61,7 @@ Result<void> fill_full_text(Connection& db, ColumnCiphers const& ciphers)
     return {};
 }
 
-Result<void> fill_full_text(Storage& storage, VaultId const& vault)
+Result<ColumnCiphers> ciphers_of_rows(Storage& storage, VaultId const& vault)
 {
     std::vector<std::string> vaults;
     TRY(storage.read(vault, [&](Connection& db) {
@@ -71,7 +73,32 @@ Result<void> fill_full_text(Storage& storage, VaultId const& vault)
         if (auto cipher = storage.cipher(VaultId(id)))
             ciphers.emplace(cipher->vault().text(), std::move(*cipher));
     }
+    return ciphers;
+}
+
+Result<void> fill_full_text(Storage& storage, VaultId const& vault)
+{
+    ColumnCiphers const ciphers = TRY(ciphers_of_rows(storage, vault));
     return storage.write(vault, [&](Connection& db) { return fill_full_text(db, ciphers); });
+}
+
+Result<void> merge_full_text(Storage& storage, VaultId const& vault)
+{
+    constexpr int PAGES = 500;
+    for (std::string const table :
+        {"session_fts", "document_chunks_fts", "document_chunks_fts_v2", "meeting_utterances_fts"}) {
+        // A negative number begins a merge of everything, which positive ones go on with.
+        for (int pages = -PAGES;; pages = PAGES) {
+            bool const goes_on = TRY(storage.write(vault, [&](Connection& db) -> Result<bool> {
+                int64_t const before = TRY(db.one<int64_t>("SELECT total_changes()"));
+                TRY(db.run(fmt::format("INSERT INTO {0} ({0}, rank) VALUES ('merge', ?1)", table), pages));
+                return TRY(db.one<int64_t>("SELECT total_changes()")) - before >= 2;
+            }));
+            if (!goes_on)
+                break;
+        }
+    }
+    return {};
 }
 
 // A new number changes the greatest one: rows are numbered anew from 1 in their order, if at all.

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "storage/storage.h"
 
 #include <algorithm>
 #include <array>
@@ -92,29 +93,40 @@ std::optional<RecordKind> record_kind_named(std::string_view name)
     return std::nullopt;
 }
 
+Result<Deletion> deletion_now(Storage& storage, Connection& db, std::string reason)
+{
+    return Deletion {TRY(db.stamp()), storage.hlc().device_id(), std::move(reason), storage.clock().now_ms()};
+}
+
 Result<void> Erasure::empty_doomed()
 {
     return m_db.execute("CREATE TEMP TABLE IF NOT EXISTS doomed (id TEXT PRIMARY KEY) WITHOUT ROWID; "
                         "DELETE FROM temp.doomed");
 }
 
+Result<int64_t> Erasure::choose(std::vector<std::string> const& identifiers)
+{
+    TRY(empty_doomed());
+    for (std::string const& id : identifiers)
+        TRY(m_db.run("INSERT OR IGNORE INTO temp.doomed VALUES (?1)", id));
+    return int64_t(identifiers.size());
+}
+
 Result<Erased> Erasure::erase(RecordKind of)
 {
     Kind const& kind = kind_of(of);
+    if (m_deletion)
+        TRY(m_db.run(fmt::format("INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, "
+                                 "origin_device_id, reason, purged_at_ms) "
+                                 "SELECT {0}, ?1, vault_id, ?2, ?3, ?4, ?5 FROM {1} WHERE {0} IN doomed {2}",
+                         kind.key, kind.table, ON_EARLIER_TOMBSTONE),
+            kind.name, m_deletion->hlc_timestamp, m_deletion->device_id, m_deletion->reason, m_deletion->time_ms));
     Erased erased;
     if (!kind.embeddings.empty())
         erased.embeddings = TRY(m_db.run(fmt::format("DELETE FROM session_embeddings_int8 WHERE {}", kind.embeddings)));
     for (std::string_view companion : kind.companions)
         TRY(m_db.run(companion));
     erased.records = TRY(m_db.run(fmt::format("DELETE FROM {} WHERE {} IN doomed", kind.table, kind.key)));
-    if (m_deletion) {
-        static std::string const TOMBSTONES =
-            "INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, origin_device_id, reason, "
-            "purged_at_ms) SELECT id, ?1, ?2, ?3, ?4, ?5, ?6 FROM doomed WHERE true"
-            + std::string(ON_EARLIER_TOMBSTONE);
-        TRY(m_db.run(TOMBSTONES, kind.name, m_vault.text(), m_deletion->hlc_timestamp, m_deletion->device_id,
-            m_deletion->reason, m_deletion->time_ms));
-    }
     return erased;
 }
 
@@ -123,7 +135,7 @@ Result<bool> erase_record(
 {
     std::string const selection =
         fmt::format("SELECT {0} FROM {1} WHERE {0} = ?1 AND +vault_id = ?2", kind_of(kind).key, kind_of(kind).table);
-    return TRY(Erasure(db, vault, deletion).erase(kind, selection, id, vault.text())).records > 0;
+    return TRY(Erasure(db, deletion).erase(kind, selection, id, vault.text())).records > 0;
 }
 
 Result<void> write_tombstone(

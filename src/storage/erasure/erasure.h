@@ -8,10 +8,13 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // The one way in which a record leaves the memory: with its passages, search entries and embeddings, and with a
 // tombstone, so that no other device brings it back.
 namespace vembra::storage {
+
+class Storage;
 
 enum class RecordKind : uint8_t {
     Session,
@@ -40,23 +43,24 @@ struct Deletion {
     int64_t time_ms = 0;
 };
 
+Result<Deletion> deletion_now(Storage&, Connection&, std::string reason); // in a write
+
 struct Erased {
     int64_t records = 0;
     int64_t embeddings = 0; // of the records and of what went with them
 };
 
-// Works inside its caller's transaction, on the records of one vault. They are chosen by a query for their identifiers,
-// and stand in the temporary table `doomed` until the next are chosen: there the caller finds what hangs from them and
-// shall stay or go as well.
+// Works inside its caller's transaction. The records are chosen by a query for their identifiers, and these stand in
+// the temporary table `doomed` until the next are chosen: through it the caller finds what hangs from them and shall
+// stay.
 //
 //     TRY(erasure.choose("SELECT id FROM focus_blocks WHERE vault_id = ?1 AND end_time < ?2", vault.text(), cutoff));
 //     TRY(erasure.erase(RecordKind::FocusBlock));
 class Erasure {
 public:
     // Without a deletion no tombstones are written: for what a tombstone of another device has covered already.
-    Erasure(Connection& db, VaultId const& vault, std::optional<Deletion> deletion)
+    Erasure(Connection& db, std::optional<Deletion> deletion)
         : m_db(db)
-        , m_vault(vault)
         , m_deletion(std::move(deletion))
     {
     }
@@ -66,6 +70,7 @@ public:
         TRY(empty_doomed());
         return m_db.run("INSERT OR IGNORE INTO temp.doomed " + std::string(selection), args...);
     }
+    Result<int64_t> choose(std::vector<std::string> const& identifiers);
     Result<Erased> erase(RecordKind); // what was chosen
 
     template <typename... Args> Result<Erased> erase(RecordKind kind, std::string_view selection, Args const&... args)
@@ -77,7 +82,6 @@ private:
     Result<void> empty_doomed();
 
     Connection& m_db;
-    VaultId m_vault;
     std::optional<Deletion> m_deletion;
 };
 

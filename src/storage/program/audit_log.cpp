@@ -75,13 +75,13 @@ Result<std::vector<AuditEntry>> read_audit_chain(Connection& db, VaultId const& 
     return chain;
 }
 
-AuditChainVerification verify_audit_chain(SecretBytes const& key, std::vector<AuditEntry> const& chain)
+template <typename Hash>
+static AuditChainVerification verify_chain(std::vector<AuditEntry> const& chain, Hash const& hash_of)
 {
     AuditChainVerification result {.head_hash = NO_HASH, .verified_at_ms = now_ms()};
     for (AuditEntry const& entry : chain) {
         int64_t const expected_seq = int64_t(result.checked_entries) + 1;
-        if (entry.seq != expected_seq || entry.prev_hash != result.head_hash
-            || entry.entry_hash != compute_audit_entry_hash(key, entry)) {
+        if (entry.seq != expected_seq || entry.prev_hash != result.head_hash || entry.entry_hash != hash_of(entry)) {
             result.valid = false;
             result.broken_at_seq = entry.seq;
             break;
@@ -90,6 +90,11 @@ AuditChainVerification verify_audit_chain(SecretBytes const& key, std::vector<Au
         ++result.checked_entries;
     }
     return result;
+}
+
+AuditChainVerification verify_audit_chain(SecretBytes const& key, std::vector<AuditEntry> const& chain)
+{
+    return verify_chain(chain, [&](AuditEntry const& entry) { return compute_audit_entry_hash(key, entry); });
 }
 
 records::RecordTable const& AuditChainVerification::record()
@@ -124,10 +129,9 @@ static void add(crypto::Blake3& hasher, std::string_view text)
     hasher.update(text);
 }
 
-std::string compute_audit_entry_hash(SecretBytes const& key, AuditEntry const& entry)
+static std::string hash_audit_entry(crypto::Blake3 hasher, std::string_view label, AuditEntry const& entry)
 {
-    crypto::Blake3 hasher = crypto::Blake3::keyed(key.view());
-    hasher.update(crypto::labels::AUDIT_CHAIN).update("|").update(entry.prev_hash);
+    hasher.update(label).update("|").update(entry.prev_hash);
     add(hasher, uint64_t(entry.seq));
     add(hasher, uint64_t(entry.timestamp_ms));
     add(hasher, entry.vault_id);
@@ -136,10 +140,40 @@ std::string compute_audit_entry_hash(SecretBytes const& key, AuditEntry const& e
     return hex_encode(hasher.finish());
 }
 
+std::string compute_audit_entry_hash(SecretBytes const& key, AuditEntry const& entry)
+{
+    return hash_audit_entry(crypto::Blake3::keyed(key.view()), crypto::labels::AUDIT_CHAIN, entry);
+}
+
 Result<void> collect_audit_vault_ids(Connection& db, std::vector<VaultId>& vaults)
 {
     return db.each("SELECT DISTINCT COALESCE(NULLIF(TRIM(vault_id), ''), 'personal') FROM compliance_audit_log",
         [&](Row const& row) { vaults.emplace_back(row.text(0)); });
+}
+
+static Result<void> write_chain_anew(Connection& db, SecretBytes const& key, std::vector<AuditEntry>& chain)
+{
+    std::string prev_hash = NO_HASH;
+    int64_t seq = 0;
+    for (AuditEntry& entry : chain) {
+        int64_t const old_seq = std::exchange(entry.seq, ++seq);
+        entry.prev_hash = prev_hash;
+        entry.entry_hash = compute_audit_entry_hash(key, entry);
+        prev_hash = entry.entry_hash;
+        TRY(db.run("UPDATE compliance_audit_log SET seq = ?1, summary = ?2, prev_hash = ?3, entry_hash = ?4 "
+                   "WHERE vault_id = ?5 AND seq = ?6",
+            entry.seq, entry.summary, entry.prev_hash, entry.entry_hash, entry.vault_id, old_seq));
+    }
+    return {};
+}
+
+Result<void> key_unkeyed_audit_chain(Connection& db, SecretBytes const& key, VaultId const& vault)
+{
+    std::vector<AuditEntry> chain = TRY(read_audit_chain(db, vault));
+    bool const is_whole = verify_chain(chain, [](AuditEntry const& entry) {
+        return hash_audit_entry(crypto::Blake3(), crypto::labels::UNKEYED_AUDIT_CHAIN, entry);
+    }).valid;
+    return is_whole ? write_chain_anew(db, key, chain) : Result<void>();
 }
 
 Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, VaultId const& vault,
@@ -161,17 +195,7 @@ Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, V
     if (changed == 0)
         return changed;
 
-    std::string prev_hash = NO_HASH;
-    int64_t seq = 0;
-    for (AuditEntry& entry : chain) {
-        int64_t const old_seq = std::exchange(entry.seq, ++seq);
-        entry.prev_hash = prev_hash;
-        entry.entry_hash = compute_audit_entry_hash(key, entry);
-        prev_hash = entry.entry_hash;
-        TRY(db.run("UPDATE compliance_audit_log SET seq = ?1, summary = ?2, prev_hash = ?3, entry_hash = ?4 "
-                   "WHERE vault_id = ?5 AND seq = ?6",
-            entry.seq, entry.summary, entry.prev_hash, entry.entry_hash, entry.vault_id, old_seq));
-    }
+    TRY(write_chain_anew(db, key, chain));
     TRY(transaction.commit());
     return changed;
 }

@@ -78,6 +78,12 @@ static Result<bool> has_team_spaces(Connection& system)
         "SELECT EXISTS(SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'local_team_spaces')");
 }
 
+Result<bool> is_legal_hold_active(Connection& system, VaultId const& vault)
+{
+    return system.one<bool>(
+        "SELECT EXISTS(SELECT 1 FROM local_legal_holds WHERE vault_id = ?1 AND active <> 0)", vault.text());
+}
+
 Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::string_view tenant)
 {
     std::vector<VaultId> spaces;

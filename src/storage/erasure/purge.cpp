@@ -1,0 +1,342 @@
+#include "storage/erasure/purge.h"
+
+#include "base/identifiers.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "crypto/labels.h"
+#include "records/record.h"
+#include "storage/program/audit_log.h"
+#include "storage/program/enterprise_state.h"
+#include "storage/storage.h"
+#include "vector/index_cache.h"
+
+#include <fmt/format.h>
+
+namespace vembra::storage {
+
+void wipe_traces(Storage& storage, VaultId const& vault)
+{
+    storage.vector_indexes().remove_vault_index_snapshots(vault);
+    auto wiped = merge_full_text(storage, vault);
+    if (wiped)
+        wiped = storage.truncate_log(vault);
+    if (!wiped)
+        log::warn("vembra_storage", "Traces of erased records may stay in vault '{}' for a while: {}", vault.text(),
+            wiped.error().message);
+}
+
+} // namespace vembra::storage
+
+namespace vembra::storage::documents {
+
+records::RecordTable const& GdprPurgeReceipt::record()
+{
+    using R = GdprPurgeReceipt;
+    static records::RecordTable const table("GdprPurgeReceipt", "",
+        {
+            records::field(&R::vault_id, "vault_id"),
+            records::field(&R::purged_sessions, "purged_sessions"),
+            records::field(&R::purged_focus_blocks, "purged_focus_blocks"),
+            records::field(&R::purged_embeddings, "purged_embeddings"),
+            records::field(&R::tombstones_emitted, "tombstones_emitted"),
+            records::field(&R::crypto_shredded, "crypto_shredded"),
+            records::field(&R::new_key_generation, "new_key_generation"),
+            records::field(&R::elapsed_ms, "elapsed_ms"),
+            records::field(&R::audit_entry_hash, "audit_entry_hash"),
+        });
+    return table;
+}
+
+namespace {
+
+struct Selection {
+    RecordKind kind;
+    std::string identifiers;
+};
+
+// In these ?1 is the vault, ?2 the time since when and ?3 the project. Where a time or a project is missing, it selects
+// all.
+std::string const SESSIONS = "SELECT id FROM activity_sessions WHERE vault_id = ?1 "
+                             "AND (?2 IS NULL OR start_time >= ?2) "
+                             "AND (?3 IS NULL OR project_name = ?3 COLLATE NOCASE)";
+std::string const DOCUMENTS = "SELECT artifact_id FROM document_artifacts WHERE vault_id = ?1 "
+                              "AND (?2 IS NULL OR first_seen_ms >= ?2 OR last_accessed_ms >= ?2) "
+                              "AND (?3 IS NULL OR project_name = ?3 COLLATE NOCASE)";
+std::string const OF_PROJECT = "(?3 IS NULL OR project_id IN "
+                               "(SELECT id FROM projects WHERE vault_id = ?1 AND name = ?3 COLLATE NOCASE))";
+
+std::vector<Selection> const BY_TIME_AND_PROJECT {
+    // What hangs from sessions and documents goes before them, so that it gets tombstones of its own.
+    {RecordKind::WorkAction,
+        fmt::format(
+            "SELECT action_id FROM work_actions WHERE session_id IN ({}) OR artifact_id IN ({})", SESSIONS, DOCUMENTS)},
+    {RecordKind::KgRelation,
+        fmt::format("SELECT relation_id FROM kg_relations WHERE origin_session_id IN ({}) "
+                    "OR origin_artifact_id IN ({})",
+            SESSIONS, DOCUMENTS)},
+    {RecordKind::Session, SESSIONS},
+    {RecordKind::FocusBlock,
+        "SELECT id FROM focus_blocks WHERE vault_id = ?1 AND (?2 IS NULL OR start_time >= ?2) "
+        "AND (?3 IS NULL OR project_name = ?3 COLLATE NOCASE)"},
+    {RecordKind::Document, DOCUMENTS},
+    {RecordKind::ChatThread,
+        "SELECT id FROM chat_threads WHERE vault_id = ?1 AND (?2 IS NULL OR updated_at_ms >= ?2) "
+        "AND (?3 IS NULL OR instr(lower(title), lower(?3)) OR instr(lower(active_scope_json), lower(?3)))"},
+    {RecordKind::Meeting,
+        "SELECT id FROM meetings WHERE vault_id = ?1 AND (?2 IS NULL OR started_at_ms >= ?2) AND " + OF_PROJECT},
+    {RecordKind::Decision,
+        "SELECT id FROM decisions_and_notes WHERE vault_id = ?1 AND (?2 IS NULL OR created_at >= ?2) "
+        "AND (project_name = ?3 COLLATE NOCASE OR "
+            + OF_PROJECT + ")"},
+};
+
+// What belongs to no project by name, or only in sealed text.
+std::vector<Selection> const BY_TIME {
+    {RecordKind::ChatMessage,
+        "SELECT id FROM chat_messages WHERE vault_id = ?1 AND (?2 IS NULL OR created_at_ms >= ?2)"},
+    {RecordKind::WorkAction,
+        "SELECT action_id FROM work_actions WHERE vault_id = ?1 AND (?2 IS NULL OR timestamp_ms >= ?2)"},
+    {RecordKind::KgRelation,
+        "SELECT relation_id FROM kg_relations WHERE vault_id = ?1 AND (?2 IS NULL OR valid_from >= ?2)"},
+    {RecordKind::KgEntity,
+        "SELECT entity_id FROM kg_entities WHERE vault_id = ?1 AND (?2 IS NULL OR created_at_ms >= ?2) "
+        "AND entity_id NOT IN (SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations)"},
+    {RecordKind::SemanticFact,
+        "SELECT fact_id FROM semantic_facts WHERE vault_id = ?1 "
+        "AND (?2 IS NULL OR created_at_ms >= ?2 OR updated_at_ms >= ?2)"},
+    {RecordKind::ProceduralMemory,
+        "SELECT proc_id FROM procedural_memories WHERE vault_id = ?1 "
+        "AND (?2 IS NULL OR created_at_ms >= ?2 OR updated_at_ms >= ?2)"},
+};
+
+// Rows whose sealed texts are searched for the name of a project: the identifier, then the texts.
+struct SealedTexts {
+    RecordKind kind;
+    int texts;
+    std::string_view rows;
+};
+constexpr SealedTexts FACTS_AND_PROCEDURES[] = {
+    {RecordKind::SemanticFact, 3,
+        "SELECT fact_id, subject, object_value, fact_text FROM semantic_facts WHERE vault_id = ?1 "
+        "AND (?2 IS NULL OR updated_at_ms >= ?2)"},
+    {RecordKind::ProceduralMemory, 4,
+        "SELECT proc_id, trigger_pattern, playbook_title, steps_json, commands_json FROM procedural_memories "
+        "WHERE vault_id = ?1 AND (?2 IS NULL OR updated_at_ms >= ?2)"},
+};
+
+class Purge {
+public:
+    Purge(Connection& db, GdprPurgeRequest const& request)
+        : m_db(db)
+        , m_request(request)
+        , m_vault(request.vault.text())
+        , m_erasure(db, request.deletion)
+    {
+    }
+    Result<GdprPurgeReceipt> run();
+
+private:
+    Result<void> erase(Selection const&);
+    Result<void> erase_what_names(std::string const& project, ColumnCipher const&);
+    Result<void> erase_lonely_entities(std::string const& project, ColumnCipher const&);
+    Result<void> erase_projects();
+    Result<void> replace_operations();
+    Result<void> write_audit_entry();
+
+    Connection& m_db;
+    GdprPurgeRequest const& m_request;
+    std::string const& m_vault;
+    Erasure m_erasure;
+    GdprPurgeReceipt m_receipt;
+};
+
+Result<GdprPurgeReceipt> Purge::run()
+{
+    m_receipt.vault_id = m_vault;
+    if (!m_request.since_ms && !m_request.project)
+        m_receipt.purged_embeddings =
+            uint64_t(TRY(m_db.run("DELETE FROM session_embeddings_int8 WHERE vault_id = ?1", m_vault)));
+    for (Selection const& selection : BY_TIME_AND_PROJECT)
+        TRY(erase(selection));
+    if (!m_request.project) {
+        for (Selection const& selection : BY_TIME)
+            TRY(m_erasure.erase(selection.kind, selection.identifiers, m_vault, m_request.since_ms));
+    } else if (m_request.cipher) {
+        TRY(erase_what_names(*m_request.project, *m_request.cipher));
+    }
+    TRY(erase_projects());
+    TRY(replace_operations());
+    TRY(write_audit_entry());
+    return std::move(m_receipt);
+}
+
+Result<void> Purge::erase(Selection const& selection)
+{
+    Erased const erased =
+        TRY(m_erasure.erase(selection.kind, selection.identifiers, m_vault, m_request.since_ms, m_request.project));
+    auto const records = uint64_t(erased.records);
+    if (selection.kind == RecordKind::Session)
+        m_receipt.purged_sessions = records;
+    else if (selection.kind == RecordKind::FocusBlock)
+        m_receipt.purged_focus_blocks = records;
+    else if (selection.kind != RecordKind::Document)
+        return {};
+    m_receipt.purged_embeddings += uint64_t(erased.embeddings);
+    return {};
+}
+
+Result<void> Purge::erase_what_names(std::string const& project, ColumnCipher const& cipher)
+{
+    TRY(m_erasure.erase(RecordKind::KgEntity,
+        "SELECT entity_id FROM kg_entities WHERE vault_id = ?1 AND (?2 IS NULL OR updated_at_ms >= ?2) "
+        "AND canonical_name_hmac = ?3",
+        m_vault, m_request.since_ms, cipher.lookup_hmac(crypto::labels::LOOKUP_ENTITY_NAME, project)));
+    if (!m_request.since_ms)
+        TRY(erase_lonely_entities(project, cipher));
+    return purge_project_facts_and_procedures(m_db, m_erasure, cipher, project, m_request.since_ms);
+}
+
+// What can't be opened names nothing.
+std::string opened(ColumnCipher const& cipher, Row const& row, int column)
+{
+    return row.is_null(column) ? std::string() : cipher.open(row.text(0), row.text(column)).value_or("");
+}
+
+Result<void> Purge::erase_lonely_entities(std::string const& project, ColumnCipher const& cipher)
+{
+    std::vector<std::string> found;
+    TRY(m_db.each(
+        "SELECT entity_id, canonical_name, summary FROM kg_entities WHERE vault_id = ?1 "
+        "AND entity_id NOT IN (SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations)",
+        [&](Row const& row) {
+            if (text::equals_ignoring_ascii_case(opened(cipher, row, 1), project)
+                || text::contains_ignoring_ascii_case(opened(cipher, row, 2), project))
+                found.emplace_back(row.text(0));
+        },
+        m_vault));
+    TRY(m_erasure.choose(found));
+    TRY(m_erasure.erase(RecordKind::KgEntity));
+    return {};
+}
+
+// Other devices learn of projects through what belongs to them.
+Result<void> Purge::erase_projects()
+{
+    constexpr std::string_view INTELLIGENCE = "FROM project_intelligence WHERE vault_id = ?1 "
+                                              "AND (?2 IS NULL OR updated_at_ms >= ?2) "
+                                              "AND (?3 IS NULL OR project_name = ?3 COLLATE NOCASE)";
+    TRY(m_db.run(fmt::format("DELETE FROM sync_oplog WHERE vault_id = ?1 AND entity_kind = 'project_intelligence' "
+                             "AND entity_id IN (SELECT project_id {})",
+                     INTELLIGENCE),
+        m_vault, m_request.since_ms, m_request.project));
+    TRY(m_db.run(fmt::format("DELETE {}", INTELLIGENCE), m_vault, m_request.since_ms, m_request.project));
+    if (!m_request.since_ms)
+        TRY(m_db.run("DELETE FROM projects WHERE vault_id = ?1 AND (?2 IS NULL OR name = ?2 COLLATE NOCASE)", m_vault,
+            m_request.project));
+    return {};
+}
+
+// The log holds what was written to the erased records, and is to hold that they are gone.
+Result<void> Purge::replace_operations()
+{
+    std::string const& stamp = m_request.deletion.hlc_timestamp;
+    TRY(m_db.run("DELETE FROM sync_oplog WHERE vault_id = ?1 AND op_kind <> 'TOMBSTONE' AND entity_id IN "
+                 "(SELECT entity_id FROM sync_tombstones WHERE vault_id = ?1 AND hlc_timestamp = ?2)",
+        m_vault, stamp));
+    if (!m_request.project)
+        TRY(m_db.run("DELETE FROM sync_oplog WHERE vault_id = ?1 AND op_kind <> 'TOMBSTONE' "
+                     "AND (?2 IS NULL OR created_at_ms >= ?2)",
+            m_vault, m_request.since_ms));
+
+    std::vector<std::pair<std::string, std::string>> erased;
+    TRY(m_db.each(
+        "SELECT entity_kind, entity_id FROM sync_tombstones WHERE vault_id = ?1 AND hlc_timestamp = ?2",
+        [&](Row const& row) { erased.emplace_back(row.text(0), row.text(1)); }, m_vault, stamp));
+    for (auto const& [kind, id] : erased) {
+        TRY(m_db.run("INSERT INTO sync_oplog (op_id, hlc_timestamp, origin_device_id, vault_id, entity_kind, "
+                     "entity_id, op_kind, synced, created_at_ms) VALUES (?1, ?2, ?3, ?4, ?5, ?6, 'TOMBSTONE', 0, ?7)",
+            random_uuid(), stamp, m_request.deletion.device_id, m_vault, kind, id, m_request.deletion.time_ms));
+    }
+    return {};
+}
+
+Result<void> Purge::write_audit_entry()
+{
+    TRY(compliance::scrub_audit_log_queries(m_db, m_request.audit_key, m_request.vault, m_request.since_ms));
+    m_receipt.tombstones_emitted = m_receipt.purged_sessions + m_receipt.purged_focus_blocks;
+    compliance::AuditEntry const entry =
+        TRY(compliance::append_audit_entry(m_db, m_request.audit_key, m_request.vault, "GDPR_ART17_CASCADING_PURGE",
+            fmt::format("GDPR Art. 17 cascading purge ({}): sessions={}, focus_blocks={}, embeddings={}, tombstones={}",
+                m_request.deletion.reason, m_receipt.purged_sessions, m_receipt.purged_focus_blocks,
+                m_receipt.purged_embeddings, m_receipt.tombstones_emitted),
+            m_request.deletion.time_ms));
+    m_receipt.audit_entry_hash = entry.entry_hash;
+    return {};
+}
+
+} // namespace
+
+Result<GdprPurgeReceipt> gdpr_purge(Storage& storage, VaultId const& vault, std::optional<int64_t> since_ms,
+    std::string_view project, std::string_view reason)
+{
+    int64_t const started_ns = storage.clock().monotonic_ns();
+    if (TRY(storage.read_system([&](Connection& system) { return is_legal_hold_active(system, vault); })))
+        return fail(ErrorCode::Invalid,
+            fmt::format("LEGAL_HOLD_ACTIVE: Cannot execute gdpr_cascading_purge on vault '{}' while an active legal "
+                        "hold is enforced.",
+                vault.text()));
+    if (!TRY(storage.has_database(vault)))
+        return GdprPurgeReceipt {.vault_id = vault.text()};
+
+    project = text::trim(project);
+    auto const cipher = storage.cipher(vault);
+    if (!cipher && !project.empty())
+        return fail(cipher.error());
+    SecretBytes const audit_key = TRY(storage.audit_key(vault));
+    reason = text::trim(reason);
+    std::string told(reason.empty() ? "User-initiated GDPR Art. 17 right-to-erasure purge" : reason);
+    GdprPurgeReceipt receipt = TRY(storage.write(vault, [&](Connection& db) -> Result<GdprPurgeReceipt> {
+        return gdpr_cascading_purge(db,
+            {.vault = vault,
+                .since_ms = since_ms,
+                .project = project.empty() ? std::nullopt : std::optional<std::string>(project),
+                .deletion = TRY(deletion_now(storage, db, std::move(told))),
+                .cipher = cipher ? &*cipher : nullptr,
+                .audit_key = audit_key});
+    }));
+    wipe_traces(storage, vault);
+    receipt.elapsed_ms = uint64_t((storage.clock().monotonic_ns() - started_ns) / 1'000'000);
+    return receipt;
+}
+
+Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection& db, GdprPurgeRequest const& request)
+{
+    return Purge(db, request).run();
+}
+
+Result<void> purge_project_facts_and_procedures(Connection& db, Erasure& erasure, ColumnCipher const& cipher,
+    std::string_view project, std::optional<int64_t> since_ms)
+{
+    std::string_view const name = text::trim(project);
+    if (name.empty())
+        return {};
+    for (SealedTexts const& kind : FACTS_AND_PROCEDURES) {
+        std::vector<std::string> found;
+        TRY(db.each(
+            kind.rows,
+            [&](Row const& row) {
+                for (int column = 1; column <= kind.texts; ++column) {
+                    if (text::contains_ignoring_ascii_case(opened(cipher, row, column), name)) {
+                        found.emplace_back(row.text(0));
+                        return;
+                    }
+                }
+            },
+            cipher.vault().text(), since_ms));
+        TRY(erasure.choose(found));
+        TRY(erasure.erase(kind.kind));
+    }
+    return {};
+}
+
+} // namespace vembra::storage::documents

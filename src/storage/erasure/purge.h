@@ -1,0 +1,82 @@
+#pragma once
+
+#include "base/secret_bytes.h"
+#include "storage/databases/full_text.h"
+#include "storage/erasure/erasure.h"
+#include "storage/vaults/column_cipher.h"
+
+namespace vembra::records {
+class RecordTable;
+}
+namespace vembra::rules {
+struct PublishedPrivacyRule;
+}
+
+// What a user has the right to see gone. Those that take a connection work inside their caller's transaction, and
+// wipe_traces() goes behind it.
+namespace vembra::storage {
+
+// Erased words and vectors stay for a while in the vault's full-text and vector indexes and in its log. This takes them
+// out; what fails is logged.
+void wipe_traces(Storage&, VaultId const&);
+
+} // namespace vembra::storage
+
+namespace vembra::storage::documents {
+
+struct GdprPurgeRequest {
+    VaultId vault;
+    std::optional<int64_t> since_ms; // only what is of this time or later
+    std::optional<std::string> project; // only what belongs to it
+    Deletion deletion;
+    ColumnCipher const* cipher = nullptr; // without it what names a project only in sealed text stays
+    SecretBytes const& audit_key;
+};
+
+struct GdprPurgeReceipt {
+    std::string vault_id;
+    uint64_t purged_sessions = 0;
+    uint64_t purged_focus_blocks = 0;
+    uint64_t purged_embeddings = 0;
+    uint64_t tombstones_emitted = 0; // of sessions and focus blocks, or of the whole vault
+    bool crypto_shredded = false;
+    std::optional<uint64_t> new_key_generation;
+    uint64_t elapsed_ms = 0;
+    std::string audit_entry_hash = std::string(64, '0');
+
+    static records::RecordTable const& record();
+};
+
+// All of a vault that is of this time or later and belongs to this project. A legal hold forbids it. The names of a
+// project are sealed, so that a locked vault can only be purged whole or by time.
+Result<GdprPurgeReceipt> gdpr_purge(
+    Storage&, VaultId const&, std::optional<int64_t> since_ms, std::string_view project, std::string_view reason);
+
+Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection&, GdprPurgeRequest const&);
+// Those whose sealed texts name the project.
+Result<void> purge_project_facts_and_procedures(Connection&, Erasure&, ColumnCipher const&, std::string_view project,
+    std::optional<int64_t> since_ms = std::nullopt);
+
+// What a vault holds, when its key is destroyed.
+struct VaultShredRequest {
+    VaultId vault;
+    uint64_t key_generation = 0; // the new one
+    Deletion deletion; // its reason is always the same
+    SecretBytes const& audit_key;
+};
+struct VaultShredResult {
+    uint64_t sessions = 0;
+    uint64_t focus_blocks = 0;
+    uint64_t vectors = 0;
+    std::string audit_entry_hash;
+};
+Result<VaultShredResult> delete_vault_data(Connection&, VaultShredRequest const&);
+
+// The sessions that a new privacy rule would have kept out, with the focus blocks that they belonged to and what was
+// captured of their windows. Gives the number of sessions.
+Result<uint64_t> delete_activity_session(
+    Connection&, ColumnCiphers const&, Deletion const&, rules::PublishedPrivacyRule const&);
+// In every vault that no legal hold protects. Vaults that are done stay so when a later one fails.
+Result<uint64_t> purge_what_a_rule_keeps_out(Storage&, rules::PublishedPrivacyRule const&);
+
+} // namespace vembra::storage::documents

@@ -1,0 +1,259 @@
+#include "storage/erasure/purge.h"
+
+#include "base/text.h"
+#include "platform/files.h"
+#include "records/chat.h"
+#include "records/graph.h"
+#include "records/knowledge.h"
+#include "records/meetings.h"
+#include "records/projects.h"
+#include "rules/privacy.h"
+#include "storage/activity/sessions.h"
+#include "storage/activity/work_actions.h"
+#include "storage/databases/record_rows.h"
+#include "storage/documents/documents.h"
+#include "storage/documents/embeddings.h"
+#include "storage/program/audit_log.h"
+#include "storage/search/vector_search.h"
+#include "support/documents.h"
+#include "support/temporary_storage.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+using namespace vembra;
+using namespace vembra::records;
+using namespace vembra::storage;
+
+// A vault with one record of each kind that is about "quagga", and one that isn't.
+class Purge : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        store("old", "heron", "Birds", 1000);
+        one_of_each = row_counts();
+        store("new", "quagga", "Extinct", 2000);
+    }
+
+    void store(std::string const& id, std::string const& word, std::string const& project, int64_t time)
+    {
+        SCOPED_TRACE(id);
+        DocumentArtifact document = test::artifact("doc_" + id, word);
+        document.file_path_or_url = "/home/ann/" + word;
+        document.project_name = project;
+        document.first_seen_ms = document.last_accessed_ms = time;
+        std::string const text = "The " + word + " lived here";
+        DocumentChunkV2 const passage = test::chunk(document.artifact_id, 0, text);
+        ASSERT_TRUE(save_document(*storage, document, {passage},
+            {{.chunk_id = passage.chunk_id, .artifact_id = document.artifact_id, .text_content = text}}));
+        ASSERT_TRUE(sessions::save_activity_session(*storage,
+            {.id = "s_" + id,
+                .focus_block_id = "f_" + id,
+                .app_name = "Editor",
+                .window_title = "About the " + word,
+                .project_name = project,
+                .start_time = time,
+                .end_time = time}));
+        write(WorkAction {.action_id = "a_" + id, .session_id = "s_" + id, .summary = word, .timestamp_ms = time});
+        write(FocusBlock {.id = "f_" + id,
+            .project_name = project,
+            .window_titles = {"About the " + word},
+            .start_time = time,
+            .end_time = time,
+            .summary_text = word});
+        write(ChatThread {.id = "t_" + id, .title = "Where did " + project + " go?", .updated_at_ms = time});
+        write(ChatMessage {
+            .id = "m_" + id, .thread_id = "t_" + id, .role = "user", .content = word, .created_at_ms = time});
+        write(DecisionOrNote {
+            .id = "d_" + id, .project_name = project, .title = word, .summary = word, .created_at = time});
+        write(KgEntity {.entity_id = "e_" + id,
+            .canonical_name = project,
+            .entity_type = "Project",
+            .created_at_ms = time,
+            .updated_at_ms = time});
+        write(
+            SemanticFactRecord {.fact_id = "fact_" + id, .subject = project, .fact_text = word, .updated_at_ms = time});
+        write(ProceduralMemoryRecord {
+            .proc_id = "p_" + id, .trigger_pattern = project, .steps = {word}, .updated_at_ms = time});
+        write(MeetingRecord {.id = "meet_" + id,
+            .project_id = project_id(project),
+            .title = word,
+            .started_at_ms = time,
+            .capture_mode = "pipewire"});
+        write(MeetingUtteranceRecord {.id = "u_" + id, .meeting_id = "meet_" + id, .channel = "mic", .text = word});
+        ASSERT_TRUE(storage->write({}, [&](Connection& db) {
+            return db.run("INSERT INTO meeting_utterances_fts (utterance_id, meeting_id, vault_id, text) VALUES (?1, "
+                          "?2, 'personal', ?3)",
+                "u_" + id, "meet_" + id, word);
+        }));
+        embed(passage.chunk_id, EmbeddingTargetKind::DocumentChunk, text);
+        embed("s_" + id, EmbeddingTargetKind::Session, word);
+        embed("f_" + id, EmbeddingTargetKind::FocusBlock, word);
+        embed("d_" + id, EmbeddingTargetKind::Decision, word);
+        embed("meet_" + id, EmbeddingTargetKind::Meeting, word);
+        write(ProjectIntelligenceRecord {
+            .project_id = "i_" + id, .project_name = project, .executive_summary = word, .updated_at_ms = time});
+    }
+
+    void embed(std::string const& target, EmbeddingTargetKind kind, std::string const& text)
+    {
+        vector::Int8Embedding const embedding = vector::quantize_int8(std::vector<float> {1, 2}).value();
+        Int8EmbeddingRow const row {
+            .target_id = target, .target_kind = kind, .model_name = "m", .embedding = embedding, .summary_text = text};
+        ASSERT_TRUE(upsert_int8_embeddings(*storage, {&row, 1}));
+    }
+
+    template <typename T> void write(T const& record)
+    {
+        auto const written =
+            storage->write({}, [&](Connection& db, ColumnCipher const& cipher) { return upsert(db, cipher, record); });
+        ASSERT_TRUE(written) << written.error().message;
+    }
+
+    std::string project_id(std::string const& name)
+    {
+        return storage
+            ->read({},
+                [&](Connection& db) { return db.one<std::string>("SELECT id FROM projects WHERE name = ?1", name); })
+            .value();
+    }
+
+    std::string row_counts()
+    {
+        std::string counts;
+        for (std::string const table : {"activity_sessions", "session_fts", "work_actions", "focus_blocks",
+                 "document_artifacts", "document_chunks", "document_chunks_v2", "document_chunks_fts_v2",
+                 "session_embeddings_int8", "chat_threads", "chat_messages", "decisions_and_notes", "kg_entities",
+                 "semantic_facts", "procedural_memories", "project_intelligence", "meetings", "meeting_utterances",
+                 "meeting_utterances_fts"}) {
+            auto const rows =
+                storage->read({}, [&](Connection& db) { return db.one<int64_t>("SELECT COUNT(*) FROM " + table); });
+            if (rows.value())
+                counts += fmt::format("{} {}, ", *rows, table);
+        }
+        return counts;
+    }
+
+    // The hash of the last entry of a sound audit log, and what it says.
+    std::string audit_head()
+    {
+        SecretBytes const key = storage->audit_key({}).value();
+        auto const chain =
+            storage->read({}, [](Connection& db) { return compliance::read_audit_chain(db, {}); }).value();
+        EXPECT_TRUE(compliance::verify_audit_chain(key, chain).valid);
+        return chain.back().entry_hash + " " + chain.back().summary;
+    }
+
+    std::string gone()
+    {
+        return storage
+            ->read({},
+                [](Connection& db) {
+                    return db.one<std::string>("SELECT GROUP_CONCAT(entity_id, ' ') FROM "
+                                               "(SELECT entity_id FROM sync_tombstones ORDER BY entity_id)");
+                })
+            .value();
+    }
+
+    // Whether the file still holds a word anywhere, in unused parts of its pages too.
+    bool file_holds(std::string_view word)
+    {
+        sqlite3_int64 size = 0;
+        std::string pages;
+        EXPECT_TRUE(storage->read({}, [&](Connection& db) -> Result<void> {
+            unsigned char* const bytes = sqlite3_serialize(db.handle(), "main", &size, 0);
+            pages.assign(reinterpret_cast<char*>(bytes), size_t(size));
+            sqlite3_free(bytes);
+            return {};
+        }));
+        EXPECT_TRUE(text::contains(pages, "sync_tombstones"));
+        return text::contains_ignoring_ascii_case(pages, word);
+    }
+
+    test::TemporaryStorage storage;
+    std::string one_of_each; // sealed texts don't show in the file, so their rows are counted
+};
+
+TEST_F(Purge, leaves_no_trace_of_a_project)
+{
+    ASSERT_TRUE(file_holds("quagga"));
+    auto const receipt = documents::gdpr_purge(*storage, {}, std::nullopt, " EXTINCT ", " asked to ");
+    ASSERT_TRUE(receipt) << receipt.error().message;
+    EXPECT_EQ(audit_head(),
+        receipt->audit_entry_hash
+            + " GDPR Art. 17 cascading purge (asked to): sessions=1, "
+              "focus_blocks=1, embeddings=3, tombstones=2");
+    EXPECT_EQ(gone(), "a_new d_new doc_new e_new f_new fact_new meet_new p_new s_new t_new");
+    EXPECT_EQ(row_counts(), one_of_each);
+    EXPECT_FALSE(file_holds("quagga"));
+    EXPECT_FALSE(file_holds("extinct"));
+}
+
+TEST_F(Purge, leaves_no_trace_of_what_a_privacy_rule_keeps_out)
+{
+    // The window's own text was captured, too.
+    DocumentArtifact capture = test::artifact("view", "About the quagga");
+    capture.source_kind = DocumentSourceKind::UiaViewport;
+    ASSERT_TRUE(save_document(*storage, capture, {test::chunk("view", 0, "A quagga on the screen")}));
+    write(WorkAction {.action_id = "a_view",
+        .session_id = "s_new",
+        .artifact_id = "view",
+        .action_kind = WorkActionKind::ViewportCapture,
+        .summary = "quagga"});
+
+    auto const erased =
+        documents::purge_what_a_rule_keeps_out(*storage, {"about the quagga", rules::PrivacyRuleKind::TitleKeyword});
+    ASSERT_TRUE(erased) << erased.error().message;
+    EXPECT_EQ(*erased, 1U);
+    EXPECT_FALSE(file_holds("About the quagga"));
+    EXPECT_FALSE(file_holds("on the screen"));
+}
+
+TEST_F(Purge, leaves_no_trace_of_a_time)
+{
+    ASSERT_TRUE(documents::gdpr_purge(*storage, {}, 2000, "", ""));
+    EXPECT_EQ(row_counts(), one_of_each);
+    EXPECT_FALSE(file_holds("quagga"));
+}
+
+TEST_F(Purge, takes_a_whole_vault_and_leaves_others_in_the_same_file)
+{
+    ActivitySession elsewhere {.id = "s_work", .vault_id = "work", .app_name = "Editor", .window_title = "Plans"};
+    ASSERT_TRUE(sessions::save_activity_session(*storage, elsewhere));
+    auto const receipt = documents::gdpr_purge(*storage, {}, std::nullopt, " ", "");
+    ASSERT_TRUE(receipt) << receipt.error().message;
+    EXPECT_EQ(receipt->purged_sessions, 2U);
+    EXPECT_EQ(receipt->purged_embeddings, 10U);
+    EXPECT_EQ(row_counts(), "1 activity_sessions, 1 session_fts, ");
+    EXPECT_FALSE(file_holds("heron"));
+}
+
+TEST_F(Purge, waits_for_the_end_of_a_legal_hold)
+{
+    ASSERT_TRUE(storage->write_system([](Connection& system) {
+        return system.run("INSERT INTO local_legal_holds (hold_id, vault_id, applied_at) VALUES ('h', 'personal', 0)");
+    }));
+    EXPECT_EQ(documents::gdpr_purge(*storage, {}, std::nullopt, "", "").error().message,
+        "LEGAL_HOLD_ACTIVE: Cannot execute gdpr_cascading_purge on vault 'personal' while an active legal hold is "
+        "enforced.");
+    EXPECT_EQ(documents::purge_what_a_rule_keeps_out(*storage, {"editor"}).value(), 0U);
+}
+
+TEST_F(Purge, empties_a_vault_whose_key_is_destroyed)
+{
+    SecretBytes const audit_key = storage->audit_key({}).value();
+    auto const shredded = storage->write({}, [&](Connection& db) -> Result<documents::VaultShredResult> {
+        return documents::delete_vault_data(
+            db, {.key_generation = 2, .deletion = TRY(deletion_now(*storage, db, "")), .audit_key = audit_key});
+    });
+    ASSERT_TRUE(shredded) << shredded.error().message;
+    ASSERT_TRUE(storage->compact({}));
+    EXPECT_EQ(row_counts(), "");
+    EXPECT_EQ(gone(), "vault:personal:gen:2");
+    EXPECT_EQ(audit_head(),
+        shredded->audit_entry_hash
+            + " Executed GDPR Art. 17 Crypto-Shredding on vault 'personal': rotated DEK to generation #2; wiped 2 "
+              "sessions, 2 focus blocks, 10 Int8 vectors");
+    EXPECT_FALSE(file_holds("quagga"));
+}
