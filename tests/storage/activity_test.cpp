@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "protocol/hlc.h"
 #include "records/record.h"
+#include "storage/activity/focus_blocks.h"
 #include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
 #include "storage/databases/record_rows.h"
@@ -125,6 +126,42 @@ TEST_F(Activity, sessions_are_found_by_what_their_windows_showed)
     EXPECT_EQ(found("myproject", true), "project");
     EXPECT_EQ(found("udget pla"), "new old plans"); // newest first, as it stands in the texts
     EXPECT_EQ(found("?a"), "");
+}
+
+TEST_F(Activity, a_focus_block_is_found_by_its_words_and_time_and_named_by_its_sessions)
+{
+    ASSERT_TRUE(sessions::save_activity_session(*storage, session("s1", "Budget")));
+    FocusBlock block {.id = "b1",
+        .touched_files = {"auth-service.md"},
+        .session_ids = {"s1", "unknown"},
+        .start_time = 1'700'000'000, // seconds, as early versions wrote
+        .end_time = 1'700'000'600,
+        .summary_text = "Wrote the plan"};
+    FocusBlock later = block;
+    later.id = "b2";
+    later.touched_files.clear();
+    later.start_time = later.end_time = 1'700'001'000'000;
+    ASSERT_TRUE(save_focus_blocks(*storage, {block, later}, "dev_1", "stamp"));
+    EXPECT_EQ(value("SELECT focus_block_id FROM activity_sessions"), "b2");
+
+    later.vault_id = "work"; // it stays where it is, and readable
+    ASSERT_TRUE(save_focus_blocks(*storage, {later}, "dev_2", "stamp"));
+    EXPECT_EQ(value("SELECT group_concat(DISTINCT vault_id) FROM focus_blocks"), "personal");
+
+    auto const found = [&](std::string_view question, std::optional<int64_t> start, std::optional<int64_t> end) {
+        auto const blocks = storage->read({}, [&](Connection& db, ColumnCipher const& cipher) {
+            return documents::load_focus_blocks(db, cipher, question, start, end, 8);
+        });
+        std::string ids;
+        for (FocusBlock const& one : blocks.value())
+            ids += one.id + " ";
+        return ids;
+    };
+    EXPECT_EQ(found("What did I work on today?", {}, {}), "");
+    EXPECT_EQ(found("What did I do with the auth-service?", {}, {}), "b1 ");
+    EXPECT_EQ(found("auth-service", 1'700'000'600'000, {}), "b1 b2 ");
+    EXPECT_EQ(found("recap this week", 1'700'000'600'001, {}), "b2 ");
+    EXPECT_EQ(found("recap this week", {}, 1'700'000'999'999), "b1 ");
 }
 
 TEST_F(Activity, json_has_its_own_names_for_the_kinds_of_actions)

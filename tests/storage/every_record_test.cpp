@@ -101,9 +101,9 @@ template <> MeetingActionItemRecord sample()
     return {.meeting_id = "r1", .description = "Zanzibar", .owner_label = "Zanzibar", .status = "open"};
 }
 
-template <typename T> static void set_text(T& record, Field const& field, std::string_view text)
+template <typename T> static void set(T& record, Field const& field, ColumnValue const& value)
 {
-    ASSERT_TRUE(field.type->from_column(text, reinterpret_cast<char*>(&record) + field.offset));
+    ASSERT_TRUE(field.type->from_column(value, reinterpret_cast<char*>(&record) + field.offset));
 }
 
 // The record as a list of its values, as it may also come from another device.
@@ -144,16 +144,18 @@ protected:
         RecordTable const& table = T::record();
         SCOPED_TRACE(table.name);
         T record = sample<T>();
-        set_text(record, table.fields[0], "r1");
+        set(record, table.fields[0], std::string_view("r1"));
         record.vault_id = "personal";
         if (table.stamp)
-            set_text(record, *table.stamp, "2");
+            set(record, *table.stamp, std::string_view("2"));
         write(record, IfNewer::Replace);
         EXPECT_EQ(stored<T>(), record);
         check_seals(table);
         check_json(record);
-        if (table.stamp)
+        if (table.stamp) {
             check_stamps(record);
+            check_paging(record);
+        }
     }
 
     void check_seals(RecordTable const& table)
@@ -193,18 +195,45 @@ protected:
     template <typename T> void check_stamps(T record)
     {
         T const first = record;
-        auto const& changed = *std::ranges::find_if(T::record().fields, [](Field const& field) {
-            return field.update == Update::Replace && field.type == member_type<std::string>()
-                && field.column != "vault_id" && &field != &T::record().fields[0] && !field.stamp
-                && !field.column.ends_with("_id");
+        Field const& changed = *std::ranges::find_if(T::record().fields, [](Field const& field) {
+            return field.update == Update::Replace
+                && (field.type == member_type<int64_t>() || field.type == member_type<std::optional<int64_t>>());
         });
-        set_text(record, changed, "Changed");
-        set_text(record, *T::record().stamp, "1");
+        set(record, changed, int64_t(7));
+        set(record, *T::record().stamp, std::string_view("1"));
         write(record, IfNewer::Keep);
         EXPECT_EQ(stored<T>(), first);
-        set_text(record, *T::record().stamp, "3");
+        set(record, *T::record().stamp, std::string_view("3"));
         write(record, IfNewer::Keep);
         EXPECT_NE(stored<T>(), first);
+    }
+
+    // Whoever reads page by page gets each record once, also those that were written at one moment.
+    template <typename T> void check_paging(T record)
+    {
+        set(record, *T::record().stamp, std::string_view("5"));
+        for (std::string_view const id : {"r4", "r2", "r3"}) {
+            set(record, T::record().fields[0], id);
+            if constexpr (requires { record.canonical_name; })
+                record.canonical_name = id;
+            if constexpr (requires { record.trigger_pattern; })
+                record.trigger_pattern = id;
+            if constexpr (requires { record.project_name = ""; })
+                record.project_name = id;
+            write(record, IfNewer::Replace);
+        }
+        std::string ids;
+        std::optional<ChangeCursor> cursor;
+        for (int page = 0; page < 9; ++page) {
+            auto const records = storage->read(
+                {}, [&](Connection& db, ColumnCipher const& cipher) { return load_after<T>(db, cipher, cursor, 2); });
+            ASSERT_TRUE(records) << records.error().message;
+            for (T const& one : *records) {
+                cursor = cursor_of(one);
+                ids += cursor->id + " ";
+            }
+        }
+        EXPECT_EQ(ids, "r1 r2 r3 r4 ");
     }
 
     test::TemporaryStorage storage;

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "records/record.h"
 #include "storage/activity/projects.h"
+#include "storage/activity/stored_times.h"
 #include "storage/databases/record_rows.h"
 
 namespace vembra::storage::sessions {
@@ -56,6 +57,26 @@ Result<std::vector<ActivitySession>> list_sessions_overlapping(
             "ORDER BY start_time DESC LIMIT ?4",
             vault.text(), start_ms, end_ms, limit);
     });
+}
+
+Result<std::vector<ActivitySession>> list_sessions_since(Connection& db, ColumnCipher const& cipher, int64_t since_ms)
+{
+    return load<ActivitySession>(db, &cipher,
+        "WHERE vault_id = ?1 AND (start_time >= ?2 OR end_time >= ?2) ORDER BY start_time DESC", cipher.vault().text(),
+        since_ms);
+}
+
+Result<std::vector<ActivitySession>> list_activity_sessions(Storage& storage, VaultId const& vault)
+{
+    return storage.read(vault, [](Connection& db, ColumnCipher const& cipher) {
+        return load_after<ActivitySession>(db, cipher, {}, MOST_LISTED);
+    });
+}
+
+Result<std::optional<ActivitySession>> get_activity_session(
+    Connection& db, ColumnCipher const& cipher, std::string_view id)
+{
+    return load_first<ActivitySession>(db, &cipher, "WHERE id = ?1 AND vault_id = ?2", id, cipher.vault().text());
 }
 
 } // namespace vembra::storage::sessions

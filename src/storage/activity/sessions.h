@@ -21,6 +21,12 @@ Result<std::vector<ActivitySession>> search_sessions_fts(
 Result<std::vector<ActivitySession>> list_sessions_overlapping(
     Storage&, VaultId const&, int64_t start_ms, int64_t end_ms, size_t limit);
 
+// All that start or end at a time or later, the newest first.
+Result<std::vector<ActivitySession>> list_sessions_since(Connection&, ColumnCipher const&, int64_t since_ms);
+Result<std::vector<ActivitySession>> list_activity_sessions(
+    Storage&, VaultId const&); // oldest change first, at most 100,000
+Result<std::optional<ActivitySession>> get_activity_session(Connection&, ColumnCipher const&, std::string_view id);
+
 bool session_mentions_phrase(ActivitySession const&, std::string_view phrase); // as whole words, in any case
 
 } // namespace vembra::storage::sessions

@@ -112,6 +112,37 @@ Result<void> stamp_row(Connection& db, RecordTable const& table, RecordRow& row)
     return {};
 }
 
+ChangeCursor cursor_of(RecordTable const& table, void const* record)
+{
+    ColumnValue const stamp = table.stamp->type->to_column(member_of(record, *table.stamp));
+    auto const* const text = std::get_if<std::string_view>(&stamp);
+    return {std::string(text ? *text : ""), std::string(id_of(table, record))};
+}
+
+std::string changes_after(
+    RecordTable const& table, std::optional<ChangeCursor> const& cursor, std::string_view condition)
+{
+    std::string const& stamp = table.stamp->column;
+    std::string const& id = table.fields[0].column;
+    // Rows without a stamp come first.
+    std::string_view const after = !cursor ? ""
+        : cursor->stamp.empty()            ? "AND ({0} > ?3 OR {1} > ?4)"
+                                           : "AND {0} >= ?3 AND ({0} > ?3 OR {1} > ?4)";
+    // The index that has the order begins with the vault in two tables only; in the others the engine must not choose
+    // another one for the vault's sake.
+    std::string_view const vault = stamp == "updated_at_hlc" ? "vault_id" : "+vault_id";
+    return fmt::format("WHERE {} = ?1 {} {} ORDER BY {}, {} LIMIT ?2", vault,
+        fmt::format(fmt::runtime(after), stamp, id), condition, stamp, id);
+}
+
+Result<std::optional<VaultId>> vault_of(Connection& db, RecordTable const& table, void const* record)
+{
+    auto const vault = TRY(
+        db.first<std::string>(fmt::format("SELECT vault_id FROM {} WHERE {} = ?1", table.table, table.fields[0].column),
+            id_of(table, record)));
+    return vault ? std::optional(VaultId(*vault)) : std::nullopt;
+}
+
 Result<int64_t> upsert(Connection& db, RecordTable const& table, RecordRow const& row, IfNewer if_newer)
 {
     int64_t number = 0;

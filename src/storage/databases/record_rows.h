@@ -69,6 +69,39 @@ Result<std::vector<T>> load_by_ids(Connection& db, ColumnCipher const& cipher, s
     return records;
 }
 
+// How far the changes of one kind of record have been read: the clock stamp and the identifier of the last one.
+struct ChangeCursor {
+    std::string stamp;
+    std::string id;
+};
+ChangeCursor cursor_of(records::RecordTable const&, void const* record);
+template <typename T> ChangeCursor cursor_of(T const& record)
+{
+    return cursor_of(T::record(), &record);
+}
+
+// "WHERE …" for the vault ?1 and the number ?2 of records to read; behind a cursor its stamp is ?3 and its id ?4.
+std::string changes_after(records::RecordTable const&, std::optional<ChangeCursor> const&, std::string_view condition);
+
+// The vault's records in the order of their clock stamps, strictly after the cursor. `condition` may leave some out:
+// "AND deleted_at_ms IS NULL". Read with the cursor of the last record until nothing comes, it gives each record once.
+template <typename T>
+Result<std::vector<T>> load_after(Connection& db, ColumnCipher const& cipher, std::optional<ChangeCursor> const& cursor,
+    size_t limit, std::string_view condition = {})
+{
+    std::string const conditions = changes_after(T::record(), cursor, condition);
+    if (!cursor)
+        return load<T>(db, &cipher, conditions, cipher.vault().text(), limit);
+    return load<T>(db, &cipher, conditions, cipher.vault().text(), limit, cursor->stamp, cursor->id);
+}
+
+// The vault in which a record is stored already.
+Result<std::optional<VaultId>> vault_of(Connection&, records::RecordTable const&, void const* record);
+template <typename T> Result<std::optional<VaultId>> vault_of(Connection& db, T const& record)
+{
+    return vault_of(db, T::record(), &record);
+}
+
 // What becomes of a stored row whose clock stamp is newer than the one that is written.
 enum class IfNewer { Replace, Keep };
 

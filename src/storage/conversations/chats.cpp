@@ -1,0 +1,47 @@
+#include "storage/conversations/chats.h"
+
+#include "storage/databases/save_records.h"
+
+namespace vembra::storage {
+
+Result<void> save_chat_thread(Storage& storage, ChatThread const& thread)
+{
+    return save_records(storage, std::span(&thread, 1));
+}
+
+Result<int64_t> write_chat_message(Connection& db, ColumnCipher const& cipher, ChatMessage const& message)
+{
+    int64_t const row = TRY(upsert(db, cipher, message, IfNewer::Keep));
+    // Only forward: a message that arrives late from another device must not hide the thread's later changes.
+    TRY(db.run("UPDATE chat_threads SET updated_at_ms = MAX(chat_threads.updated_at_ms, m.created_at_ms), "
+               "hlc_timestamp = MAX(chat_threads.hlc_timestamp, m.hlc_timestamp) FROM chat_messages m "
+               "WHERE m.rowid = ?1 AND chat_threads.id = m.thread_id AND chat_threads.vault_id = m.vault_id",
+        row));
+    return row;
+}
+
+Result<void> append_chat_message(Storage& storage, ChatMessage const& message)
+{
+    return save_records(storage, std::span(&message, 1), write_chat_message);
+}
+
+Result<std::vector<ChatThread>> documents::list_chat_threads(Connection& db, VaultId const& vault, size_t limit)
+{
+    return load<ChatThread>(db, nullptr,
+        "WHERE vault_id = ?1 ORDER BY archived ASC, pinned DESC, updated_at_ms DESC LIMIT ?2", vault.text(), limit);
+}
+
+Result<std::optional<ChatThread>> documents::get_chat_thread(
+    Connection& db, VaultId const& vault, std::string_view thread_id)
+{
+    return load_first<ChatThread>(db, nullptr, "WHERE id = ?1 AND vault_id = ?2", thread_id, vault.text());
+}
+
+Result<std::vector<ChatMessage>> documents::list_chat_messages(
+    Connection& db, ColumnCipher const& cipher, std::string_view thread_id)
+{
+    return load<ChatMessage>(db, &cipher, "WHERE thread_id = ?1 AND +vault_id = ?2 ORDER BY created_at_ms ASC",
+        thread_id, cipher.vault().text());
+}
+
+} // namespace vembra::storage

@@ -1,0 +1,74 @@
+#include "storage/knowledge/decisions.h"
+
+#include "base/identifiers.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "records/compliance_mode.h"
+#include "rules/personal_data.h"
+#include "storage/databases/save_records.h"
+#include "storage/vaults/vault_profiles.h"
+
+#include <fmt/format.h>
+
+namespace vembra::storage {
+
+static std::string summary_of(std::string_view title, std::string_view content)
+{
+    if (title.empty() || content.empty())
+        return std::string(title.empty() ? content : title);
+    return fmt::format("{}: {}", title, content);
+}
+
+DecisionOrNote new_decision_or_note(std::string_view vault_id, std::optional<std::string> project_name,
+    std::string_view title, std::string_view content, std::string_view category, std::vector<std::string> const& tags)
+{
+    DecisionOrNote record;
+    record.id = random_uuid();
+    record.vault_id = vault_id;
+    record.project_name = std::move(project_name);
+    record.title = title;
+    record.content = content;
+    if (!text::trim(category).empty())
+        record.category = category;
+    record.tags_json = records::serialize(tags);
+    record.summary = summary_of(title, content);
+    record.created_at = record.updated_at = now_ms();
+    return record;
+}
+
+Result<void> save_decision_or_note(Storage& storage, DecisionOrNote record)
+{
+    bool const strict =
+        keeps_personal_data_strictly(vault_profile_in_force(storage, VaultId(record.vault_id)).compliance_mode);
+    for (std::string* text : {&record.title, &record.content, &record.context_json})
+        *text = rules::redact_secrets_and_phi(*text, strict);
+    record.summary = record.summary ? rules::redact_secrets_and_phi(*record.summary, strict)
+                                    : summary_of(record.title, record.content);
+    if (record.updated_at == 0)
+        record.updated_at = record.created_at;
+    return save_records(storage, std::span<DecisionOrNote const>(&record, 1));
+}
+
+Result<std::vector<DecisionOrNote>> documents::list_decisions(
+    Storage& storage, VaultId const& vault, std::optional<std::string> const& project_name, size_t limit)
+{
+    size_t const most = limit == 0 ? 50 : std::min<size_t>(limit, 500);
+    std::string_view const project = project_name ? text::trim(*project_name) : std::string_view();
+    return storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) {
+        if (project.empty())
+            return load<DecisionOrNote>(
+                db, &cipher, "WHERE vault_id = ?1 ORDER BY created_at DESC LIMIT ?2", vault.text(), most);
+        return load<DecisionOrNote>(db, &cipher,
+            "WHERE vault_id = ?1 AND LOWER(TRIM(COALESCE(project_name, ''))) = LOWER(?2) "
+            "ORDER BY created_at DESC LIMIT ?3",
+            vault.text(), project, most);
+    });
+}
+
+Result<std::optional<DecisionOrNote>> documents::get_decision_by_id(
+    Connection& db, ColumnCipher const& cipher, std::string_view id)
+{
+    return load_first<DecisionOrNote>(db, &cipher, "WHERE id = ?1 AND vault_id = ?2", id, cipher.vault().text());
+}
+
+} // namespace vembra::storage
