@@ -21,6 +21,8 @@ inline constexpr std::string_view SPACE_DATABASE_KEY = "vembra.spaces.database.v
 
 // Before the text whose digest tells whether it has already been embedded.
 inline constexpr std::string_view EMBEDDED_TEXT = "vembra.embed.text.v1|";
+// Before the vault, start and first session that a focus block's identifier is made of.
+inline constexpr std::string_view FOCUS_BLOCK = "vembra.focus_block.v1|";
 // Before the vault and the vector length that an index snapshot belongs to.
 inline constexpr std::string_view INDEX_SNAPSHOT = "vembra.hnsw.snapshot.v1|";
 inline constexpr std::string_view PROTECTED_SECRET_KEY = "vembra.protected.secret.v1"; // from the user's master key
