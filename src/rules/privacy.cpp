@@ -137,11 +137,11 @@ bool is_ehr_portal(std::string_view executable, std::string_view title, std::str
 bool is_banking_site(std::string_view url)
 {
     static Pattern const BANKS(
-        R"((?i)(?:^|[./])(?:chase\.com|bankofamerica\.com|wellsfargo\.com|citi\.com|citibank\.com|capitalone\.com)"
+        R"((?i)(?:^|[./])(?:(?:chase\.com|bankofamerica\.com|wellsfargo\.com|citi\.com|citibank\.com|capitalone\.com)"
         R"(|usbank\.com|pnc\.com|americanexpress\.com|discover\.com|fidelity\.com|schwab\.com|vanguard\.com)"
         R"(|robinhood\.com|coinbase\.com|paypal\.com|wise\.com|revolut\.com|n26\.com|ing\.de|deutsche-bank\.de)"
-        R"(|sparkasse\.de|barclays\.co\.uk|lloydsbank\.com|santander\.[a-z.]+|hsbc\.[a-z.]+|onlinebanking|netbanking))"
-        R"((?:$|[/:?#])|stripe\.com/dashboard|dashboard\.stripe\.com)");
+        R"(|sparkasse\.de|barclays\.co\.uk|lloydsbank\.com|santander\.[a-z.]+|hsbc\.[a-z.]+)(?:$|[/:?#]))"
+        R"(|(?:online|net)banking(?:$|[./:?#]))|stripe\.com/dashboard|dashboard\.stripe\.com)");
     return BANKS.found_in(url);
 }
 

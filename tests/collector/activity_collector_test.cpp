@@ -1,12 +1,16 @@
 #include "collector/activity_collector.h"
 
 #include "base/text.h"
+#include "platform/processes.h"
 #include "resolver/window_classifier.h"
 #include "rules/privacy.h"
 #include "rules/secrets.h"
 #include "support/desktop_session.h"
 #include "support/pdf_file.h"
+#include "support/program.h"
+#include "support/server_process.h"
 #include "support/stopped_clock.h"
+#include "support/web_browser.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
@@ -46,6 +50,35 @@ private:
     Scene& m_scene;
 };
 
+// A browser that shows one page, and what happens while it is read.
+struct Page {
+    std::optional<std::string> address = "https://example.org/lamps";
+    std::string text = "How to mend a lamp";
+    std::function<void()> while_read = [] {};
+};
+
+class SetContents : public platform::WindowContents {
+public:
+    explicit SetContents(Page& page)
+        : m_page(page)
+    {
+    }
+    void ask_programs_to_speak() override { }
+    bool speaks(uint32_t) override { return true; }
+    std::optional<platform::Element> find_window(uint32_t, std::string_view) override { return platform::Element(); }
+    std::optional<platform::Element> shown_page(platform::Element const& window) override { return window; }
+    std::optional<std::string> page_address(platform::Element const&) override { return m_page.address; }
+    std::vector<std::optional<platform::ElementContent>> read(
+        std::span<platform::Element const>, size_t, std::chrono::milliseconds) override
+    {
+        m_page.while_read();
+        return {platform::ElementContent {.role = "document web", .is_showing = true, .text = m_page.text}};
+    }
+
+private:
+    Page& m_page;
+};
+
 struct ActivityCollectorTest : testing::Test {
     std::optional<std::string> title()
     {
@@ -54,8 +87,9 @@ struct ActivityCollectorTest : testing::Test {
     }
 
     Scene scene;
+    Page page;
     test::StoppedClock clock;
-    ActivityCollector collector {std::make_unique<SetDesktop>(scene), clock};
+    ActivityCollector collector {std::make_unique<SetDesktop>(scene), std::make_unique<SetContents>(page), clock};
 };
 } // namespace
 
@@ -116,6 +150,56 @@ TEST_F(ActivityCollectorTest, leaves_out_windows_that_are_nobodys_work)
     EXPECT_FALSE(title());
 }
 
+TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
+{
+    // Programs are known by their files.
+    test::TemporaryHome const home;
+    std::filesystem::copy_file("/bin/sleep", home.path() / "firefox");
+    test::ServerProcess const browser(home.path() / "firefox", {"60"});
+    scene.window->pid = uint32_t(browser.id());
+    scene.title = "Lamps — Mozilla Firefox";
+    ASSERT_TRUE(test::wait_until([&] { return platform::process_identity(scene.window->pid).app_name == "firefox"; }));
+
+    Scene const before = scene;
+    Page const lamps = page;
+    auto const text = [&]() -> std::string {
+        auto const capture = collector.snapshot_window(7, "firefox", before.title, 1000);
+        return capture ? capture->url.value_or("-") + ": " + capture->text : "";
+    };
+    EXPECT_EQ(collector.sample()->browser_url, lamps.address);
+    EXPECT_EQ(text(), "https://example.org/lamps: How to mend a lamp");
+
+    // The title may change before the address does.
+    scene.title = "Diary";
+    page.address.reset();
+    EXPECT_FALSE(collector.sample());
+    page.address = "https://vault.bitwarden.com/";
+    EXPECT_FALSE(collector.sample());
+    scene.title = "Speechless";
+    page.address.reset();
+    EXPECT_TRUE(test::wait_until([&] { return collector.sample().has_value(); }));
+    scene = before;
+
+    for (auto const* address : {"https://vault.bitwarden.com/", "https://www.chase.com/accounts",
+             "https://mychart.example/", "about:logins", "about:home", ""}) {
+        page.address = *address ? std::optional<std::string>(address) : std::nullopt;
+        EXPECT_EQ(text(), "") << address;
+        EXPECT_FALSE(collector.capture_viewport(1000)) << address;
+    }
+
+    for (auto const& [what, change] : std::initializer_list<std::pair<char const*, std::function<void()>>> {
+             {"another window", [&] { scene.window->id = 8; }},
+             {"another page", [&] { scene.title = "My bank — Mozilla Firefox"; }},
+             {"another page of the same title", [&] { page.address = "https://www.chase.com/"; }},
+             {"a locked screen", [&] { scene.is_locked = true; }},
+         }) {
+        page = lamps;
+        page.while_read = change;
+        EXPECT_EQ(text(), "") << what;
+        scene = before;
+    }
+}
+
 TEST(RealWindows, are_seen_as_people_see_them)
 {
     if (auto const missing = test::DesktopSession::missing({"xterm", "mousepad", "atril", "keepassxc"});
@@ -166,6 +250,50 @@ TEST(RealWindows, are_seen_as_people_see_them)
 
     uint64_t const blocked = rules::BLOCKED_EVENTS_TOTAL;
     desktop.run({"keepassxc"});
-    EXPECT_TRUE(test::wait_until([&] { return !collector->sample(); }));
-    EXPECT_GT(rules::BLOCKED_EVENTS_TOTAL, blocked);
+    EXPECT_TRUE(test::wait_until([&] { return !collector->sample() && rules::BLOCKED_EVENTS_TOTAL > blocked; }));
+}
+
+TEST(RealWindows, tell_their_text_but_no_secrets)
+{
+    if (auto const missing = test::DesktopSession::missing({test::WebBrowser::PROGRAM}); !missing.empty())
+        GTEST_SKIP() << missing;
+    test::DesktopSession desktop;
+    auto const collector = ActivityCollector::create();
+    test::WebBrowser browser(desktop);
+
+    std::optional<ForegroundSample> sample;
+    auto const shows = [&](std::string const& title) {
+        return test::wait_until([&] {
+            sample = collector->sample();
+            return sample && sample->title.starts_with(title) && sample->browser_url;
+        });
+    };
+    auto const text = [&] {
+        auto const capture = collector->snapshot_window(sample->window, sample->app_name, sample->title, 16384);
+        return capture ? capture->text : "";
+    };
+    browser.open("http://lamps.example/mending?token=abcdef",
+        "<title>Lamps</title><h1>How to mend a lamp</h1><p>Take the <a href=x>old wick</a> out.</p>"
+        "<input type=password value=hunter2><textarea>typed by me</textarea>");
+    ASSERT_TRUE(shows("Lamps"));
+    EXPECT_EQ(sample->browser_url, "http://lamps.example/mending?token=[REDACTED]");
+    std::string const expected = "How to mend a lamp\nTake the old wick out.\ntyped by me";
+    EXPECT_TRUE(test::wait_until([&] { return text() == expected; })) << text(); // a busy machine gives only a part
+
+    browser.open("http://onlinebanking.example/accounts", "<title>Accounts</title><p>Your balance is 7</p>");
+    ASSERT_TRUE(shows("Accounts"));
+    EXPECT_EQ(text(), "");
+
+    // Neither a blocked address nor a private window gives a sample, whatever the title says.
+    auto const stays_unseen = [&](std::string const& title) {
+        return test::wait_until(
+                   [&] { return test::output_of("xdotool getactivewindow getwindowname").starts_with(title); })
+            && !collector->sample() && !collector->capture_viewport(1000);
+    };
+    rules::publish_privacy_rules({{"diary.example", rules::PrivacyRuleKind::UrlDomain}});
+    browser.open("http://diary.example/today", "<title>Today</title><p>Dear diary</p>");
+    EXPECT_TRUE(stays_unseen("Today"));
+    rules::publish_privacy_rules({});
+    browser.open("http://gifts.example/", "<title>Gifts</title><p>A surprise</p>", true);
+    EXPECT_TRUE(stays_unseen("Gifts"));
 }

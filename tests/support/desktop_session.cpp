@@ -49,14 +49,16 @@ std::string DesktopSession::missing(std::vector<std::string> programs)
 
 DesktopSession::DesktopSession()
 {
+    // Programs leave files there to find out whether they run already.
     std::filesystem::path const runtime = home() / "run";
     std::filesystem::create_directory(runtime);
     std::filesystem::permissions(runtime, std::filesystem::perms::owner_all);
     ::setenv("XDG_RUNTIME_DIR", runtime.c_str(), 1);
+    ::setenv("TMPDIR", runtime.c_str(), 1);
     std::string const bus = start_and_read_line({"dbus-daemon", "--session", "--nofork", "--print-address=1"});
     ::setenv("DBUS_SESSION_BUS_ADDRESS", bus.c_str(), 1);
     std::string const screen =
-        start_and_read_line({"Xvfb", "-displayfd", "1", "-screen", "0", "1280x900x24", "-nolisten", "tcp"});
+        start_and_read_line({"Xvfb", "-displayfd", "1", "-screen", "0", "1280x900x24", "-nolisten", "tcp", "-noreset"});
     ::setenv("DISPLAY", (":" + screen).c_str(), 1);
     run({"openbox", "--sm-disable"});
     if (!wait_until([] { return output_of("xdotool get_desktop").ends_with("exit 0"); }))

@@ -28,7 +28,7 @@ TemporaryHome::TemporaryHome()
     };
     set("HOME", path);
     for (char const* name : {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_STATE_HOME", "XDG_RUNTIME_DIR",
-             "LOCALAPPDATA", "APPDATA", "USERPROFILE", "DISPLAY", "WAYLAND_DISPLAY", "VEMBRA_DB_PATH",
+             "TMPDIR", "LOCALAPPDATA", "APPDATA", "USERPROFILE", "DISPLAY", "WAYLAND_DISPLAY", "VEMBRA_DB_PATH",
              "VEMBRA_MODELS_DIR", "VEMBRA_EMBED_MODEL", "VEMBRA_EMBED_DIMS", "VEMBRA_EMBED_MAX_LEN"})
         set(name, std::nullopt);
     set("HF_HUB_OFFLINE", "1"); // nothing is downloaded because a test stores a document

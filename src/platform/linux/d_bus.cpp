@@ -59,7 +59,45 @@ Owned<GVariant> Bus::call(
     if (!bus)
         return nullptr;
     return Owned<GVariant>(g_dbus_connection_call_sync(bus.get(), target.name, target.object, target.interface, method,
-        kept.get(), nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, int(patience.count()), nullptr, nullptr));
+        kept.get(), nullptr, m_flags, int(patience.count()), nullptr, nullptr));
+}
+
+std::vector<Owned<GVariant>> Bus::call_all(std::span<Question const> questions, std::chrono::milliseconds patience)
+{
+    struct Answers {
+        std::vector<Owned<GVariant>> values;
+        size_t missing;
+    };
+    struct Slot {
+        Answers& answers;
+        size_t index;
+    };
+    Answers answers {std::vector<Owned<GVariant>>(questions.size()), questions.size()};
+    std::vector<Slot> slots;
+    for (size_t i = 0; i < questions.size(); ++i)
+        slots.push_back({answers, i});
+    auto const take = [](GObject* bus, GAsyncResult* result, gpointer data) {
+        auto const& slot = *static_cast<Slot*>(data);
+        slot.answers.values[slot.index].reset(
+            g_dbus_connection_call_finish(reinterpret_cast<GDBusConnection*>(bus), result, nullptr));
+        --slot.answers.missing;
+    };
+
+    auto const bus = connection();
+    GMainContext* const context = g_main_context_new();
+    g_main_context_push_thread_default(context); // answers come to this thread
+    for (size_t i = 0; i < questions.size(); ++i) {
+        auto const& [target, method, given] = questions[i];
+        Owned<GVariant> const arguments(g_variant_ref_sink(given ? given : g_variant_new("()")));
+        if (bus)
+            g_dbus_connection_call(bus.get(), target.name, target.object, target.interface, method, arguments.get(),
+                nullptr, m_flags, int(patience.count()), nullptr, take, &slots[i]);
+    }
+    while (bus && answers.missing > 0)
+        g_main_context_iteration(context, true);
+    g_main_context_pop_thread_default(context);
+    g_main_context_unref(context);
+    return std::move(answers.values);
 }
 
 Owned<GVariant> Bus::property(Target const& target, char const* name, std::chrono::milliseconds patience)

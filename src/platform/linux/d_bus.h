@@ -6,8 +6,10 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <type_traits>
+#include <vector>
 
 namespace vembra::platform {
 
@@ -30,8 +32,10 @@ std::optional<std::string> system_bus_address();
 class Bus {
 public:
     using FindAddress = std::function<std::optional<std::string>()>;
-    explicit Bus(FindAddress find_address)
+    enum class Absent { StaysAbsent, IsStarted }; // a service that doesn't run
+    explicit Bus(FindAddress find_address, Absent absent = Absent::StaysAbsent)
         : m_find_address(std::move(find_address))
+        , m_flags(absent == Absent::IsStarted ? G_DBUS_CALL_FLAGS_NONE : G_DBUS_CALL_FLAGS_NO_AUTO_START)
     {
     }
 
@@ -40,8 +44,15 @@ public:
         char const* object;
         char const* interface;
     };
-    // Starts no service. Nothing when the answer is an error or takes too long.
+    // Nothing when the answer is an error or takes too long.
     Owned<GVariant> call(Target const&, char const* method, GVariant* arguments, std::chrono::milliseconds patience);
+    // Asks all at the same time, because most of the time goes by on the way. One answer for each question.
+    struct Question {
+        Target target;
+        char const* method;
+        GVariant* arguments = nullptr;
+    };
+    std::vector<Owned<GVariant>> call_all(std::span<Question const>, std::chrono::milliseconds patience);
     // The value of a property, without the wrapping that says its type.
     Owned<GVariant> property(Target const&, char const* name, std::chrono::milliseconds patience);
 
@@ -49,6 +60,7 @@ private:
     std::shared_ptr<GDBusConnection> connection();
 
     FindAddress m_find_address;
+    GDBusCallFlags m_flags;
     std::mutex m_mutex;
     std::shared_ptr<GDBusConnection> m_connection;
     std::chrono::steady_clock::time_point m_next_attempt;
