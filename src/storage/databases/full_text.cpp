@@ -50,36 +50,23 @@ static Result<void> fill_passages(Connection& db, ColumnCiphers const& ciphers)
         });
 }
 
-Result<void> fill_full_text(Connection& db, ColumnCiphers const& ciphers)
-{
-    auto const lacks_text = [&](std::string_view sql) { return db.one<bool>(sql); };
-    if (TRY(lacks_text("SELECT EXISTS(SELECT 1 FROM activity_sessions) AND NOT EXISTS(SELECT 1 FROM session_fts)")))
-        TRY(fill_sessions(db, ciphers));
-    if (TRY(lacks_text(
-            "SELECT EXISTS(SELECT 1 FROM document_chunks_v2) AND NOT EXISTS(SELECT 1 FROM document_chunks_fts_v2)")))
-        TRY(fill_passages(db, ciphers));
-    return {};
-}
-
-Result<ColumnCiphers> ciphers_of_rows(Storage& storage, VaultId const& vault)
-{
-    std::vector<std::string> vaults;
-    TRY(storage.read(vault, [&](Connection& db) {
-        return db.each("SELECT vault_id FROM activity_sessions UNION SELECT vault_id FROM document_chunks_v2",
-            [&](Row const& row) { vaults.emplace_back(row.text(0)); });
-    }));
-    ColumnCiphers ciphers;
-    for (std::string const& id : vaults) {
-        if (auto cipher = storage.cipher(VaultId(id)))
-            ciphers.emplace(cipher->vault().text(), std::move(*cipher));
-    }
-    return ciphers;
-}
-
 Result<void> fill_full_text(Storage& storage, VaultId const& vault)
 {
+    constexpr std::string_view SESSIONS_LACK_TEXT =
+        "SELECT EXISTS(SELECT 1 FROM activity_sessions) AND NOT EXISTS(SELECT 1 FROM session_fts)";
+    constexpr std::string_view PASSAGES_LACK_TEXT =
+        "SELECT EXISTS(SELECT 1 FROM document_chunks_v2) AND NOT EXISTS(SELECT 1 FROM document_chunks_fts_v2)";
+    bool const is_complete = TRY(storage.read(vault, [&](Connection& db) -> Result<bool> {
+        return !TRY(db.one<bool>(SESSIONS_LACK_TEXT)) && !TRY(db.one<bool>(PASSAGES_LACK_TEXT));
+    }));
+    if (is_complete)
+        return {};
     ColumnCiphers const ciphers = TRY(ciphers_of_rows(storage, vault));
-    return storage.write(vault, [&](Connection& db) { return fill_full_text(db, ciphers); });
+    return storage.write(vault, [&](Connection& db) -> Result<void> {
+        if (TRY(db.one<bool>(SESSIONS_LACK_TEXT)))
+            TRY(fill_sessions(db, ciphers));
+        return TRY(db.one<bool>(PASSAGES_LACK_TEXT)) ? fill_passages(db, ciphers) : Result<void>();
+    });
 }
 
 Result<void> merge_full_text(Storage& storage, VaultId const& vault)

@@ -1,24 +1,11 @@
 #pragma once
 
-#include "records/vault_id.h"
-#include "storage/vaults/column_cipher.h"
-
-#include <unordered_map>
+#include "storage/vaults/column_ciphers.h"
 
 namespace vembra::storage {
 
-class Connection;
-class Storage;
-
-// By the vaults' texts; without those whose key isn't there for now.
-using ColumnCiphers = std::unordered_map<std::string, ColumnCipher>;
-
-// Of all vaults whose sessions or passages the same file holds. No connection may be held.
-Result<ColumnCiphers> ciphers_of_rows(Storage&, VaultId const&);
-
 // The full-text tables of sessions and passages belong to their rows by number only. Where such a table is empty and
 // rows are there, it is filled from them. A text that can't be opened isn't found by its words until it is saved again.
-Result<void> fill_full_text(Connection&, ColumnCiphers const&);
 Result<void> fill_full_text(Storage&, VaultId const&);
 
 // Deleted words stay in an index until it is merged. This merges all of a vault's, a little at a time, so that others

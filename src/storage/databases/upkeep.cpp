@@ -1,5 +1,8 @@
 #include "storage/databases/upkeep.h"
 
+#include "storage/databases/full_text.h"
+#include "storage/databases/sealing_migration.h"
+#include "storage/erasure/noise.h"
 #include "storage/program/audit_log.h"
 #include "storage/storage.h"
 
@@ -14,10 +17,22 @@ static Result<void> seed_audit_genesis(Storage& storage)
     return has_entries ? Result<void>() : compliance::ensure_vault_audit_genesis(storage, personal);
 }
 
+static Result<void> fill_missing_full_text(Storage& storage)
+{
+    for (VaultId const& vault : TRY(storage.list_vault_ids()))
+        TRY(fill_full_text(storage, vault));
+    return {};
+}
+
 std::vector<UpkeepStep> startup_upkeep()
 {
     return {
+        {"Startup v12 encryption/audit migration error", seal_rows_of_earlier_versions},
+        {"Startup filling of full-text indexes encountered non-fatal error", fill_missing_full_text},
         {"Startup audit genesis seeding error", seed_audit_genesis},
+        {"Startup purge of noisy telemetry/assets encountered non-fatal error", purge_noisy_telemetry_and_assets},
+        {"Startup migration of plaintext project metadata encountered non-fatal error",
+            encrypt_plaintext_project_metadata},
     };
 }
 
