@@ -8,6 +8,7 @@
 #include "ingestor/extractors/csv.h"
 #include "ingestor/extractors/html_email.h"
 #include "ingestor/extractors/markdown.h"
+#include "ingestor/extractors/opendocument.h"
 #include "ingestor/extractors/pdf.h"
 #include "ingestor/extractors/pptx.h"
 #include "ingestor/extractors/word.h"
@@ -106,7 +107,7 @@ constexpr Reader READERS[] = {
     {Kind::Rtf, 0, read_nothing},
     {Kind::Html, 2, from_file<extractors::html_email::extract_html>},
     {Kind::Xml, 0, read_text_or_strings},
-    {Kind::OpenDocument, 0, read_nothing},
+    {Kind::OpenDocument, 1, from_file<extractors::extract_opendocument>},
     {Kind::Epub, 0, read_nothing},
     {Kind::Email, 2, from_file<extractors::html_email::extract_email>},
     {Kind::Mhtml, 2, from_file<extractors::html_email::extract_email>},

@@ -95,7 +95,7 @@ std::optional<Kind> kind_of_zip_entries(ByteView bytes, std::string_view extensi
         std::string const name = text::ascii_lower(text_of(*type));
         if (text::contains(name, "application/epub+zip"))
             return Kind::Epub;
-        if (text::contains_any(name, {"opendocument.text", "opendocument.spreadsheet", "opendocument.presentation"}))
+        if (text::contains(name, "vnd.oasis.opendocument"))
             return Kind::OpenDocument;
     }
     constexpr std::pair<std::string_view, Kind> MAIN_ENTRIES[] = {

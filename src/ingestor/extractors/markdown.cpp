@@ -1,6 +1,7 @@
 #include "ingestor/extractors/markdown.h"
 
 #include "base/text.h"
+#include "ingestor/section_writer.h"
 
 #include <algorithm>
 
@@ -8,7 +9,6 @@ namespace vembra::ingestor::extractors::markdown {
 
 namespace {
 
-constexpr size_t MAX_SECTION_BYTES = 1'000;
 
 struct Heading {
     size_t level;
@@ -66,7 +66,7 @@ public:
         read_front_matter();
         while (m_at < m_lines.size())
             read_line();
-        flush("Section");
+        std::ranges::move(m_writer.finish(), std::back_inserter(m_sections));
         return std::move(m_sections);
     }
 
@@ -102,80 +102,27 @@ private:
             size_t const run = run_length(line, m_fence);
             if (run >= m_fence_length && run == line.size())
                 m_fence_length = 0;
-            append(m_lines[m_at++]);
+            m_writer.add_line(m_lines[m_at++]);
         } else if (size_t const run = underlines_line_above(line) ? 0 : fence_length(line)) {
             m_fence = line.front();
             m_fence_length = run;
-            append(m_lines[m_at++]);
+            m_writer.add_line(m_lines[m_at++]);
         } else if (size_t const level = underline_level(trimmed(m_at + 1));
                    level > 0 && !line.empty() && !line.starts_with('#') && line.size() <= MAX_HEADING_BYTES) {
-            open({level, line}, line);
+            m_writer.add_heading(level, line, line);
             m_at += 2;
         } else if (auto const heading = hash_heading(line)) {
-            open(*heading, line);
+            m_writer.add_heading(heading->level, heading->title, line);
             ++m_at;
         } else if (is_table_line(line)) {
             size_t end = m_at;
             while (is_table_line(trimmed(end)))
                 ++end;
-            std::string const table = joined_lines(m_at, end);
-            make_room(table.size());
-            append(table);
+            m_writer.add_block(joined_lines(m_at, end));
             m_at = end;
         } else {
-            read_text(m_lines[m_at++]);
+            m_writer.add_block(m_lines[m_at++]);
         }
-    }
-
-    void read_text(std::string_view line)
-    {
-        make_room(text::trim(line).size());
-        append(line);
-    }
-
-    void open(Heading heading, std::string_view line)
-    {
-        if (m_sections.size() < MANY_SECTIONS || m_buffer.size() >= MAX_SECTION_BYTES)
-            flush("Preamble");
-        while (!m_headings.empty() && m_headings.back().level >= heading.level)
-            m_headings.pop_back();
-        m_headings.push_back(heading);
-        append(line);
-        m_buffer += '\n';
-    }
-
-    void make_room(size_t size)
-    {
-        if (!m_buffer.empty() && m_buffer.size() + size > MAX_SECTION_BYTES)
-            flush("Section");
-    }
-
-    void append(std::string_view piece)
-    {
-        if (!m_buffer.empty() && !m_buffer.ends_with('\n'))
-            m_buffer += '\n';
-        m_buffer += piece;
-    }
-
-    void flush(std::string_view label)
-    {
-        std::string_view const text = text::trim(m_buffer);
-        if (!text.empty()) {
-            m_sections.push_back({
-                .heading = std::string(m_headings.empty() ? label : m_headings.back().title),
-                .text = std::string(text),
-                .outer_headings = outer_headings(),
-            });
-        }
-        m_buffer.clear();
-    }
-
-    std::string outer_headings() const
-    {
-        std::string result;
-        for (size_t i = 0; i + 1 < m_headings.size(); ++i)
-            (result += i == 0 ? "" : " > ") += m_headings[i].title;
-        return result.size() <= MAX_HEADING_BYTES ? result : "";
     }
 
     std::string joined_lines(size_t from, size_t end) const
@@ -185,11 +132,10 @@ private:
 
     std::vector<std::string_view> m_lines;
     size_t m_at = 0;
-    std::string m_buffer;
-    std::vector<Heading> m_headings; // from the outermost to the innermost
+    SectionWriter m_writer;
     char m_fence = 0;
     size_t m_fence_length = 0; // 0 outside fenced code
-    Sections m_sections;
+    Sections m_sections; // the front matter
 };
 
 // "title:" between the two "---" lines at the start of the file.
