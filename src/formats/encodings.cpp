@@ -107,6 +107,21 @@ NamedEncoding const* encoding_named(std::string_view label)
     return found == by_label.end() ? nullptr : found->second;
 }
 
+NamedEncoding const& encoding_of_code_page(unsigned number)
+{
+    constexpr std::pair<unsigned, std::string_view> CODE_PAGES[] = {{437, "cp437"}, {850, "cp850"}, {866, "cp866"},
+        {874, "windows-874"}, {932, "shift_jis"}, {936, "gbk"}, {949, "euc-kr"}, {950, "big5"}, {1200, "utf-16le"},
+        {10000, "macintosh"}, {10007, "x-mac-cyrillic"}, {20127, "us-ascii"}, {20866, "koi8-r"}, {21866, "koi8-u"},
+        {28591, "iso-8859-1"}, {28592, "iso-8859-2"}, {28595, "iso-8859-5"}, {28597, "iso-8859-7"},
+        {28599, "iso-8859-9"}, {28605, "iso-8859-15"}, {50220, "iso-2022-jp"}, {51932, "euc-jp"}, {54936, "gb18030"},
+        {65001, "utf-8"}};
+    auto const known = std::ranges::find(CODE_PAGES, number, [](auto const& row) { return row.first; });
+    NamedEncoding const* const named = known != std::end(CODE_PAGES)
+        ? encoding_named(known->second)
+        : encoding_named("windows-" + std::to_string(number));
+    return named ? *named : *encoding_named("windows-1252");
+}
+
 std::string_view name_of(NamedEncoding const& encoding)
 {
     return encoding.converter;

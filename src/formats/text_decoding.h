@@ -19,6 +19,8 @@ DecodedText decode_text(ByteView);
 class NamedEncoding;
 NamedEncoding const* encoding_named(std::string_view label);
 std::string decode_text(ByteView, NamedEncoding const&);
+// By the number that old office programs give it: 1253 is Greek. Western for a number that nobody knows.
+NamedEncoding const& encoding_of_code_page(unsigned);
 
 // Text as it is stored and searched: line ends are "\n" and at most two follow each other, characters are composed
 // (NFC), ligatures are spelled out, and characters that nobody sees are gone.

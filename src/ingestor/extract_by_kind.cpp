@@ -11,6 +11,7 @@
 #include "ingestor/extractors/opendocument.h"
 #include "ingestor/extractors/pdf.h"
 #include "ingestor/extractors/pptx.h"
+#include "ingestor/extractors/rtf.h"
 #include "ingestor/extractors/word.h"
 #include "ingestor/extractors/xlsx.h"
 #include "ingestor/format_detector.h"
@@ -104,7 +105,7 @@ constexpr Reader READERS[] = {
     {Kind::UiaViewport, 2, read_text},
     {Kind::PlainText, 2, read_text_or_strings},
     {Kind::LegacyOffice, 0, read_nothing},
-    {Kind::Rtf, 0, read_nothing},
+    {Kind::Rtf, 1, from_file<extractors::rtf::extract_rtf>},
     {Kind::Html, 2, from_file<extractors::html_email::extract_html>},
     {Kind::Xml, 0, read_text_or_strings},
     {Kind::OpenDocument, 1, from_file<extractors::extract_opendocument>},
