@@ -1,0 +1,100 @@
+#include "daemon/compliance.h"
+
+#include "records/chat.h"
+#include "records/meetings.h"
+#include "storage/activity/sessions.h"
+#include "storage/activity/work_actions.h"
+#include "storage/databases/record_rows.h"
+#include "storage/documents/documents.h"
+#include "support/documents.h"
+#include "support/stopped_clock.h"
+#include "support/temporary_storage.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::storage;
+using daemon::compliance::enforce_retention_ttl;
+using daemon::compliance::update_compliance_policy;
+
+
+class Retention : public testing::Test {
+protected:
+    template <typename T> void write(T const& record)
+    {
+        auto const written =
+            storage->write({}, [&](Connection& db, ColumnCipher const& cipher) { return upsert(db, cipher, record); });
+        ASSERT_TRUE(written) << written.error().message;
+    }
+    std::string all(std::string_view sql)
+    {
+        std::string found;
+        EXPECT_TRUE(storage->read({}, [&](Connection& db) {
+            return db.each(sql, [&](Row const& row) { found += std::string(row.text(0)) + " "; });
+        }));
+        return found;
+    }
+
+    test::StoppedClock clock {100 * DAY_MS};
+    test::TemporaryStorage storage {{.clock = &clock}};
+    int64_t const cutoff = clock.ms - 30 * DAY_MS;
+};
+
+TEST_F(Retention, takes_what_ended_before_and_tells_it_once)
+{
+    using namespace records;
+    write(ChatThread {.id = "live", .title = "Ferries", .updated_at_ms = clock.ms});
+    for (auto const& [id, end] : std::vector<std::pair<std::string, int64_t>> {{"old", cutoff - 1}, {"new", cutoff}}) {
+        ASSERT_TRUE(sessions::save_activity_session(
+            *storage, {.id = id, .app_name = "Editor", .window_title = id, .end_time = end}));
+        write(FocusBlock {.id = "f_" + id, .end_time = end});
+        DocumentArtifact document = test::artifact("doc_" + id);
+        document.file_path_or_url = "/" + id;
+        document.last_accessed_ms = end;
+        ASSERT_TRUE(save_document(*storage, document, {test::chunk(document.artifact_id, 0, "words")}));
+        write(ChatMessage {.id = "m_" + id, .thread_id = "live", .role = "user", .created_at_ms = end});
+        write(MeetingRecord {.id = "meet_" + id, .started_at_ms = end, .capture_mode = "pipewire"});
+    }
+    // What the user did lately outlives the session that it belonged to, but not what was only captured there.
+    for (auto const kind : {WorkActionKind::EditedFile, WorkActionKind::ViewportCapture})
+        write(WorkAction {.action_id = "act_" + std::to_string(int(kind)),
+            .session_id = "old",
+            .action_kind = kind,
+            .timestamp_ms = clock.ms});
+
+    EXPECT_EQ(enforce_retention_ttl(*storage, {}).value(), 0U); // everything is kept at first
+    ASSERT_TRUE(update_compliance_policy(*storage, {}, ComplianceMode::GdprStrict, 30, false));
+    auto const purged = enforce_retention_ttl(*storage, {});
+    ASSERT_TRUE(purged) << purged.error().message;
+    EXPECT_EQ(*purged, 4U);
+    EXPECT_EQ(all("SELECT id FROM activity_sessions UNION SELECT id FROM focus_blocks UNION SELECT artifact_id FROM "
+                  "document_artifacts UNION SELECT id FROM chat_messages UNION SELECT id FROM meetings"),
+        "doc_new f_new m_new meet_new new ");
+    EXPECT_EQ(all("SELECT action_id FROM work_actions"), "act_1 ");
+    EXPECT_EQ(all("SELECT entity_id FROM sync_tombstones ORDER BY entity_id"), "doc_old f_old m_old meet_old old ");
+
+    EXPECT_EQ(enforce_retention_ttl(*storage, {}).value(), 0U);
+    EXPECT_EQ(all("SELECT summary FROM compliance_audit_log WHERE event_type = 'RETENTION_TTL_PRUNED'"),
+        "Retention TTL (30 days) pruned 1 sessions, 1 focus blocks, 1 documents, 0 actions, 0 chat threads, 0 facts, 0 "
+        "procedures in vault 'personal' ");
+}
+
+TEST_F(Retention, keeps_to_its_bounds)
+{
+    EXPECT_EQ(update_compliance_policy(*storage, {}, ComplianceMode::Standard, 3651, true).error().message,
+        "Retention period cannot exceed 3650 days (10 years).");
+    EXPECT_EQ(update_compliance_policy(*storage, VaultId("org:none"), ComplianceMode::Standard, 1, true).error().code,
+        ErrorCode::NoRow);
+    auto const profile = update_compliance_policy(*storage, {}, ComplianceMode::HipaaStrict, 3650, false);
+    ASSERT_TRUE(profile);
+    EXPECT_EQ(profile->retention_days, 3650U);
+    EXPECT_EQ(all("SELECT summary FROM compliance_audit_log WHERE event_type = 'COMPLIANCE_POLICY_UPDATED'"),
+        "Updated vault 'personal' policy: mode=hipaaStrict, retention_days=3650, allow_cloud_llm=false ");
+
+    ASSERT_TRUE(storage->write_system([](Connection& system) {
+        return system.run("INSERT INTO local_legal_holds (hold_id, vault_id, applied_at) VALUES ('h', 'personal', 0)");
+    }));
+    EXPECT_EQ(enforce_retention_ttl(*storage, {}).error().message,
+        "LEGAL_HOLD_ACTIVE: Cannot enforce retention TTL on vault 'personal' while an active legal hold is enforced.");
+}
