@@ -1,6 +1,7 @@
 #include "daemon/runtime_state.h"
 
 #include "base/log.h"
+#include "daemon/activity/tracker.h"
 #include "ingestor/passage_vectors.h"
 
 namespace vembra::daemon {
@@ -22,6 +23,9 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
           vector::EmbeddingOptions::from_environment(), net::make_http_client(), net::Endpoints(), clock))
     , m_ingestor(m_storage, m_storage->hlc().device_id(), m_embedder)
+    , m_privacy_gate(*m_storage, clock)
+    , m_capture_mode(*m_storage)
+    , m_activity(std::make_unique<ActivityTracker>(*this))
 {
     if (m_active_vault.locked())
         log::info(TARGET, "Active vault '{}' is passphrase locked; starting in locked state without throwaway key",

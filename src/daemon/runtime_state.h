@@ -5,6 +5,8 @@
 #include "base/lru_cache.h"
 #include "base/time.h"
 #include "daemon/active_vault.h"
+#include "daemon/capture_mode.h"
+#include "daemon/privacy_gate.h"
 #include "daemon/storage_health.h"
 #include "ingestor/ingestor.h"
 #include "rag/engine.h"
@@ -16,6 +18,8 @@
 #include <mutex>
 
 namespace vembra::daemon {
+
+class ActivityTracker;
 
 // What all work of a program shares. Each program builds it once.
 class DaemonRuntimeState {
@@ -32,6 +36,9 @@ public:
     Clock& clock() { return m_clock; }
     EventHub& events() { return m_events; } // for what nobody called for; commands tell their caller's sink
     resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
+    PrivacyGate& privacy_gate() { return m_privacy_gate; }
+    ContentCaptureMode capture_mode() { return m_capture_mode.get(); } // for whoever captures
+    ActivityTracker& activity() { return *m_activity; }
     rag::RagEngineContext rag_engine()
     {
         return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get()};
@@ -63,7 +70,10 @@ private:
     resolver::git::ResolverCaches m_resolver_caches;
     std::mutex m_noted_projects_mutex;
     LruCache<std::string, int64_t> m_noted_projects {256}; // what was noted, and when
+    PrivacyGate m_privacy_gate;
+    CaptureModeInForce m_capture_mode;
     BackgroundJob m_embedding;
+    std::unique_ptr<ActivityTracker> m_activity;
 };
 
 } // namespace vembra::daemon

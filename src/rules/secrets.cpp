@@ -51,6 +51,8 @@ static Redacted redact(std::string_view text, bool& inside_key)
     Redacted result {std::string(text)};
     result.count = cut_private_keys(result.text, inside_key);
     result.count += rules.apply(result.text);
+    if (result.text == text)
+        result.count = 0; // "password=[REDACTED]" was found again
     if (result.count > 0)
         REDACTED_TOKENS_TOTAL += result.count;
     return result;

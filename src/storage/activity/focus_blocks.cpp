@@ -34,6 +34,21 @@ Result<std::vector<FocusBlock>> sessions::list_focus_blocks(Storage& storage, Va
         [](Connection& db, ColumnCipher const& cipher) { return load_after<FocusBlock>(db, cipher, {}, MOST_LISTED); });
 }
 
+Result<std::vector<FocusBlock>> sessions::list_focus_blocks_since(
+    Storage& storage, VaultId const& vault, int64_t since_ms)
+{
+    return storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<std::vector<FocusBlock>> {
+        std::vector<FocusBlock> blocks = TRY(load<FocusBlock>(db, &cipher,
+            "WHERE vault_id = ?1 AND (start_time >= ?2 OR end_time >= ?2) ORDER BY start_time DESC", vault.text(),
+            since_ms));
+        for (FocusBlock& block : blocks)
+            block.embedded = TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM session_embeddings_int8 "
+                                              "WHERE target_id = ?1 AND target_kind = 'focusBlock' AND +vault_id = ?2)",
+                block.id, vault.text()));
+        return blocks;
+    });
+}
+
 namespace documents {
 
 Result<std::optional<FocusBlock>> get_focus_block(Connection& db, ColumnCipher const& cipher, std::string_view id)

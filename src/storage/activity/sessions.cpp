@@ -48,6 +48,26 @@ Result<void> save_activity_session(Storage& storage, ActivitySession const& sess
         [&](Connection& db, ColumnCipher const& cipher) { return write_activity_session(db, cipher, session); });
 }
 
+Result<void> update_session_timing(Storage& storage, VaultId const& vault, std::string_view id, int64_t end_time,
+    int64_t duration_seconds, int64_t idle_seconds)
+{
+    return storage.write(vault, [&](Connection& db) -> Result<void> {
+        TRY(db.run("UPDATE activity_sessions SET end_time = ?2, duration_seconds = ?3, idle_seconds = ?4 WHERE id = ?1",
+            id, end_time, duration_seconds, idle_seconds));
+        return {};
+    });
+}
+
+Result<std::optional<ActivitySession>> find_last_session_of_project(
+    Storage& storage, VaultId const& vault, std::string_view project_name, int64_t before_ms)
+{
+    return storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) {
+        return load_first<ActivitySession>(db, &cipher,
+            "WHERE vault_id = ?1 AND project_name = ?2 AND end_time < ?3 ORDER BY end_time DESC LIMIT 1", vault.text(),
+            project_name, before_ms);
+    });
+}
+
 Result<std::vector<ActivitySession>> list_sessions_overlapping(
     Storage& storage, VaultId const& vault, int64_t start_ms, int64_t end_ms, size_t limit)
 {

@@ -12,6 +12,10 @@ Result<void> save_activity_session(Storage&, ActivitySession const&);
 Result<void> write_activity_session(Connection&, ColumnCipher const&, ActivitySession const&);
 Result<void> write_session_text(Connection&, int64_t row, ActivitySession const&); // its search entry alone
 
+// How long a stored session has lasted by now. One that is gone stays so.
+Result<void> update_session_timing(
+    Storage&, VaultId const&, std::string_view id, int64_t end_time, int64_t duration_seconds, int64_t idle_seconds);
+
 // The sessions of a vault that answer a question, best first. With `broaden`, a question that few sessions answer whole
 // is also answered in part. Questions with fewer than two letters or digits find nothing.
 Result<std::vector<ActivitySession>> search_sessions_fts(
@@ -20,6 +24,10 @@ Result<std::vector<ActivitySession>> search_sessions_fts(
 // The sessions of a vault that start or end between two times, the newest first.
 Result<std::vector<ActivitySession>> list_sessions_overlapping(
     Storage&, VaultId const&, int64_t start_ms, int64_t end_ms, size_t limit);
+
+// The last one of a project that ended before a time.
+Result<std::optional<ActivitySession>> find_last_session_of_project(
+    Storage&, VaultId const&, std::string_view project_name, int64_t before_ms);
 
 // All that start or end at a time or later, the newest first.
 Result<std::vector<ActivitySession>> list_sessions_since(Connection&, ColumnCipher const&, int64_t since_ms);

@@ -45,6 +45,14 @@ Result<void> upsert_int8_embeddings(Storage& storage, std::span<Int8EmbeddingRow
     return {};
 }
 
+Result<bool> is_embedded(Connection& db, records::EmbeddingTargetKind kind, std::string_view target_id,
+    std::string_view text, std::string_view model_name)
+{
+    return db.one<bool>("SELECT EXISTS(SELECT 1 FROM session_embeddings_int8 "
+                        "WHERE target_id = ?1 AND target_kind = ?2 AND text_blake3 = ?3 AND model_name = ?4)",
+        target_id, name_of(kind), vector::embedded_text_digest(text), model_name);
+}
+
 Result<std::vector<std::string>> list_documents_without_vectors(
     Storage& storage, VaultId const& vault, std::string_view model_name, size_t dims)
 {

@@ -30,6 +30,10 @@ struct Int8EmbeddingRow {
 // order of the vaults' texts.
 Result<void> upsert_int8_embeddings(Storage&, std::span<Int8EmbeddingRow const>, Clock const& = system_clock());
 
+// Whether a target has a vector of this model for this very text.
+Result<bool> is_embedded(Connection&, records::EmbeddingTargetKind, std::string_view target_id, std::string_view text,
+    std::string_view model_name);
+
 // Documents without a single vector of this model and length, the most recently used first.
 Result<std::vector<std::string>> list_documents_without_vectors(
     Storage&, VaultId const&, std::string_view model_name, size_t dims);

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "records/activity.h"
+#include "storage/storage.h"
+
+#include <vector>
+
+// What the day's sessions add up to. Any thread may ask.
+namespace vembra::daemon {
+
+class DaemonRuntimeState;
+
+// Today's sessions of a vault, the newest first; from memory when the database can't be read.
+std::vector<records::ActivitySession> load_today_sessions(DaemonRuntimeState&, VaultId const&);
+
+// Groups them anew and gives today's focus blocks, the newest first, with those of other devices.
+Result<std::vector<records::FocusBlock>> rebuild_focus_blocks(DaemonRuntimeState&, VaultId const&);
+
+// The same, and embeds each block and session whose text has changed. Gives their number.
+Result<size_t> rebuild_focus_blocks_with_embeddings(DaemonRuntimeState&, VaultId const&);
+
+} // namespace vembra::daemon

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "records/compliance_mode.h"
+#include "storage/storage.h"
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace vembra::daemon {
+
+// How often something was kept out of the memory. They only grow.
+struct PrivacyCounts {
+    uint64_t blocked_events = 0; // captures that were dropped
+    uint64_t redacted_tokens = 0; // secrets
+    uint64_t phi_redacted = 0; // personal and health data
+    uint64_t ehr_blocked = 0; // pages with patients' records
+
+    bool operator==(PrivacyCounts const&) const = default;
+};
+
+// What every capture passes before anything of it is stored. Any thread may ask.
+class PrivacyGate {
+public:
+    PrivacyGate(storage::Storage&, Clock const&);
+
+    // Publishes the user's rules as they are stored now. Until they were read once, nothing passes the gate.
+    Result<void> load_rules();
+
+    // Takes the secrets out of a capture's title and address and gives their number; nothing when the capture must not
+    // be kept.
+    std::optional<uint32_t> evaluate(std::string_view program, std::string& title, std::optional<std::string>& url);
+    // The same for a text that was made of captures.
+    std::string redact(std::string_view text);
+
+    PrivacyCounts counts() const;
+    void store_counts(); // so that the next start goes on with them
+
+private:
+    std::optional<uint32_t> block();
+    bool is_ready();
+    uint32_t redact_personal_data(std::string& text);
+
+    storage::Storage& m_storage;
+    Clock const& m_clock;
+    std::mutex m_loading;
+    std::atomic<bool> m_knows_rules = false;
+    std::atomic<bool> m_knows_counts = false;
+    std::atomic<ComplianceMode> m_mode;
+    // Captures are dropped and secrets found in many places, which count for the whole process.
+    uint64_t const m_blocked_at_start;
+    uint64_t const m_redacted_at_start;
+    std::atomic<uint64_t> m_earlier_blocked = 0; // before this start
+    std::atomic<uint64_t> m_earlier_redacted = 0;
+    std::atomic<uint64_t> m_phi_redacted = 0;
+    std::atomic<uint64_t> m_ehr_blocked = 0;
+};
+
+} // namespace vembra::daemon

@@ -1,0 +1,121 @@
+#include "daemon/activity/focus.h"
+#include "daemon/activity/tracker.h"
+#include "daemon/runtime_state.h"
+#include "storage/activity/sessions.h"
+#include "storage/documents/documents.h"
+#include "storage/program/privacy_rules.h"
+#include "support/stopped_clock.h"
+#include "support/temporary_home.h"
+
+#include <cstdlib>
+#include <fmt/format.h>
+#include <fstream>
+#include <gmock/gmock.h>
+
+using namespace vembra;
+using namespace vembra::daemon;
+using records::ActivitySession;
+using testing::ElementsAre;
+
+namespace {
+// A day at the desktop, one sample a second.
+struct Activity : ::testing::Test {
+    Activity() { clock.ms = TimeZone::local().start_of_day(now_ms()) + 10 * HOUR_MS; }
+
+    TickOutcome stay(std::string app, std::string title, int seconds, uint32_t idle_seconds = 0)
+    {
+        TickOutcome outcome;
+        for (int i = 0; i < seconds; ++i) {
+            clock.ms += SECOND_MS;
+            collector::ForegroundSample sample {.title = title, .app_name = app};
+            sample.sampled_at_ms = clock.ms;
+            sample.idle_seconds = idle_seconds ? idle_seconds + uint32_t(i) : 0;
+            sample.is_idle = idle_seconds >= 120;
+            outcome = runtime->activity().tick(sample);
+        }
+        return outcome;
+    }
+    std::vector<std::pair<std::string, int64_t>> stored()
+    {
+        std::vector<std::pair<std::string, int64_t>> sessions;
+        for (ActivitySession const& session : load_today_sessions(*runtime, VaultId::personal()))
+            sessions.emplace_back(session.window_title, session.duration_seconds);
+        return sessions;
+    }
+
+    test::TemporaryHome home;
+    test::StoppedClock clock;
+    std::shared_ptr<DaemonRuntimeState> runtime =
+        DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+};
+} // namespace
+
+TEST_F(Activity, becomes_sessions_with_their_time)
+{
+    stay("gedit", "plan.md", 12);
+    stay("gedit", "● plan.md", 3);
+    EXPECT_EQ(stay("evince", "Loan agreement.pdf", 30).switch_count, 1);
+    EXPECT_THAT(stored(), ElementsAre(std::pair("Loan agreement.pdf", 30), std::pair("plan.md", 15)));
+}
+
+TEST_F(Activity, leaves_out_what_must_not_be_kept)
+{
+    ASSERT_TRUE(storage::add_privacy_rule(runtime->storage(), rules::PrivacyRuleKind::TitleKeyword, "gehalt", 1));
+    ASSERT_TRUE(runtime->privacy_gate().load_rules());
+    uint64_t const blocked = runtime->privacy_gate().counts().blocked_events;
+    stay("keepassxc", "Passwords", 2);
+    stay("firefox-esr", "Bank — Mozilla Firefox Private Browsing", 2);
+    stay("libreoffice", "Gehaltsliste 2026", 2);
+    EXPECT_EQ(runtime->privacy_gate().counts().blocked_events, blocked + 6);
+    runtime->activity().pause(true);
+    stay("gedit", "paused.txt", 5);
+    runtime->activity().pause(false);
+    stay("vembra", "Vembra", 5);
+    EXPECT_TRUE(stored().empty());
+}
+
+TEST_F(Activity, counts_time_as_idle_once_nobody_is_there)
+{
+    stay("gedit", "plan.md", 200);
+    EXPECT_TRUE(stay("gedit", "plan.md", 10, 120).is_idle);
+    ActivitySession const session = load_today_sessions(*runtime, VaultId::personal()).at(0);
+    EXPECT_EQ(session.duration_seconds, 80);
+    EXPECT_EQ(session.idle_seconds, 130);
+}
+
+TEST_F(Activity, adds_up_to_focus_blocks_that_grow)
+{
+    stay("gedit", "plan.md", 60);
+    auto const first = rebuild_focus_blocks(*runtime, VaultId::personal());
+    stay("gedit", "plan.md", 60);
+    auto const second = rebuild_focus_blocks(*runtime, VaultId::personal());
+    ASSERT_TRUE(first && second);
+    ASSERT_EQ(second->size(), 1u);
+    EXPECT_EQ(second->at(0).id, first->at(0).id);
+    EXPECT_EQ(second->at(0).duration_seconds, 120);
+}
+
+TEST_F(Activity, stores_a_document_that_stays_in_front)
+{
+    char folder[] = "/tmp/vembra-letters-XXXXXX"; // a place that titles are known to name
+    std::filesystem::path const file = std::filesystem::path(mkdtemp(folder)) / "letter.txt";
+    std::ofstream(file) << "The crates from Lyon arrive on 8 April.\n";
+    stay("gedit", fmt::format("letter.txt ({}) - gedit", folder), 4);
+    runtime->activity().wait(); // for what goes on beside the ticks
+    EXPECT_TRUE(storage::documents::find_artifact_by_path(runtime->storage(), VaultId::personal(), file.native())
+                    .value()
+                    .has_value());
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(Activity, tells_who_switches_all_the_time)
+{
+    FatigueMonitor monitor;
+    int alerts = 0;
+    for (int i = 0; i < 40; ++i)
+        alerts += monitor.note_switch(i * 4000, 4).has_value();
+    EXPECT_EQ(alerts, 1);
+    FatigueMonitor calm;
+    for (int i = 0; i < 40; ++i)
+        EXPECT_FALSE(calm.note_switch(i * 9000, 9));
+}
