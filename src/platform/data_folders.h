@@ -11,6 +11,9 @@ namespace vembra::platform {
 
 std::optional<std::filesystem::path> local_data_folder(); // holds one folder for each program
 
+std::optional<std::filesystem::path> home_folder();
+std::optional<std::filesystem::path> settings_folder(); // holds the settings of all programs
+
 // For the secrets that open everything else.
 std::optional<std::filesystem::path> secrets_folder();
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/lru_cache.h"
+#include "resolver/workspace_names.h"
 
 #include <array>
 #include <chrono>
@@ -34,6 +35,9 @@ struct RepositoryInfo {
 
 // What is known about repositories, for all threads.
 class ResolverCaches {
+public:
+    WorkspaceNameCache workspace_names;
+
 private:
     friend std::optional<RepositoryInfo> inspect_repository(ResolverCaches&, std::filesystem::path const&);
 

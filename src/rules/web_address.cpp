@@ -52,6 +52,17 @@ std::string without_user(std::string_view address)
     ++REDACTED_TOKENS_TOTAL;
     return std::string(address.substr(0, begin)) += address.substr(begin + at + 1);
 }
+std::string percent_decoded(std::string_view text)
+{
+    std::string result;
+    for (size_t i = 0; i < text.size(); ++i) {
+        auto const byte =
+            text[i] == '%' && i + 2 < text.size() ? text::number<uint8_t>(text.substr(i + 1, 2), 16) : std::nullopt;
+        result += byte ? char(*byte) : text[i];
+        i += byte ? 2 : 0;
+    }
+    return text::repaired(result);
+}
 } // namespace
 
 std::optional<std::string> url_host(std::string_view address)
@@ -69,6 +80,22 @@ std::optional<std::string> url_host(std::string_view address)
     else if (!text::starts_with_any(host, {"localhost", "127.0.0.1"}))
         host.resize(up_to_any(host, ":").size());
     return host.empty() ? std::nullopt : std::optional(std::move(host));
+}
+
+std::optional<std::filesystem::path> path_from_file_url(std::string_view url)
+{
+    url = text::trim(url);
+    for (std::string_view const beginning : {"file://localhost/", "file:///"}) {
+        if (!url.starts_with(beginning))
+            continue;
+        std::string const path = percent_decoded(url.substr(beginning.size() - 1)); // with its slash
+        if (path.size() < 2 || text::contains(path, '\0'))
+            return std::nullopt;
+        if (path.size() > 2 && text::is_ascii_letter(path[1]) && path[2] == ':')
+            return std::string {text::ascii_upper(path[1]), ':'} + text::replace_all(path.substr(3), "/", "\\");
+        return path;
+    }
+    return std::nullopt;
 }
 
 std::optional<std::string> normalize_browser_url(std::string_view text)

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "platform/processes.h"
-#include "resolver/window_classifier.h"
+#include "resolver/editor_workspace.h"
 #include "rules/privacy.h"
 #include "rules/secrets.h"
 #include "support/desktop_session.h"
@@ -228,10 +228,11 @@ TEST(RealWindows, are_seen_as_people_see_them)
         std::vector<std::string> command;
         char const* shows;
         resolver::WindowClassification expected;
+        std::optional<std::string> file;
     };
     std::string const home = desktop.home();
     using enum records::AppCategory;
-    for (auto const& [command, shows, expected] : std::initializer_list<Work> {
+    for (auto const& [command, shows, expected, file] : std::initializer_list<Work> {
              {{"xterm", "-T", "ada@box: ~/engine"}, "engine",
                  {.project = "engine", .document = home + "/engine", .path = home + "/engine", .category = Coding}},
              {{"mousepad", home + "/engine/mill.py"}, "mill",
@@ -239,13 +240,17 @@ TEST(RealWindows, are_seen_as_people_see_them)
                  .document = "mill.py",
                  .path = home + "/engine",
                  .language = "Python",
-                 .category = Coding}},
-             {{"atril", home + "/tides.pdf"}, "tides", {.document = "tides.pdf", .category = Research}},
+                 .category = Coding},
+                 home + "/engine/mill.py"},
+             {{"atril", home + "/tides.pdf"}, "tides", {.document = "tides.pdf", .category = Research},
+                 home + "/tides.pdf"},
          }) {
         pid_t const program = desktop.run(command);
         ForegroundSample const sample = seen(command[0], shows);
         EXPECT_EQ(sample.pid, uint32_t(program));
-        EXPECT_EQ(resolver::classify_window_title(sample.app_name, sample.title), expected) << sample.title;
+        auto const window = resolver::classify_window_title(sample.app_name, sample.title);
+        EXPECT_EQ(window, expected) << sample.title;
+        EXPECT_EQ(resolver::resolve_editor_document({window.document, sample.title, sample.pid}), file);
     }
 
     uint64_t const blocked = rules::BLOCKED_EVENTS_TOTAL;

@@ -14,7 +14,7 @@
 
 namespace vembra::platform {
 
-static std::string home_folder()
+static std::string home()
 {
     if (char const* home = std::getenv("HOME"); home && *home)
         return home;
@@ -34,11 +34,11 @@ struct Place {
 static std::optional<std::filesystem::path> usable(std::string_view variable)
 {
     char const* set = std::getenv(std::string(variable).c_str());
-    std::string const value = variable == "HOME" ? home_folder() : set ? set : "";
+    std::string const value = variable == "HOME" ? home() : set ? set : "";
     if (text::trim(value).empty() || !text::is_valid(value))
         return std::nullopt;
     std::filesystem::path path = value;
-    if (variable == "XDG_DATA_HOME" && path.is_relative())
+    if (variable.starts_with("XDG_") && path.is_relative())
         return std::nullopt; // by its own rules
     return path;
 }
@@ -61,6 +61,18 @@ std::optional<std::filesystem::path> local_data_folder()
         {"XDG_DATA_HOME", ""},
         {"HOME", ".local/share"},
     };
+    return find_place(PLACES);
+}
+
+std::optional<std::filesystem::path> home_folder()
+{
+    static constexpr Place PLACES[] = {{"USERPROFILE", ""}, {"HOME", ""}};
+    return find_place(PLACES);
+}
+
+std::optional<std::filesystem::path> settings_folder()
+{
+    static constexpr Place PLACES[] = {{"APPDATA", ""}, {"XDG_CONFIG_HOME", ""}, {"HOME", ".config"}};
     return find_place(PLACES);
 }
 

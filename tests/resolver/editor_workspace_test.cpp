@@ -1,0 +1,139 @@
+#include "base/text.h"
+#include "resolver/editor_workspace.h"
+#include "support/git_repository.h"
+#include "support/server_process.h"
+#include "support/temporary_home.h"
+
+#include <fmt/format.h>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+using namespace vembra;
+using namespace vembra::resolver;
+namespace fs = std::filesystem;
+
+namespace {
+struct EditorWorkspaceTest : testing::Test {
+    fs::path file(fs::path const& name, std::string_view content = "x")
+    {
+        fs::path const path = home.path() / name;
+        fs::create_directories(path.parent_path());
+        std::ofstream(path) << content;
+        return path;
+    }
+    std::optional<std::string> folder_of(WindowClassification const& window)
+    {
+        auto const found = resolve_editor_workspace(caches, window).workspace_path;
+        return found ? std::optional(fs::path(*found).lexically_relative(home.path()).string()) : std::nullopt;
+    }
+    std::optional<std::string> document(ShownDocument const& shown)
+    {
+        auto const found = resolve_editor_document(shown);
+        return found ? std::optional(fs::path(*found).lexically_relative(home.path()).string()) : std::nullopt;
+    }
+
+    test::TemporaryHome home;
+    git::ResolverCaches caches;
+};
+} // namespace
+
+TEST_F(EditorWorkspaceTest, finds_the_folder_that_a_title_names)
+{
+    file("Desktop/engine/notes.txt");
+    file("code/engine/mill.c");
+    test::GitRepository repository(home.path() / "projects/ada/harbour");
+    file("projects/ada/harbour/src/lamp.c");
+
+    EXPECT_EQ(folder_of({.project = "Engine"}), "code/engine"); // of equals the last
+    EXPECT_EQ(folder_of({.project = "engine", .document = "notes.txt"}), "code/engine"); // known by now
+    EXPECT_EQ(folder_of({.project = "harbour"}), "projects/ada/harbour");
+
+    // A path says more than a name. It leads to the whole repository.
+    auto const found =
+        resolve_editor_workspace(caches, {.project = "lamps", .path = home.path() / "projects/ada/harbour/src/lamp.c"});
+    EXPECT_EQ(found.workspace_path, home.path() / "projects/ada/harbour");
+    EXPECT_EQ(found.project_name, "harbour");
+    EXPECT_EQ(found.repository->branch, "main");
+    EXPECT_EQ(folder_of({.project = "Lamps"}), "projects/ada/harbour");
+
+    // Twice, because the second time the search is spared.
+    for (int i = 0; i < 2; ++i) {
+        auto const by_document =
+            resolve_editor_workspace(caches, {.project = "nowhere", .document = home.path() / "code/engine/mill.c"});
+        EXPECT_EQ(by_document.workspace_path, home.path() / "code/engine");
+        EXPECT_EQ(by_document.project_name, "nowhere");
+    }
+}
+
+TEST_F(EditorWorkspaceTest, lets_no_title_lead_out_of_the_users_projects)
+{
+    file("secret/key.txt");
+    file("Documents/plan.md");
+    for (auto const* name : {"../secret", "/secret", "..", "."})
+        EXPECT_EQ(folder_of({.project = name}), std::nullopt) << name;
+    fs::current_path(home.path());
+    EXPECT_EQ(folder_of({.document = "secret/key.txt", .path = "secret"}), std::nullopt);
+
+    std::string const workspace = home.path() / "Documents";
+    EXPECT_EQ(document({.file_hint = "plan.md", .workspace = workspace}), "Documents/plan.md");
+    for (auto const* hint : {"../secret/key.txt", "secret/key.txt"})
+        EXPECT_EQ(document({.file_hint = hint, .workspace = workspace}), std::nullopt) << hint;
+
+    // A web page may be called like a document, and a terminal shows what another machine writes.
+    EXPECT_EQ(document({.window_title = "plan"}), "Documents/plan.md");
+    EXPECT_EQ(document({.window_title = "plan", .page_address = "https://example.org/"}), std::nullopt);
+    std::string const plan = home.path() / "Documents/plan.md";
+    EXPECT_EQ(document({.file_hint = plan, .page_address = "https://example.org/"}), std::nullopt);
+    fs::copy_file("/bin/sleep", home.path() / "xterm");
+    test::ServerProcess const terminal(home.path() / "xterm", {"60"});
+    EXPECT_EQ(document({.file_hint = plan, .window_title = plan, .pid = uint32_t(terminal.id())}), std::nullopt);
+    EXPECT_EQ(document({.file_hint = plan, .window_title = plan}), "Documents/plan.md");
+}
+
+TEST_F(EditorWorkspaceTest, reads_what_editors_remember)
+{
+    std::string const mill = file("work/engine/src/mill.c");
+    file("work/engine/src/lamp.c");
+    fs::path const settings = home.path() / ".config/Code/User";
+    file(settings / "globalStorage/storage.json",
+        fmt::format(R"({{"backupWorkspaces": {{"folders": [{{"folderUri": "file://{}/work/engine"}}, 7]}},
+                        "profileAssociations": {{"workspaces": {{"file:///nowhere": "x"}}}}}})",
+            home.path().string()));
+    EXPECT_EQ(folder_of({.project = "engine"}), "work/engine");
+
+    fs::path const storage = settings / "workspaceStorage/1a2b";
+    file(storage / "workspace.json", fmt::format(R"({{"folder": "file://{}/work/engine"}})", home.path().string()));
+    sqlite3* database = nullptr;
+    ASSERT_EQ(sqlite3_open((storage / "state.vscdb").c_str(), &database), SQLITE_OK);
+    std::string const inner = fmt::format(R"({{\"editors\": [{{\"fsPath\": \"{}\"}}]}})", mill);
+    std::string const script = fmt::format(R"(CREATE TABLE ItemTable (key TEXT, value BLOB);
+        INSERT INTO ItemTable VALUES ('history.entries', '[{{"resource": "file:///gone.c"}}, {{"value": "{}"}}]'))",
+        inner);
+    ASSERT_EQ(sqlite3_exec(database, script.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+    sqlite3_close(database);
+
+    ShownDocument shown {.window_title = "● mill.c - Visual Studio Code"};
+    EXPECT_EQ(document(shown), "work/engine/src/mill.c");
+    shown.workspace = home.path() / "work/engine";
+    EXPECT_EQ(document(shown), "work/engine/src/mill.c");
+    shown.window_title = "lamp.c - engine - Visual Studio Code"; // which its storage doesn't name
+    EXPECT_EQ(document(shown), "work/engine/src/lamp.c");
+}
+
+TEST_F(EditorWorkspaceTest, knows_documents_used_lately)
+{
+    std::string const tides = file("far/away/tide tables.pdf", "%PDF /Title (High and low water)");
+    std::string const plan = file("far/away/plan.md");
+    std::string entries;
+    for (std::string const& path : {tides, plan})
+        entries += fmt::format(
+            R"(<bookmark href="file://{}" modified="2024-05-01T08:30:00Z"/>)", text::replace_all(path, " ", "%20"));
+    file(".local/share/recently-used.xbel", "<xbel>" + entries + "</xbel>");
+
+    for (auto const* title : {"*plan.md - Editor", "plan.md"})
+        EXPECT_EQ(document({.window_title = title}), "far/away/plan.md") << title;
+    EXPECT_EQ(document({.window_title = "High and low water"}), "far/away/tide tables.pdf");
+    EXPECT_EQ(document({.window_title = "report.md"}), std::nullopt);
+    EXPECT_EQ(document({.window_title = "plan.md (~/far/away) - gedit"}), "far/away/plan.md");
+}
