@@ -21,6 +21,8 @@ static std::string interface_of(records::RecordTable const& record, std::vector<
 {
     std::string members;
     for (records::Field const& field : record.fields) {
+        if (field.key.empty())
+            continue; // it is only stored
         members += fmt::format(
             "    {}{}: {};\n", field.key, field.left_out_when_empty ? "?" : "", field.type->script_type(met));
     }

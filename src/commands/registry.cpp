@@ -1,6 +1,7 @@
 #include "commands/registry.h"
 
 #include "base/text.h"
+#include "commands/activity_commands.h"
 #include "commands/document_commands.h"
 #include "commands/search_commands.h"
 #include "commands/storage_commands.h"
@@ -89,7 +90,9 @@ CommandRegistry const& registry()
 {
     static CommandRegistry const commands = [] {
         CommandRegistry result;
+        add_activity_commands(result);
         add_document_commands(result);
+        add_privacy_commands(result);
         add_search_commands(result);
         add_storage_commands(result);
         return result;

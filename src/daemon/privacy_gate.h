@@ -37,6 +37,7 @@ public:
     std::string redact(std::string_view text);
 
     PrivacyCounts counts() const;
+    ComplianceMode mode() const { return m_mode; }
     void store_counts(); // so that the next start goes on with them
 
 private:

@@ -18,6 +18,8 @@ Result<std::shared_ptr<DaemonRuntimeState>> DaemonRuntimeState::open(storage::St
 DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage, Clock& clock)
     : m_storage(std::move(storage))
     , m_clock(clock)
+    , m_started_at_ms(clock.now_ms())
+    , m_started_at_ns(clock.monotonic_ns())
     , m_storage_health(*m_storage, clock)
     , m_active_vault(load_vault(m_storage, VaultId::personal()))
     , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
@@ -40,6 +42,11 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
 DaemonRuntimeState::~DaemonRuntimeState()
 {
     m_embedder->downloads().stop(); // the arrival of a model would start new work
+}
+
+uint64_t DaemonRuntimeState::uptime_seconds() const
+{
+    return uint64_t(m_clock.monotonic_ns() - m_started_at_ns) / 1'000'000'000;
 }
 
 void DaemonRuntimeState::embed_missing_documents()

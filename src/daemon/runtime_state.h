@@ -14,6 +14,7 @@
 #include "storage/storage.h"
 #include "vector/local_embedding_engine.h"
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 
@@ -44,6 +45,12 @@ public:
         return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get()};
     }
 
+    int64_t started_at_ms() const { return m_started_at_ms; }
+    uint64_t uptime_seconds() const;
+    // Tells everybody that the program is about to end, so that nothing new begins.
+    void end() { m_is_ending = true; }
+    bool is_ending() const { return m_is_ending; }
+
     ActiveVault active_vault() const;
     VaultId active_vault_id() const { return active_vault().id; }
     // The active vault with its key, or why there is none. A missing key is looked for again, because the user may have
@@ -61,6 +68,9 @@ private:
 
     std::shared_ptr<storage::Storage> m_storage;
     Clock& m_clock;
+    int64_t const m_started_at_ms;
+    int64_t const m_started_at_ns; // of the clock that never goes back
+    std::atomic<bool> m_is_ending = false;
     EventHub m_events;
     StorageHealth m_storage_health;
     mutable std::mutex m_vault_mutex;

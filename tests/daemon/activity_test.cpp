@@ -67,9 +67,9 @@ TEST_F(Activity, leaves_out_what_must_not_be_kept)
     stay("firefox-esr", "Bank — Mozilla Firefox Private Browsing", 2);
     stay("libreoffice", "Gehaltsliste 2026", 2);
     EXPECT_EQ(runtime->privacy_gate().counts().blocked_events, blocked + 6);
-    runtime->activity().pause(true);
+    EXPECT_TRUE(runtime->activity().toggle_pause());
     stay("gedit", "paused.txt", 5);
-    runtime->activity().pause(false);
+    EXPECT_FALSE(runtime->activity().toggle_pause());
     stay("vembra", "Vembra", 5);
     EXPECT_TRUE(stored().empty());
 }

@@ -29,7 +29,12 @@ RecordTable const& FatigueAlertEvent::record()
 {
     using E = FatigueAlertEvent;
     static RecordTable const table("FatigueAlertEvent", "",
-        {field(&E::switch_count, "switch_count"), field(&E::avg_dwell_secs, "avg_dwell_secs")});
+        {
+            field(&E::switch_count, "switch_count"),
+            field(&E::avg_dwell_secs, "avg_dwell_secs"),
+            field(&E::timestamp_ms, "timestamp_ms"),
+            field(&E::message, "message"),
+        });
     return table;
 }
 
@@ -37,7 +42,13 @@ RecordTable const& DeepFocusShieldEvent::record()
 {
     using E = DeepFocusShieldEvent;
     static RecordTable const table("DeepFocusShieldEvent", "",
-        {field(&E::flow_percent, "flow_percent"), field(&E::focus_assist_enabled, "focus_assist_enabled")});
+        {
+            field(&E::active, "active"),
+            field(&E::flow_percent, "flow_percent"),
+            field(&E::duration_seconds, "duration_seconds"),
+            field(&E::category, "category"),
+            field(&E::focus_assist_enabled, "focus_assist_enabled"),
+        });
     return table;
 }
 
@@ -45,8 +56,14 @@ RecordTable const& MemoryRecallEvent::record()
 {
     using E = MemoryRecallEvent;
     static RecordTable const table("MemoryRecallEvent", "",
-        {field(&E::last_file, "last_file"), field(&E::line_diff, "line_diff"),
-            field(&E::restore_target, "restore_target"), field(&E::inactive_duration_secs, "inactive_duration_secs")});
+        {
+            field(&E::project_name, "project_name"),
+            field(&E::last_file, "last_file"),
+            field(&E::line_diff, "line_diff"),
+            field(&E::restore_target, "restore_target"),
+            field(&E::inactive_duration_secs, "inactive_duration_secs"),
+            field(&E::timestamp_ms, "timestamp_ms"),
+        });
     return table;
 }
 
@@ -67,7 +84,13 @@ std::optional<FatigueAlertEvent> FatigueMonitor::note_switch(int64_t now_ms, dou
     if (average >= SHORT_SECONDS || was_told(m_told_at_ms, now_ms))
         return std::nullopt;
     m_told_at_ms = now_ms;
-    return FatigueAlertEvent {uint32_t(m_switches.size()), std::round(average * 100) / 100};
+    return FatigueAlertEvent {
+        .switch_count = uint32_t(m_switches.size()),
+        .avg_dwell_secs = std::round(average * 100) / 100,
+        .timestamp_ms = now_ms,
+        .message = fmt::format("High Context Switching: {} switches in 5 mins (avg dwell {:.1f}s). Lock Focus?",
+            m_switches.size(), average),
+    };
 }
 
 void FocusStreak::take_back(int64_t seconds)
@@ -93,13 +116,13 @@ static bool makes_something(AppCategory category)
     return is_one_of(category, std::array {AppCategory::Coding, AppCategory::Writing, AppCategory::Design});
 }
 
-std::optional<DeepFocusShieldEvent> DeepFocus::raise(uint8_t flow_percent, int64_t now_ms)
+std::optional<DeepFocusShieldEvent> DeepFocus::raise(Now const& now, uint8_t flow_percent, int64_t seconds)
 {
     m_in_focus = true;
-    if (was_told(m_told_at_ms, now_ms))
+    if (was_told(m_told_at_ms, now.time_ms))
         return std::nullopt;
-    m_told_at_ms = now_ms;
-    return DeepFocusShieldEvent {flow_percent, true};
+    m_told_at_ms = now.time_ms;
+    return DeepFocusShieldEvent {true, flow_percent, seconds, now.category, true};
 }
 
 std::optional<DeepFocusShieldEvent> DeepFocus::look(Now const& now)
@@ -110,21 +133,21 @@ std::optional<DeepFocusShieldEvent> DeepFocus::look(Now const& now)
     if (now.is_away) {
         if (!std::exchange(m_in_focus, false))
             return std::nullopt;
-        return DeepFocusShieldEvent {now.flow_percent, false};
+        return DeepFocusShieldEvent {false, now.flow_percent, now.streak_seconds, now.category, false};
     }
     if (!makes_something(now.category) || now.streak_seconds < LONG_SECONDS) {
         m_in_focus = false;
         return std::nullopt;
     }
-    if (now.block && now.block->app_category == now.category && now.time_ms - now.block->end_time <= FRESH_MS
-        && now.block->duration_seconds >= LONG_SECONDS) {
-        double const ratio = double(now.block->duration_seconds)
-            / double(now.block->duration_seconds + std::max<int64_t>(now.block->idle_seconds, 0));
+    if (auto const& block = now.block; block && block->app_category == now.category
+        && now.time_ms - block->end_time <= FRESH_MS && block->duration_seconds >= LONG_SECONDS) {
+        double const ratio = double(block->duration_seconds)
+            / double(block->duration_seconds + std::max<int64_t>(block->idle_seconds, 0));
         if (ratio + 1e-9 >= FOCUSED)
-            return raise(uint8_t(std::lround(ratio * 100)), now.time_ms);
+            return raise(now, uint8_t(std::lround(ratio * 100)), block->duration_seconds);
     }
     if (now.flow_percent >= FOCUSED * 100)
-        return raise(now.flow_percent, now.time_ms);
+        return raise(now, now.flow_percent, now.streak_seconds);
     m_in_focus = false;
     return std::nullopt;
 }
@@ -177,9 +200,11 @@ MemoryRecallEvent recall_of(std::string const& project, ActivitySession const& l
     std::vector<WorkAction> const& newest_actions, int64_t now_ms)
 {
     MemoryRecallEvent event {
+        .project_name = project,
         .last_file = last_session.file_path.value_or(last_session.window_title),
         .line_diff = "No uncommitted line edits recorded",
         .inactive_duration_secs = (now_ms - last_session.end_time) / SECOND_MS,
+        .timestamp_ms = now_ms,
     };
     uint64_t line = 1;
     auto const action = std::ranges::find_if(

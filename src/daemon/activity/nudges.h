@@ -21,20 +21,27 @@ namespace vembra::daemon {
 struct FatigueAlertEvent {
     uint32_t switch_count = 0;
     double avg_dwell_secs = 0;
+    int64_t timestamp_ms = 0;
+    std::string message;
     static records::RecordTable const& record();
 };
 
 struct DeepFocusShieldEvent {
+    bool active = false; // false when the stretch has ended
     uint8_t flow_percent = 0;
-    bool focus_assist_enabled = false; // false when the stretch has ended
+    int64_t duration_seconds = 0;
+    records::AppCategory category = records::AppCategory::General;
+    bool focus_assist_enabled = false;
     static records::RecordTable const& record();
 };
 
 struct MemoryRecallEvent {
+    std::string project_name;
     std::string last_file;
     std::string line_diff;
     std::string restore_target; // a command for the user to copy; nothing runs it
     int64_t inactive_duration_secs = 0;
+    int64_t timestamp_ms = 0;
     static records::RecordTable const& record();
 };
 
@@ -78,7 +85,7 @@ public:
     std::optional<DeepFocusShieldEvent> look(Now const&);
 
 private:
-    std::optional<DeepFocusShieldEvent> raise(uint8_t flow_percent, int64_t now_ms);
+    std::optional<DeepFocusShieldEvent> raise(Now const&, uint8_t flow_percent, int64_t seconds);
 
     bool m_in_focus = false;
     std::optional<int64_t> m_told_at_ms;

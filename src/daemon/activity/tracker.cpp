@@ -164,6 +164,14 @@ void ActivityTracker::flush()
     m_daemon.privacy_gate().store_counts();
 }
 
+bool ActivityTracker::toggle_pause()
+{
+    bool was_paused = m_is_paused;
+    while (!m_is_paused.compare_exchange_weak(was_paused, !was_paused)) { } // the tray and the window may both do it
+    flush();
+    return !was_paused;
+}
+
 void ActivityTracker::wait()
 {
     m_storing_document.wait();

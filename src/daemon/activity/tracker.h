@@ -44,8 +44,10 @@ public:
     void flush();
     void wait(); // until nothing goes on beside the ticks
 
-    void pause(bool paused) { m_is_paused = paused; }
     bool is_paused() const { return m_is_paused; }
+    bool toggle_pause(); // whether tracking is paused now
+    uint64_t total_ticks() const { return m_ticks; }
+    TickOutcome outcome(); // as the last tick left it
     std::vector<records::ActivitySession> recent_sessions(); // today's, oldest first
     std::optional<collector::ForegroundSample> last_sample();
     void forget(std::function<bool(records::ActivitySession const&)> const& is_unwanted);
@@ -74,7 +76,6 @@ private:
     void notice_switch(RecentSessions::Change const&, int64_t now_ms);
     void recall_project(records::ActivitySession const&);
     void look_at_focus(WindowWork const*);
-    TickOutcome outcome();
 
     DaemonRuntimeState& m_daemon;
     std::atomic<bool> m_is_paused = false;

@@ -1,0 +1,43 @@
+#include "commands/activity_commands.h"
+
+#include "commands/registry.h"
+#include "daemon/activity/focus.h"
+#include "daemon/runtime_state.h"
+#include "storage/activity/work_actions.h"
+
+namespace vembra::commands {
+
+namespace {
+Result<std::vector<records::ActivitySession>> get_today_sessions(Context const& context)
+{
+    return daemon::load_today_sessions(context.daemon, context.daemon.active_vault_id());
+}
+
+Result<std::vector<records::FocusBlock>> get_focus_blocks(Context const& context)
+{
+    return daemon::rebuild_focus_blocks(context.daemon, context.daemon.active_vault_id());
+}
+
+Result<std::vector<records::WorkAction>> get_recent_work_actions(
+    Context const& context, std::optional<std::string> session_id, std::optional<uint64_t> limit)
+{
+    constexpr uint64_t DEFAULT_LIMIT = 30;
+    return storage::documents::list_work_actions(
+        context.daemon.storage(), context.daemon.active_vault_id(), session_id, limit.value_or(DEFAULT_LIMIT));
+}
+
+Result<uint64_t> reindex_session_embeddings(Context const& context)
+{
+    return TRY(daemon::rebuild_focus_blocks_with_embeddings(context.daemon, context.daemon.active_vault_id()));
+}
+} // namespace
+
+void add_activity_commands(CommandRegistry& commands)
+{
+    commands.add("get_today_sessions", "Today sessions", {}, get_today_sessions);
+    commands.add("get_focus_blocks", "Focus blocks", {}, get_focus_blocks);
+    commands.add("get_recent_work_actions", "Recent work actions", {"sessionId", "limit"}, get_recent_work_actions);
+    commands.add("reindex_session_embeddings", "Reindex session embeddings", {}, reindex_session_embeddings);
+}
+
+} // namespace vembra::commands

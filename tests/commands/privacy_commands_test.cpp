@@ -1,0 +1,75 @@
+#include "commands/registry.h"
+#include "daemon/activity/focus.h"
+#include "daemon/activity/tracker.h"
+#include "daemon/runtime_state.h"
+#include "support/events.h"
+#include "support/temporary_home.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+using namespace vembra;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+struct PrivacyCommands : ::testing::Test {
+    std::string call(std::string_view command, std::string_view arguments)
+    {
+        auto const answer = commands::registry().call({*runtime, events}, command, arguments);
+        return answer ? *answer : answer.error().message;
+    }
+    std::string add(std::string_view kind, std::string_view pattern)
+    {
+        return call(
+            "add_privacy_rule", fmt::format(R"({{"kind":"{}","pattern":"{}","purgeExisting":true}})", kind, pattern));
+    }
+    void see(std::string title)
+    {
+        collector::ForegroundSample sample {.title = std::move(title), .app_name = "gedit"};
+        sample.sampled_at_ms = now_ms();
+        runtime->activity().tick(sample);
+    }
+
+    test::TemporaryHome home;
+    test::NoEvents events;
+    std::shared_ptr<daemon::DaemonRuntimeState> const runtime =
+        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+};
+} // namespace
+
+TEST_F(PrivacyCommands, a_rule_holds_at_once_and_for_what_is_kept_already)
+{
+    see("Salaries 2026");
+    EXPECT_THAT(call("get_today_sessions", "{}"), HasSubstr("Salaries 2026"));
+    EXPECT_THAT(add("titleKeyword", "  Salaries "), HasSubstr(R"("pattern":"salaries")"));
+    EXPECT_THAT(call("get_today_sessions", "{}"), Not(HasSubstr("Salaries")));
+    see("Salaries 2027");
+    EXPECT_EQ(call("get_today_sessions", "{}"), "[]");
+}
+
+TEST_F(PrivacyCommands, patterns_are_kept_in_the_form_that_windows_have)
+{
+    struct Case {
+        std::string_view kind, typed, kept;
+    };
+    Case const cases[] = {
+        {"executable", "/usr/bin/KeePassXC", R"("pattern":"keepassxc")"},
+        {"executable", "/usr/bin/", "Executable name cannot be empty."},
+        {"titleKeyword", " Annual   Report ", R"("pattern":"annual report")"},
+        {"titleKeyword", "x", "Title keyword must be at least 2 characters."},
+        {"urlDomain", "https://www.Example.org:8443/a?b=c", R"("pattern":"example.org")"},
+        {"urlDomain", "two words", "URL domain pattern must be a valid hostname or domain."},
+        {"urlDomain", "  ", "Privacy rule pattern cannot be empty."},
+    };
+    for (Case const& one : cases)
+        EXPECT_THAT(add(one.kind, one.typed), HasSubstr(one.kept)) << one.typed;
+}
+
+TEST_F(PrivacyCommands, pausing_ends_when_it_is_asked_for_again)
+{
+    EXPECT_THAT(call("toggle_tracking_pause", "{}"), HasSubstr(R"("trackingPaused":true)"));
+    see("While nobody looks");
+    EXPECT_THAT(call("toggle_tracking_pause", "{}"), HasSubstr(R"("trackingPaused":false)"));
+    EXPECT_EQ(call("get_today_sessions", "{}"), "[]");
+}
