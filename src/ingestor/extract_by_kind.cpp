@@ -7,6 +7,7 @@
 #include "ingestor/extractors/code.h"
 #include "ingestor/extractors/csv.h"
 #include "ingestor/extractors/html_email.h"
+#include "ingestor/extractors/legacy_office.h"
 #include "ingestor/extractors/markdown.h"
 #include "ingestor/extractors/opendocument.h"
 #include "ingestor/extractors/pdf.h"
@@ -104,7 +105,7 @@ constexpr Reader READERS[] = {
     {Kind::Markdown, 2, read_text_or_strings},
     {Kind::UiaViewport, 2, read_text},
     {Kind::PlainText, 2, read_text_or_strings},
-    {Kind::LegacyOffice, 0, read_nothing},
+    {Kind::LegacyOffice, 1, from_file<extractors::legacy_office::extract_legacy_document>},
     {Kind::Rtf, 1, from_file<extractors::rtf::extract_rtf>},
     {Kind::Html, 2, from_file<extractors::html_email::extract_html>},
     {Kind::Xml, 0, read_text_or_strings},

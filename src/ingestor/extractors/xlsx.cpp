@@ -305,27 +305,6 @@ private:
     std::string_view m_type;
 };
 
-void add_sheet_sections(
-    Sections& sections, std::string const& name, std::vector<std::string> const& lines, size_t& text_bytes_left)
-{
-    for (size_t from = 0, end = 0; from < lines.size(); from = end) {
-        std::string text;
-        if (from > 0 && lines.front().size() < text_bytes_left) {
-            text = lines.front() + "\n";
-            text_bytes_left -= text.size();
-        }
-        for (; end < lines.size() && end - from < LINES_PER_SECTION; ++end) {
-            if (end > from && text.size() + 1 + lines[end].size() > LONGEST_PASSAGE_BYTES)
-                break;
-            (text += end == from ? "" : "\n") += lines[end];
-        }
-        std::string heading = "Sheet: " + name;
-        if (from > 0 || end < lines.size())
-            heading += fmt::format(" (Rows {}–{})", from + 1, end);
-        sections.push_back({std::move(heading), std::move(text)});
-    }
-}
-
 void add_comments(std::vector<std::string>& lines, std::string_view part)
 {
     std::string place;
@@ -350,6 +329,27 @@ void add_comments(std::vector<std::string>& lines, std::string_view part)
 }
 
 } // namespace
+
+void add_sheet_sections(
+    Sections& sections, std::string const& name, std::vector<std::string> const& lines, size_t& text_bytes_left)
+{
+    for (size_t from = 0, end = 0; from < lines.size(); from = end) {
+        std::string text;
+        if (from > 0 && lines.front().size() < text_bytes_left) {
+            text = lines.front() + "\n";
+            text_bytes_left -= text.size();
+        }
+        for (; end < lines.size() && end - from < LINES_PER_SECTION; ++end) {
+            if (end > from && text.size() + 1 + lines[end].size() > LONGEST_PASSAGE_BYTES)
+                break;
+            (text += end == from ? "" : "\n") += lines[end];
+        }
+        std::string heading = "Sheet: " + name;
+        if (from > 0 || end < lines.size())
+            heading += fmt::format(" (Rows {}–{})", from + 1, end);
+        sections.push_back({std::move(heading), std::move(text)});
+    }
+}
 
 Extraction extract_xlsx(ByteView bytes)
 {
