@@ -15,19 +15,14 @@ using storage::DocumentArtifact;
 using storage::DocumentChunkV2;
 
 Result<std::optional<DocumentArtifact>> find_artifact_by_path_or_hash(
-    storage::Storage& storage, std::string_view path, std::string_view content_blake3)
+    storage::Storage& storage, VaultId const& vault, std::string_view path, std::string_view content_blake3)
 {
-    std::optional<DocumentArtifact> newest;
-    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
-        auto found = TRY(storage.read(vault, [&](Connection& db) {
-            return storage::load_first<DocumentArtifact>(db, nullptr,
-                "WHERE file_path_or_url = ?1 OR content_blake3 = ?2 ORDER BY last_accessed_ms DESC LIMIT 1", path,
-                content_blake3);
-        }));
-        if (found && (!newest || found->last_accessed_ms > newest->last_accessed_ms))
-            newest = std::move(found);
-    }
-    return newest;
+    return storage.read(vault, [&](Connection& db) {
+        return storage::load_first<DocumentArtifact>(db, nullptr,
+            "WHERE (file_path_or_url = ?1 OR content_blake3 = ?2) AND +vault_id = ?3 "
+            "ORDER BY content_blake3 = ?2 DESC, last_accessed_ms DESC LIMIT 1",
+            path, content_blake3, vault.text());
+    });
 }
 
 static size_t number_of(std::string_view digits)
@@ -66,25 +61,21 @@ std::string text_of_passages(std::vector<DocumentChunkV2> const& chunks)
 }
 
 Result<std::optional<std::string>> load_previous_text_by_path(
-    storage::Storage& storage, std::string_view path, std::string_view reader)
+    storage::Storage& storage, VaultId const& vault, std::string_view path, std::string_view reader)
 {
     std::string const folded = text::lower(text::replace_all(path, "\\", "/"));
-    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
-        auto const document = TRY(storage.read(vault, [&](Connection& db) {
-            return storage::load_first<DocumentArtifact>(db, nullptr,
-                "WHERE LOWER(REPLACE(file_path_or_url, '\\', '/')) = ?1 ORDER BY last_accessed_ms DESC LIMIT 1",
-                folded);
-        }));
-        if (!document || read_by(document->metadata_json).reader != reader)
-            continue;
-        std::vector<DocumentChunkV2> chunks =
-            TRY(storage.read(VaultId(document->vault_id), [&](Connection& db, storage::ColumnCipher const& cipher) {
-                return storage::documents::list_artifact_chunks_v2(db, cipher, document->artifact_id);
-            }));
-        if (!chunks.empty())
-            return text_of_passages(chunks);
-    }
-    return std::optional<std::string>();
+    return storage.read(
+        vault, [&](Connection& db, storage::ColumnCipher const& cipher) -> Result<std::optional<std::string>> {
+            auto const document = TRY(storage::load_first<DocumentArtifact>(db, nullptr,
+                "WHERE (LOWER(REPLACE(file_path_or_url, '\\', '/')) = ?1 "
+                "OR artifact_id IN (SELECT artifact_id FROM document_places WHERE path = ?2)) AND +vault_id = ?3 "
+                "ORDER BY last_accessed_ms DESC LIMIT 1",
+                folded, path, vault.text()));
+            if (!document || read_by(document->metadata_json).reader != reader)
+                return std::nullopt;
+            auto const chunks = TRY(storage::documents::list_artifact_chunks_v2(db, cipher, document->artifact_id));
+            return chunks.empty() ? std::nullopt : std::optional(text_of_passages(chunks));
+        });
 }
 
 } // namespace vembra::ingestor

@@ -7,9 +7,21 @@
 namespace vembra::resolver {
 
 namespace {
-constexpr std::string_view IGNORED_FOLDERS[] = {"/logs/", "/cache/", "/crashdumps/", "/workspacestorage/",
-    "/globalstorage/", "/appdata/roaming/", "/.gemini/",
-    "/~$"}; // the last begins the name of an office program's lock file
+constexpr std::string_view IGNORED_FOLDERS[] = {
+    "/logs/",
+    "/cache/",
+    "/.cache/",
+    "/crashdumps/",
+    "/workspacestorage/",
+    "/globalstorage/",
+    "/appdata/roaming/",
+    "/.config/",
+    "/.local/share/",
+    "/.local/state/",
+    "/.gemini/",
+    "/~$", // begins the name of an office program's lock file
+    "/.~lock.",
+};
 constexpr std::string_view LOCAL_DATA = "/appdata/local/";
 constexpr std::string_view LOCAL_TEMPORARY = "/appdata/local/temp/";
 constexpr std::string_view IGNORED_ENDINGS[] = {".vscdb", "workspace.json", ".tmp", ".lock", ".etl", ".ico", ".gif",

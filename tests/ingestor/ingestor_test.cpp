@@ -1,5 +1,6 @@
 #include "ingestor/ingestor.h"
 
+#include "platform/data_folders.h"
 #include "storage/activity/work_actions.h"
 #include "support/picture.h"
 #include "support/temporary_storage.h"
@@ -180,6 +181,72 @@ TEST_F(IngestorTest, finds_a_document_where_it_was_seen_last)
     ingest(path).value();
     EXPECT_EQ(count("document_artifacts"), 1); // nothing says anything else any more
     EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'tulips'"), 0);
+}
+
+TEST_F(IngestorTest, an_edited_copy_leaves_the_original_its_text)
+{
+    auto const original = write("a.txt", "About roses.");
+    ingest(original).value();
+    auto const copy = write("copied.txt", "About roses.");
+    ingest(copy).value();
+    write("copied.txt", "About tulips.");
+    ingest(copy).value();
+    EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'roses'"), 1);
+    EXPECT_EQ(count("document_artifacts WHERE title = 'A' AND file_path_or_url = '" + original.string() + "'"), 1);
+
+    // A file that was moved is no copy.
+    auto const moved = storage.home() / "moved.txt";
+    std::filesystem::rename(original, moved);
+    ingest(moved).value();
+    write("moved.txt", "About oaks.");
+    ingest(moved).value();
+    EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'roses'"), 0);
+}
+
+TEST_F(IngestorTest, vaults_know_nothing_of_each_others_documents)
+{
+    VaultId const organisation("org:acme");
+    auto const shared = write("shared.txt", "About roses.");
+    ASSERT_TRUE(ingestor.ingest_document({.path = shared, .vault = organisation, .now_ms = ++now}));
+    auto const own = write("own.txt", "About roses.");
+    EXPECT_EQ(ingest(own).value()->vault_id, "personal");
+    EXPECT_EQ(count("document_chunks_v2"), 1);
+    EXPECT_EQ(
+        storage
+            ->read(organisation,
+                [](Connection& db) { return db.one<std::string>("SELECT file_path_or_url FROM document_artifacts"); })
+            .value(),
+        shared.string());
+}
+
+TEST_F(IngestorTest, a_document_has_one_path_however_it_is_written)
+{
+    auto const folder = storage.home() / "notes";
+    std::filesystem::create_directory(folder);
+    std::filesystem::create_directory_symlink("notes", storage.home() / "linked");
+    std::filesystem::current_path(folder);
+    for (std::string const& path : {folder.string() + "/todo.txt", std::string("./todo.txt"), std::string("todo.txt"),
+             folder.string() + "//../notes/todo.txt", storage.home().string() + "/linked/../notes/todo.txt"}) {
+        write("notes/todo.txt", "Water the roses, day " + std::to_string(now));
+        EXPECT_EQ(ingest(path).value()->file_path_or_url, (folder / "todo.txt").string());
+        EXPECT_EQ(count("document_artifacts"), 1) << path;
+    }
+    std::filesystem::current_path("/");
+}
+
+TEST_F(IngestorTest, never_opens_what_belongs_to_the_program)
+{
+    ASSERT_TRUE(ingest(write("a.txt", "About roses.")));
+    auto const data = storage.database_path().parent_path();
+    std::filesystem::create_symlink(data / "vaults" / "personal.db", storage.home() / "notes.txt");
+    std::ofstream(data / "notes.txt") << "A folder that the user has chosen may hold documents too.";
+    for (auto const& [path, is_stored] : {std::pair(storage.database_path(), false),
+             std::pair(std::filesystem::path(storage.database_path().string() + "-wal"), false),
+             std::pair(data / "vaults" / "personal.db.key", false), std::pair(storage.home() / "notes.txt", false),
+             std::pair(*platform::secrets_folder() / ".master_key", false), std::pair(data / "notes.txt", true)}) {
+        ASSERT_TRUE(std::filesystem::exists(path)) << path;
+        EXPECT_EQ(ingest(path).value().has_value(), is_stored) << path;
+    }
 }
 
 TEST_F(IngestorTest, keeps_a_private_key_out_that_runs_through_several_sections)

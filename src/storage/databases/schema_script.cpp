@@ -383,6 +383,16 @@ CREATE INDEX IF NOT EXISTS idx_doc_artifacts_hlc ON document_artifacts (hlc_time
 CREATE INDEX IF NOT EXISTS idx_doc_artifacts_folded_path
 ON document_artifacts (LOWER(REPLACE(file_path_or_url, '\', '/')));
 
+-- Copies of a document lie in several places of this device.
+CREATE TABLE IF NOT EXISTS document_places (
+    artifact_id TEXT NOT NULL REFERENCES document_artifacts(artifact_id) ON DELETE CASCADE,
+    path TEXT NOT NULL,
+    title TEXT NOT NULL,
+    last_seen_ms INTEGER NOT NULL,
+    PRIMARY KEY (artifact_id, path)
+) WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS idx_document_places_path ON document_places (path);
+
 CREATE TABLE IF NOT EXISTS document_chunks (
     chunk_id TEXT PRIMARY KEY,
     artifact_id TEXT NOT NULL REFERENCES document_artifacts(artifact_id) ON DELETE CASCADE,

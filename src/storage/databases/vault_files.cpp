@@ -4,6 +4,7 @@
 #include "platform/data_folders.h"
 #include "platform/files.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace fs = std::filesystem;
@@ -69,6 +70,34 @@ std::optional<std::string> isolated_vault_file_name(VaultId const& vault)
     if (vault.is_space())
         return "spaces/" + platform::file_safe_component(vault.body()) + ".db";
     return std::nullopt;
+}
+
+static fs::path real_path(fs::path const& path)
+{
+    std::error_code error;
+    fs::path const real = fs::weakly_canonical(path, error);
+    return error ? path : real;
+}
+
+static bool lies_within(fs::path const& path, fs::path const& folder)
+{
+    return !folder.empty()
+        && std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first == folder.end();
+}
+
+bool is_own_file(fs::path const& file, fs::path const& system_database)
+{
+    fs::path const real = real_path(file);
+    // The database's own folder may also be one that the user has chosen and keeps documents in.
+    std::optional<fs::path> const folders[] = {default_workstream_db_path().parent_path(), platform::secrets_folder(),
+        vaults_folder(system_database), vector_cache_folder(system_database)};
+    for (std::optional<fs::path> const& folder : folders) {
+        if (folder && lies_within(real, real_path(*folder)))
+            return true;
+    }
+    fs::path const database = real_path(system_database);
+    return real.parent_path() == database.parent_path()
+        && real.filename().native().starts_with(database.filename().native());
 }
 
 void secure_delete_database_files(fs::path const& database)

@@ -24,6 +24,11 @@ std::optional<std::filesystem::path> vector_cache_folder(std::filesystem::path c
 // Relative to the vaults folder; nothing for a vault that lives in the personal database.
 std::optional<std::string> isolated_vault_file_name(VaultId const&);
 
+// Whether a file belongs to the program itself: a database or what lies beside it, a key, an index. Only the engine may
+// open a database. When anybody else closes one, the system drops all locks that this process has on it, and the next
+// program to end takes the log away from those that still write it.
+bool is_own_file(std::filesystem::path const& file, std::filesystem::path const& system_database);
+
 // With the files that the engine keeps beside it. Nothing may have the database open.
 void secure_delete_database_files(std::filesystem::path const& database);
 

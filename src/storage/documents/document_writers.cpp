@@ -142,15 +142,41 @@ static Result<void> write_document(Connection& db, ColumnCipher const& cipher, D
     return insert_chunks(db, cipher, pointers(chunks));
 }
 
+// Adds the place that the document's row names. That is done before the row is written too, because earlier versions of
+// the program have stored a document's place only there.
+static Result<void> keep_place(Connection& db, std::string_view artifact_id)
+{
+    TRY(db.run("INSERT OR REPLACE INTO document_places (artifact_id, path, title, last_seen_ms) "
+               "SELECT artifact_id, file_path_or_url, title, last_accessed_ms FROM document_artifacts "
+               "WHERE artifact_id = ?1",
+        artifact_id));
+    return {};
+}
+
+// Whether the document is still known in another place than the one it has left; then it is shown there.
+static Result<bool> retreat_from(Connection& db, std::string_view path, std::string_view artifact_id)
+{
+    TRY(db.run("DELETE FROM document_places WHERE artifact_id = ?1 AND path = ?2", artifact_id, path));
+    return TRY(db.run("UPDATE document_artifacts SET (file_path_or_url, source_path, title, hlc_timestamp) = "
+                      "(SELECT path, path, title, ?2 FROM document_places p WHERE p.artifact_id = ?1 "
+                      "ORDER BY last_seen_ms DESC LIMIT 1) "
+                      "WHERE artifact_id = ?1 AND EXISTS (SELECT 1 FROM document_places p WHERE p.artifact_id = ?1)",
+               artifact_id, TRY(db.stamp())))
+        > 0;
+}
+
 static Result<void> delete_earlier_versions(Connection& db, VaultId const& vault, DocumentArtifact const& artifact)
 {
     std::vector<std::string> earlier;
     TRY(db.each(
-        "SELECT artifact_id FROM document_artifacts WHERE file_path_or_url = ?1 AND vault_id = ?2 "
-        "AND artifact_id <> ?3 AND source_kind <> 'uiaViewport'",
+        "SELECT artifact_id FROM document_artifacts WHERE (file_path_or_url = ?1 "
+        "OR artifact_id IN (SELECT artifact_id FROM document_places WHERE path = ?1)) "
+        "AND +vault_id = ?2 AND artifact_id <> ?3 AND source_kind <> 'uiaViewport'",
         [&](Row const& row) { earlier.emplace_back(row.text(0)); }, artifact.file_path_or_url, vault.text(),
         artifact.artifact_id));
     for (std::string const& id : earlier) {
+        if (TRY(retreat_from(db, artifact.file_path_or_url, id)))
+            continue;
         // What the user did with the file stays linked to it.
         TRY(db.run("UPDATE work_actions SET artifact_id = ?1 WHERE artifact_id = ?2", artifact.artifact_id, id));
         TRY(erase_record(db, vault, RecordKind::Document, id, replacement(artifact)));
@@ -178,7 +204,9 @@ Result<DocumentArtifact> replace_document(Storage& storage, DocumentArtifact con
     VaultId const vault(artifact.vault_id);
     return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<DocumentArtifact> {
         DocumentArtifact stored = TRY(stamped(db, artifact));
+        TRY(keep_place(db, stored.artifact_id));
         TRY(write_document(db, cipher, stored, chunks, legacy_chunks));
+        TRY(keep_place(db, stored.artifact_id));
         TRY(delete_earlier_versions(db, vault, stored));
         return stored;
     });
@@ -189,9 +217,33 @@ Result<DocumentArtifact> move_document(Storage& storage, DocumentArtifact const&
     VaultId const vault(artifact.vault_id);
     return storage.write(vault, [&](Connection& db) -> Result<DocumentArtifact> {
         DocumentArtifact stored = TRY(stamped(db, artifact));
+        TRY(keep_place(db, stored.artifact_id));
         TRY(insert_document_artifact(db, stored, vault));
+        TRY(keep_place(db, stored.artifact_id));
         TRY(delete_earlier_versions(db, vault, stored));
         return stored;
+    });
+}
+
+Result<std::vector<std::string>> list_document_places(
+    Storage& storage, VaultId const& vault, std::string_view artifact_id)
+{
+    std::vector<std::string> places;
+    TRY(storage.read(vault, [&](Connection& db) {
+        return db.each(
+            "SELECT path FROM document_places WHERE artifact_id = ?1 ORDER BY last_seen_ms DESC",
+            [&](Row const& row) { places.emplace_back(row.text(0)); }, artifact_id);
+    }));
+    return places;
+}
+
+Result<void> forget_document_places(
+    Storage& storage, VaultId const& vault, std::string_view artifact_id, std::vector<std::string> const& paths)
+{
+    return storage.write(vault, [&](Connection& db) -> Result<void> {
+        for (std::string const& path : paths)
+            TRY(db.run("DELETE FROM document_places WHERE artifact_id = ?1 AND path = ?2", artifact_id, path));
+        return {};
     });
 }
 

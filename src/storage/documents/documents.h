@@ -18,13 +18,18 @@ using records::LegacyDocumentChunk;
 Result<void> save_document(Storage&, DocumentArtifact const&, std::vector<DocumentChunkV2> const&,
     std::vector<LegacyDocumentChunk> const& = {});
 
-// The same for a file that may have changed: the passages of its earlier versions go too, those that were stored for
-// the same path from other content. Gives the document with the clock stamp of this write.
+// The same for a file that may have changed: its earlier versions go too, what was stored for the same path from other
+// content. Only a copy that was seen elsewhere keeps such a version. Gives the document with the stamp of this write.
 Result<DocumentArtifact> replace_document(
     Storage&, DocumentArtifact const&, std::vector<DocumentChunkV2> const&, std::vector<LegacyDocumentChunk> const&);
 
-// Stores where a document with all its passages lies now. What was stored for that place before goes.
+// Stores where a document with all its passages was seen now. What was stored for that place before goes likewise.
 Result<DocumentArtifact> move_document(Storage&, DocumentArtifact const&);
+
+// Where copies of a document were seen, the last first.
+Result<std::vector<std::string>> list_document_places(Storage&, VaultId const&, std::string_view artifact_id);
+Result<void> forget_document_places(
+    Storage&, VaultId const&, std::string_view artifact_id, std::vector<std::string> const& paths);
 
 // The parts of a document, for what arrives piece by piece. The artifact goes first: a passage without one is refused.
 // Passages may belong to several vaults; each vault's are stored whole or not at all, in the order of the vaults'
