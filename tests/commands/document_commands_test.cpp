@@ -85,5 +85,5 @@ TEST(DocumentCommands, files_of_a_repository_belong_to_its_project_and_go_to_its
     settings.write("work/plan.txt", "Whom to send.");
     EXPECT_EQ(ingest(settings.folder() / "work/plan.txt")->vault_id, "org:acme");
     EXPECT_EQ(ingest(repository.folder() / "notes/1.txt")->vault_id, "org:acme");
-    EXPECT_EQ(ingest(repository.folder() / "notes/0.txt")->vault_id, "personal"); // known documents stay where they are
+    EXPECT_EQ(ingest(repository.folder() / "notes/0.txt")->vault_id, "org:acme"); // whatever other vaults know
 }
