@@ -7,6 +7,7 @@
 #include "storage/databases/full_text.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/device_id.h"
+#include "storage/program/settings.h"
 #include "storage/program/sync_state.h"
 #include "storage/vaults/audit_keys.h"
 #include "storage/vaults/isolated_vaults.h"
@@ -53,6 +54,28 @@ static Result<void> refuse_to_replace(fs::path const& system, fs::path const& pe
             personal.string()));
 }
 
+// A key without a database is what a first start leaves that was cut short, or what is left of a lost vault. The system
+// database knows which.
+static constexpr std::string_view VAULT_NOTE = "personal_vault_made";
+
+static Result<void> refuse_lost_vault(Connection& system, fs::path const& personal)
+{
+    if (has_content(personal) || !has_content(database_key_file_path(personal))
+        || !TRY(get_setting(system, VAULT_NOTE)))
+        return {};
+    return fail(ErrorCode::Unreadable,
+        fmt::format(
+            "{0} is missing or empty. Restore it from a backup, or remove {0}.key to start with an empty vault.",
+            personal.string()));
+}
+
+static void note_vault(Connection& system)
+{
+    // What can't be noted now is noted at the next start.
+    if (auto const noted = get_setting(system, VAULT_NOTE); noted && !*noted)
+        (void)set_setting(system, VAULT_NOTE, "1");
+}
+
 // Without its stored name the installation works under another one until it ends.
 static std::string device_id(Storage& storage)
 {
@@ -77,11 +100,13 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
     TRY(create_data_folder(vaults)); // beside the database, so this makes its folder too
     {
         // Two programs that start together must end with one set of keys.
-        platform::FileLock const opening = TRY(platform::FileLock::acquire(opening_lock));
+        auto const opening = TRY(lock_opening(opening_lock));
         fs::path const personal = vaults / "personal.db";
         TRY(refuse_to_replace(database, personal));
         state.system = TRY(keyed_open(database, *state.options.protector, Database::Role::System));
+        TRY(refuse_lost_vault(*state.system->reader(), personal));
         state.personal = TRY(keyed_open(personal, *state.options.protector, Database::Role::Vault));
+        note_vault(*state.system->writer());
     }
     state.keys = std::make_unique<VaultKeys>(state.system, state.options.protector, state.options.leases);
     state.audit_keys = std::make_unique<AuditKeys>(state.system, state.options.protector, *state.keys);

@@ -40,6 +40,8 @@ static Error engine_error(sqlite3* database)
     // The engine also calls it an I/O error when there is no room for one of the files beside the database.
     if (code == ErrorCode::Io && (cause == ENOSPC || cause == EDQUOT))
         return {ErrorCode::Full, fmt::format("SQLite error: {}", sqlite3_errstr(SQLITE_FULL))};
+    if (code == ErrorCode::ReadOnly)
+        return {code, "SQLite error: the database can only be read for now: its disk is full or can't be written"};
     // This is also what the engine says of a sealed page that was changed or damaged.
     std::string_view const reason = (result & 0xff) == SQLITE_NOMEM
         ? "a part of the database is damaged, or there is no memory left"
@@ -52,6 +54,11 @@ bool Connection::is_on_disk() const
 {
     char const* const file = sqlite3_db_filename(m_database, "main");
     return file && *file;
+}
+
+bool Connection::is_read_only() const
+{
+    return sqlite3_db_readonly(m_database, "main") == 1;
 }
 
 bool Row::is_null(int column) const
@@ -120,6 +127,8 @@ Connection::~Connection()
 
 Error Connection::error() const
 {
+    int const result = sqlite3_errcode(m_database) & 0xff;
+    m_is_broken |= result == SQLITE_NOMEM || result == SQLITE_IOERR || result == SQLITE_CORRUPT;
     return engine_error(m_database);
 }
 int64_t Connection::changes() const
@@ -132,6 +141,7 @@ bool Connection::in_transaction() const
 }
 void Connection::set_busy_timeout(int ms)
 {
+    m_busy_timeout_ms = ms;
     sqlite3_busy_timeout(m_database, ms);
 }
 
@@ -230,11 +240,18 @@ Result<void> Connection::sync()
 
 Result<Transaction> Connection::transaction()
 {
-    bool const nested = in_transaction();
-    TRY(run(nested ? "SAVEPOINT nested" : "BEGIN IMMEDIATE"));
-    if (!nested)
-        m_clock_is_ahead = false;
-    return Transaction(this, nested);
+    if (in_transaction()) {
+        TRY(run("SAVEPOINT nested"));
+        return Transaction(this, true);
+    }
+    // Another program may be storing something large. Nothing is done yet that it could wait for in turn.
+    constexpr int PATIENCE_MS = 120'000;
+    sqlite3_busy_timeout(m_database, PATIENCE_MS);
+    auto const begun = run("BEGIN IMMEDIATE");
+    sqlite3_busy_timeout(m_database, m_busy_timeout_ms);
+    TRY(begun);
+    m_clock_is_ahead = false;
+    return Transaction(this, false);
 }
 
 Result<Transaction> Connection::snapshot()

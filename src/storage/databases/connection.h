@@ -79,6 +79,7 @@ public:
     Result<void> execute(std::string const& batch); // statements without values or rows
     bool in_transaction() const;
     bool is_on_disk() const;
+    bool is_read_only() const;
     Result<Transaction> transaction(); // takes the write lock at once; inside another one it is a savepoint
     Result<Transaction> snapshot(); // what is read until it ends is of one moment
     // The clock stamp of a row that is written now. Each call gives a later one, and all lie above those that the
@@ -89,7 +90,9 @@ public:
     // A commit reaches the disk some time later. After this it has, so that a power cut can't take a key away from what
     // was sealed with it.
     Result<void> sync();
-    void set_busy_timeout(int ms);
+    void set_busy_timeout(int ms); // for whoever is in the middle of something; where a write begins it waits longer
+    // Some failures stay with a connection until it is closed, those of a damaged page for one.
+    bool is_broken() const { return m_is_broken; }
     sqlite3* handle() { return m_database; }
     uint64_t number() const { return m_number; } // no other connection of this run has or had it
 
@@ -209,6 +212,8 @@ private:
     inline static std::atomic<uint64_t> s_opened = 0;
     std::unordered_map<std::string, sqlite3_stmt*> m_statements;
     protocol::HlcClock* m_clock = nullptr;
+    int m_busy_timeout_ms = 0;
+    mutable bool m_is_broken = false;
     bool m_clock_is_ahead = false; // of what is stored, for the rest of the transaction
 };
 

@@ -1,39 +1,76 @@
 #include "storage/databases/database.h"
 
+#include "base/log.h"
+#include "base/text.h"
 #include "storage/databases/schema.h"
+#include "storage/databases/vault_files.h"
 
 #include <fmt/format.h>
 #include <sqlite3.h>
 
 namespace vembra::storage {
 
-// The raw-key form: the engine uses these 32 bytes as they are, without deriving a key from a passphrase.
-static Result<std::unique_ptr<Connection>> open_keyed(std::string const& path, SecretBytes const& key)
+Database::Database(std::string path, SecretBytes key, Role role)
+    : m_path(std::move(path))
+    , m_key(std::move(key))
+    , m_writing(this, role == Role::System ? LockRank::SystemWriter : LockRank::VaultWriter)
+    , m_reading(this, role == Role::System ? LockRank::SystemReader : LockRank::VaultReader)
 {
-    std::unique_ptr<Connection> connection = TRY(Connection::open(path));
+}
+
+// The raw-key form: the engine uses these 32 bytes as they are, without deriving a key from a passphrase.
+static Result<std::unique_ptr<Connection>> open_keyed(
+    std::string const& path, SecretBytes const& key, Connection::Mode mode = Connection::Mode::ReadWriteCreate)
+{
+    std::unique_ptr<Connection> connection = TRY(Connection::open(path, mode));
     if (!key.empty()) {
         WipedText const digits(hex_encode(key.view()));
         WipedText const raw_key(fmt::format("x'{}'", digits.text()));
         if (sqlite3_key(connection->handle(), raw_key.text().data(), int(raw_key.text().size())) != SQLITE_OK)
             return fail(ErrorCode::Database, "SQLite error: the key of the database was refused");
     }
+    TRY(apply_connection_settings(*connection));
+    TRY(connection->one<int>("PRAGMA schema_version")); // the first look into the file
     return connection;
 }
 
-Database::Database(Role role)
-    : m_writing(this, role == Role::System ? LockRank::SystemWriter : LockRank::VaultWriter)
-    , m_reading(this, role == Role::System ? LockRank::SystemReader : LockRank::VaultReader)
+static bool is_about_space(Error const& error)
 {
+    return error.code == ErrorCode::Full || error.code == ErrorCode::ReadOnly || error.code == ErrorCode::CantOpen;
+}
+
+Result<std::unique_ptr<Connection>> Database::connect() const
+{
+    auto connection = open_keyed(m_path, m_key);
+    if (connection || m_key.empty() || !is_about_space(connection.error()) || !has_content(m_path))
+        return connection;
+    auto reading = connect_for_reading();
+    return reading ? std::move(reading) : std::move(connection);
+}
+
+// The engine wants to make files beside the database. It does without them when it may take for granted that nobody
+// writes: while the log is empty and there is no space for one, that holds for the short time of a read.
+Result<std::unique_ptr<Connection>> Database::connect_for_reading() const
+{
+    if (has_content(m_path + "-wal"))
+        return open_keyed(m_path, m_key, Connection::Mode::ReadOnly);
+    std::string path = text::replace_all(m_path, "%", "%25");
+    path = text::replace_all(text::replace_all(path, "?", "%3f"), "#", "%23");
+    return open_keyed("file:" + path + "?immutable=1", m_key, Connection::Mode::ReadOnly);
 }
 
 Result<std::shared_ptr<Database>> Database::open(
     std::string const& path, SecretBytes const& key, platform::SecretProtector& protector, Role role)
 {
-    auto database = std::make_shared<Database>(role);
-    database->m_writer = TRY(open_keyed(path, key));
-    TRY(apply_schema_and_migrations(*database->m_writer, protector));
-    database->m_reader = TRY(open_keyed(path, key));
-    TRY(apply_reader_pragmas(*database->m_reader));
+    auto database = std::make_shared<Database>(path, key.copy(), role);
+    database->m_writer = TRY(database->connect());
+    bool const has_tables = TRY(database->m_writer->one<int>("PRAGMA schema_version")) > 0;
+    auto const done = apply_schema_and_migrations(*database->m_writer, protector);
+    if (!done && !(has_tables && is_about_space(done.error())))
+        return fail(done.error());
+    if (!done || database->m_writer->is_read_only())
+        log::warn("vembra_storage", "{} can only be read for now: its disk is full or can't be written", path);
+    database->m_reader = TRY(database->connect());
     // In memory both connections share one cache, where a reader is refused while the other one writes, or sees half of
     // what is written. So they take turns; only a read inside a write goes on, and finds what that has written.
     database->m_takes_turns = key.empty();
@@ -42,18 +79,22 @@ Result<std::shared_ptr<Database>> Database::open(
     return database;
 }
 
-Database::Locked Database::lock(Lock& lock, Connection& connection)
+Database::Locked Database::lock(Lock& lock, std::unique_ptr<Connection>& connection)
 {
     Locked locked;
     locked.m_owner = shared_from_this();
     locked.m_lock = std::unique_lock(lock);
-    locked.m_connection = &connection;
+    if (!lock.is_nested() && !m_key.empty() && (connection->is_broken() || connection->is_read_only())) {
+        if (auto fresh = connect())
+            connection = std::move(*fresh);
+    }
+    locked.m_connection = connection.get();
     return locked;
 }
 
 Database::Locked Database::writer()
 {
-    Locked locked = lock(m_writing, *m_writer);
+    Locked locked = lock(m_writing, m_writer);
     if (!m_writing.is_nested() && locked->in_transaction())
         (void)locked->execute("ROLLBACK"); // left open by a holder that failed half-way
     return locked;
@@ -61,7 +102,7 @@ Database::Locked Database::writer()
 
 Database::Locked Database::reader()
 {
-    return lock(m_takes_turns ? m_writing : m_reading, *m_reader);
+    return lock(m_takes_turns ? m_writing : m_reading, m_reader);
 }
 
 } // namespace vembra::storage

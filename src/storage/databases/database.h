@@ -15,10 +15,12 @@ class SecretProtector;
 namespace vembra::storage {
 
 // One open database file: a connection that writes and one that reads beside it, each used by one thread at a time.
+// Reading needs no space: a file on a full or read-only disk is opened for that alone, and writes to it fail with
+// ErrorCode::ReadOnly until there is space again.
 class Database : public std::enable_shared_from_this<Database> {
 public:
     enum class Role { Vault, System };
-    explicit Database(Role);
+    Database(std::string path_or_uri, SecretBytes key, Role);
 
     // Creates the file when it is missing and brings its schema up to date. An empty key opens a database in memory.
     static Result<std::shared_ptr<Database>> open(
@@ -73,8 +75,12 @@ public:
     Locked reader();
 
 private:
-    Locked lock(Lock&, Connection&);
+    Result<std::unique_ptr<Connection>> connect() const;
+    Result<std::unique_ptr<Connection>> connect_for_reading() const;
+    Locked lock(Lock&, std::unique_ptr<Connection>&);
 
+    std::string const m_path;
+    SecretBytes const m_key;
     std::unique_ptr<Connection> m_writer;
     std::unique_ptr<Connection> m_reader;
     Lock m_writing;

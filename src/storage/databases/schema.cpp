@@ -26,10 +26,10 @@ static constexpr char CONNECTION_SETTINGS[] = R"(
     PRAGMA cache_size = -16384;
 )";
 
-Result<void> apply_reader_pragmas(Connection& reader)
+Result<void> apply_connection_settings(Connection& db)
 {
-    reader.set_busy_timeout(BUSY_TIMEOUT_MS);
-    return reader.execute(CONNECTION_SETTINGS);
+    db.set_busy_timeout(BUSY_TIMEOUT_MS);
+    return db.execute(CONNECTION_SETTINGS);
 }
 
 Result<void> add_column_if_missing(
@@ -127,10 +127,7 @@ static Result<bool> is_current(Connection& db)
 
 Result<std::string> apply_schema_and_migrations(Connection& db, platform::SecretProtector& protector)
 {
-    db.set_busy_timeout(BUSY_TIMEOUT_MS);
     std::string journal_mode = TRY(db.one<std::string>("PRAGMA journal_mode = WAL"));
-    TRY(db.execute(CONNECTION_SETTINGS));
-
     if (TRY(is_current(db)))
         return journal_mode;
 

@@ -16,10 +16,10 @@ class Connection;
 inline constexpr int SCHEMA_VERSION = 12;
 extern char const* const SCHEMA_SCRIPT; // creates what is missing of every table, index and trigger
 
-// Sets up the writing connection of a database file and brings the file up to the current schema, with the rows that
-// every file holds. Gives the journal mode in use, "wal" for a file.
+// Brings a database file up to the current schema, with the rows that every file holds. Gives the journal mode in use,
+// "wal" for a file.
 Result<std::string> apply_schema_and_migrations(Connection& writer, platform::SecretProtector&);
-Result<void> apply_reader_pragmas(Connection& reader);
+Result<void> apply_connection_settings(Connection&);
 
 // Does nothing when the table doesn't exist: the script will create it with the column.
 Result<void> add_column_if_missing(

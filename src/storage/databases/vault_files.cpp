@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "platform/data_folders.h"
-#include "platform/files.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -129,6 +128,16 @@ bool has_content(fs::path const& database)
             return true;
     }
     return false;
+}
+
+Result<std::optional<platform::FileLock>> lock_opening(fs::path const& path)
+{
+    auto lock = platform::FileLock::acquire(path);
+    if (lock)
+        return std::optional(std::move(*lock));
+    if (lock.error().code == ErrorCode::ReadOnly || lock.error().code == ErrorCode::Full)
+        return std::nullopt;
+    return fail(std::move(lock).error());
 }
 
 Result<void> create_data_folder(fs::path const& folder)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/result.h"
+#include "platform/files.h"
 #include "records/vault_id.h"
 
 #include <filesystem>
@@ -36,5 +37,8 @@ Error storage_io_error(std::filesystem::path const&, std::error_code);
 Result<bool> file_exists(std::filesystem::path const&); // a failure to look isn't taken for "no", nor is a broken link
 bool has_content(std::filesystem::path const& database); // also when that can't be told
 Result<void> create_data_folder(std::filesystem::path const&);
+// For as long as databases and their keys are opened or made. On a disk that can't be written nothing is made, and no
+// lock is needed.
+Result<std::optional<platform::FileLock>> lock_opening(std::filesystem::path const&);
 
 } // namespace vembra::storage

@@ -217,7 +217,7 @@ Result<void> IsolatedVaults::prepare_place(VaultId const& vault, fs::path const&
 Result<std::shared_ptr<Database>> IsolatedVaults::open_file(
     VaultId const& vault, fs::path const& path, SecretBytes const& key) const
 {
-    platform::FileLock const opening = TRY(platform::FileLock::acquire(m_around.opening_lock));
+    auto const opening = TRY(lock_opening(m_around.opening_lock));
     platform::secure_delete_file(database_key_file_path(path)); // of a version that kept this key on the disk
     auto database = Database::open(path.string(), key, *m_around.protector);
     if (!database && database.error().code == ErrorCode::Unreadable)
