@@ -1,6 +1,7 @@
 #include "commands/document_commands.h"
 
 #include "commands/registry.h"
+#include "daemon/passage_context.h"
 #include "daemon/runtime_state.h"
 #include "enterprise/router.h"
 #include "storage/search/chunk_search.h"
@@ -81,6 +82,12 @@ Result<std::vector<DocumentSearchHit>> search_document_passages(
     return storage::documents::search_chunks_fts(
         daemon.storage(), daemon.active_vault_id(), query, limit.value_or(DEFAULT_LIMIT));
 }
+
+Result<daemon::PassageByteContext> get_passage_by_byte_range(
+    Context const& context, std::string artifact_id, uint64_t byte_start, uint64_t byte_end)
+{
+    return daemon::get_passage_by_byte_range(context.daemon.storage(), artifact_id, byte_start, byte_end);
+}
 } // namespace
 
 void add_document_commands(CommandRegistry& commands)
@@ -88,6 +95,8 @@ void add_document_commands(CommandRegistry& commands)
     commands.add("ingest_document_path", "Ingest document", {"filePath"}, ingest_document_path);
     commands.add("get_recent_document_artifacts", "Recent documents", {"limit"}, get_recent_document_artifacts);
     commands.add("get_document_chunks_v2", "Document chunks v2", {"artifactId"}, get_document_chunks_v2);
+    commands.add("get_passage_by_byte_range", "Get passage byte range", {"artifactId", "byteStart", "byteEnd"},
+        get_passage_by_byte_range);
     commands.add("search_document_passages", "Document passages search", {"query", "limit"}, search_document_passages);
 }
 

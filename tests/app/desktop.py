@@ -2,16 +2,16 @@
 sees, a session bus, a fresh home. All of it ends with the `with` block."""
 import base64
 import contextlib
+import http.client
 import json
 import os
 import pathlib
 import shutil
 import signal
+import socket
 import subprocess
 import tempfile
 import time
-import urllib.error
-import urllib.request
 
 ELEMENT = "element-6066-11e4-a52e-4f735466cecf"
 NEEDED = ("Xvfb", "dbus-run-session", "WebKitWebDriver")
@@ -89,27 +89,45 @@ def end(process):
         process.wait()
 
 
+def free_port():
+    with socket.socket() as probe:
+        probe.bind(("127.0.0.1", 0))
+        return probe.getsockname()[1]
+
+
 class Page:
     """The page in the program's window, through its web driver."""
 
     def __init__(self, desktop, arguments):
-        port = 20000 + os.getpid() % 20000
-        self.base = f"http://127.0.0.1:{port}"
-        desktop.start(["WebKitWebDriver", f"--port={port}"])
-        until(lambda: self.request("GET", "/status"), OSError)
-        options = {"binary": str(desktop.bin / "vembra"), "args": ["--automation", *arguments]}
-        session = self.request("POST", "/session",
-                               {"capabilities": {"alwaysMatch": {"webkitgtk:browserOptions": options}}})
-        self.base += f"/session/{session['sessionId']}"
+        port = free_port()
+        desktop.environment["WEBKIT_INSPECTOR_SERVER"] = f"127.0.0.1:{port}"
+        self.program = desktop.start([desktop.bin / "vembra", "--automation", *arguments])
+        del desktop.environment["WEBKIT_INSPECTOR_SERVER"]
+        until(lambda: socket.create_connection(("127.0.0.1", port)).close(), OSError)
+        until(lambda: self.connect(desktop, port), OSError, patience=30)
+
+    def connect(self, desktop, inspected):
+        """A program that is still starting may listen already, and not answer."""
+        port = free_port()
+        driver = desktop.start(["WebKitWebDriver", f"--port={port}", f"--target=127.0.0.1:{inspected}"])
+        self.base = ""
+        self.driver = http.client.HTTPConnection("127.0.0.1", port, timeout=3)
+        try:
+            until(self.driver.connect, OSError)
+            self.base = "/session/" + self.request("POST", "/session", {"capabilities": {}})["sessionId"]
+        except OSError:
+            end(driver)
+            raise
+        self.driver.sock.settimeout(20)
 
     def request(self, method, path, body=None):
-        data = None if body is None else json.dumps(body).encode()
-        request = urllib.request.Request(self.base + path, data, {"Content-Type": "application/json"}, method=method)
-        try:
-            with urllib.request.urlopen(request, timeout=20) as answer:
-                return json.load(answer)["value"]
-        except urllib.error.HTTPError as error:
-            raise LookupError(json.load(error)["value"]["message"]) from None
+        data = None if body is None else json.dumps(body)
+        self.driver.request(method, self.base + path, data, {"Content-Type": "application/json"})
+        answer = self.driver.getresponse()
+        value = json.load(answer)["value"]
+        if answer.status != 200:
+            raise LookupError(value["message"])
+        return value
 
     def run(self, script, *arguments):
         return self.request("POST", "/execute/sync", {"script": script, "args": arguments})

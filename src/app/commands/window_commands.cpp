@@ -2,15 +2,25 @@
 
 #include "app/commands/navigation.h"
 #include "app/commands/window_events.h"
+#include "app/shell/desktop_open.h"
 #include "app/shell/main_thread.h"
 #include "app/shell/shell.h"
+#include "app/start/autostart.h"
+#include "commands/open_target.h"
 #include "commands/registry.h"
+
+#include <filesystem>
 
 namespace vembra::app {
 
 using commands::Context;
 
 namespace {
+Result<void> told(Result<void> result, std::string_view failure)
+{
+    return result ? std::move(result) : fail(std::move(result).error().prefixed(failure));
+}
+
 Result<void> hide_to_tray(Context const& context)
 {
     ask_main([&] { context.shell->hide_to_tray(); });
@@ -40,6 +50,34 @@ Result<void> expand_widget_to_dashboard(Context const& context, std::optional<st
     return {};
 }
 
+Result<void> open_target_path_or_url(Context const& context, std::string target)
+{
+    auto const [kind, text] = TRY(commands::normalize_target_path_or_url(target));
+    switch (kind) {
+    case commands::TargetKind::ApplicationLink:
+        return follow_link(context.daemon, *context.shell, text);
+    case commands::TargetKind::WebUrl:
+        return told(open_address(text), "Failed to open browser URL: ");
+    case commands::TargetKind::EditorLink:
+        return told(open_address(text), "Failed to open custom URI: ");
+    case commands::TargetKind::LocalPath:
+        break;
+    }
+    std::error_code error;
+    return std::filesystem::is_directory(text, error) ? told(open_folder(text), "Failed to launch directory: ")
+                                                      : told(show_file(text), "Failed to launch file: ");
+}
+
+Result<AutostartStatus> get_autostart_status(Context const&)
+{
+    return autostart_status();
+}
+
+Result<AutostartStatus> set_autostart_enabled(Context const&, bool enabled)
+{
+    return set_autostart(enabled);
+}
+
 Result<std::vector<VembraNavigationPayload>> take_pending_deep_links(Context const& context)
 {
     std::vector<VembraNavigationPayload> result;
@@ -58,6 +96,9 @@ commands::CommandRegistry const& page_commands()
         result.add("update_floating_widget_position", "Companion", {"x", "y", "resetToDefault"},
             update_floating_widget_position);
         result.add("expand_widget_to_dashboard", "Companion", {"threadId"}, expand_widget_to_dashboard);
+        result.add("open_target_path_or_url", "Open", {"target"}, open_target_path_or_url);
+        result.add("get_autostart_status", "Autostart status", {}, get_autostart_status);
+        result.add("set_autostart_enabled", "Set autostart", {"enabled"}, set_autostart_enabled);
         result.add("take_pending_deep_links", "Links", {}, take_pending_deep_links);
         return result;
     }();

@@ -99,6 +99,7 @@ static void follow_driver(WebKitWebContext*, WebKitAutomationSession* session, g
 
 PageViews::PageViews(std::shared_ptr<daemon::DaemonRuntimeState> daemon, bool is_automated)
     : m_daemon(std::move(daemon))
+    , m_is_automated(is_automated)
     , m_browser(std::make_unique<Browser>())
 {
     Owned<WebKitWebsiteDataManager> const nothing_on_disk(webkit_website_data_manager_new_ephemeral());
@@ -106,7 +107,6 @@ PageViews::PageViews(std::shared_ptr<daemon::DaemonRuntimeState> daemon, bool is
     m_browser->context.reset(context);
     webkit_web_context_set_sandbox_enabled(context, TRUE);
     set_languages(context);
-    webkit_web_context_set_automation_allowed(context, is_automated);
     g_signal_connect(context, "automation-started", G_CALLBACK(follow_driver), this);
     webkit_web_context_register_uri_scheme(context, SCHEME, serve_page, nullptr, nullptr);
     webkit_security_manager_register_uri_scheme_as_secure(webkit_web_context_get_security_manager(context), SCHEME);
@@ -121,8 +121,9 @@ PageViews::~PageViews() = default;
 
 GtkWidget* PageViews::open(std::string const& window, std::string const& address, std::function<void()> on_leave)
 {
-    bool const is_automated = webkit_web_context_is_automation_allowed(m_browser->context.get());
-    m_views.push_back(std::make_shared<PageView>(*this, window, is_automated, std::move(on_leave)));
+    m_views.push_back(std::make_shared<PageView>(*this, window, m_is_automated, std::move(on_leave)));
+    if (m_is_automated) // not before there is a view: the driver may ask for it at once
+        webkit_web_context_set_automation_allowed(m_browser->context.get(), TRUE);
     webkit_web_view_load_uri(m_views.back()->widget(), address.empty() ? ORIGIN : address.c_str());
     return GTK_WIDGET(m_views.back()->widget());
 }

@@ -41,6 +41,7 @@ private:
     PageViews(std::shared_ptr<daemon::DaemonRuntimeState>, bool is_automated);
 
     std::shared_ptr<daemon::DaemonRuntimeState> m_daemon;
+    bool const m_is_automated;
     Shell* m_shell = nullptr;
     std::unique_ptr<Browser> m_browser;
     std::vector<std::shared_ptr<PageView>> m_views;
