@@ -74,6 +74,10 @@ class Desktop:
         subprocess.run([self.bin / "remember", *files], env=environment, check=True, stdout=subprocess.DEVNULL,
                        stderr=subprocess.DEVNULL)
 
+    def live(self, days):
+        """Fills the memory with the days of a list."""
+        subprocess.run([self.bin / "work-days", days], env=self.environment, check=True)
+
     def open_window(self, *arguments):
         """Starts the program and gives its page."""
         return Page(self, arguments)

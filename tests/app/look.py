@@ -24,6 +24,7 @@ size = tuple(int(side) for side in options.size.split("x"))
 with Desktop(size=size, dark=options.dark, language=options.language) as desktop:
     if not options.empty:
         desktop.remember(ROOT / "README.md", ROOT / "CONTRIBUTING.md", *(ROOT / "tests/support/samples").iterdir())
+        desktop.live(ROOT / "tests/support/days.tsv")
     page = desktop.open_window()
     page.request("POST", "/window/rect", {"x": 0, "y": 0, "width": size[0], "height": size[1]})
     page.run("location.hash = arguments[0]", options.place)

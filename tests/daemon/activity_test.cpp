@@ -55,7 +55,10 @@ TEST_F(Activity, becomes_sessions_with_their_time)
     stay("gedit", "plan.md", 12);
     stay("gedit", "● plan.md", 3);
     EXPECT_EQ(stay("evince", "Loan agreement.pdf", 30).switch_count, 1);
-    EXPECT_THAT(stored(), ElementsAre(std::pair("Loan agreement.pdf", 30), std::pair("plan.md", 15)));
+    clock.ms += HOUR_MS; // the machine slept
+    stay("evince", "Loan agreement.pdf", 5);
+    EXPECT_THAT(stored(),
+        ElementsAre(std::pair("Loan agreement.pdf", 5), std::pair("Loan agreement.pdf", 30), std::pair("plan.md", 15)));
 }
 
 TEST_F(Activity, leaves_out_what_must_not_be_kept)

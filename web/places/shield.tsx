@@ -1,9 +1,149 @@
+// What may be seen and kept.
+import { computed, signal } from "@preact/signals";
+import { timeOfDay } from "../parts/durations";
+import { call, listen } from "../program";
+import type { Commands, DaemonStatus, PrivacyGateSnapshot, PrivacyRule } from "../program_types";
+
+type Mode = Commands["get_content_capture_mode"]["answer"];
+type Kind = PrivacyRule["kind"];
+
+const status = signal<DaemonStatus | null>(null);
+const privacy = signal<PrivacyGateSnapshot | null>(null);
+const mode = signal<Mode | null>(null);
+const typed = signal("");
+const problem = signal("");
+
+async function load() {
+  [status.value, privacy.value, mode.value] = await Promise.all([
+    call("get_daemon_status"),
+    call("get_privacy_state"),
+    call("get_content_capture_mode"),
+  ]);
+}
+load();
+listen("daemon-status-changed", (now) => {
+  status.value = now;
+});
+listen("privacy-state-changed", (now) => {
+  privacy.value = now;
+});
+listen("content-capture-mode-changed", (now) => {
+  mode.value = now;
+});
+
+const MODES: { mode: Mode; name: string; meaning: string }[] = [
+  { mode: "metadataOnly", name: "Names and times", meaning: "Which program, window and file, and for how long." },
+  { mode: "localFilesAndDocs", name: "Documents too", meaning: "And the text of the files that you open." },
+  { mode: "fullDeepMemory", name: "All that you read", meaning: "And the text of windows in which you stay." },
+];
+
+/** What somebody types says itself what it is: a site has a dot and no blank, a program is called like one that runs. */
+function kindOf(text: string): Kind {
+  if (/^(https?:\/\/)?[^\s.]+(\.[^\s./]+)+(\/\S*)?$/i.test(text) && !/\.exe$/i.test(text)) return "urlDomain";
+  return /\.exe$/i.test(text) || text === status.value?.activeSession?.appName ? "executable" : "titleKeyword";
+}
+
+const words = (rule: PrivacyRule) => (rule.kind === "titleKeyword" ? `“${rule.pattern}” in the title` : rule.pattern);
+
+async function add(purgeExisting: boolean, pattern = typed.value, kind = kindOf(typed.value.trim())) {
+  try {
+    privacy.value = await call("add_privacy_rule", { kind, pattern, purgeExisting });
+    typed.value = "";
+    problem.value = "";
+  } catch (error) {
+    problem.value = (error as Error).message;
+  }
+}
+
+const headline = computed(() => {
+  if (!status.value) return "";
+  if (status.value.storageDegraded) return "Nothing can be kept: the disk takes no more.";
+  if (status.value.trackingPaused) return "Paused. Nothing is noted.";
+  return `Taking notes since ${timeOfDay(status.value.startedAtMs)}`;
+});
+
 export function Shield() {
   return (
     <main>
       <div class="row">
-        <h1>Nothing is watched yet.</h1>
+        <h1>{headline}</h1>
+        <button type="button" class="do" onClick={() => call("toggle_tracking_pause")}>
+          {status.value?.trackingPaused ? "Go on" : "Pause"}
+        </button>
       </div>
+
+      <section role="radiogroup" aria-label="Keeps">
+        <h2 class="row grey">Keeps</h2>
+        {MODES.map((one) => (
+          <label key={one.mode} class="row">
+            <input
+              class="note"
+              type="radio"
+              name="mode"
+              checked={one.mode === mode.value}
+              onChange={() => call("set_content_capture_mode", { mode: one.mode })}
+            />
+            <span>
+              {one.name}
+              <small>{one.meaning}</small>
+            </span>
+          </label>
+        ))}
+      </section>
+
+      {privacy.value && <LeftOut {...privacy.value} />}
     </main>
+  );
+}
+
+function LeftOut({ customRules, blockedEventsCount, redactedTokensCount }: PrivacyGateSnapshot) {
+  return (
+    <section>
+      <h2 class="row grey">
+        Leaves out
+        {blockedEventsCount > 0 && `, so far ${blockedEventsCount.toLocaleString()} times`}
+      </h2>
+      <ul>
+        {customRules.map((rule) => (
+          <li key={rule.id} class="row">
+            <span>{words(rule)}</span>
+            <button type="button" class="do waits" onClick={() => call("remove_privacy_rule", { ruleId: rule.id })}>
+              Remove
+            </button>
+          </li>
+        ))}
+        <li class="row">
+          <span>Passwords, private windows and patients’ records</span>
+          {redactedTokensCount > 0 && <small>{redactedTokensCount.toLocaleString()} secrets taken out of texts</small>}
+        </li>
+      </ul>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          add(false);
+        }}
+      >
+        <input
+          class="write"
+          placeholder="A program, a site or a word in the title"
+          aria-label="Leave out"
+          value={typed.value}
+          onInput={(event) => {
+            typed.value = event.currentTarget.value;
+          }}
+        />
+        {typed.value.trim() && (
+          <div class="row">
+            <button type="submit" class="do">
+              Leave out from now on
+            </button>
+            <button type="button" class="do" onClick={() => add(true)}>
+              And forget what is kept of it
+            </button>
+          </div>
+        )}
+        {problem.value && <p role="alert">{problem.value}</p>}
+      </form>
+    </section>
   );
 }

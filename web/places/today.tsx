@@ -1,9 +1,179 @@
+// The day as one band of time, and beneath it what was worked on.
+import { computed, signal } from "@preact/signals";
+import { longWeekday } from "../parts/dates";
+import { duration, minuteOfDay, timeOfDay } from "../parts/durations";
+import { call, listen } from "../program";
+import type { ActivitySession, WorkAction } from "../program_types";
+import { type DayDocument, type DayProject, projectsOfDay } from "./day";
+
+const sessions = signal<ActivitySession[] | null>(null);
+const projects = computed(() => projectsOfDay(sessions.value ?? []));
+const opened = signal<{ document: DayDocument; actions: WorkAction[] } | null>(null);
+const pointedAt = signal<DayDocument | null>(null);
+
+async function load() {
+  sessions.value = await call("get_today_sessions");
+}
+load();
+listen("recent-activity-updated", load);
+
+async function open(document: DayDocument) {
+  const lists = await Promise.all(
+    document.sessions.map(({ id }) => call("get_recent_work_actions", { sessionId: id, limit: 20 })),
+  );
+  opened.value = { document, actions: lists.flat().sort((a, b) => a.timestampMs - b.timestampMs) };
+}
+
+const isChosen = (document: DayDocument) =>
+  (pointedAt.value ?? opened.value?.document)?.title === document.title &&
+  (pointedAt.value ?? opened.value?.document)?.project === document.project;
+
 export function Today() {
+  const now = new Date();
+  if (projects.value.length === 0)
+    return (
+      <main>
+        <div class="row">
+          <h1>{longWeekday(now)}</h1>
+        </div>
+        {sessions.value && <p class="grey">Nothing yet. What you work on comes here by itself.</p>}
+      </main>
+    );
   return (
-    <main>
+    <>
+      <main>
+        <div class="row">
+          <h1>{longWeekday(now)}</h1>
+        </div>
+        <section class="groups">
+          <Band projects={projects.value} />
+          {projects.value.map((project) => (
+            <Project key={project.name ?? ""} {...project} />
+          ))}
+        </section>
+      </main>
+      {opened.value && <OpenedDocument {...opened.value} />}
+    </>
+  );
+}
+
+// True to the minute. It shows the usual hours, and more only when something happened then, so that days can be compared.
+// The list beneath says the same to those who can't see it.
+function Band({ projects }: { projects: DayProject[] }) {
+  const spans = projects.flatMap(({ colour, documents }) =>
+    documents.flatMap((document) =>
+      document.sessions.map((session) => {
+        const start = minuteOfDay(session.startTime);
+        return { document, colour, start, width: Math.max(0.5, session.durationSeconds / 60) };
+      }),
+    ),
+  );
+  const first = Math.floor(Math.min(8 * 60, ...spans.map(({ start }) => start)) / 60);
+  const end = Math.min(24, Math.ceil(Math.max(18 * 60, ...spans.map(({ start, width }) => start + width)) / 60));
+  return (
+    <div aria-hidden="true">
+      <svg class="band" viewBox={`${first * 60} 0 ${(end - first) * 60} 1`} preserveAspectRatio="none">
+        <title>{longWeekday(new Date())}</title>
+        {spans.map(({ document, colour, start, width }) => (
+          // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the list
+          <rect
+            key={`${start} ${document.title}`}
+            class={`${colour} ${isChosen(document) ? "chosen" : ""}`}
+            x={start}
+            width={width}
+            onClick={() => open(document)}
+          />
+        ))}
+      </svg>
+      <ol class="hours">
+        {Array.from({ length: end - first }, (_, index) => (
+          <li key={index}>{first + index}</li>
+        ))}
+      </ol>
+    </div>
+  );
+}
+
+function Project({ name, colour, documents }: DayProject) {
+  return (
+    <section>
+      <h2 class="row">
+        <i class={`note key ${colour}`} />
+        <b>{name ?? "Other"}</b>
+      </h2>
+      <ul>
+        {documents.map((document) => (
+          <DocumentRow key={document.title} document={document} />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function DocumentRow({ document }: { document: DayDocument }) {
+  const isOpened = opened.value?.document.title === document.title;
+  const times = document.sessions.length;
+  return (
+    <li>
+      <button
+        type="button"
+        class="row"
+        aria-current={isOpened || undefined}
+        onClick={() => open(document)}
+        onMouseEnter={() => {
+          pointedAt.value = document;
+        }}
+        onMouseLeave={() => {
+          pointedAt.value = null;
+        }}
+      >
+        <span class="note">{timeOfDay(document.sessions[0].startTime)}</span>
+        <span>{isOpened ? <mark>{document.title}</mark> : document.title}</span>
+        <span class="grey">
+          {duration(document.seconds)}
+          {times > 1 && `, ${times}\u00a0times`}
+        </span>
+      </button>
+    </li>
+  );
+}
+
+function OpenedDocument({ document, actions }: { document: DayDocument; actions: WorkAction[] }) {
+  const [first] = document.sessions;
+  const last = document.sessions.at(-1) ?? first;
+  return (
+    <aside aria-label={document.title}>
       <div class="row">
-        <h1>Nothing is noted yet.</h1>
+        <h2>
+          <b>{document.title}</b>
+        </h2>
+        <button
+          type="button"
+          class="do"
+          onClick={() => {
+            opened.value = null;
+          }}
+        >
+          Close
+        </button>
       </div>
-    </main>
+      <p class="grey">
+        {timeOfDay(first.startTime)} to {timeOfDay(last.endTime)} in {first.appName}
+        {document.project && `, for ${document.project}`}
+      </p>
+      {actions.length > 0 && (
+        <section>
+          <h2 class="row grey">What you did</h2>
+          <ul>
+            {actions.map((action) => (
+              <li key={action.actionId} class="row">
+                <span class="note">{timeOfDay(action.timestampMs)}</span>
+                <span>{action.summary}</span>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+    </aside>
   );
 }

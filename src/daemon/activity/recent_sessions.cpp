@@ -104,7 +104,8 @@ static std::string_view without_marks(std::string_view title)
 
 bool RecentSessions::goes_on(ActivitySession const& session, WindowWork const& work) const
 {
-    if (session.app_name != work.app_name)
+    constexpr int64_t UNSEEN_MS = 3 * MINUTE_MS; // the machine slept, or tracking was paused
+    if (session.app_name != work.app_name || work.time_ms - session.end_time > UNSEEN_MS)
         return false;
     if (session.browser_url && work.page_address && *session.browser_url != *work.page_address)
         return false;

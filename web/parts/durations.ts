@@ -1,0 +1,16 @@
+// Times of the day and how long something took, tied with no-break spaces.
+const TIME = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
+
+export const timeOfDay = (ms: number) => TIME.format(ms);
+
+/** "41 min", "1 h 05"; less than a minute is one. */
+export function duration(seconds: number) {
+  const minutes = Math.max(1, Math.round(seconds / 60));
+  if (minutes < 60) return `${minutes}\u00a0min`;
+  return `${Math.floor(minutes / 60)}\u00a0h\u00a0${String(minutes % 60).padStart(2, "0")}`;
+}
+
+export const minuteOfDay = (ms: number) => {
+  const date = new Date(ms);
+  return date.getHours() * 60 + date.getMinutes() + date.getSeconds() / 60;
+};

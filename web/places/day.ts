@@ -1,0 +1,66 @@
+// A day's sessions as people think of them: documents under their projects, each once, at the time it was first opened.
+import type { ActivitySession } from "../program_types";
+
+export interface DayDocument {
+  title: string;
+  project: string | null;
+  sessions: ActivitySession[]; // in their order
+  seconds: number;
+}
+
+export interface DayProject {
+  name: string | null; // what belongs to none
+  colour: string; // a class of the style sheet
+  documents: DayDocument[];
+  seconds: number;
+}
+
+const fileName = (path: string) => path.split(/[\\/]/).pop() ?? path;
+
+/** "Opening hours — Mozilla Firefox" in firefox-esr is "Opening hours". */
+function withoutProgram(title: string, program: string) {
+  const parts = title.replace(/^[●•*\s]+/, "").split(/ [-–—] /);
+  const last = parts.at(-1)?.toLowerCase() ?? "";
+  const names = program.toLowerCase();
+  const namesProgram = last.split(/\s+/).some((word) => word.length > 2 && names.includes(word)) || last.includes(names);
+  return parts.length > 1 && namesProgram ? title.slice(0, title.length - last.length).replace(/ [-–—] $/, "") : title;
+}
+
+const titleOf = (session: ActivitySession) =>
+  session.filePath ? fileName(session.filePath) : withoutProgram(session.windowTitle, session.appName) || session.appName;
+
+// The five projects that were met first keep their colours from day to day.
+const KEY = "project-colours";
+function colourOf(project: string | null) {
+  if (!project) return "";
+  const known: string[] = JSON.parse(localStorage.getItem(KEY) ?? "[]");
+  let index = known.indexOf(project);
+  if (index < 0 && known.length < 5) {
+    index = known.push(project) - 1;
+    localStorage.setItem(KEY, JSON.stringify(known));
+  }
+  return index < 0 ? "" : `project${index + 1}`;
+}
+
+export function projectsOfDay(newestFirst: ActivitySession[]): DayProject[] {
+  const projects = new Map<string | null, Map<string, DayDocument>>();
+  for (const session of [...newestFirst].reverse()) {
+    if (session.durationSeconds <= 0) continue;
+    const project = session.projectName ?? null;
+    const documents = projects.get(project) ?? new Map<string, DayDocument>();
+    projects.set(project, documents);
+    const title = titleOf(session);
+    const document = documents.get(title) ?? { title, project, sessions: [], seconds: 0 };
+    documents.set(title, document);
+    document.sessions.push(session);
+    document.seconds += session.durationSeconds;
+  }
+  return [...projects]
+    .map(([name, documents]) => ({
+      name,
+      colour: colourOf(name),
+      documents: [...documents.values()],
+      seconds: [...documents.values()].reduce((sum, document) => sum + document.seconds, 0),
+    }))
+    .sort((a, b) => Number(a.name === null) - Number(b.name === null));
+}
