@@ -22,12 +22,15 @@ function withoutProgram(title: string, program: string) {
   const parts = title.replace(/^[●•*\s]+/, "").split(/ [-–—] /);
   const last = parts.at(-1)?.toLowerCase() ?? "";
   const names = program.toLowerCase();
-  const namesProgram = last.split(/\s+/).some((word) => word.length > 2 && names.includes(word)) || last.includes(names);
+  const namesProgram =
+    last.split(/\s+/).some((word) => word.length > 2 && names.includes(word)) || last.includes(names);
   return parts.length > 1 && namesProgram ? title.slice(0, title.length - last.length).replace(/ [-–—] $/, "") : title;
 }
 
 const titleOf = (session: ActivitySession) =>
-  session.filePath ? fileName(session.filePath) : withoutProgram(session.windowTitle, session.appName) || session.appName;
+  session.filePath
+    ? fileName(session.filePath)
+    : withoutProgram(session.windowTitle, session.appName) || session.appName;
 
 // The five projects that were met first keep their colours from day to day.
 const KEY = "project-colours";

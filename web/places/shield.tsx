@@ -72,7 +72,7 @@ export function Shield() {
         </button>
       </div>
 
-      <section role="radiogroup" aria-label="Keeps">
+      <section>
         <h2 class="row grey">Keeps</h2>
         {MODES.map((one) => (
           <label key={one.mode} class="row">

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "resolver/editor_workspace.h"
 #include "resolver/project_name.h"
 #include "resolver/title_path.h"
 #include "resolver/window_classifier.h"
@@ -37,17 +38,6 @@ bool is_place(std::optional<std::string> const& path)
     return path && fs::path(*path).is_absolute();
 }
 
-std::optional<std::string> document_of(resolver::WindowClassification const& window)
-{
-    if (window.document && !is_place(window.document) && is_place(window.path)) {
-        fs::path const file = fs::path(*window.path) / *window.document;
-        std::error_code error;
-        if (fs::is_regular_file(file, error))
-            return file.native();
-    }
-    return window.document;
-}
-
 // Terminals and browsers name a folder in their title where other programs name a project.
 bool tells_paths(std::string_view app_name)
 {
@@ -58,18 +48,21 @@ bool tells_paths(std::string_view app_name)
                 "xterm", "kitty", "alacritty", "foot", "chrome", "chromium", "msedge"});
 }
 
-void look_at_repository(resolver::git::ResolverCaches& caches, WindowWork& work)
+void look_at_repository(std::optional<resolver::git::RepositoryInfo> const& repository, WindowWork& work)
 {
-    std::optional<std::string> const& place = work.workspace_path ? work.workspace_path : work.document_path;
-    if (!is_place(place))
-        return;
-    auto const repository = resolver::git::inspect_repository(caches, *place);
     if (!repository)
         return;
     work.git_branch = repository->branch;
     work.git_commit = repository->head_commit_short;
     work.git_remote = repository->remote_url;
     work.staged_message = repository->staged_message;
+}
+
+std::optional<resolver::git::RepositoryInfo> repository_around(
+    resolver::git::ResolverCaches& caches, WindowWork const& work)
+{
+    std::optional<std::string> const& place = work.workspace_path ? work.workspace_path : work.document_path;
+    return is_place(place) ? resolver::git::inspect_repository(caches, *place) : std::nullopt;
 }
 
 void adopt_repository(std::string const& inside, WindowWork& work)
@@ -84,7 +77,8 @@ void adopt_repository(std::string const& inside, WindowWork& work)
 
 void find_project(resolver::WindowClassification const& window, std::string_view title, WindowWork& work)
 {
-    work.project = plausible(window.project);
+    if (!work.project)
+        work.project = plausible(window.project);
     if (!work.project && is_place(work.document_path))
         adopt_repository(*work.document_path, work);
     if (std::optional<std::string> const& folder = work.workspace_path ? work.workspace_path : window.path;
@@ -125,12 +119,23 @@ WindowWork resolve_window(resolver::git::ResolverCaches& caches, collector::Fore
     if (!work.page_address)
         work.page_address = resolver::window_parser::parse_browser_window(sample.app_name, sample.title);
     auto const window = resolver::classify_window_title(sample.app_name, sample.title, work.page_address);
-    work.document_path = document_of(window);
+    resolver::EditorWorkspace const editor = resolver::resolve_editor_workspace(caches, window);
+    work.workspace_path = editor.workspace_path;
+    work.project = plausible(editor.project_name);
+    work.document_path = resolver::resolve_editor_document({
+        .file_hint = window.document,
+        .window_title = sample.title,
+        .pid = sample.pid,
+        .workspace = editor.workspace_path,
+        .page_address = work.page_address,
+    });
+    if (!work.document_path)
+        work.document_path = window.document;
     work.language = window.language;
     work.site = window.site;
     work.category = work.window_category = window.category;
     find_project(window, sample.title, work);
-    look_at_repository(caches, work);
+    look_at_repository(editor.repository ? editor.repository : repository_around(caches, work), work);
 
     if (work.document_path) {
         std::string const path = text::ascii_lower(*work.document_path);
