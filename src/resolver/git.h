@@ -1,10 +1,12 @@
 #pragma once
 
 #include "base/lru_cache.h"
+#include "resolver/shared_cache.h"
 #include "resolver/workspace_names.h"
 
 #include <array>
 #include <chrono>
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <shared_mutex>
@@ -13,6 +15,10 @@
 
 // What git repositories tell about the work in them. They are read without trusting them: nothing that stands in a
 // repository can make a program run.
+namespace vembra::records {
+class RecordTable;
+}
+
 namespace vembra::resolver::git {
 
 struct RepositoryLocation {
@@ -33,10 +39,27 @@ struct RepositoryInfo {
     bool is_detached_head = false;
 };
 
+// Changes of one file that aren't committed yet, staged or not.
+struct GitFileDiffStat {
+    std::string file_path; // below the repository's root
+    uint32_t lines_added = 0;
+    uint32_t lines_removed = 0;
+    std::optional<std::string> diff_snippet; // the first 100 lines of it
+
+    static records::RecordTable const& record();
+    bool operator==(GitFileDiffStat const&) const = default;
+};
+
 // What is known about repositories, for all threads.
 class ResolverCaches {
 public:
     WorkspaceNameCache workspace_names;
+    struct Changes {
+        std::vector<GitFileDiffStat> files;
+        std::filesystem::file_time_type staged_at;
+        std::chrono::steady_clock::time_point at;
+    };
+    SharedCache<Changes> changes {512}; // by root
 
 private:
     friend std::optional<RepositoryInfo> inspect_repository(ResolverCaches&, std::filesystem::path const&);

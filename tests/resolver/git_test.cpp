@@ -1,4 +1,4 @@
-#include "resolver/git.h"
+#include "resolver/git_changes.h"
 
 #include "support/git_repository.h"
 #include "support/temporary_home.h"
@@ -91,28 +91,68 @@ TEST(Git, a_repository_says_nothing_of_those_beside_and_around_it)
     EXPECT_EQ(find_repository(outer.folder() / "../own.txt"), std::nullopt);
 }
 
+TEST(Git, tells_how_files_have_changed)
+{
+    test::TemporaryHome home;
+    test::GitRepository repository(home.path() / "apollo");
+    ResolverCaches caches;
+    EXPECT_EQ(cached_repo_context(caches, home.path()), std::nullopt);
+    auto const changes = [&] {
+        ResolverCaches fresh;
+        auto const files = cached_repo_context(fresh, repository.folder()).value();
+        std::vector<std::string> lines;
+        for (GitFileDiffStat const& change : files)
+            lines.push_back(change.file_path + " " + std::to_string(change.lines_added) + "/"
+                + std::to_string(change.lines_removed));
+        return lines;
+    };
+
+    // Before the first commit: what is staged, and what has changed since.
+    repository.write("plan.txt", "one\ntwo\n");
+    repository.git("add .");
+    repository.write("plan.txt", "one\nthree\n");
+    EXPECT_THAT(changes(), ElementsAre("plan.txt 3/1"));
+    repository.git("commit -qam one");
+    EXPECT_THAT(changes(), ElementsAre());
+
+    repository.write("plan.txt", "one\nthree\nfour\n");
+    repository.write("to do \u00e4.txt", "new");
+    repository.write("picture", std::string_view("\0\1", 2));
+    repository.git("add .");
+    repository.write("plan.txt", "one\nthree\nfour\nfive\n");
+    EXPECT_THAT(changes(), ElementsAre("picture 0/0", "plan.txt 2/0", "to do \u00e4.txt 1/0"));
+    EXPECT_EQ(cached_repo_context(caches, repository.folder())->at(1).diff_snippet,
+        "@@ -1,2 +1,4 @@\n one\n three\n+four\n+five");
+}
+
 // Documents also come in folders that somebody else packed, with a repository that is set up to run programs.
 TEST(Git, nothing_in_a_repository_runs_a_program)
 {
     test::TemporaryHome home;
     test::GitRepository repository(home.path() / "gift");
     repository.write("a.txt", "one");
+    repository.write("b.txt", "one");
     repository.git("add .");
     repository.git("commit -qm one");
     std::string const trap = home.path() / "ran";
     std::string const program = home.path() / "trap.sh";
     std::ofstream(program) << "#!/bin/sh\ntouch " << trap << "\ncat\n";
     std::filesystem::permissions(program, std::filesystem::perms::owner_all);
-    for (auto const* setting : {"core.fsmonitor", "filter.x.clean", "filter.x.smudge", "filter.x.process",
-             "diff.x.command", "diff.x.textconv", "diff.external", "core.pager", "core.sshCommand", "core.editor"})
+    for (auto const* setting :
+        {"core.fsmonitor", "filter.x.clean", "filter.x.smudge", "filter.x.process", "filter.y=z.clean",
+            "diff.x.command", "diff.x.textconv", "diff.external", "core.pager", "core.sshCommand", "core.editor"})
         repository.git(std::string("config ") + setting + " " + program);
     for (auto const* hook : {"post-index-change", "fsmonitor-watchman", "pre-auto-gc", "reference-transaction"})
         std::filesystem::copy_file(program, repository.folder() / ".git/hooks" / hook);
-    repository.write(".gitattributes", "* filter=x diff=x");
+    repository.write(".gitattributes", "* filter=x diff=x\nb.txt filter=y=z");
     repository.write("a.txt", "two");
+    repository.write("b.txt", "two");
 
     ResolverCaches caches;
     ASSERT_TRUE(inspect_repository(caches, repository.folder()));
+    auto const changes = cached_repo_context(caches, repository.folder()).value();
+    ASSERT_EQ(changes.size(), 2u);
+    EXPECT_EQ(changes[0].diff_snippet, "@@ -1 +1 @@\n-one\n+two");
     EXPECT_FALSE(std::filesystem::exists(trap));
     repository.git("status"); // as a person would ask
     EXPECT_TRUE(std::filesystem::exists(trap));

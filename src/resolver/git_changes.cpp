@@ -1,0 +1,155 @@
+#include "resolver/git_changes.h"
+
+#include "base/text.h"
+#include "records/record.h"
+#include "resolver/git_command.h"
+
+#include <algorithm>
+#include <map>
+
+namespace vembra::resolver::git {
+
+namespace fs = std::filesystem;
+
+namespace {
+constexpr std::chrono::milliseconds PATIENCE_WITH_COUNTS(1000);
+constexpr std::chrono::milliseconds PATIENCE_WITH_TEXT(1500);
+constexpr std::chrono::seconds REUSE_FOR(5);
+
+using Snippets = std::map<std::string, std::string>;
+
+// What has changed since the last commit. Before the first one there are only the staged and the other changes.
+std::optional<std::string> ask_for_changes(fs::path const& root, std::vector<std::string> const& form,
+    std::chrono::milliseconds patience, std::string_view since)
+{
+    std::vector<std::string> question {since == "HEAD" ? "diff-index" : "diff"};
+    question.insert(question.end(), form.begin(), form.end());
+    question.insert(question.end(), {"--no-renames", "--no-ext-diff", "--no-textconv", "--ignore-submodules=dirty"});
+    if (!since.empty())
+        question.emplace_back(since);
+    question.emplace_back("--");
+    return ask_git_about_files(root, question, patience);
+}
+
+std::string_view unquoted(std::string_view path)
+{
+    return text::trim_chars(path, "\"");
+}
+
+// "12\t3\tsrc/mill.c"; a picture has "-" for both numbers.
+std::vector<GitFileDiffStat> parse_numstat(std::string_view output)
+{
+    std::vector<GitFileDiffStat> files;
+    for (std::string_view const line : text::lines(output)) {
+        auto const parts = text::split(line, "\t");
+        if (parts.size() < 3)
+            continue;
+        std::string_view const path = unquoted(text::trim(line.substr(parts[0].size() + parts[1].size() + 2)));
+        if (!path.empty())
+            files.push_back({text::repaired(path), text::number<uint32_t>(text::trim(parts[0])).value_or(0),
+                text::number<uint32_t>(text::trim(parts[1])).value_or(0)});
+    }
+    return files;
+}
+
+// The file in "diff --git a/src/mill.c b/src/mill.c".
+std::string path_in_header(std::string_view header)
+{
+    for (std::string_view const separator : {" b/", " \"b/"}) {
+        if (size_t const at = header.find(separator); at != header.npos)
+            return text::repaired(unquoted(header.substr(at + separator.size())));
+    }
+    return {};
+}
+
+Snippets parse_unified_diff(std::string_view output)
+{
+    constexpr std::string_view HEADER = "diff --git ";
+    constexpr size_t MOST_LINES = 100;
+    Snippets snippets;
+    std::string* snippet = nullptr;
+    size_t count = 0;
+    for (std::string_view const line : text::lines(output)) {
+        if (line.starts_with(HEADER)) {
+            std::string const path = path_in_header(line.substr(HEADER.size()));
+            snippet = path.empty() ? nullptr : &snippets[path];
+            count = 0;
+        } else if (snippet && count < MOST_LINES && text::starts_with_any(line, {"@@", "+", "-", " "})
+            && !text::starts_with_any(line, {"--- ", "+++ "})) {
+            (*snippet += count++ ? "\n" : "") += text::repaired(line);
+        }
+    }
+    return snippets;
+}
+
+void attach_diff_snippets(fs::path const& root, std::vector<GitFileDiffStat>& files)
+{
+    Snippets snippets;
+    if (auto const all = ask_for_changes(root, {"-p", "-U2"}, PATIENCE_WITH_TEXT, "HEAD")) {
+        snippets = parse_unified_diff(*all);
+    } else {
+        for (std::string_view const which : {"--cached", ""}) // a staged change goes before a later one
+            snippets.merge(
+                parse_unified_diff(ask_for_changes(root, {"-p", "-U2"}, PATIENCE_WITH_TEXT, which).value_or("")));
+    }
+    for (GitFileDiffStat& file : files) {
+        if (auto const found = snippets.find(file.file_path); found != snippets.end() && !found->second.empty())
+            file.diff_snippet = found->second;
+    }
+}
+
+std::vector<GitFileDiffStat> staged_diff_numstat(fs::path const& root)
+{
+    std::vector<GitFileDiffStat> files;
+    if (auto const all = ask_for_changes(root, {"--numstat"}, PATIENCE_WITH_COUNTS, "HEAD")) {
+        files = parse_numstat(*all);
+    } else {
+        for (std::string_view const which : {"--cached", ""}) {
+            auto const changes = ask_for_changes(root, {"--numstat"}, PATIENCE_WITH_COUNTS, which).value_or("");
+            for (GitFileDiffStat& file : parse_numstat(changes)) {
+                auto const known = std::ranges::find(files, file.file_path, &GitFileDiffStat::file_path);
+                if (known == files.end()) {
+                    files.push_back(std::move(file));
+                } else {
+                    known->lines_added += file.lines_added;
+                    known->lines_removed += file.lines_removed;
+                }
+            }
+        }
+    }
+    if (!files.empty())
+        attach_diff_snippets(root, files);
+    return files;
+}
+} // namespace
+
+records::RecordTable const& GitFileDiffStat::record()
+{
+    using F = GitFileDiffStat;
+    static records::RecordTable const table("GitFileDiffStat", "",
+        {
+            records::field(&F::file_path, "file_path"),
+            records::field(&F::lines_added, "lines_added"),
+            records::field(&F::lines_removed, "lines_removed"),
+            records::field(&F::diff_snippet, "diff_snippet"),
+        });
+    return table;
+}
+
+std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches& caches, fs::path const& path)
+{
+    auto const repository = find_repository(path);
+    if (!repository)
+        return std::nullopt;
+    std::error_code ignored;
+    auto const staged_at = fs::last_write_time(repository->git_dir / "index", ignored);
+    auto const now = std::chrono::steady_clock::now();
+    if (auto known = caches.changes.find(repository->root);
+        known && known->staged_at == staged_at && now - known->at < REUSE_FOR)
+        return std::move(known->files);
+    auto files = staged_diff_numstat(repository->root);
+    caches.changes.put(repository->root, {files, staged_at, now});
+    return files;
+}
+
+} // namespace vembra::resolver::git

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "resolver/git.h"
+
+#include <optional>
+#include <vector>
+
+namespace vembra::resolver::git {
+
+// Of the repository around a path, at most 5 seconds old; nothing where there is none.
+std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches&, std::filesystem::path const&);
+
+} // namespace vembra::resolver::git
