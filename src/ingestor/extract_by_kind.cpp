@@ -6,6 +6,7 @@
 #include "ingestor/extractors/binary_strings.h"
 #include "ingestor/extractors/code.h"
 #include "ingestor/extractors/csv.h"
+#include "ingestor/extractors/epub.h"
 #include "ingestor/extractors/html_email.h"
 #include "ingestor/extractors/legacy_office.h"
 #include "ingestor/extractors/markdown.h"
@@ -110,7 +111,7 @@ constexpr Reader READERS[] = {
     {Kind::Html, 2, from_file<extractors::html_email::extract_html>},
     {Kind::Xml, 0, read_text_or_strings},
     {Kind::OpenDocument, 1, from_file<extractors::extract_opendocument>},
-    {Kind::Epub, 0, read_nothing},
+    {Kind::Epub, 1, from_file<extractors::extract_epub>},
     {Kind::Email, 2, from_file<extractors::html_email::extract_email>},
     {Kind::Mhtml, 2, from_file<extractors::html_email::extract_email>},
     {Kind::Notebook, 0, read_text_or_strings},
