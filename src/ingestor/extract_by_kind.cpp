@@ -9,6 +9,7 @@
 #include "ingestor/extractors/epub.h"
 #include "ingestor/extractors/html_email.h"
 #include "ingestor/extractors/legacy_office.h"
+#include "ingestor/extractors/mailbox.h"
 #include "ingestor/extractors/markdown.h"
 #include "ingestor/extractors/opendocument.h"
 #include "ingestor/extractors/pdf.h"
@@ -78,6 +79,16 @@ Extraction read_code(Document const& document)
     return extractors::code::chunk_source_code(document.file, document.path);
 }
 
+Extraction read_email(Document const& document)
+{
+    if (extractors::mailbox::is_mailbox(document.file, document.path)) {
+        ExtractedDocument result = extractors::mailbox::extract_mailbox(document.file);
+        if (!result.sections.empty())
+            return result;
+    }
+    return extractors::html_email::extract_email(document.file);
+}
+
 Extraction read_nothing(Document const&)
 {
     ExtractedDocument result;
@@ -112,7 +123,7 @@ constexpr Reader READERS[] = {
     {Kind::Xml, 0, read_text_or_strings},
     {Kind::OpenDocument, 1, from_file<extractors::extract_opendocument>},
     {Kind::Epub, 1, from_file<extractors::extract_epub>},
-    {Kind::Email, 2, from_file<extractors::html_email::extract_email>},
+    {Kind::Email, 3, read_email},
     {Kind::Mhtml, 2, from_file<extractors::html_email::extract_email>},
     {Kind::Notebook, 0, read_text_or_strings},
     {Kind::StructuredData, 0, read_text_or_strings},

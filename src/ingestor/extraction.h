@@ -25,6 +25,9 @@ struct ExtractedSection {
     std::string outer_headings = {}; // those above its heading, the outermost first: "Plan > Money"
     std::optional<uint64_t> page = {}; // or slide, from 1
     bool is_recognized = false; // from a picture
+    // Its place among the passages, when that isn't its place in the list: what is added to a mailbox must not move the
+    // messages that are stored. Long sections need the places behind it.
+    std::optional<uint32_t> index = {};
     // What source code defines in it: "Function load". Without a value it is found out when the passage is made.
     std::optional<std::vector<CodeDefinition>> definitions = {};
 
@@ -37,6 +40,7 @@ using Sections = std::vector<ExtractedSection>;
 constexpr size_t MANY_SECTIONS = 50'000;
 // A passage is found by its meaning, and that is taken from about a thousand characters. What is longer is cut.
 constexpr size_t LONGEST_PASSAGE_BYTES = 1'600;
+constexpr uint32_t PIECES_OF_INDEXED_SECTION = 64;
 // A longer line is no heading. Headings are repeated over each of their sections.
 constexpr size_t MAX_HEADING_BYTES = 1'000;
 

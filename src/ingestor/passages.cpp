@@ -34,10 +34,10 @@ Passages make_passages(Sections const& sections, PassageContext const& context)
             continue;
 
         storage::DocumentChunkV2& chunk = result.chunks.emplace_back();
-        chunk.chunk_id = context.artifact_id + "#" + std::to_string(i);
+        chunk.chunk_index = sections[i].index.value_or(uint32_t(i));
+        chunk.chunk_id = context.artifact_id + "#" + std::to_string(chunk.chunk_index);
         chunk.artifact_id = context.artifact_id;
         chunk.vault_id = context.vault.text();
-        chunk.chunk_index = uint32_t(i);
         chunk.section_heading = redacted_heading(sections[i].heading, context.strict);
         chunk.page_number = sections[i].page;
         chunk.contextual_text = contextual.of_passage(text, sections[i]);

@@ -159,6 +159,23 @@ TEST_F(IngestorTest, records_edits_of_known_documents_only)
         "Edited a.md (+1/-1 lines)");
 }
 
+TEST_F(IngestorTest, a_mailbox_that_grew_stores_only_the_new_messages)
+{
+    auto const message = [](std::string const& subject) { return "From a\nSubject: " + subject + "\n\nText.\n\n"; };
+    auto const first = ingest(write("inbox", message("One") + message("Two"))).value().value();
+    auto const stamps = [&] {
+        std::vector<std::string> result;
+        for (DocumentChunkV2 const& chunk : chunks(first))
+            result.push_back(*chunk.section_heading + " " + std::to_string(chunk.created_at_ms));
+        return result;
+    };
+    ASSERT_EQ(stamps(), (std::vector<std::string> {"One 1001", "Two 1001"}));
+    auto const second = ingest(write("inbox", message("One") + message("Two") + message("Three"))).value().value();
+    EXPECT_EQ(second.artifact_id, first.artifact_id);
+    EXPECT_NE(second.content_blake3, first.content_blake3);
+    EXPECT_EQ(stamps(), (std::vector<std::string> {"One 1001", "Two 1001", "Three 1002"}));
+}
+
 TEST_F(IngestorTest, skips_what_is_no_document)
 {
     EXPECT_EQ(ingest(storage.home() / "missing.txt").value(), std::nullopt);
