@@ -6,7 +6,8 @@
 file(GLOB fuzzers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/fuzz/*.cpp)
 foreach(source IN LISTS fuzzers)
     get_filename_component(name ${source} NAME_WE)
-    add_executable(fuzz-${name} EXCLUDE_FROM_ALL ${source} ${CMAKE_SOURCE_DIR}/tests/support/zip_files.cpp)
+    add_executable(fuzz-${name} EXCLUDE_FROM_ALL ${source} ${CMAKE_SOURCE_DIR}/tests/support/compound_files.cpp
+        ${CMAKE_SOURCE_DIR}/tests/support/zip_files.cpp)
     target_include_directories(fuzz-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(fuzz-${name} PRIVATE ${VEMBRA_LIBRARIES})
     target_link_options(fuzz-${name} PRIVATE -fsanitize=fuzzer)

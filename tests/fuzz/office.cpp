@@ -1,5 +1,7 @@
 // An office file whose parts are cut out of the input at zero bytes; the first byte chooses its kind.
 #include "base/text.h"
+#include "ingestor/extractors/epub.h"
+#include "ingestor/extractors/opendocument.h"
 #include "ingestor/extractors/pptx.h"
 #include "ingestor/extractors/word.h"
 #include "ingestor/extractors/xlsx.h"
@@ -23,6 +25,8 @@ static Kind const KINDS[] = {
     {extract_pptx_slides,
         {"ppt/slides/slide1.xml", "ppt/slides/_rels/slide1.xml.rels", "ppt/presentation.xml",
             "ppt/_rels/presentation.xml.rels", "ppt/charts/chart1.xml", "ppt/notesSlides/notesSlide1.xml"}},
+    {extract_opendocument, {"content.xml", "meta.xml"}},
+    {extract_epub, {"META-INF/container.xml", "a.opf", "a.html", "b.html"}},
 };
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size)
