@@ -174,6 +174,10 @@ TEST_F(IngestorTest, a_mailbox_that_grew_stores_only_the_new_messages)
     EXPECT_EQ(second.artifact_id, first.artifact_id);
     EXPECT_NE(second.content_blake3, first.content_blake3);
     EXPECT_EQ(stamps(), (std::vector<std::string> {"One 1001", "Two 1001", "Three 1002"}));
+
+    ingest(write("copy", message("One") + message("Two") + message("Three"))).value();
+    ingest(write("inbox", message("One"))).value();
+    EXPECT_NE(ingest(storage.home() / "copy").value()->artifact_id, first.artifact_id); // it still has all three
 }
 
 TEST_F(IngestorTest, skips_what_is_no_document)
