@@ -11,6 +11,7 @@
 #include <optional>
 #include <shared_mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // What git repositories tell about the work in them. They are read without trusting them: nothing that stands in a
@@ -82,6 +83,12 @@ std::optional<RepositoryLocation> find_repository(std::filesystem::path const&);
 
 // Its state, at most 15 seconds old. Nothing where there is no repository or its HEAD can't be read.
 std::optional<RepositoryInfo> inspect_repository(ResolverCaches&, std::filesystem::path const&);
+
+bool is_object_id(std::string_view); // of a commit, whole
+std::string short_commit_id(std::string_view id);
+std::string display_path(std::filesystem::path const&); // as people read it
+// Where the references and settings lie that all work trees of a repository share.
+std::filesystem::path resolve_common_dir(std::filesystem::path const& git_dir);
 
 // The branch that is checked out around a path; nothing where there is no repository or no branch.
 std::optional<std::string> read_git_head_branch(std::filesystem::path const&);

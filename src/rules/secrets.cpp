@@ -31,6 +31,15 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
     R"(|eyJ[A-Za-z0-9_-]{10,}(?:\.[A-Za-z0-9_-]{10,}){2})"  // JSON Web Tokens
     R"()\b)";
 
+#define SECRET_NAME \
+    "[a-z0-9_]*(?:api_?key|secret_?key|aws_secret|secret|token|password|passwd|pwd|private_key|access_key|credential)" \
+    "[a-z0-9_]*"
+#define QUOTED_VALUE R"re((?:"[^"\r\n]{6,}"|'[^'\r\n]{6,}'))re"
+constexpr TextRule ASSIGNMENTS[] = {
+    {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
+    {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
+};
+
 // In the order in which they run, after the private keys.
 constexpr TextRule RULES[] = {
     {PROVIDER_TOKENS, "[REDACTED_TOKEN]"},
@@ -56,6 +65,14 @@ static Redacted redact(std::string_view text, bool& inside_key)
     if (result.count > 0)
         REDACTED_TOKENS_TOTAL += result.count;
     return result;
+}
+
+std::string redact_assigned_secrets(std::string_view source)
+{
+    static TextRules const rules {ASSIGNMENTS};
+    std::string text(source);
+    rules.apply(text);
+    return text;
 }
 
 Redacted redact_secrets_counted(std::string_view text)

@@ -18,6 +18,10 @@ extern std::atomic<uint64_t> BLOCKED_EVENTS_TOTAL;
 std::string redact_secrets(std::string_view text);
 Redacted redact_secrets_counted(std::string_view text);
 
+// Source text and its diffs also name secrets where they are assigned: db_password = "…", "apiKey": "…". The names
+// stay.
+std::string redact_assigned_secrets(std::string_view source);
+
 // The same for a text that comes in pieces, in their order: a private key that begins in one piece is also cut from
 // the pieces it goes on in.
 class PieceRedactor {

@@ -59,6 +59,18 @@ TEST(Git, tells_the_state_of_a_repository_from_its_first_file_to_its_next_commit
     EXPECT_EQ(read_git_head_branch(repository.folder()), std::nullopt);
 }
 
+TEST(Git, knows_names_of_commits_and_writes_paths_for_people)
+{
+    std::string const id = "0123456789abcdefABCDEF0123456789abcdef01";
+    EXPECT_TRUE(is_object_id(id) && is_object_id(id + std::string(24, '0')));
+    for (std::string const& other : {std::string(), id.substr(1), id + "0", id + "\n", "g" + id.substr(1)})
+        EXPECT_FALSE(is_object_id(other)) << other;
+    EXPECT_EQ(short_commit_id(id), "0123456");
+    EXPECT_EQ(short_commit_id("ääääääää"), "äääääää");
+    EXPECT_EQ(display_path("\\\\?\\C:\\work"), "C:\\work");
+    EXPECT_EQ(display_path("/home/ann/\xff"), "/home/ann/\uFFFD");
+}
+
 TEST(Git, work_trees_share_references_and_remotes)
 {
     test::TemporaryHome home;

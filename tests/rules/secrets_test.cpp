@@ -77,6 +77,21 @@ TEST(Secrets, follows_a_private_key_through_the_pieces_of_a_text)
     EXPECT_EQ(redactor.redact(BODY).text, BODY);
 }
 
+TEST(Secrets, values_assigned_in_source_text_go_and_their_names_stay)
+{
+    std::pair<char const*, char const*> const cases[] = {
+        {"+DB_PASSWORD = 'correct horse'", "+DB_PASSWORD = \"[SECRET_REDACTED]\""},
+        {"let apiKey: String = \"abcdef\";", "let apiKey: String = \"[SECRET_REDACTED]\";"},
+        {"{\"apiKey\": \"0123456789\", \"port\": \"localhost\"}",
+            "{\"apiKey\": \"[SECRET_REDACTED]\", \"port\": \"localhost\"}"},
+        {"password = \"short\"", "password = \"short\""},
+        {"password = read_password()", "password = read_password()"},
+        {"token = \"abc\ndef\"", "token = \"abc\ndef\""},
+    };
+    for (auto const& [source, expected] : cases)
+        EXPECT_EQ(redact_assigned_secrets(source), expected);
+}
+
 TEST(Secrets, hostile_text_takes_linear_time)
 {
     std::string text;

@@ -4,8 +4,8 @@ namespace vembra::storage {
 
 // Every database file gets every table; those that a file never uses stay empty. Times ending in _ms are milliseconds
 // since the Unix epoch, those ending in _unix seconds; columns ending in _hlc and hlc_timestamp hold clock stamps, and
-// those ending in _hmac the keyed hash by which a sealed name is found. The tables that grow large have an index on
-// their stamps, because every start asks for the greatest.
+// those ending in _hmac the keyed hash by which a sealed name is found. Stamps have an index in every table, because
+// each write begins above the greatest.
 char const* const SCHEMA_SCRIPT = R"sql(
 CREATE TABLE IF NOT EXISTS schema_migrations (
     version INTEGER PRIMARY KEY,
@@ -138,6 +138,7 @@ CREATE TABLE IF NOT EXISTS focus_blocks (
 );
 CREATE INDEX IF NOT EXISTS idx_focus_blocks_vault_time ON focus_blocks (vault_id, start_time, end_time);
 CREATE INDEX IF NOT EXISTS idx_focus_blocks_project ON focus_blocks (project_name);
+CREATE INDEX IF NOT EXISTS idx_focus_blocks_hlc ON focus_blocks (hlc_timestamp);
 
 CREATE TABLE IF NOT EXISTS session_embeddings_int8 (
     target_id TEXT NOT NULL,
@@ -176,6 +177,8 @@ CREATE TABLE IF NOT EXISTS sync_oplog (
     created_at_ms INTEGER NOT NULL
 );
 CREATE INDEX IF NOT EXISTS idx_oplog_vault_hlc ON sync_oplog (vault_id, synced, hlc_timestamp);
+CREATE INDEX IF NOT EXISTS idx_oplog_hlc ON sync_oplog (hlc_timestamp);
+CREATE INDEX IF NOT EXISTS idx_oplog_without_payload ON sync_oplog (entity_kind) WHERE payload_cipher IS NULL;
 
 CREATE TABLE IF NOT EXISTS sync_cursors (
     peer_device_id TEXT NOT NULL,
@@ -218,6 +221,7 @@ CREATE TABLE IF NOT EXISTS sync_tombstones (
     PRIMARY KEY (entity_id, entity_kind)
 );
 CREATE INDEX IF NOT EXISTS idx_tombstones_vault_hlc ON sync_tombstones (vault_id, hlc_timestamp);
+CREATE INDEX IF NOT EXISTS idx_tombstones_hlc ON sync_tombstones (hlc_timestamp);
 
 CREATE TABLE IF NOT EXISTS compliance_audit_log (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -283,6 +287,7 @@ CREATE TABLE IF NOT EXISTS decisions_and_notes (
     updated_at_hlc TEXT
 );
 CREATE INDEX IF NOT EXISTS idx_decisions_vault_hlc ON decisions_and_notes (vault_id, updated_at_hlc);
+CREATE INDEX IF NOT EXISTS idx_decisions_hlc ON decisions_and_notes (updated_at_hlc);
 CREATE INDEX IF NOT EXISTS idx_decisions_vault_time ON decisions_and_notes (vault_id, created_at DESC);
 CREATE INDEX IF NOT EXISTS idx_decisions_project ON decisions_and_notes (vault_id, project_name);
 
@@ -459,6 +464,7 @@ CREATE TABLE IF NOT EXISTS chat_threads (
     archived INTEGER NOT NULL DEFAULT 0
 );
 CREATE INDEX IF NOT EXISTS idx_chat_threads_vault ON chat_threads (vault_id, updated_at_ms DESC);
+CREATE INDEX IF NOT EXISTS idx_chat_threads_hlc ON chat_threads (hlc_timestamp);
 
 CREATE TABLE IF NOT EXISTS chat_messages (
     id TEXT PRIMARY KEY,
@@ -518,6 +524,7 @@ CREATE TABLE IF NOT EXISTS kg_entities (
     updated_at_hlc TEXT
 );
 CREATE INDEX IF NOT EXISTS idx_kg_entities_vault_hlc ON kg_entities (vault_id, updated_at_hlc);
+CREATE INDEX IF NOT EXISTS idx_kg_entities_hlc ON kg_entities (updated_at_hlc);
 CREATE UNIQUE INDEX IF NOT EXISTS idx_kg_entities_vault_name_hmac
     ON kg_entities (vault_id, canonical_name_hmac, entity_type);
 CREATE INDEX IF NOT EXISTS idx_kg_entities_type ON kg_entities (vault_id, entity_type);
@@ -565,6 +572,7 @@ CREATE INDEX IF NOT EXISTS idx_semantic_facts_vault_subj_pred
     ON semantic_facts (vault_id, subject_hmac, predicate_hmac, valid_to_ms);
 CREATE INDEX IF NOT EXISTS idx_semantic_facts_vault_valid
     ON semantic_facts (vault_id, valid_from_ms DESC, valid_to_ms);
+CREATE INDEX IF NOT EXISTS idx_semantic_facts_hlc ON semantic_facts (hlc_timestamp);
 
 CREATE TABLE IF NOT EXISTS procedural_memories (
     proc_id TEXT PRIMARY KEY,
@@ -584,6 +592,7 @@ CREATE TABLE IF NOT EXISTS procedural_memories (
 );
 CREATE UNIQUE INDEX IF NOT EXISTS idx_procedural_memories_vault_trigger
     ON procedural_memories (vault_id, trigger_hmac);
+CREATE INDEX IF NOT EXISTS idx_procedural_memories_hlc ON procedural_memories (hlc_timestamp);
 
 CREATE TABLE IF NOT EXISTS meetings (
     id TEXT PRIMARY KEY,
@@ -604,6 +613,7 @@ CREATE TABLE IF NOT EXISTS meetings (
     deleted_at_ms INTEGER
 );
 CREATE INDEX IF NOT EXISTS idx_meetings_vault_started ON meetings (vault_id, started_at_ms DESC);
+CREATE INDEX IF NOT EXISTS idx_meetings_hlc ON meetings (hlc_timestamp);
 
 CREATE TABLE IF NOT EXISTS meeting_utterances (
     id TEXT PRIMARY KEY,

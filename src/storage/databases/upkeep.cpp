@@ -1,7 +1,9 @@
 #include "storage/databases/upkeep.h"
 
 #include "storage/databases/full_text.h"
+#include "storage/databases/oplog_payloads.h"
 #include "storage/databases/sealing_migration.h"
+#include "storage/databases/stamp_repair.h"
 #include "storage/erasure/noise.h"
 #include "storage/program/audit_log.h"
 #include "storage/storage.h"
@@ -33,6 +35,10 @@ std::vector<UpkeepStep> startup_upkeep()
         {"Startup purge of noisy telemetry/assets encountered non-fatal error", purge_noisy_telemetry_and_assets},
         {"Startup migration of plaintext project metadata encountered non-fatal error",
             encrypt_plaintext_project_metadata},
+        {"Startup migration of legacy/corrupted HLC timestamps encountered non-fatal error",
+            sync::repair_stamps_of_earlier_versions},
+        {"Startup normalization of sync_oplog payloads encountered non-fatal error",
+            sync::seal_logged_changes_of_earlier_versions},
     };
 }
 

@@ -1,27 +1,42 @@
 #include "storage/program/sync_state.h"
 
+#include "base/text.h"
 #include "storage/databases/connection.h"
+
+#include <fmt/format.h>
 
 namespace vembra::storage::sync {
 
 Result<std::optional<std::string>> max_local_hlc(Connection& db)
 {
-    // What is shorter than a stamp is none.
-    return db.one<std::optional<std::string>>(R"(SELECT MAX(hlc_ts) FROM (
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM sync_oplog WHERE length(hlc_timestamp) >= 25 UNION ALL
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM activity_sessions WHERE length(hlc_timestamp) >= 25 UNION ALL
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM focus_blocks WHERE length(hlc_timestamp) >= 25 UNION ALL
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM chat_threads WHERE length(hlc_timestamp) >= 25 UNION ALL
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM chat_messages WHERE length(hlc_timestamp) >= 25 UNION ALL
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM document_artifacts WHERE length(hlc_timestamp) >= 25 UNION ALL
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM document_chunks_v2 WHERE length(hlc_timestamp) >= 25 UNION ALL
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM work_actions WHERE length(hlc_timestamp) >= 25 UNION ALL
-        SELECT MAX(updated_at_hlc) AS hlc_ts FROM kg_entities WHERE length(updated_at_hlc) >= 25 UNION ALL
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM kg_relations WHERE length(hlc_timestamp) >= 25 UNION ALL
-        SELECT MAX(updated_at_hlc) AS hlc_ts FROM decisions_and_notes WHERE length(updated_at_hlc) >= 25 UNION ALL
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM semantic_facts WHERE length(hlc_timestamp) >= 25 UNION ALL
-        SELECT MAX(hlc_timestamp) AS hlc_ts FROM procedural_memories WHERE length(hlc_timestamp) >= 25
-    ))");
+    struct {
+        char const* table;
+        char const* stamp = "hlc_timestamp";
+    } constexpr TABLES[] = {
+        {"sync_oplog"},
+        {"activity_sessions"},
+        {"focus_blocks"},
+        {"chat_threads"},
+        {"chat_messages"},
+        {"document_artifacts"},
+        {"document_chunks_v2"},
+        {"work_actions"},
+        {"kg_entities", "updated_at_hlc"},
+        {"kg_relations"},
+        {"decisions_and_notes", "updated_at_hlc"},
+        {"semantic_facts"},
+        {"procedural_memories"},
+        {"meetings"},
+        {"sync_tombstones"},
+    };
+    // What is shorter than a stamp is none. An index gives each table's greatest at once.
+    static std::string const sql = [&] {
+        std::vector<std::string> greatest;
+        for (auto const& [table, stamp] : TABLES)
+            greatest.push_back(fmt::format("SELECT MAX({0}) AS stamp FROM {1} WHERE length({0}) >= 25", stamp, table));
+        return fmt::format("SELECT MAX(stamp) FROM ({})", text::join(greatest, " UNION ALL "));
+    }();
+    return db.one<std::optional<std::string>>(sql);
 }
 
 } // namespace vembra::storage::sync
