@@ -1,30 +1,35 @@
-// How often the passage that answers a question is among the first three: the questions of bench/questions/ over some
-// two hundred real documents. Beside it one plain full-text table with bm25, filled with the same passages.
+// How often what a person or an assistant gets first, among three and among eight passages answers a question, and how
+// often a question that nothing answers gets an honest no. One table for each set of questions:
 //
-// Give it words, and only questions that contain one of them are asked, with all that was found.
+//     documents   those of bench/questions/questions.txt, over some two hundred documents of Debian packages
+//     faqs        the headings of FAQs, whose answers stand among all of those. Nobody wrote them for this, so look at
+//                 them to confirm, and never to tune.
+//
+// Give it words, and only questions that contain one of them are asked, with what was found for each.
 #include "base/text.h"
 #include "ingestor/ingestor.h"
 #include "rag/engine.h"
-#include "storage/documents/documents.h"
 #include "support/embedding_model.h"
 #include "support/temporary_storage.h"
 #include "vector/local_embedding_engine.h"
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <fmt/format.h>
 #include <fstream>
-#include <map>
 
 using namespace vembra;
+using records::ChatCitation;
 
 namespace {
-constexpr size_t COUNTED = 3;
+constexpr std::array<size_t, 3> COUNTED = {1, 3, 8};
 
 struct Question {
-    std::string kind;
     std::string text;
-    std::vector<std::vector<std::string>> answer; // one of each list must be there; none for what can't be answered
+    std::vector<std::vector<std::string>> places; // one of each list must be there
+    std::string path; // or any passage of this file
+    bool has_answer() const { return !places.empty() || !path.empty(); }
 };
 
 // Only letters and numbers count, because each reader lays out a text in its own way.
@@ -37,178 +42,179 @@ std::vector<Question> read_questions()
 {
     std::vector<Question> questions;
     std::ifstream file(VEMBRA_SOURCE_DIR "/bench/questions/questions.txt");
-    std::string kind;
     for (std::string line; std::getline(file, line);) {
-        if (line.starts_with("== ")) {
-            kind = line.substr(3);
-        } else if (line.starts_with("> ") && line != "> nothing") {
+        if (line.starts_with("> ") && line != "> nothing") {
             for (std::string_view part : text::split(std::string_view(line).substr(2), "&&")) {
-                auto& places = questions.back().answer.emplace_back();
+                auto& places = questions.back().places.emplace_back();
                 for (std::string_view place : text::split(part, "||"))
                     places.push_back(bare(place));
             }
-        } else if (!line.empty() && !line.starts_with("#") && !line.starts_with(">")) {
-            questions.push_back({kind, line, {}});
+        } else if (!line.empty() && !text::contains("#>=", line[0])) {
+            questions.push_back({.text = line});
         }
     }
     return questions;
 }
 
-struct Found {
-    std::string path;
-    std::string text;
-};
+// The lines that a script of bench/questions prints about files in the build folder; none when it can't get them.
+std::vector<std::string> output_lines(std::string_view script)
+{
+    std::string const output = test::output_of(
+        fmt::format("{0}/bench/questions/{1} {2}/../questions", VEMBRA_SOURCE_DIR, script, VEMBRA_BIN_DIR));
+    std::vector<std::string> lines;
+    if (!output.ends_with("\nexit 0")) {
+        fmt::print("{} failed: {}\n", script, output.substr(output.size() - std::min<size_t>(output.size(), 300)));
+        return lines;
+    }
+    for (std::string_view line : text::lines(output)) {
+        if (line.starts_with('/'))
+            lines.emplace_back(line);
+    }
+    return lines;
+}
 
 // What other documents say is no answer about the one that the question names.
-bool is_of_named_document(Found const& passage, std::string_view question)
+bool is_of_named_document(ChatCitation const& passage, std::string_view question)
 {
-    std::string_view const file = std::string_view(passage.path).substr(passage.path.rfind('/') + 1);
+    std::string_view const file = text::file_name(passage.file_path_or_url);
     return std::ranges::all_of(text::words(question), [&](std::string_view word) {
         return !text::trim_chars(word, "?:,").ends_with(".html") || text::trim_chars(word, "?:,") == file;
     });
 }
 
-bool holds_answer(std::vector<Found> const& passages, Question const& question)
+bool is_answered(Question const& question, std::span<ChatCitation const> passages)
 {
+    if (!question.path.empty())
+        return std::ranges::find(passages, question.path, &ChatCitation::file_path_or_url) != passages.end();
     std::string found;
-    for (size_t i = 0; i < std::min(passages.size(), COUNTED); ++i)
-        found += is_of_named_document(passages[i], question.text) ? bare(passages[i].text) : "";
-    return std::ranges::all_of(question.answer, [&](std::vector<std::string> const& places) {
+    for (ChatCitation const& passage : passages)
+        found += is_of_named_document(passage, question.text) ? bare(passage.snippet) : "";
+    return std::ranges::all_of(question.places, [&](std::vector<std::string> const& places) {
         return std::ranges::any_of(places, [&](std::string const& place) { return text::contains(found, place); });
     });
 }
 
-std::vector<std::string> documents()
-{
-    std::string const listed =
-        test::output_of(VEMBRA_SOURCE_DIR "/bench/questions/collect " VEMBRA_BIN_DIR "/../questions");
-    std::vector<std::string> paths;
-    for (std::string_view line : text::lines(listed)) {
-        if (line.starts_with('/'))
-            paths.emplace_back(line);
-    }
-    return paths;
-}
-
-// What somebody would try first: every word of the question, the best matches by bm25.
-class PlainTable {
+class Measurement {
 public:
-    explicit PlainTable(storage::Storage& memory)
-        : m_table(storage::Connection::open(":memory:").value())
+    explicit Measurement(std::span<char*> words)
+        : m_words(words.begin(), words.end())
     {
-        if (!m_table->execute(
-                "CREATE VIRTUAL TABLE passages USING fts5(path UNINDEXED, title, text, tokenize = 'porter')"))
-            std::abort();
-        auto const documents = storage::documents::list_document_artifacts(memory, {}, 2000);
-        for (auto const& document : *documents) {
-            auto const passages = storage::documents::load_artifact_chunks_v2(memory, document.artifact_id);
-            for (auto const& passage : *passages)
-                (void)m_table->run("INSERT INTO passages VALUES (?1, ?2, ?3)", document.file_path_or_url,
-                    document.title, passage.raw_text);
-        }
     }
-    std::vector<Found> search(std::string_view question) const
+
+    void store(std::vector<std::string> const& paths)
     {
-        std::vector<std::string> terms;
-        for (std::string_view word : text::alphanumeric_runs(question))
-            terms.push_back('"' + std::string(word) + '"');
-        std::vector<Found> found;
-        (void)m_table->each(
-            "SELECT path, text FROM passages WHERE passages MATCH ?1 ORDER BY bm25(passages) LIMIT ?2",
-            [&](storage::Row const& row) {
-                found.push_back({row.get<std::string>(0), row.get<std::string>(1)});
-            },
-            text::join(terms, " OR "), COUNTED);
-        return found;
+        auto const start = std::chrono::steady_clock::now();
+        ingestor::Ingestor ingestor(m_memory.shared(), "dev_bench", m_embedder);
+        size_t stored = 0;
+        for (std::string const& path : paths) {
+            auto const document = ingestor.ingest_document({.path = path, .now_ms = now_ms()});
+            stored += document && *document;
+        }
+        fmt::print("{} of {} documents stored in {:.1f} s\n", stored, paths.size(),
+            std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    }
+
+    void ask(std::string_view table, std::vector<Question> const& questions)
+    {
+        for (bool const with_model : {false, true}) {
+            Score score;
+            for (Question const& question : questions) {
+                if (!is_wanted(question))
+                    continue;
+                auto const result =
+                    rag::decompose_query({.storage = *m_memory, .embedder = with_model ? m_embedder.get() : nullptr},
+                        question.text, {}, nullptr, COUNTED.back());
+                size_t const place = score.count(question, result);
+                if (!m_words.empty())
+                    show(question, result, place);
+            }
+            score.print(table, with_model ? "with a trial model" : "by words alone");
+        }
     }
 
 private:
-    std::unique_ptr<storage::Connection> m_table;
-};
+    struct Score {
+        std::array<size_t, COUNTED.size()> right {};
+        size_t answerable = 0;
+        size_t wrongly_refused = 0;
+        size_t unanswerable = 0;
+        size_t refused = 0;
 
-class Score {
-public:
-    void count(std::string const& kind, bool right)
-    {
-        ++m_kinds[kind].second;
-        m_kinds[kind].first += right;
-    }
-    void print(std::string_view name) const
-    {
-        std::pair<int, int> all;
-        fmt::print("{:<20}", name);
-        for (auto const& [kind, count] : m_kinds) {
-            fmt::print("{:>11} {:>2}/{:<2}", kind, count.first, count.second);
-            if (kind != "nothing")
-                all = {all.first + count.first, all.second + count.second};
+        // The first of the counted places that holds an answer, or their number.
+        size_t count(Question const& question, rag::RetrievalResult const& result)
+        {
+            bool const refuses = result.stats.crag_verdict != "Correct" && result.stats.crag_verdict != "Ambiguous";
+            if (!question.has_answer()) {
+                ++unanswerable;
+                refused += refuses;
+                return COUNTED.size();
+            }
+            ++answerable;
+            wrongly_refused += refuses;
+            size_t first = COUNTED.size();
+            for (size_t i = COUNTED.size(); i-- > 0;) {
+                std::span const passages = result.passages;
+                if (!is_answered(question, passages.first(std::min(passages.size(), COUNTED[i]))))
+                    break;
+                ++right[i];
+                first = i;
+            }
+            return first;
         }
-        fmt::print("   answered {}/{} = {} %\n", all.first, all.second, 100 * all.first / std::max(all.second, 1));
+
+        void print(std::string_view table, std::string_view way) const
+        {
+            auto const percent = [](size_t part, size_t all) {
+                return 100.0 * double(part) / double(std::max<size_t>(all, 1));
+            };
+            fmt::print("{:<12}{:<20}", table, way);
+            for (size_t i = 0; i < COUNTED.size(); ++i)
+                fmt::print("{}: {:.0f} %   ", COUNTED[i], percent(right[i], answerable));
+            fmt::print("of {}, refused {}", answerable, wrongly_refused);
+            if (unanswerable > 0)
+                fmt::print("; honest no: {} of {}", refused, unanswerable);
+            fmt::print("\n");
+        }
+    };
+
+    bool is_wanted(Question const& question) const
+    {
+        return m_words.empty() || std::ranges::any_of(m_words, [&](std::string const& word) {
+            return text::contains_ignoring_ascii_case(question.text, word);
+        });
     }
 
-private:
-    std::map<std::string, std::pair<int, int>> m_kinds;
-};
+    static void show(Question const& question, rag::RetrievalResult const& result, size_t place)
+    {
+        fmt::print("\n{} {} [{} {}%]\n", question.has_answer() ? std::string(1, "138-"[place]) : "no", question.text,
+            result.stats.crag_verdict.value_or("?"), result.stats.confidence_percent.value_or(0));
+        for (ChatCitation const& passage :
+            std::span(result.passages).first(std::min<size_t>(result.passages.size(), 3)))
+            fmt::print("   {} {:.3f} {} · {} · {}: {}\n", passage.citation_index, passage.score, passage.source_kind,
+                passage.title, passage.locator_label.value_or("-"),
+                text::first_chars(text::collapse_white_space(passage.snippet), 160));
+    }
 
-void show(Question const& question, rag::RetrievalResult const& result, bool right)
-{
-    fmt::print("\n{} {} [{} {}%]\n", right ? "+" : "-", question.text, result.stats.crag_verdict.value_or("?"),
-        result.stats.confidence_percent.value_or(0));
-    for (records::ChatCitation const& passage :
-        std::span(result.passages).first(std::min<size_t>(result.passages.size(), 3)))
-        fmt::print("   {} {:.3f} {} · {} · {}: {}\n", passage.citation_index, passage.score, passage.source_kind,
-            passage.title, passage.locator_label.value_or("-"),
-            text::first_chars(text::collapse_white_space(passage.snippet), 160));
-}
+    std::vector<std::string> m_words;
+    std::shared_ptr<vector::LocalEmbeddingEngine> m_embedder = std::make_shared<vector::LocalEmbeddingEngine>(
+        vector::EmbeddingOptions {.models_folder = test::trial_models()}, nullptr);
+    test::TemporaryStorage m_memory;
+};
 } // namespace
 
 int main(int count, char** words)
 {
-    auto const questions = read_questions();
-    auto const is_asked = [&](Question const& question) {
-        return count < 2 || std::any_of(words + 1, words + count, [&](char const* word) {
-            return text::find_ignoring_ascii_case(question.text, word) != std::string::npos;
-        });
-    };
-    auto const paths = documents();
-    auto const embedder = std::make_shared<vector::LocalEmbeddingEngine>(
-        vector::EmbeddingOptions {.models_folder = test::trial_models()}, nullptr);
-    test::TemporaryStorage memory;
+    Measurement measurement(std::span(words, size_t(count)).subspan(1));
+    measurement.store(output_lines("collect"));
+    measurement.ask("documents", read_questions());
 
-    auto const start = std::chrono::steady_clock::now();
-    ingestor::Ingestor ingestor(memory.shared(), "dev_bench", embedder);
-    size_t stored = 0;
-    for (std::string const& path : paths) {
-        auto const document = ingestor.ingest_document({.path = path, .now_ms = now_ms()});
-        stored += document && *document;
+    std::vector<std::string> answers;
+    std::vector<Question> questions;
+    for (std::string_view line : output_lines("faqs")) {
+        size_t const tab = line.find('\t');
+        answers.emplace_back(line.substr(0, tab));
+        questions.push_back({.text = std::string(line.substr(tab + 1)), .path = answers.back()});
     }
-    fmt::print("{} of {} documents stored in {:.1f} s\n", stored, paths.size(),
-        std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-
-    PlainTable const plain(*memory);
-    Score plain_score;
-    for (Question const& question : questions) {
-        if (is_asked(question) && !question.answer.empty())
-            plain_score.count(question.kind, holds_answer(plain.search(question.text), question));
-    }
-    for (bool const with_model : {false, true}) {
-        Score score;
-        for (Question const& question : questions) {
-            if (!is_asked(question))
-                continue;
-            rag::RetrievalResult const result = rag::decompose_query(
-                {.storage = *memory, .embedder = with_model ? embedder.get() : nullptr}, question.text, {}, nullptr, 8);
-            std::vector<Found> passages;
-            for (records::ChatCitation const& passage : result.passages)
-                passages.push_back({passage.file_path_or_url, passage.snippet});
-            bool const refuses = result.stats.crag_verdict == "Incorrect";
-            bool const right = question.answer.empty() ? refuses : holds_answer(passages, question);
-            score.count(question.kind, right);
-            if (count > 1)
-                show(question, result, right);
-            else if (!right)
-                fmt::print("  missed: {} [{}]\n", question.text, result.stats.crag_verdict.value_or("?"));
-        }
-        score.print(with_model ? "with a trial model" : "by words alone");
-    }
-    plain_score.print("one plain table");
+    measurement.store(answers);
+    measurement.ask("faqs", questions);
 }
