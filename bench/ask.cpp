@@ -2,7 +2,7 @@
 // time goes.
 #include "generated_documents.h"
 #include "llm/answer/extractive_answer.h"
-#include "rag/engine.h"
+#include "rag/find_passages.h"
 #include "support/temporary_storage.h"
 
 #include <algorithm>

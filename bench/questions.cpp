@@ -8,7 +8,7 @@
 // Give it words, and only questions that contain one of them are asked, with what was found for each.
 #include "base/text.h"
 #include "ingestor/ingestor.h"
-#include "rag/engine.h"
+#include "rag/find_passages.h"
 #include "support/embedding_model.h"
 #include "support/temporary_storage.h"
 #include "vector/local_embedding_engine.h"

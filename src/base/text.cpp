@@ -1,6 +1,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <array>
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
 #include <unicode/normalizer2.h>
@@ -347,6 +348,57 @@ std::string_view file_name(std::string_view path)
 std::vector<std::string_view> alphanumeric_runs(std::string_view text)
 {
     return runs_of(text, is_letter_or_number);
+}
+
+namespace {
+constexpr size_t LONGEST_COMPARED = 64; // characters
+struct ShortText {
+    std::array<char32_t, LONGEST_COMPARED> characters;
+    size_t length = 0;
+    bool too_long = false;
+
+    explicit ShortText(std::string_view text)
+    {
+        for (Character const& character : vembra::text::characters(text)) {
+            if (length == characters.size()) {
+                too_long = true;
+                return;
+            }
+            characters[length++] = character.value;
+        }
+    }
+};
+} // namespace
+
+bool within_edit_distance(std::string_view text_a, std::string_view text_b, size_t bound)
+{
+    if (text_a == text_b)
+        return true;
+    ShortText const a(text_a);
+    ShortText const b(text_b);
+    if (a.too_long || b.too_long || std::max(a.length, b.length) - std::min(a.length, b.length) > bound)
+        return false;
+    std::array<std::array<size_t, LONGEST_COMPARED + 1>, 3> distances; // of this row and the two above it
+    for (size_t column = 0; column <= b.length; ++column)
+        distances[0][column] = column;
+    for (size_t row = 1; row <= a.length; ++row) {
+        auto const& previous = distances[(row - 1) % 3];
+        auto const& before_previous = distances[(row + 1) % 3];
+        auto& current = distances[row % 3];
+        size_t least = current[0] = row;
+        for (size_t column = 1; column <= b.length; ++column) {
+            bool const differ = a.characters[row - 1] != b.characters[column - 1];
+            size_t distance = std::min({previous[column] + 1, current[column - 1] + 1, previous[column - 1] + differ});
+            if (row > 1 && column > 1 && a.characters[row - 1] == b.characters[column - 2]
+                && a.characters[row - 2] == b.characters[column - 1])
+                distance = std::min(distance, before_previous[column - 2] + 1);
+            current[column] = distance;
+            least = std::min(least, distance);
+        }
+        if (least > bound)
+            return false;
+    }
+    return distances[a.length % 3][b.length] <= bound;
 }
 
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to)

@@ -234,6 +234,10 @@ template <typename Number> std::optional<Number> number(std::string_view text, i
     return result.ec == std::errc() && result.ptr == end ? std::optional(value) : std::nullopt;
 }
 
+// Whether the texts are at most so many insertions, deletions, replacements and swaps of neighbours apart. Unequal
+// texts of more than 64 characters never are.
+bool within_edit_distance(std::string_view, std::string_view, size_t bound);
+
 std::string replace_all(std::string_view, std::string_view from, std::string_view to);
 std::string collapse_white_space(std::string_view); // trimmed, each run one blank
 

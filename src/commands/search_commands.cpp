@@ -2,7 +2,7 @@
 
 #include "commands/registry.h"
 #include "daemon/runtime_state.h"
-#include "rag/engine.h"
+#include "rag/find_passages.h"
 
 namespace vembra::commands {
 

@@ -9,7 +9,7 @@
 #include "daemon/privacy_gate.h"
 #include "daemon/storage_health.h"
 #include "ingestor/ingestor.h"
-#include "rag/engine.h"
+#include "rag/find_passages.h"
 #include "resolver/git.h"
 #include "storage/storage.h"
 #include "vector/local_embedding_engine.h"

@@ -3,6 +3,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace vembra::rag {
 
@@ -31,6 +32,33 @@ RetrievalCandidate candidate_of(records::DocumentSearchHit const& hit)
         .timestamp_ms = epoch_ms(hit.last_accessed_ms),
         .prior_score = std::clamp(hit.score, 0.0F, 1.0F),
     };
+}
+
+RetrievalCandidate candidate_of(records::DocumentArtifact const& document)
+{
+    return {
+        .item_id = text::ascii_lower("document:" + document.artifact_id),
+        .source_kind = label_of(document.source_kind),
+        .title = document.title,
+        .file_path_or_url = document.file_path_or_url,
+        .project_name = document.project_name,
+        .artifact_id = document.artifact_id,
+        .timestamp_ms = epoch_ms(document.last_accessed_ms),
+    };
+}
+
+RetrievalCandidate candidate_of(records::DocumentArtifact const& document, records::DocumentChunkV2 const& passage)
+{
+    RetrievalCandidate candidate = candidate_of(document);
+    candidate.item_id = text::ascii_lower("documentchunk:" + passage.chunk_id);
+    candidate.byte_start = passage.byte_start;
+    candidate.byte_end = passage.byte_end;
+    candidate.snippet = passage.raw_text;
+    candidate.chunk_id = passage.chunk_id;
+    candidate.locator_label = passage.section_heading;
+    if (!candidate.locator_label && passage.page_number)
+        candidate.locator_label = fmt::format("Page {}", *passage.page_number);
+    return candidate;
 }
 
 records::ChatCitation citation_of(RetrievalCandidate const& candidate, float score)

@@ -24,7 +24,7 @@ struct RetrievalCandidate {
     std::string source_kind;
     std::string title;
     std::string file_path_or_url;
-    std::string snippet; // what is shown, reranked and graded
+    std::string snippet; // what is shown, reranked and judged; a stored passage gets its own when it is chosen
     std::optional<std::string> locator_label;
     std::optional<std::string> project_name;
     std::optional<std::string> workspace_path;
@@ -39,18 +39,18 @@ struct RetrievalCandidate {
     float confidence = 0; // strength of a semantic match; 0 where the head has none
     float graph_score = 0;
 
-    // Reasons to rank it higher.
+    // How it matches what the question names. Set once, after the heads have run.
     bool matches_active_window = false;
     bool matches_document_scope = false;
-    bool in_time_window = false;
     bool matches_project = false;
     bool matches_workspace = false;
     bool matches_filter_tokens = false;
     bool is_working_memory_anchor = false;
-    bool anchor_boost = false;
 };
 
 RetrievalCandidate candidate_of(records::DocumentSearchHit const&);
+RetrievalCandidate candidate_of(records::DocumentArtifact const&); // the document as a whole
+RetrievalCandidate candidate_of(records::DocumentArtifact const&, records::DocumentChunkV2 const&);
 records::ChatCitation citation_of(RetrievalCandidate const&, float score); // its index is set where it is placed
 
 // The candidates of one question, in the order in which they were first found. A later find of the same item replaces
@@ -74,17 +74,11 @@ public:
     {
         return const_cast<CandidateSet*>(this)->lookup(item_id);
     }
-    bool contains(std::string const& item_id) const { return m_places.contains(item_id); }
     size_t size() const { return m_candidates.size(); }
     bool empty() const { return m_candidates.empty(); }
-    template <typename Predicate> void remove_if(Predicate const& predicate)
-    {
-        std::erase_if(m_candidates, predicate);
-        m_places.clear();
-        for (RetrievalCandidate const& candidate : m_candidates)
-            m_places.emplace(candidate.item_id, m_places.size());
-    }
 
+    auto begin() { return m_candidates.begin(); }
+    auto end() { return m_candidates.end(); }
     auto begin() const { return m_candidates.begin(); }
     auto end() const { return m_candidates.end(); }
 
@@ -98,28 +92,5 @@ constexpr int64_t epoch_ms(int64_t time)
 {
     return time > 0 && time < 100'000'000'000 ? time * 1000 : time;
 }
-
-// How the score of one candidate came about.
-struct TdRrfScoreDetail {
-    std::string item_id;
-    std::string title;
-    std::optional<uint64_t> fts_rank;
-    std::optional<uint64_t> vector_rank;
-    std::optional<uint64_t> graph_rank;
-    double fts_reciprocal = 0;
-    double vector_reciprocal = 0;
-    double graph_reciprocal = 0;
-    double rrf_base_score = 0;
-    double recency_decay = 1;
-    double scope_multiplier = 1;
-    double final_score = 0;
-    bool is_working_memory_anchor = false;
-};
-
-struct RetrievalResult {
-    records::ChatRetrievalStats stats;
-    std::vector<records::ChatCitation> passages; // best first
-    std::vector<TdRrfScoreDetail> score_details;
-};
 
 } // namespace vembra::rag

@@ -203,4 +203,97 @@ bool names_project(std::string_view lowered_question, std::string_view project)
         && (text::contains(lowered_question, name + " project") || text::contains(lowered_question, "project " + name));
 }
 
+// One of the directives for a type of source, and what counts as that type. Kinds are whole, the rest are parts.
+namespace {
+struct SourceType {
+    bool ScopeDirectives::*directive;
+    std::vector<std::string_view> kinds;
+    std::vector<std::string_view> id_beginnings;
+    std::vector<std::string_view> endings = {}; // of the path or the title
+    std::string_view path_part = {};
+};
+SourceType const SOURCE_TYPES[] = {
+    {&ScopeDirectives::decisions_only, {"decision"}, {"decision:"}, {}, "/decisions/"},
+    {&ScopeDirectives::activity_only, {"activitysession", "session", "focusblock", "workaction", "vaultanalytics"},
+        {"activitysession:", "focusblock:", "workaction:", "modifieddoc:"}},
+    {&ScopeDirectives::code_only, {"code", "workaction", "projectintel"},
+        {"workaction:", "modifieddoc:", "projectintel:"},
+        {".rs", ".ts", ".tsx", ".js", ".jsx", ".py", ".go", ".c", ".cpp", ".h", ".hpp", ".java", ".kt", ".cs", ".rb",
+            ".php", ".sql", ".sh", ".ps1", ".toml", ".yaml", ".yml", ".kicad_sch", ".kicad_pcb"}},
+};
+constexpr std::string_view NO_DOCUMENTS[] = {
+    "activitysession", "session", "focusblock", "workaction", "decision", "projectintel", "vaultanalytics"};
+constexpr std::string_view WEB_KINDS[] = {"html", "mhtml", "uiaviewport", "web", "webpage"};
+constexpr std::string_view WEB_ADDRESSES[] = {"http://", "https://"};
+constexpr std::string_view BROWSERS[] = {"firefox", "chrome", "edge", "brave"};
+constexpr std::string_view SIGN_IN_PAGES[] = {"accounts.google.com/signin", "accounts.google.com/o/oauth2",
+    "login.microsoftonline.com", "auth0.com", "/oauth2/", "/oauth/", "/signin/oauth", "/oauth/v3/consent"};
+
+bool restricts_type(ScopeDirectives const& scope)
+{
+    return scope.decisions_only || scope.activity_only || scope.code_only || scope.docs_only || scope.web_only;
+}
+
+bool is_of_wanted_type(ScopeDirectives const& scope, RetrievalCandidate const& candidate)
+{
+    if (!restricts_type(scope))
+        return true;
+    std::string const kind = text::ascii_lower(candidate.source_kind);
+    std::string const path = text::ascii_lower(candidate.file_path_or_url);
+    std::string const title = text::ascii_lower(candidate.title);
+    auto const is_of = [&](SourceType const& type) {
+        return scope.*type.directive
+            && (is_one_of(kind, type.kinds) || text::starts_with_any(candidate.item_id, type.id_beginnings)
+                || text::ends_with_any(path, type.endings) || text::ends_with_any(title, type.endings)
+                || (!type.path_part.empty() && text::contains(path, type.path_part)));
+    };
+    if (std::ranges::any_of(SOURCE_TYPES, is_of))
+        return true;
+    if (scope.docs_only && (candidate.chunk_id || candidate.artifact_id) && !is_one_of(kind, NO_DOCUMENTS))
+        return true;
+    return scope.web_only
+        && (is_one_of(kind, WEB_KINDS) || text::starts_with_any(path, WEB_ADDRESSES)
+            || (kind == "session"
+                && (text::contains_any(title, BROWSERS) || text::contains_any(candidate.snippet, WEB_ADDRESSES))));
+}
+} // namespace
+
+void note_matches(Question const& question, VaultReader& vault, RetrievalCandidate& candidate)
+{
+    ScopeDirectives const& scope = question.scope;
+    std::string_view const project = candidate.project_name ? std::string_view(*candidate.project_name) : "";
+    if (!candidate.workspace_path && !scope.workspace_scopes.empty())
+        candidate.workspace_path = vault.workspace_of(candidate.project_name, candidate.file_path_or_url);
+    ItemPlace const place(candidate);
+    candidate.matches_document_scope = question.named.match(candidate.file_path_or_url, candidate.title)
+        || (candidate.artifact_id && is_one_of(*candidate.artifact_id, scope.doc_scopes));
+    candidate.matches_project =
+        matches_project_scope(project, scope.project_scopes) || names_project(question.lowered, project);
+    candidate.matches_workspace = matches_workspace_scope(place, scope.workspace_scopes);
+    candidate.matches_active_window = scope.active_window && matches_active_window(question.foreground, place);
+    candidate.matches_filter_tokens = matches_branch_scope(candidate, scope.branch_scopes);
+}
+
+bool restricts_documents(Question const& question)
+{
+    ScopeDirectives const& scope = question.scope;
+    return question.restricts_time || restricts_type(scope) || scope.active_window || !scope.file_scopes.empty()
+        || !scope.project_scopes.empty() || !scope.workspace_scopes.empty() || !scope.branch_scopes.empty();
+}
+
+bool is_wanted(Question const& question, RetrievalCandidate const& candidate)
+{
+    ScopeDirectives const& scope = question.scope;
+    int64_t const time = candidate.timestamp_ms;
+    if (question.restricts_time && time > 0
+        && ((scope.start_ms && time < *scope.start_ms) || (scope.end_ms && time > *scope.end_ms)))
+        return false;
+    return (question.files.empty() || question.files.match(candidate.file_path_or_url, candidate.title))
+        && (scope.project_scopes.empty() || candidate.matches_project)
+        && (scope.workspace_scopes.empty() || candidate.matches_workspace)
+        && (scope.branch_scopes.empty() || candidate.matches_filter_tokens)
+        && (!scope.active_window || candidate.matches_active_window) && is_of_wanted_type(scope, candidate)
+        && !text::contains_any(text::ascii_lower(candidate.file_path_or_url), SIGN_IN_PAGES);
+}
+
 } // namespace vembra::rag

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "rag/candidate.h"
-#include "rag/engine.h"
+#include "rag/question.h"
 
 #include <span>
 #include <string>
@@ -9,6 +9,12 @@
 
 // Whether something found lies within what the question restricts the search to.
 namespace vembra::rag {
+
+// Notes on a candidate how it matches what the question names.
+void note_matches(Question const&, VaultReader&, RetrievalCandidate&);
+
+bool restricts_documents(Question const&); // to some of them
+bool is_wanted(Question const&, RetrievalCandidate const&); // once its matches are noted
 
 // Where an item belongs, as far as its head knows; what it doesn't know is empty.
 struct ItemPlace {

@@ -5,6 +5,8 @@
 #include "rag/scope_checks.h"
 #include "storage/documents/documents.h"
 
+#include <algorithm>
+
 namespace vembra::rag {
 
 using records::DocumentArtifact;
@@ -21,26 +23,49 @@ void VaultReader::note(Error error)
         m_failure = std::move(error);
 }
 
-VaultReader::Words VaultReader::weigh_words(std::string_view question)
+void VaultReader::weigh(documents::QuestionWords& words)
 {
-    return read_rows([&](storage::Connection& db) { return documents::weigh_question_words(db, question); });
+    words = read_rows([&](storage::Connection& db) -> Result<documents::QuestionWords> {
+        TRY(documents::weigh(db, words));
+        return words;
+    });
 }
 
-std::vector<DocumentSearchHit> VaultReader::search_passages(
-    std::string_view question, size_t limit, documents::Match match, Words const& weighed)
+std::vector<DocumentSearchHit> VaultReader::rank_passages(documents::PassageQuery const& query)
 {
-    return read([&](storage::Storage& storage) {
-        return documents::search_chunks_fts(storage, m_vault, question, limit, match, weighed);
+    return read_rows([&](storage::Connection& db) { return documents::rank_passages(db, m_vault, query); });
+}
+
+std::optional<std::string> VaultReader::excerpt_of(
+    std::string_view chunk_id, std::string_view text, documents::Excerpts& excerpts)
+{
+    return read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return documents::excerpt_of(db, cipher, chunk_id, text, excerpts);
     });
 }
 
 std::vector<DocumentArtifact> const& VaultReader::documents()
 {
-    constexpr size_t MOST_DOCUMENTS = 1000;
-    if (!m_documents)
-        m_documents = read([&](storage::Storage& storage) {
-            return documents::list_document_artifacts(storage, m_vault, MOST_DOCUMENTS);
-        });
+    if (m_documents)
+        return *m_documents;
+    m_documents = read_rows([&](storage::Connection& db) -> Result<std::vector<DocumentArtifact>> {
+        std::vector<DocumentArtifact> documents;
+        TRY(db.each(
+            "SELECT artifact_id, source_kind, title, file_path_or_url, project_name, last_accessed_ms "
+            "FROM document_artifacts WHERE vault_id = ?1 AND file_path_or_url NOT LIKE 'vembra://%' "
+            "ORDER BY last_accessed_ms DESC",
+            [&](storage::Row const& row) {
+                documents.push_back({.artifact_id = row.get<std::string>(0),
+                    .vault_id = m_vault.text(),
+                    .source_kind = records::parse_source_kind(row.text(1)),
+                    .title = row.get<std::string>(2),
+                    .file_path_or_url = row.get<std::string>(3),
+                    .project_name = row.get<std::optional<std::string>>(4),
+                    .last_accessed_ms = row.get<int64_t>(5)});
+            },
+            m_vault.text()));
+        return documents;
+    });
     return *m_documents;
 }
 
@@ -54,60 +79,28 @@ DocumentNames VaultReader::document_names(std::span<std::string const> names)
     return result;
 }
 
-// A document that an older version stored has its passages in the older table only.
-static Result<std::vector<DocumentChunkV2>> load_passages(storage::Connection& db, storage::ColumnCipher const& cipher,
-    std::string const& artifact_id, std::optional<size_t> limit = {})
+bool VaultReader::has_document(std::span<std::string const> names)
 {
-    auto passages = TRY(documents::list_artifact_chunks_v2(db, cipher, artifact_id, limit));
-    if (!passages.empty())
-        return passages;
-    for (records::LegacyDocumentChunk& old : TRY(documents::list_legacy_chunks(db, cipher.vault(), artifact_id)))
-        passages.push_back({.chunk_id = std::move(old.chunk_id),
-            .artifact_id = artifact_id,
-            .vault_id = std::move(old.vault_id),
-            .chunk_index = old.chunk_index,
-            .raw_text = old.text_content,
-            .section_heading = std::move(old.locator_label),
-            .byte_end = old.text_content.size(),
-            .created_at_ms = old.created_at_ms});
-    return passages;
+    DocumentNames const wanted(names);
+    return std::ranges::any_of(documents(),
+        [&](DocumentArtifact const& document) { return wanted.match(document.file_path_or_url, document.title); });
 }
 
-std::vector<DocumentChunkV2> const& VaultReader::passages_of(std::string const& artifact_id)
+bool VaultReader::has_folder(std::string_view path)
 {
-    auto const [place, is_new] = m_passages.try_emplace(artifact_id);
-    if (is_new)
-        place->second = read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-            return load_passages(db, cipher, artifact_id);
-        });
-    return place->second;
-}
-
-std::vector<DocumentChunkV2> VaultReader::first_passages_of(std::string const& artifact_id, size_t count)
-{
-    if (auto const known = m_passages.find(artifact_id); known != m_passages.end()) {
-        auto const first = std::span(known->second).first(std::min(known->second.size(), count));
-        return {first.begin(), first.end()};
-    }
-    auto passages = read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return load_passages(db, cipher, artifact_id, count);
-    });
-    passages.resize(std::min(passages.size(), count)); // the older table gives all
-    return passages;
+    std::string const folder = normalize_scope_path(path) + "/";
+    return std::ranges::any_of(projects(), [&](auto const& project) { return path_within(project.root_path, path); })
+        || read_rows([&](storage::Connection& db) {
+               return db.one<bool>("SELECT EXISTS(SELECT 1 FROM document_artifacts WHERE "
+                                   "LOWER(REPLACE(file_path_or_url, '\\', '/')) BETWEEN ?1 AND ?2)",
+                   folder, folder + "\U0010FFFF");
+           });
 }
 
 std::optional<DocumentChunkV2> VaultReader::passage(std::string_view chunk_id)
 {
     return read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
         return documents::get_chunk_v2(db, cipher, chunk_id);
-    });
-}
-
-std::vector<DocumentChunkV2> VaultReader::passages_around(std::string_view artifact_id, uint32_t index)
-{
-    return read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return documents::load_chunk_window(
-            db, cipher, artifact_id, std::max<int64_t>(int64_t(index) - 1, 0), int64_t(index) + 1);
     });
 }
 
@@ -126,6 +119,13 @@ std::optional<DocumentArtifact> VaultReader::document(std::string_view artifact_
 {
     return read_rows(
         [&](storage::Connection& db) { return documents::get_document_artifact(db, m_vault, artifact_id); });
+}
+
+std::vector<DocumentChunkV2> VaultReader::first_passages_of(std::string const& artifact_id, size_t count)
+{
+    return read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return documents::list_artifact_chunks_v2(db, cipher, artifact_id, count);
+    });
 }
 
 std::vector<storage::projects::ProjectPlace> const& VaultReader::projects()

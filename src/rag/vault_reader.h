@@ -10,7 +10,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -30,19 +29,22 @@ public:
     VaultId const& vault() const { return m_vault; }
     std::optional<Error> const& failure() const { return m_failure; }
 
-    using Words = std::vector<storage::documents::QuestionWord>;
-    Words weigh_words(std::string_view question);
-    std::vector<records::DocumentSearchHit> search_passages(std::string_view question, size_t limit,
-        storage::documents::Match = storage::documents::Match::Widening, Words const& weighed = {});
-    std::vector<records::DocumentArtifact> const& documents(); // the most recently used first
+    void weigh(storage::documents::QuestionWords&);
+    std::vector<records::DocumentSearchHit> rank_passages(storage::documents::PassageQuery const&);
+    // What is shown of a passage; nothing when it has been shown already.
+    std::optional<std::string> excerpt_of(
+        std::string_view chunk_id, std::string_view text, storage::documents::Excerpts&);
+
+    // The most recently used first, as far as needed to choose among them: identifier, title, path, kind, project,
+    // time.
+    std::vector<records::DocumentArtifact> const& documents();
     DocumentNames document_names(std::span<std::string const> names); // as they are meant among these documents
-    std::vector<records::DocumentChunkV2> const& passages_of(std::string const& artifact_id);
-    std::vector<records::DocumentChunkV2> first_passages_of(std::string const& artifact_id, size_t count);
-    std::optional<records::DocumentChunkV2> passage(std::string_view chunk_id);
-    // The passage at an index with its neighbours.
-    std::vector<records::DocumentChunkV2> passages_around(std::string_view artifact_id, uint32_t index);
-    std::unordered_set<std::string> passage_ids_of(std::string_view artifact_id);
+    bool has_document(std::span<std::string const> names);
+    bool has_folder(std::string_view path); // whether something known lies in it
     std::optional<records::DocumentArtifact> document(std::string_view artifact_id);
+    std::optional<records::DocumentChunkV2> passage(std::string_view chunk_id);
+    std::unordered_set<std::string> passage_ids_of(std::string_view artifact_id);
+    std::vector<records::DocumentChunkV2> first_passages_of(std::string const& artifact_id, size_t count);
     std::vector<storage::projects::ProjectPlace> const& projects();
     // The folder of the project that an item belongs to.
     std::optional<std::string> workspace_of(std::optional<std::string> const& project, std::string_view path);
@@ -71,7 +73,6 @@ private:
     std::optional<Error> m_failure;
     std::optional<std::vector<records::DocumentArtifact>> m_documents;
     std::optional<std::vector<storage::projects::ProjectPlace>> m_projects;
-    std::unordered_map<std::string, std::vector<records::DocumentChunkV2>> m_passages; // by document
 };
 
 } // namespace vembra::rag

@@ -86,3 +86,11 @@ TEST(Time, the_local_zone_is_where_the_machine_is_now)
     }
     before ? ::setenv("TZ", before->c_str(), 1) : ::unsetenv("TZ");
 }
+
+TEST(Text, tells_slips_of_the_pen_from_other_words)
+{
+    EXPECT_TRUE(text::within_edit_distance("größe", "grösse", 2));
+    EXPECT_FALSE(text::within_edit_distance("größe", "grösse", 1));
+    EXPECT_TRUE(text::within_edit_distance("cahce", "cache", 1));
+    EXPECT_FALSE(text::within_edit_distance(std::string(65, 'a'), std::string(64, 'a'), 1));
+}

@@ -1,6 +1,5 @@
 #include "rag/query/answer_constraints.h"
 #include "rag/query/grounding_mode.h"
-#include "rag/rank/overview_passage.h"
 
 #include <gtest/gtest.h>
 
@@ -43,22 +42,4 @@ TEST(AnswerConstraints, the_latest_wish_counts_and_exclusions_add_up)
     EXPECT_EQ(wishes,
         (ConversationConstraints {
             {"Bob", "pricing"}, "concise manager update", "at most 5 bullet points", AnswerFormat::BulletList}));
-}
-
-TEST(OverviewPassage, openings_and_summaries_come_first)
-{
-    std::vector<std::string> const terms {"cache", "disk"};
-    std::string const late = std::string(200, 'x') + " executive summary";
-    std::pair<PassagePlace, PassageClass> const cases[] = {
-        {{0, {}, "", "cache"}, {0, 1, 0}},
-        {{7, 1, "", "x"}, {0, 0, 7}},
-        {{7, 2, "Executive Summary", "The Cache and the disk"}, {1, 2, 7}},
-        {{8, {}, "", "### 📄 Vivade Duvavada Daviverovode Overview"}, {1, 0, 8}},
-        {{3, {}, "Chapter", "disk"}, {2, 1, 3}},
-        {{2, {}, "", late}, {3, 0, 2}},
-    };
-    for (auto const& [place, expected] : cases)
-        EXPECT_EQ(classify_passage(terms, place), expected) << place.text;
-    EXPECT_LT((PassageClass {2, 3, 9}), (PassageClass {2, 1, 4}));
-    EXPECT_LT((PassageClass {1, 0, 4}), (PassageClass {1, 0, 9}));
 }

@@ -1,9 +1,10 @@
 #include "base/text.h"
-#include "rag/engine.h"
+#include "rag/find_passages.h"
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
 #include "storage/documents/embeddings.h"
 #include "support/documents.h"
+#include "support/stopped_clock.h"
 #include "support/temporary_storage.h"
 #include "vector/embedder.h"
 
@@ -65,7 +66,7 @@ std::vector<std::string> titles(RetrievalResult const& result)
 TEST_F(Engine, finds_the_passage_that_answers_and_shows_it_whole)
 {
     store("/home/ann/harbour.txt",
-        {std::string(1180, '-') + " The harbour office.", "The ferry to Sandholm leaves from pier four.", "Parking."});
+        {std::string(1600, '-') + " The harbour office.", "The ferry to Sandholm leaves from pier four.", "Parking."});
     store("/home/ann/garden.txt", {"Tomatoes want six hours of sun."});
     RetrievalResult const result = ask("Where does the ferry to Sandholm leave from?");
     ASSERT_EQ(titles(result), std::vector<std::string> {"harbour.txt"});
@@ -128,7 +129,7 @@ TEST_F(Engine, looks_into_the_document_that_a_question_names)
 TEST_F(Engine, keeps_to_the_time_and_kind_that_are_asked_for)
 {
     store("/home/ann/harbour.txt", {"The ferry to Sandholm leaves from pier four."}, 0);
-    store("/home/ann/ferry.py", {"# The ferry to Sandholm leaves from pier four."}, 40 * DAY_MS);
+    store("/home/ann/ferry.py", {"# When the ferry to Sandholm leaves"}, 40 * DAY_MS);
     EXPECT_THAT(titles(ask("where does the ferry leave")), testing::SizeIs(2));
     EXPECT_THAT(titles(ask("@today where does the ferry leave")), testing::ElementsAre("harbour.txt"));
     EXPECT_THAT(titles(ask("@code where does the ferry leave")), testing::ElementsAre("ferry.py"));
@@ -150,7 +151,7 @@ TEST_F(Engine, shows_the_part_of_a_long_passage_that_answers)
     RetrievalResult const result = ask("what does start_pump open first?");
     ASSERT_EQ(result.passages.size(), 1);
     EXPECT_THAT(result.passages[0].snippet, HasSubstr("opens the valve first"));
-    EXPECT_LT(result.passages[0].snippet.size(), 1300);
+    EXPECT_LT(result.passages[0].snippet.size(), 1700);
 }
 
 TEST_F(Engine, answers_a_question_without_a_subject_only_from_its_time)
@@ -159,18 +160,6 @@ TEST_F(Engine, answers_a_question_without_a_subject_only_from_its_time)
     EXPECT_EQ(ask("what did I do yesterday?").stats.crag_verdict, "Incorrect");
     EXPECT_TRUE(ask("what did I do yesterday?").passages.empty());
     EXPECT_FALSE(ask("what does the manual say of yesterday?").passages.empty());
-}
-
-TEST_F(Engine, begins_with_what_a_document_says_about_its_own_subject)
-{
-    std::vector<std::string> passages(30, "An option that changes little.");
-    passages[0] = "git rebase reapplies commits on top of another base.";
-    for (size_t i = 10; i < 30; i += 3)
-        passages[i] = "After git rebase stops, git rebase goes on with git rebase.";
-    store("/home/ann/git-rebase.txt", passages);
-    RetrievalResult const result = ask("what is git rebase?");
-    ASSERT_FALSE(result.passages.empty());
-    EXPECT_THAT(result.passages[0].snippet, HasSubstr("reapplies commits"));
 }
 
 TEST_F(Engine, looks_for_versions_and_joined_words_as_they_stand)
@@ -206,16 +195,35 @@ TEST_F(Engine, finds_by_meaning_what_is_said_in_other_words)
     EXPECT_EQ(titles(ask_with(&embedder)), std::vector<std::string> {"garage.txt"});
 }
 
-TEST_F(Engine, a_day_is_answered_by_the_windows_of_that_day)
+TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
 {
-    records::ActivitySession const session {.id = "s",
-        .vault_id = "personal",
-        .app_name = "Mail",
-        .window_title = "Inbox",
-        .start_time = now_ms() - 1,
-        .end_time = now_ms()};
-    ASSERT_TRUE(storage::sessions::save_activity_session(*m_storage, session));
-    EXPECT_EQ(titles(ask("@today what did I do?")), std::vector<std::string> {"Mail - Inbox"});
+    test::StoppedClock clock(TimeZone::utc().ms({2026, 7, 15, 12}));
+    auto const save = [&](std::string window, int64_t start_ms) {
+        records::ActivitySession const session {.id = window + std::to_string(start_ms),
+            .vault_id = "personal",
+            .app_name = "Mail",
+            .window_title = window,
+            .start_time = start_ms,
+            .end_time = start_ms + 10 * MINUTE_MS};
+        ASSERT_TRUE(storage::sessions::save_activity_session(*m_storage, session));
+    };
+    int64_t const yesterday = clock.ms - DAY_MS;
+    save("Outbox", yesterday + HOUR_MS);
+    save("Inbox", yesterday);
+    save("Inbox", yesterday + 2 * HOUR_MS);
+    save("Drafts", clock.ms - HOUR_MS);
+    store("/home/ann/plan.txt", {"What to do yesterday, today and last week."}, now_ms() - yesterday - 90 * MINUTE_MS);
+    auto const ask_then = [&](std::string_view question) {
+        RetrievalResult const result =
+            decompose_query({.storage = *m_storage, .clock = clock, .zone = TimeZone::utc()}, question, {}, nullptr, 2);
+        EXPECT_EQ(result.stats.crag_verdict, "Correct") << question;
+        return titles(result);
+    };
+    std::vector<std::string> const then {"Mail - Inbox", "Mail - Outbox", "plan.txt"};
+    EXPECT_EQ(ask_then("What did I do yesterday?"), then);
+    EXPECT_EQ(ask_then("@yesterday what did I work on?"), then);
+    EXPECT_EQ(ask_then("what was I working on today"), std::vector<std::string> {"Mail - Drafts"});
+    EXPECT_EQ(ask_then("what did I work on this week").size(), 4);
 }
 
 TEST_F(Engine, finds_the_windows_of_a_branch)

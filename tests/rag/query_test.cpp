@@ -3,7 +3,6 @@
 #include "rag/query/small_talk.h"
 #include "rag/query/source_kinds.h"
 #include "rag/query/task_classifier.h"
-#include "rag/query/terms.h"
 #include "rag/query_plan.h"
 
 #include <gtest/gtest.h>
@@ -126,60 +125,4 @@ TEST(TaskClassifier, compares_with_examples_where_the_wording_says_nothing)
     TaskClassification const found = classify_task_archetype("table please", embed);
     EXPECT_TRUE(found.from_exemplar);
     EXPECT_EQ(found.archetype, TaskArchetype::MetaRefinement);
-}
-
-TEST(Terms, carry_the_meaning_of_a_question)
-{
-    using Texts = std::vector<std::string>;
-    EXPECT_EQ(query_content_terms("what did i change in v2 of the api? the api!"), (Texts {"change", "v2", "api"}));
-    EXPECT_EQ(specific_terms({"2024", "repo", "api", "cache"}), (Texts {"cache"}));
-    EXPECT_EQ(hyphenated_identifiers("see ABC-1234, A-12 or X-123. well-known"),
-        (std::vector<HyphenatedIdentifier> {{"abc-1234", {"1234"}, {"abc"}}, {"x-123", {"123"}, {"x"}}}));
-    std::pair<char const*, char const*> const stems[] = {{"implementations", "implement"}, {"deployments", "deploy"},
-        {"classes", "class"}, {"meetings", "meeting"}, {"rings", "rings"}};
-    for (auto const& [word, stem] : stems)
-        EXPECT_EQ(light_stem(word), stem);
-}
-
-TEST(Terms, are_covered_by_other_forms_and_near_misses)
-{
-    struct Case {
-        char const* term;
-        char const* evidence;
-        bool covered;
-    };
-    Case const cases[] = {{"recieve", "We Receive it", true}, {"cahce", "the cache", false},
-        {"policies", "policies", true}, {"policies", "one policy", false}, {"deploy", "Deployments", true},
-        {"employ", "Deployments", false}, {"server", "two servers", true}};
-    for (Case const& one : cases) {
-        TokenSet const tokens = evidence_token_set(one.evidence);
-        EXPECT_EQ(term_covered(one.term, tokens, stems_of(tokens)), one.covered) << one.term << ": " << one.evidence;
-    }
-    EXPECT_TRUE(within_edit_distance("größe", "grösse", 2));
-    EXPECT_FALSE(within_edit_distance("größe", "grösse", 1));
-    EXPECT_FALSE(within_edit_distance(std::string(65, 'a'), std::string(64, 'a'), 1));
-}
-
-TEST(QueryPlan, splits_compound_questions_only)
-{
-    using Queries = std::vector<SubQuery>;
-    std::pair<char const*, Queries> const cases[] = {
-        {"compare alpha vs beta performance",
-            {{"alpha performance", "performance"}, {"beta performance", "performance"}}},
-        {"Compare alpha vs beta", {{"alpha", {}}, {"beta", {}}}},
-        {"summarize progress across alpha, beta and gamma",
-            {{"alpha progress", {}}, {"beta progress", {}}, {"gamma progress", {}}}},
-        {"progress across a1, a2, a3, a4 and a5", {}},
-        {"compare the risks across legal and finance", {{"legal risks", {}}, {"finance risks", {}}}},
-        {"what do a.pdf, b.docx and c.xlsx say about pricing",
-            {{"a.pdf what do say about pricing", {}}, {"b.docx what do say about pricing", {}},
-                {"c.xlsx what do say about pricing", {}}}},
-        {"what do a.pdf and b.docx say about pricing", {}},
-        {"explain the cache? how is it evicted? who? who owns it?",
-            {{"explain the cache", {}}, {"how is it evicted", {}}, {"who owns it", {}}}},
-        {"why is it slow", {}},
-    };
-    for (auto const& [question, expected] : cases)
-        EXPECT_EQ(plan_sub_queries(question, classify_task_archetype(question).archetype).queries(), expected)
-            << question;
 }

@@ -100,8 +100,10 @@ TEST(ScopeParser, reads_directives_and_leaves_the_question)
     };
     for (auto const& [question, expected] : cases)
         EXPECT_EQ(parse(question), expected) << question << " | " << parse(question).clean_query;
-    EXPECT_EQ(carried_directives("@project:\"New Alpha\" compare @doc:\"x y\" a vs b @code @branch main"),
-        "@project:\"New Alpha\" @code @branch main");
+    auto const knows = [](std::string_view folder) { return folder == "/home/ann"; };
+    EXPECT_EQ(parse_scope_directives("notes in /home/ann", NOW, BERLIN, knows).workspace_scopes, Texts {"/home/ann"});
+    EXPECT_EQ(
+        parse_scope_directives("how does /v1/clip work", NOW, BERLIN, knows).clean_query, "how does /v1/clip work");
 }
 
 TEST(DocumentReferences, are_file_names_or_one_title)

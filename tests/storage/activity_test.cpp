@@ -118,8 +118,8 @@ TEST_F(Activity, sessions_are_found_by_what_their_windows_showed)
     for (ActivitySession const& one : {session("old", "Budget plan", 1000), session("new", "Budget plan", 2000),
              session("plans", "Budget plans 2030", 500), with_project})
         ASSERT_TRUE(sessions::save_activity_session(*storage, one));
-    EXPECT_EQ(found("budget plan"), "new old plans"); // the whole phrase first, then the newest
-    EXPECT_EQ(found("\"budget plan\""), "new old");
+    EXPECT_EQ(found("budget plan"), "new old project plans"); // the whole phrase first, then the newest
+    EXPECT_EQ(found("\"budget plan\""), "new old project");
     EXPECT_EQ(found("2030 zebra"), "");
     EXPECT_EQ(found("2030 zebra", true), "plans");
     EXPECT_EQ(found("myproject"), "");

@@ -44,7 +44,7 @@ TEST_F(ChunkSearch, the_best_passage_comes_first_and_a_full_match_before_a_parti
         store("other" + std::to_string(i), "unrelated words");
     EXPECT_EQ(found("budget"), "short long");
     EXPECT_EQ(found("budget", 0), "short");
-    EXPECT_EQ(found("what was the budget over lunch?"), "long");
+    EXPECT_EQ(found("what was the budget over lunch?"), "long short");
     EXPECT_EQ(found("budget zebra"), "short long"); // no passage has both
 }
 
@@ -74,11 +74,9 @@ TEST_F(ChunkSearch, a_quoted_phrase_must_stand_somewhere_in_the_passage)
     EXPECT_EQ(found("\"release note\""), "");
 }
 
-TEST_F(ChunkSearch, without_a_word_in_the_index_titles_and_texts_are_searched_as_they_stand)
+TEST_F(ChunkSearch, without_a_word_in_the_index_texts_are_searched_as_they_stand)
 {
-    store("report", "numbers", "Quarterly Report PDF");
     store("inside", "prefixneedlesuffix 100%");
-    EXPECT_EQ(found("report.pdf"), "report");
     EXPECT_EQ(found("needle"), "inside");
     EXPECT_EQ(found("%%"), "");
     EXPECT_EQ(found("___"), "");

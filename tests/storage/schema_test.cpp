@@ -1,6 +1,8 @@
 #include "storage/databases/schema.h"
 
 #include "base/text.h"
+#include "storage/documents/documents.h"
+#include "support/documents.h"
 #include "support/temporary_storage.h"
 
 #include <fmt/format.h>
@@ -155,6 +157,30 @@ TEST(Schema, what_an_older_program_left_out_is_added)
                       })
                   .value(),
         3);
+}
+
+TEST(Schema, an_older_index_is_filled_into_one_that_finds_the_last_word_of_a_sentence)
+{
+    test::TemporaryStorage storage;
+    ASSERT_TRUE(save_document(
+        *storage, test::artifact("doc", "Harbour"), {test::chunk("doc", 0, "The ferry leaves from pier four.")}));
+    ASSERT_TRUE(storage->write(VaultId(), [](Connection& db) {
+        return db.execute(R"(DROP TRIGGER document_artifacts_renamed; DROP TABLE document_words;
+            CREATE VIRTUAL TABLE old USING fts5(raw_text, contextual_text, section_heading,
+                tokenize="unicode61 remove_diacritics 2 tokenchars '+#._-'");
+            INSERT INTO old (rowid, raw_text) SELECT rowid, raw_text FROM document_chunks_fts_v2;
+            DROP TABLE document_chunks_fts_v2;
+            ALTER TABLE old RENAME TO document_chunks_fts_v2)");
+    }));
+    storage.reopen();
+    EXPECT_EQ(storage
+                  ->read(VaultId(),
+                      [](Connection& db) {
+                          return db.one<std::string>("SELECT title FROM document_chunks_fts_v2 "
+                                                     "WHERE document_chunks_fts_v2 MATCH 'four AND harbour'");
+                      })
+                  .value(),
+        "Harbour");
 }
 
 TEST(Schema, a_file_read_without_its_key_is_noise)

@@ -165,7 +165,8 @@ TEST(Storage, passages_are_found_when_compacting_gave_them_other_numbers)
         *storage, test::artifact("doc"), {test::chunk("doc", 0, "apple"), test::chunk("doc", 1, "pear")}));
     ASSERT_TRUE(storage->write({}, [](Connection& db) {
         // The engine keeps the numbers of rows that have an index.
-        return db.execute("CREATE TABLE copied AS SELECT * FROM document_chunks_v2; DROP TABLE document_chunks_v2; "
+        return db.execute("DROP TRIGGER document_artifacts_renamed; "
+                          "CREATE TABLE copied AS SELECT * FROM document_chunks_v2; DROP TABLE document_chunks_v2; "
                           "ALTER TABLE copied RENAME TO document_chunks_v2; "
                           "DELETE FROM document_chunks_fts_v2 WHERE rowid = 1; "
                           "DELETE FROM document_chunks_v2 WHERE rowid = 1");

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "llm/answer/citation_verifier.h"
-#include "rag/rank/grading.h"
+#include "rag/rank/judge.h"
 
 #include <algorithm>
 

@@ -5,10 +5,8 @@
 #include "llm/answer/replies.h"
 #include "mcp/tools/tool.h"
 #include "rag/query/grounding_mode.h"
-#include "rag/query/terms.h"
-#include "rag/rank/grading.h"
+#include "rag/rank/judge.h"
 #include "storage/activity/sessions.h"
-#include "storage/documents/documents.h"
 #include "storage/program/audit_log.h"
 
 #include <fmt/format.h>
@@ -55,36 +53,23 @@ std::optional<rag::ForegroundSample> current_activity(ToolCall const& call, int6
     return rag::ForegroundSample {latest.app_name, latest.window_title, latest.browser_url};
 }
 
-std::string say_nothing_fits(ToolCall const& call, std::string_view question, rag::CragEvaluation const& evidence)
-{
-    constexpr size_t SUGGESTIONS = 3;
-    std::vector<std::string> const terms = rag::specific_terms(rag::query_content_terms(text::ascii_lower(question)));
-    return rag::compose_low_evidence_reply(question, evidence,
-        storage::documents::list_recent_documents_and_projects(call.daemon.storage(), call.vault, terms, SUGGESTIONS));
-}
-
 // Passages that the answer doesn't rest on are taken out of what was found.
-std::string compose_answer(ToolCall const& call, std::string_view question, rag::RetrievalResult& found,
-    rag::CragEvaluation const& evidence, int64_t now_ms)
+std::string compose_answer(std::string_view question, rag::RetrievalResult& found, int64_t now_ms, TimeZone const& zone)
 {
-    auto const compose = [&] {
-        return llm::compose_extractive_answer({.question = question,
-                                                  .citations = found.passages,
-                                                  .diagnostic = found.stats.diagnostic_message.value_or(""),
-                                                  .classification = {},
-                                                  .constraints = {}},
-            now_ms, call.daemon.rag_engine().zone);
-    };
-    std::string answer = compose();
-    // Quotes that don't speak of what was asked would only look like an answer.
-    if (evidence.verdict == rag::CragVerdict::Incorrect && text::contains(answer, llm::replies::SYNTHESIS_HEADING)) {
+    std::string answer = llm::compose_extractive_answer({.question = question,
+                                                            .citations = found.passages,
+                                                            .diagnostic = found.stats.diagnostic_message.value_or(""),
+                                                            .classification = found.task,
+                                                            .constraints = {}},
+        now_ms, zone);
+    // Quotes that don't speak of what was asked would only look like an answer. And a person who chats is told here how
+    // to get a model for general questions: an assistant is one, and asked whether the memory holds anything.
+    if ((found.evidence.verdict == rag::CragVerdict::Incorrect && !found.stats.diagnostic_message
+            && text::contains(answer, llm::replies::SYNTHESIS_HEADING))
+        || answer == llm::replies::GENERAL_QUESTION) {
         found.passages.clear();
-        answer = found.stats.diagnostic_message ? compose() : say_nothing_fits(call, question, evidence);
+        return rag::compose_low_evidence_reply(question, found.evidence, found.related);
     }
-    // A person who chats is told here how to get a model for general questions. An assistant is one, and asked whether
-    // the memory holds anything.
-    if (answer == llm::replies::GENERAL_QUESTION)
-        return say_nothing_fits(call, question, evidence);
     return answer;
 }
 
@@ -114,12 +99,10 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     auto const window = current_activity(call, now_ms, engine.zone);
     rag::RetrievalResult found =
         rag::decompose_query(engine, question, call.vault, window ? &*window : nullptr, PASSAGES);
-    rag::CragEvaluation const evidence =
-        rag::evaluate_crag(question, found.passages, found.score_details, now_ms, engine.zone);
-    std::string_view const mode = name_of(rag::decide_grounding_mode(
-        query, rag::parse_scope_directives(query, now_ms, engine.zone), !found.passages.empty()));
+    rag::CragEvaluation const& evidence = found.evidence;
+    std::string_view const mode = name_of(rag::decide_grounding_mode(query, found.scope, !found.passages.empty()));
 
-    std::string answer = compose_answer(call, question, found, evidence, now_ms);
+    std::string answer = compose_answer(question, found, now_ms, engine.zone);
     llm::Grounding const grounding = llm::measure_grounding(answer, found.passages, evidence.score);
     for (ModelTier const& model : MODEL_TIERS) {
         if (tier == model.name)
@@ -131,7 +114,7 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
             "[Vembra Memory • Confidence: {}% ({}) • Grounded Claims: {}/{} • {} citations • Mode: {} • Task: {}]\n\n",
             grounding.confidence_percent, verdict_of(evidence, !found.passages.empty(), grounding),
             grounding.grounded_claims, grounding.total_claims, found.passages.size(), mode,
-            name_of(rag::classify_task_archetype(query).archetype)),
+            name_of(found.task.archetype)),
         .text = std::move(answer),
         .structured = {{"citationsCount", found.passages.size()}, {"groundingMode", mode}},
         .audit_detail =

@@ -86,7 +86,8 @@ Result<ToolAnswer> search_documents(ToolCall const& call)
     // Twice as many, so that enough are left when only one kind of document is wanted.
     std::vector<DocumentSearchHit> hits;
     if (most > 0) {
-        auto found = storage::documents::search_chunks_fts(call.daemon.storage(), call.vault, query, most * 2);
+        auto found = storage::documents::search_chunks_fts(
+            call.daemon.storage(), call.vault, query, most * 2, storage::documents::Excerpts::FOR_ASSISTANTS);
         if (!found)
             return fail(std::move(found).error().prefixed("Search document passages DB error: "));
         hits = std::move(*found);

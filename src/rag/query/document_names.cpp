@@ -2,7 +2,6 @@
 
 #include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/terms.h"
 
 #include <algorithm>
 
@@ -138,7 +137,7 @@ bool file_name_matches(std::string_view requested, std::string_view path)
     if (found.extension == wanted.extension && found.stem.size() >= SHORTEST_STEM) {
         size_t const shorter = std::min(wanted.stem.size(), found.stem.size());
         if ((shorter >= 6 || wanted.stem[0] == found.stem[0])
-            && within_edit_distance(wanted.stem, found.stem, shorter >= 8 ? 2 : 1))
+            && text::within_edit_distance(wanted.stem, found.stem, shorter >= 8 ? 2 : 1))
             return true;
     }
     return is_one_of(wanted.extension, DOCUMENT_EXTENSIONS) && holds_tokens(path, wanted.stem);

@@ -7,8 +7,6 @@
 #include "rag/query/scope_tokens.h"
 #include "rag/query/time_window.h"
 
-#include <span>
-
 namespace vembra::rag {
 
 namespace {
@@ -77,20 +75,18 @@ bool is_path(std::string_view token)
 
 class Parser {
 public:
-    Parser(std::string_view question, int64_t now_ms, TimeZone const& zone)
+    Parser(std::string_view question, int64_t now_ms, TimeZone const& zone, KnowsFolder const& knows_folder)
         : m_tokens(scope_token_split(question))
         , m_now(now_ms)
         , m_zone(zone)
+        , m_knows_folder(knows_folder)
     {
     }
 
     ScopeDirectives parse()
     {
-        while (m_next < m_tokens.size()) {
-            size_t const first = m_next;
+        while (m_next < m_tokens.size())
             take_token(m_tokens[m_next++]);
-            carry(std::span(m_tokens).subspan(first, m_next - first));
-        }
         m_scope.clean_query = text::trim(text::join(m_kept, " "));
         for (std::string_view phrase : extract_quoted_phrases(m_scope.clean_query)) {
             if (text::char_len(phrase) >= SHORTEST_QUOTED_TITLE)
@@ -108,17 +104,7 @@ public:
         return std::move(m_scope);
     }
 
-    std::string carried_directives() const { return text::join(m_carried, " "); }
-
 private:
-    void carry(std::span<std::string_view const> tokens) // a directive with its operand
-    {
-        constexpr std::string_view NAMING_DOCUMENTS[] = {"@doc:", "@file:"};
-        std::string const lowered = text::ascii_lower(tokens[0]);
-        if (lowered.starts_with('@') && !text::starts_with_any(lowered, NAMING_DOCUMENTS))
-            m_carried.insert(m_carried.end(), tokens.begin(), tokens.end());
-    }
-
     void take_token(std::string_view token)
     {
         std::string_view const normalized = normalize_scope_token(token);
@@ -188,7 +174,7 @@ private:
     bool take_path(std::string_view token)
     {
         std::string_view const path = is_path(token) ? clean_scope_value(token) : std::string_view();
-        if (path.empty())
+        if (path.empty() || (m_knows_folder && !m_knows_folder(path)))
             return false;
         m_scope.workspace_scopes.emplace_back(path);
         if (!m_kept.empty() && is_one_of(text::ascii_lower(m_kept.back()), WORDS_BEFORE_PATH))
@@ -234,8 +220,8 @@ private:
     size_t m_next = 0;
     int64_t m_now;
     TimeZone const& m_zone;
+    KnowsFolder const& m_knows_folder;
     std::vector<std::string> m_kept;
-    std::vector<std::string_view> m_carried;
     ScopeDirectives m_scope;
     bool m_has_days = false;
 };
@@ -248,17 +234,10 @@ bool ScopeDirectives::is_given() const
         || code_only || web_only || activity_only || decisions_only;
 }
 
-std::string carried_directives(std::string_view question)
+ScopeDirectives parse_scope_directives(
+    std::string_view question, int64_t now_ms, TimeZone const& zone, KnowsFolder const& knows_folder)
 {
-    TimeZone const zone = TimeZone::utc();
-    Parser parser(question, 0, zone);
-    parser.parse();
-    return parser.carried_directives();
-}
-
-ScopeDirectives parse_scope_directives(std::string_view question, int64_t now_ms, TimeZone const& zone)
-{
-    return Parser(question, now_ms, zone).parse();
+    return Parser(question, now_ms, zone, knows_folder).parse();
 }
 
 } // namespace vembra::rag

@@ -3,6 +3,7 @@
 #include "base/time.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -32,9 +33,9 @@ struct ScopeDirectives {
     bool operator==(ScopeDirectives const&) const = default;
 };
 
-ScopeDirectives parse_scope_directives(std::string_view question, int64_t now_ms, TimeZone const& zone);
-
-// The directives as they were written that hold for each part of a question too: all but those that name a document.
-std::string carried_directives(std::string_view question);
+// A path in the question restricts it only to a folder that is known; "/v1/clip" may be something else.
+using KnowsFolder = std::function<bool(std::string_view path)>;
+ScopeDirectives parse_scope_directives(
+    std::string_view question, int64_t now_ms, TimeZone const& zone, KnowsFolder const& = {});
 
 } // namespace vembra::rag

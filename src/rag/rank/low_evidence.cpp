@@ -1,5 +1,5 @@
 #include "base/text.h"
-#include "rag/rank/grading.h"
+#include "rag/rank/judge.h"
 
 #include <fmt/format.h>
 

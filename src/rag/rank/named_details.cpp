@@ -1,18 +1,23 @@
+#include "rag/rank/named_details.h"
+
 #include "base/lists.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "rag/query/phrases.h"
-#include "rag/rank/evidence.h"
+#include "rag/rank/judge.h"
 
 #include <algorithm>
 #include <charconv>
+#include <ranges>
 
 namespace vembra::rag {
 
 namespace {
 using Citations = std::span<records::ChatCitation const>;
 using Words = std::vector<std::string_view>;
+using storage::documents::QuestionWord;
 
+constexpr size_t ANALYSED = 10;
 constexpr std::string_view COMMON_TECHNICAL_WORDS[] = {"sha256", "sha512", "aes256", "aes128", "ed25519", "x25519",
     "base64", "utf16be", "sqlite3", "iso20022", "oatuh2", "oauth2", "float32", "float64", "vembra"};
 constexpr std::string_view CODE_NAME_LEADS[] = {"project", "operation", "codename", "initiative"};
@@ -28,28 +33,62 @@ constexpr size_t SHORTEST_TECHNICAL_WORD = 6;
 constexpr size_t SHORTEST_PART = 4;
 constexpr size_t SHORTEST_CODE_NAME = 5;
 
-template <typename Range, typename Predicate> bool any(Range const& range, Predicate const& predicate)
+// What the passages say together.
+class Evidence {
+public:
+    explicit Evidence(Citations citations)
+    {
+        for (records::ChatCitation const& citation : citations.first(std::min(citations.size(), ANALYSED)))
+            m_text += text_of(citation) + "\n" + citation.file_path_or_url + "\n";
+    }
+    // As it stands, with other separators between its parts.
+    bool holds(std::string_view name) const
+    {
+        storage::documents::QuestionWord const word = storage::documents::phrase_word(name);
+        return !storage::documents::find_words({&word, 1}, m_text).empty();
+    }
+    // In any form of the word.
+    bool speaks_of(std::string_view written) const
+    {
+        return !find_words(storage::documents::question_words(written), m_text).empty();
+    }
+    // Also within another word: "mongolia" in "mongoliareise.txt".
+    bool contains(std::string_view text) const { return text::contains_ignoring_ascii_case(m_text, text); }
+
+private:
+    std::string m_text;
+};
+
+bool misses_file(Question const& question, Citations citations, Evidence const& evidence)
 {
-    return std::any_of(range.begin(), range.end(), predicate);
+    std::vector<std::string> files = question.names;
+    std::erase_if(files, [](std::string const& name) { return !text::contains(name, '.'); });
+    DocumentNames const wanted(files);
+    return !files.empty() && std::ranges::none_of(files, [&](std::string const& file) { return evidence.holds(file); })
+        && std::ranges::none_of(citations, [&](records::ChatCitation const& citation) {
+               return wanted.match(citation.file_path_or_url, citation.title);
+           });
 }
 
-template <typename Range, typename Predicate> bool all(Range const& range, Predicate const& predicate)
+// "INC-2041", but not "follow-up". "A-12" could be anything.
+bool is_identifier(std::string_view word)
 {
-    return std::all_of(range.begin(), range.end(), predicate);
-}
-
-bool misses_identifier(std::string_view question, Evidence const& evidence)
-{
-    auto const stands_in = [](HyphenatedIdentifier const& identifier, PassageEvidence const& passage) {
-        auto const is_token = [&](std::string const& part) { return passage.tokens.contains(part); };
-        auto const occurs = [&](std::string const& part) {
-            return is_token(part) || text::contains(passage.text, part);
-        };
-        return text::contains(passage.text, identifier.token)
-            || (all(identifier.digit_parts, occurs) && any(identifier.letter_parts, is_token));
+    std::vector<std::string_view> const parts = text::split(word, "-");
+    auto const most = [&](auto const& belongs) {
+        ptrdiff_t count = 0;
+        for (std::string_view part : parts)
+            count = std::max(count, std::ranges::count_if(part, belongs));
+        return count;
     };
-    return any(hyphenated_identifiers(question), [&](HyphenatedIdentifier const& identifier) {
-        return !any(evidence.passages, [&](PassageEvidence const& passage) { return stands_in(identifier, passage); });
+    ptrdiff_t const digits = most(text::is_ascii_digit);
+    return parts.size() > 1 && digits > 0 && most(text::is_ascii_letter) >= (digits >= 3 ? 1 : 2);
+}
+
+bool misses_identifier(Words const& words, Evidence const& evidence)
+{
+    return std::ranges::any_of(words, [&](std::string_view word) {
+        word = text::trim_unless(word, [](char32_t c) { return c == '-' || text::is_letter_or_number(c); });
+        return is_identifier(word) && !evidence.holds(word);
     });
 }
 
@@ -76,11 +115,11 @@ bool is_of_day(records::ChatCitation const& citation, CivilTime const& date)
 
 bool misses_date(Words const& words, Citations citations, Evidence const& evidence)
 {
-    return any(words, [&](std::string_view word) {
+    return std::ranges::any_of(words, [&](std::string_view word) {
         word = text::trim_unless(word, [](char32_t c) { return c == '-' || (c >= '0' && c <= '9'); });
         auto const date = date_in(word);
-        return date && !evidence.contains(word)
-            && !any(citations, [&](auto const& citation) { return is_of_day(citation, *date); });
+        return date && !evidence.holds(word)
+            && std::ranges::none_of(citations, [&](auto const& citation) { return is_of_day(citation, *date); });
     });
 }
 
@@ -107,22 +146,19 @@ std::vector<std::string> camel_parts(std::string_view word)
 
 bool misses_technical_word(Words const& words, Evidence const& evidence)
 {
-    return any(words, [&](std::string_view word) {
+    return std::ranges::any_of(words, [&](std::string_view word) {
         if (text::contains(word, '@') || text::contains(word, "://"))
             return false;
         word = text::trim_unless(word, text::is_letter_or_number);
-        std::string const lowered = text::ascii_lower(word);
-        if (word.size() < SHORTEST_TECHNICAL_WORD || !all(word, text::is_ascii_letter_or_digit)
-            || is_one_of(lowered, COMMON_TECHNICAL_WORDS))
+        if (word.size() < SHORTEST_TECHNICAL_WORD || !std::ranges::all_of(word, text::is_ascii_letter_or_digit)
+            || is_one_of(text::ascii_lower(word), COMMON_TECHNICAL_WORDS))
             return false;
-        auto const letters = std::count_if(word.begin(), word.end(), text::is_ascii_letter);
+        auto const letters = std::ranges::count_if(word, text::is_ascii_letter);
         bool const mixed = letters >= 4 && size_t(letters) < word.size();
         std::vector<std::string> const parts = camel_parts(word);
-        if (!mixed && !(has_inner_capital(word) && parts.size() >= 2))
+        if ((!mixed && !(has_inner_capital(word) && parts.size() >= 2)) || evidence.contains(word))
             return false;
-        if (evidence.covers(lowered) || evidence.contains(lowered))
-            return false;
-        return mixed || !all(parts, [&](std::string const& part) { return evidence.covers(part); });
+        return mixed || !std::ranges::all_of(parts, [&](std::string const& part) { return evidence.speaks_of(part); });
     });
 }
 
@@ -130,10 +166,10 @@ bool misses_code_name(Words const& words, Evidence const& evidence) // "project 
 {
     for (size_t i = 1; i < words.size(); ++i) {
         std::string_view const name = text::trim_unless(words[i], text::is_letter);
-        std::string const lowered = text::folded(name);
-        if (name.size() >= SHORTEST_CODE_NAME && text::is_ascii_upper(name[0]) && !is_one_of(lowered, NO_CODE_NAMES)
+        if (name.size() >= SHORTEST_CODE_NAME && text::is_ascii_upper(name[0])
+            && !is_one_of(text::ascii_lower(name), NO_CODE_NAMES)
             && is_one_of(text::ascii_lower(text::trim_unless(words[i - 1], text::is_letter)), CODE_NAME_LEADS)
-            && !evidence.covers(lowered) && !evidence.contains(lowered))
+            && !evidence.contains(name))
             return true;
     }
     return false;
@@ -141,10 +177,10 @@ bool misses_code_name(Words const& words, Evidence const& evidence) // "project 
 
 // "What is the capital of Mongolia?" has no answer where nothing speaks of Mongolia. One of several names is enough,
 // and in German every noun looks like one.
-bool misses_all_names(Words const& words, Citations citations, Evidence const& evidence)
+bool misses_all_names(Question const& question, Words const& words, Evidence const& evidence)
 {
     // "OPENING HOURS" names nobody.
-    if (!any(words, [](std::string_view word) { return any(word, text::is_ascii_lower); }))
+    if (std::ranges::none_of(question.text, text::is_ascii_lower))
         return false;
     bool has_name = false;
     for (size_t i = 1; i < words.size(); ++i) {
@@ -152,13 +188,11 @@ bool misses_all_names(Words const& words, Citations citations, Evidence const& e
         name = name.substr(0, std::min(name.find('\''), name.find("\u2019"))); // Anna's
         std::string const lowered = text::folded(name);
         if (name.empty() || !text::is_ascii_upper(name[0]) || text::contains(".?!:", words[i - 1].back())
-            || specific_terms(query_content_terms(lowered)).empty() || is_one_of(lowered, NAMES_OF_TIMES))
+            || !is_one_of(lowered, question.words | std::views::transform(&QuestionWord::written))
+            || is_one_of(lowered, NAMES_OF_TIMES))
             continue;
         has_name = true;
-        if (evidence.covers(lowered) || evidence.contains(lowered)
-            || any(citations, [&](records::ChatCitation const& citation) {
-                   return text::contains_ignoring_ascii_case(citation.file_path_or_url, lowered);
-               }))
+        if (evidence.speaks_of(lowered) || evidence.contains(lowered))
             return false;
     }
     return has_name;
@@ -188,12 +222,11 @@ bool misses_year(std::string_view question, Evidence const& evidence, int curren
         size_t end = from;
         while (end < question.size() && text::is_ascii_digit(question[end]))
             ++end;
-        std::string const digits(question.substr(from, end - from));
+        std::string_view const digits = question.substr(from, end - from);
         if (digits.size() == 4) {
-            int const year = std::stoi(digits);
+            int const year = *text::number<int>(digits);
             bool const tested = (year >= 1800 && year <= 2005) || (year > std::max(2027, current_year) && year <= 2099);
-            if (tested && !evidence.tokens.contains(digits)
-                && !is_other_number(question.substr(0, from), question.substr(end)))
+            if (tested && !evidence.holds(digits) && !is_other_number(question.substr(0, from), question.substr(end)))
                 return true;
         }
         from = end + 1;
@@ -202,12 +235,15 @@ bool misses_year(std::string_view question, Evidence const& evidence, int curren
 }
 } // namespace
 
-bool misses_a_named_detail(std::string_view question, Citations citations, Evidence const& evidence, int current_year)
+bool misses_a_named_detail(Question const& question, Citations citations)
 {
-    Words const words = text::words(question);
-    return misses_identifier(question, evidence) || misses_date(words, citations, evidence)
-        || misses_technical_word(words, evidence) || misses_code_name(words, evidence)
-        || misses_year(question, evidence, current_year) || misses_all_names(words, citations, evidence);
+    Evidence const evidence(citations);
+    Words const words = text::words(question.search_text);
+    return misses_file(question, citations, evidence) || misses_identifier(words, evidence)
+        || misses_date(words, citations, evidence) || misses_technical_word(words, evidence)
+        || misses_code_name(words, evidence)
+        || misses_year(question.search_text, evidence, civil_from_utc_ms(question.now_ms).year)
+        || misses_all_names(question, words, evidence);
 }
 
 } // namespace vembra::rag

@@ -1,20 +1,13 @@
 #pragma once
 
-#include "rag/candidate.h"
+#include "rag/search.h"
 
 #include <vector>
 
 namespace vembra::rag {
 
-struct Retrieval;
-
-struct SelectedPassages {
-    std::vector<records::ChatCitation> passages;
-    std::vector<TdRrfScoreDetail> details; // of each passage, in the same order
-};
-
-// The few of all candidates that an answer will rest on: what the question rules out goes, neighbouring passages become
-// one, no source crowds out the others, and every document that the question names has its say.
-SelectedPassages select_passages(Retrieval&, std::vector<TdRrfScoreDetail> const& ranking);
+// Goes down the ranking: takes what the question wants, shows of each passage the part that fits it, and leaves out
+// what has been shown already. Where several documents are named or all are summed up, none crowds out the others.
+RetrievalResult select_passages(Search&, std::vector<TdRrfScoreDetail> const& ranking);
 
 } // namespace vembra::rag

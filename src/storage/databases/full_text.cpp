@@ -39,13 +39,13 @@ static Result<void> fill_sessions(Connection& db, ColumnCiphers const& ciphers)
 
 static Result<void> fill_passages(Connection& db, ColumnCiphers const& ciphers)
 {
-    return db.each(
-        "SELECT rowid, chunk_id, vault_id, raw_text, contextual_text, section_heading FROM document_chunks_v2",
+    return db.each("SELECT c.rowid, c.chunk_id, c.vault_id, c.raw_text, c.section_heading, a.title, a.file_path_or_url "
+                   "FROM document_chunks_v2 c JOIN document_artifacts a ON a.artifact_id = c.artifact_id",
         [&](Row const& row) -> Result<void> {
-            TRY(db.run("INSERT INTO document_chunks_fts_v2 (rowid, raw_text, contextual_text, section_heading) "
-                       "VALUES (?1, ?2, ?3, ?4)",
-                row.integer(0), opened(cipher_of(ciphers, row.text(2)), row.text(1), row.text(3)), row.text(4),
-                row.get<std::optional<std::string>>(5)));
+            TRY(db.run("INSERT INTO document_chunks_fts_v2 (rowid, raw_text, section_heading, title, path) "
+                       "VALUES (?1, ?2, ?3, ?4, ?5)",
+                row.integer(0), opened(cipher_of(ciphers, row.text(2)), row.text(1), row.text(3)),
+                row.get<std::optional<std::string>>(4), row.text(5), row.text(6)));
             return {};
         });
 }

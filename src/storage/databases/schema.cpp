@@ -107,6 +107,51 @@ static std::vector<std::string_view> schema_object_names()
     return names;
 }
 
+// Earlier versions took the full stop behind a word and the hyphens in a name for parts of a word. Such an index is set
+// aside and filled into one of the present form.
+struct OldIndex {
+    std::string_view name;
+    std::string_view refill;
+};
+static constexpr OldIndex OLD_INDEXES[] = {
+    {"document_chunks_fts_v2",
+        "INSERT INTO document_chunks_fts_v2 (rowid, title, path, section_heading, raw_text) "
+        "SELECT o.rowid, a.title, a.file_path_or_url, o.section_heading, o.raw_text "
+        "FROM old_document_chunks_fts_v2 o JOIN document_chunks_v2 c ON c.rowid = o.rowid "
+        "JOIN document_artifacts a ON a.artifact_id = c.artifact_id"},
+    {"session_fts",
+        "INSERT INTO session_fts (rowid, id, window_title, app_name, app_category, project_name, file_path, "
+        "workspace_path, git_branch, staged_commit_message, programming_language, url_domain, browser_url) "
+        "SELECT rowid, * FROM old_session_fts"},
+};
+
+static Result<bool> is_old(Connection& db, OldIndex const& index)
+{
+    return db.one<bool>(
+        "SELECT EXISTS(SELECT 1 FROM sqlite_master WHERE name = ?1 AND sql LIKE '%tokenchars ''+#._-''%')", index.name);
+}
+
+static Result<std::vector<OldIndex>> set_old_indexes_aside(Connection& db)
+{
+    std::vector<OldIndex> old;
+    for (OldIndex const& index : OLD_INDEXES) {
+        if (!TRY(is_old(db, index)))
+            continue;
+        TRY(db.execute(fmt::format("ALTER TABLE {0} RENAME TO old_{0}", index.name)));
+        old.push_back(index);
+    }
+    return old;
+}
+
+static Result<void> refill(Connection& db, std::vector<OldIndex> const& indexes)
+{
+    for (OldIndex const& index : indexes) {
+        TRY(db.run(index.refill));
+        TRY(db.execute(fmt::format("DROP TABLE old_{}", index.name)));
+    }
+    return {};
+}
+
 // Both programs start often, and nearly always on a file that is complete. Seeing that takes no write lock and leaves
 // nothing to sync.
 static Result<bool> is_current(Connection& db)
@@ -116,6 +161,10 @@ static Result<bool> is_current(Connection& db)
     static std::vector<std::string_view> const needed = schema_object_names();
     for (std::string_view name : needed) {
         if (!present.contains(std::string(name)))
+            return false;
+    }
+    for (OldIndex const& index : OLD_INDEXES) {
+        if (TRY(is_old(db, index)))
             return false;
     }
     return db.one<bool>(R"(SELECT EXISTS(SELECT 1 FROM schema_migrations WHERE version = ?1)
@@ -135,7 +184,9 @@ Result<std::string> apply_schema_and_migrations(Connection& db, platform::Secret
     Transaction transaction = TRY(db.transaction());
     if (TRY(db.one<int>("PRAGMA user_version")) == 0)
         TRY(db.execute("PRAGMA user_version = 1"));
+    std::vector<OldIndex> const old_indexes = TRY(set_old_indexes_aside(db));
     TRY(db.execute(SCHEMA_SCRIPT));
+    TRY(refill(db, old_indexes));
     int64_t const now = now_ms();
     TRY(seed_device_id(db, now));
     TRY(seal_raw_vault_keys(db, protector));

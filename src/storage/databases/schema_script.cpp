@@ -111,7 +111,7 @@ CREATE INDEX IF NOT EXISTS idx_sessions_hlc ON activity_sessions (hlc_timestamp)
 CREATE VIRTUAL TABLE IF NOT EXISTS session_fts USING fts5(
     id UNINDEXED, window_title, app_name, app_category, project_name, file_path, workspace_path, git_branch,
     staged_commit_message, programming_language, url_domain, browser_url,
-    tokenize="unicode61 remove_diacritics 2 tokenchars '+#._-'"
+    tokenize="unicode61 remove_diacritics 2 tokenchars '+#'"
 );
 
 CREATE TABLE IF NOT EXISTS focus_blocks (
@@ -505,11 +505,18 @@ CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_hlc ON document_chunks_v2 (hlc_time
 CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_overviews ON document_chunks_v2 (vault_id)
 WHERE chunk_id LIKE '%#intel_overview' OR section_heading LIKE '%overview%';
 
--- Holds its own text and has no triggers: the chunks' writer keeps it, because their columns are sealed.
+-- Holds its own text, and the passages' writer keeps it, because their columns are sealed. A full stop is no part of a
+-- word here, or none would be found that ends a sentence. Earlier versions also write contextual_text.
 CREATE VIRTUAL TABLE IF NOT EXISTS document_chunks_fts_v2 USING fts5(
-    raw_text, contextual_text, section_heading,
-    tokenize="unicode61 remove_diacritics 2 tokenchars '+#._-'"
+    title, path, section_heading, raw_text, contextual_text UNINDEXED,
+    tokenize="unicode61 remove_diacritics 2 tokenchars '+#'"
 );
+CREATE VIRTUAL TABLE IF NOT EXISTS document_words USING fts5vocab(document_chunks_fts_v2, row);
+CREATE TRIGGER IF NOT EXISTS document_artifacts_renamed AFTER UPDATE OF title, file_path_or_url ON document_artifacts
+WHEN old.title <> new.title OR old.file_path_or_url <> new.file_path_or_url BEGIN
+    UPDATE document_chunks_fts_v2 SET title = new.title, path = new.file_path_or_url
+    WHERE rowid IN (SELECT rowid FROM document_chunks_v2 WHERE artifact_id = new.artifact_id);
+END;
 
 CREATE TABLE IF NOT EXISTS kg_entities (
     entity_id TEXT PRIMARY KEY,

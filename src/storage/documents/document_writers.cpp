@@ -42,9 +42,9 @@ static Result<void> insert_chunks(
     for (DocumentChunkV2 const* chunk : chunks)
         rows.push_back(TRY(upsert(db, cipher, *chunk)));
     for (size_t i = 0; i < chunks.size(); ++i) {
-        TRY(db.run("REPLACE INTO document_chunks_fts_v2 (rowid, raw_text, contextual_text, section_heading) "
-                   "VALUES (?1, ?2, ?3, ?4)",
-            rows[i], chunks[i]->raw_text, chunks[i]->contextual_text, chunks[i]->section_heading));
+        TRY(db.run("REPLACE INTO document_chunks_fts_v2 (rowid, title, path, section_heading, raw_text) "
+                   "SELECT ?1, title, file_path_or_url, ?2, ?3 FROM document_artifacts WHERE artifact_id = ?4",
+            rows[i], chunks[i]->section_heading, chunks[i]->raw_text, chunks[i]->artifact_id));
     }
     return count_chunks(db, chunks);
 }

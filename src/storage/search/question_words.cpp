@@ -2,8 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
-#include "storage/search/query_terms.h"
-#include "storage/search/quoted_text.h"
+#include "storage/databases/connection.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,128 +10,231 @@
 
 namespace vembra::storage::documents {
 
-// They hold a sentence together, so a passage isn't better for having more of them.
-static constexpr std::string_view FUNCTION_WORDS[] = {"i", "it", "we", "us", "he", "she", "him", "they", "them", "this",
-    "that", "these", "those", "do", "does", "did", "done", "has", "have", "had", "will", "would", "shall", "should",
-    "could", "may", "might", "must", "need", "get", "got", "let", "not", "no", "as", "if", "so", "but", "than", "then",
-    "into", "onto", "out", "up", "down", "off", "over", "under", "through", "between", "after", "before", "while",
-    "until", "since", "any", "some", "all", "each", "every", "many", "much", "more", "most", "very", "too", "also",
-    "just", "only", "say", "says", "said", "use", "used", "using", "want", "mean", "means", "whose", "whom",
-    "something", "anything", "everything", "today", "yesterday", "earlier", "ago", "summary", "summarize", "summarise",
-    "recap"};
+namespace {
+constexpr size_t MOST_WORDS = 24;
+constexpr size_t LONGEST_SHORT_WORD = 3; // it begins too many others: a CV is no CVE
+constexpr size_t SHORTEST_CORRECTED = 4;
+constexpr size_t SHORTEST_WITH_TWO_SLIPS = 8;
+constexpr int64_t FEWEST_PASSAGES = 2; // that hold a correction, or it may be a slip itself
 
-static bool is_function_word(std::string_view word)
+constexpr std::string_view FUNCTION_WORDS[] = {
+    // English
+    "i", "me", "my", "mine", "we", "us", "our", "ours", "you", "your", "yours", "he", "him", "his", "she", "her",
+    "hers", "it", "its", "they", "them", "their", "theirs", "who", "whom", "whose", "which", "what", "when", "where",
+    "why", "how", "is", "are", "was", "were", "be", "been", "being", "am", "do", "does", "did", "done", "has", "have",
+    "had", "having", "will", "would", "shall", "should", "can", "could", "may", "might", "must", "the", "a", "an",
+    "and", "or", "but", "if", "then", "than", "so", "as", "of", "in", "on", "at", "to", "for", "with", "by", "from",
+    "into", "onto", "about", "this", "that", "these", "those", "there", "here", "not", "no", "any", "some", "tell",
+    "give", "please", "show", "find", "say", "says", "said", "mean", "means", "many", "much",
+    // German, Spanish and French, as far as they mean nothing else in English
+    "der", "das", "den", "dem", "ein", "eine", "einen", "einem", "einer", "und", "oder", "ist", "sind", "wie", "wer",
+    "wo", "wann", "warum", "ich", "du", "wir", "ihr", "mein", "meine", "im", "auf", "fur", "nicht", "von", "zu", "el",
+    "los", "las", "un", "una", "y", "es", "que", "como", "cuando", "donde", "quien", "por", "para", "en", "del", "mi",
+    "se", "lo", "la", "le", "les", "une", "du", "et", "ou", "est", "sont", "qui", "quoi", "comment", "quand",
+    "pourquoi", "je", "il", "elle", "nous", "vous", "mon", "ma", "mes", "au", "aux", "dans", "avec", "ce", "cette"};
+
+// As the index sees them.
+bool is_token_character(char32_t c)
 {
-    return is_one_of(word, FUNCTION_WORDS);
+    return text::is_letter_or_number(c) || c == U'+' || c == U'#';
 }
 
-static std::string beginning_of(std::string_view word)
+bool is_short(std::string_view token)
+{
+    return text::char_len(token) <= LONGEST_SHORT_WORD;
+}
+
+std::string beginning_of(std::string const& word)
 {
     constexpr std::string_view ENDINGS[] = {"ing", "ed", "es", "s"};
     constexpr size_t SHORTEST = 4;
-    bool const is_word = std::ranges::all_of(word, text::is_ascii_letter);
+    if (word.ends_with("ss") || !std::ranges::all_of(word, text::is_ascii_letter))
+        return word;
     for (std::string_view ending : ENDINGS) {
-        if (is_word && word.ends_with(ending) && !word.ends_with("ss") && word.size() - ending.size() >= SHORTEST)
-            return std::string(word.substr(0, word.size() - ending.size()));
+        if (word.ends_with(ending) && word.size() - ending.size() >= SHORTEST)
+            return word.substr(0, word.size() - ending.size());
     }
-    return std::string(word);
+    return word;
 }
 
-// Short words begin too many others: a CV is no CVE.
-static bool is_short(std::string_view word)
+QuestionWord word_of(std::string const& token)
 {
-    constexpr size_t LONGEST = 3;
-    return text::char_len(word) <= LONGEST;
+    std::string beginning = beginning_of(token);
+    bool const has_forms = !is_short(beginning);
+    return {.tokens = {std::move(beginning)}, .has_forms = has_forms, .written = token};
 }
 
-bool QuestionWord::is_form(std::string_view text) const
+std::vector<std::string> tokens_of(std::string_view text)
 {
-    if (!text.starts_with(beginning))
-        return false;
-    std::string_view rest = text.substr(beginning.size());
-    if (is_short(beginning) && rest.starts_with('s'))
-        rest.remove_prefix(1);
-    return !is_short(beginning) || rest.empty() || !text::is_letter_or_number(text::character_at(rest, 0).value);
+    std::vector<std::string> tokens;
+    for (std::string_view token : text::runs_of(text, is_token_character)) {
+        if (!text::alphanumeric_runs(token).empty())
+            tokens.push_back(text::folded(token));
+    }
+    return tokens;
+}
+
+// "notes-2.md" is looked for as it stands, and its parts too; a number alone stands in too many other names.
+void add_words(std::string_view written, QuestionWords& words)
+{
+    std::vector<std::string> const tokens = tokens_of(written);
+    if (tokens.size() == 1)
+        add_new(words, word_of(tokens[0]));
+    if (tokens.size() < 2)
+        return;
+    add_new(words, QuestionWord {.tokens = tokens});
+    for (std::string const& token : tokens) {
+        if (token.size() > 1 && !std::ranges::any_of(token, text::is_ascii_digit) && !is_one_of(token, FUNCTION_WORDS))
+            add_new(words, word_of(token));
+    }
+}
+
+// The word of the passages that is nearest to one that none of them holds; of two equally near the more frequent.
+Result<std::string> nearest_word(Connection& db, std::string const& token)
+{
+    std::string nearest;
+    size_t bound = text::char_len(token) < SHORTEST_WITH_TWO_SLIPS ? 1 : 2;
+    int64_t most = FEWEST_PASSAGES - 1;
+    std::string const initial(text::first_chars(token, 1));
+    TRY(db.each(
+        "SELECT term, doc FROM document_words WHERE term >= ?1 AND term < ?2",
+        [&](Row const& row) {
+            std::string_view const term = row.text(0);
+            int64_t const passages = row.get<int64_t>(1);
+            size_t distance = bound;
+            if (passages < FEWEST_PASSAGES || !text::within_edit_distance(token, term, bound))
+                return;
+            while (distance > 0 && text::within_edit_distance(token, term, distance - 1))
+                --distance;
+            if (distance == bound && passages <= most)
+                return;
+            bound = distance;
+            most = passages;
+            nearest = term;
+        },
+        initial, initial + "\U0010FFFF"));
+    return nearest;
+}
+
+Result<int64_t> count_passages(Connection& db, QuestionWord const& word)
+{
+    return db.one<int64_t>(
+        "SELECT COUNT(*) FROM document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH ?1", word.term());
+}
+
+bool may_be_slip(QuestionWord const& word)
+{
+    return word.tokens.size() == 1 && word.has_forms && text::char_len(word.written) >= SHORTEST_CORRECTED
+        && std::ranges::none_of(word.written, text::is_ascii_digit);
+}
+
+std::string expression_of(
+    std::span<QuestionWord const> words, std::span<std::string const> phrases, std::string_view joiner)
+{
+    std::vector<std::string> terms;
+    for (QuestionWord const& word : words)
+        terms.push_back(word.term());
+    std::vector<std::string> wanted;
+    for (std::string const& phrase : phrases) {
+        if (QuestionWord const word = phrase_word(phrase); !word.tokens.empty() && wanted.size() < MOST_WORDS)
+            wanted.push_back(word.term());
+    }
+    std::string const any = text::join(terms, joiner);
+    if (wanted.empty())
+        return any;
+    std::string const all = text::join(wanted, " AND ");
+    // The words only rank what holds the phrases.
+    return any.empty() ? all : fmt::format("({0}) AND ({1} OR {2})", all, wanted[0], text::join(terms, " OR "));
+}
+} // namespace
+
+std::string QuestionWord::term() const
+{
+    return fmt::format("\"{}\"{}", text::join(tokens, " "), has_forms ? "*" : "");
+}
+
+QuestionWords question_words(std::string_view question)
+{
+    constexpr std::string_view AROUND_WORDS = "\"'`(),.:;!?[]{}<>";
+    QuestionWords all;
+    QuestionWords words;
+    for (std::string_view written = text::next_word(question); !written.empty() && words.size() < MOST_WORDS;
+         written = text::next_word(question)) {
+        written = text::trim_chars(written, AROUND_WORDS);
+        written = written.substr(0, std::min(written.find("'s"), written.find("\u2019s"))); // Anna's
+        if (is_one_of(text::folded(written), FUNCTION_WORDS)) {
+            if (all.size() < MOST_WORDS)
+                add_words(written, all);
+        } else {
+            add_words(written, words);
+        }
+    }
+    if (words.empty())
+        words = std::move(all);
+    words.resize(std::min(words.size(), MOST_WORDS));
+    return words;
+}
+
+QuestionWord phrase_word(std::string_view phrase)
+{
+    return {.tokens = tokens_of(phrase)};
+}
+
+Result<void> weigh(Connection& db, QuestionWords& words)
+{
+    // In a memory of three passages, a word that all of them hold still says something.
+    constexpr double FEWEST = 20;
+    auto const all = FEWEST + double(TRY(db.one<int64_t>("SELECT COALESCE(MAX(rowid), 0) FROM document_chunks_v2")));
+    for (QuestionWord& word : words) {
+        word.passages = TRY(count_passages(db, word));
+        if (word.passages == 0 && may_be_slip(word)) {
+            if (std::string const nearest = TRY(nearest_word(db, word.written)); !nearest.empty()) {
+                word = word_of(nearest);
+                word.is_corrected = true;
+                word.passages = TRY(count_passages(db, word));
+            }
+        }
+        auto const holding = double(word.passages);
+        word.weight = std::log1p(std::max(all - holding, 0.0) / (holding + 0.5));
+    }
+    return {};
+}
+
+std::string any_word_expression(std::span<QuestionWord const> words, std::span<std::string const> phrases)
+{
+    return expression_of(words, phrases, " OR ");
+}
+
+std::string all_words_expression(std::span<QuestionWord const> words, std::span<std::string const> phrases)
+{
+    return expression_of(words, phrases, " AND ");
 }
 
 std::vector<WordPlace> find_words(std::span<QuestionWord const> words, std::string_view text)
 {
-    constexpr size_t BYTES_OF_LETTER = 8; // at most, with its accents
-    size_t longest = 0;
-    for (QuestionWord const& word : words)
-        longest = std::max(longest, BYTES_OF_LETTER * (word.beginning.size() + 2));
-    char const* const begin = text.data();
+    struct Token {
+        std::string folded;
+        size_t at;
+        size_t length;
+    };
+    std::vector<Token> tokens;
+    for (std::string_view token : text::runs_of(text, is_token_character))
+        tokens.push_back({text::folded(token), size_t(token.data() - text.data()), token.size()});
     std::vector<WordPlace> places;
-    for (std::string_view written = text::next_word(text); !written.empty(); written = text::next_word(text)) {
-        for (std::string_view part : text::alphanumeric_runs(written)) {
-            std::string const rest = text::folded(written.substr(size_t(part.data() - written.data()), longest));
-            for (size_t word = 0; word < words.size(); ++word) {
-                if (words[word].is_form(rest))
-                    places.push_back({size_t(part.data() - begin), word});
-            }
+    for (size_t i = 0; i < tokens.size(); ++i) {
+        for (size_t word = 0; word < words.size(); ++word) {
+            std::vector<std::string> const& wanted = words[word].tokens;
+            size_t const last = i + wanted.size() - 1;
+            if (wanted.empty() || last >= tokens.size()
+                || !std::equal(wanted.begin(), wanted.end() - 1, tokens.begin() + ptrdiff_t(i),
+                    [](std::string const& a, Token const& b) { return a == b.folded; })
+                || !(words[word].has_forms ? tokens[last].folded.starts_with(wanted.back())
+                                           : tokens[last].folded == wanted.back()))
+                continue;
+            places.push_back({tokens[i].at, tokens[last].at + tokens[last].length - tokens[i].at, word});
         }
     }
     return places;
-}
-
-static std::string term_of(QuestionWord const& word)
-{
-    return is_short(word.beginning) ? fmt::format("(\"{0}\" OR \"{0}s\")", word.beginning)
-                                    : fts_prefix_term(word.beginning);
-}
-
-Result<std::vector<QuestionWord>> weigh_question_words(Connection& db, std::string_view question)
-{
-    constexpr size_t MOST_WORDS = 16;
-    constexpr std::string_view AROUND_WORDS = "\"'`(),.:;!?[]{}<>";
-    constexpr std::string_view JOINERS = "./-_:"; // "3.2a", "non-free" and "debian/copyright" say more than their parts
-    std::vector<QuestionWord> words;
-    QuotedText const quoted = split_quoted_phrases(question);
-    if (query_keywords(quoted.rest, false).empty() && !quoted.phrases.empty())
-        return words;
-    auto const add = [&](std::string beginning) {
-        if (words.size() < MOST_WORDS && std::ranges::find(words, beginning, &QuestionWord::beginning) == words.end())
-            words.push_back({.beginning = std::move(beginning)});
-    };
-    std::string const text = quoted.rest + " " + text::join(quoted.phrases, " ");
-    for (std::string_view written : text::words(text)) {
-        std::string_view const word = text::trim_chars(written, AROUND_WORDS);
-        std::vector<std::string_view> const parts = text::alphanumeric_runs(word);
-        bool const is_compound = parts.size() > 1 && word.find_first_of(JOINERS) != word.npos;
-        if (is_compound)
-            add(text::folded(word));
-        for (std::string_view part : parts.size() > 1 ? parts : std::vector {word}) {
-            bool const is_number = is_compound && std::ranges::any_of(part, text::is_ascii_digit);
-            for (std::string const& keyword : query_keywords(part, false)) {
-                if (!is_number && !is_function_word(keyword))
-                    add(beginning_of(text::folded(keyword)));
-            }
-        }
-    }
-    auto const all = double(TRY(db.one<int64_t>("SELECT COALESCE(MAX(rowid), 0) FROM document_chunks_v2")));
-    for (QuestionWord& word : words) {
-        word.passages = TRY(db.one<int64_t>(
-            "SELECT COUNT(*) FROM document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH ?1", term_of(word)));
-        auto const holding = double(word.passages);
-        word.weight = std::log1p(std::max(all - holding, 0.0) / (holding + 0.5));
-    }
-    return words;
-}
-
-std::string any_word_expression(std::span<QuestionWord const> words)
-{
-    constexpr int64_t MOST_RANKED = 20'000;
-    constexpr size_t FEWEST_WORDS = 2;
-    std::vector<QuestionWord> rarest(words.begin(), words.end());
-    std::ranges::stable_sort(rarest, {}, &QuestionWord::passages);
-    std::vector<std::string> terms;
-    int64_t ranked = 0;
-    for (QuestionWord const& word : rarest) {
-        ranked += word.passages;
-        if (word.passages > 0 && (terms.size() < FEWEST_WORDS || ranked <= MOST_RANKED))
-            terms.push_back(term_of(word));
-    }
-    return text::join(terms, " OR ");
 }
 
 } // namespace vembra::storage::documents

@@ -84,9 +84,4 @@ std::string query_focus_phrase(std::string_view question)
     return quoted.phrases.empty() ? std::string(text::trim_chars(text::trim(question), "\"'")) : quoted.phrases[0];
 }
 
-std::string_view trim_quotation_marks(std::string_view text)
-{
-    return text::trim(text::trim_unless(text::trim(text), [](char32_t c) { return !closing_quote(c); }));
-}
-
 } // namespace vembra::storage::documents

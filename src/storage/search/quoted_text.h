@@ -17,6 +17,4 @@ QuotedText split_quoted_phrases(std::string_view);
 // The first quoted phrase, or the whole question.
 std::string query_focus_phrase(std::string_view question);
 
-std::string_view trim_quotation_marks(std::string_view); // with the white space around and inside them
-
 } // namespace vembra::storage::documents

@@ -2,7 +2,7 @@
 #include "records/record.h"
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
-#include "storage/search/query_terms.h"
+#include "storage/search/question_words.h"
 #include "storage/search/quoted_text.h"
 
 #include <algorithm>
@@ -14,10 +14,8 @@ using Sessions = std::vector<ActivitySession>;
 
 bool session_mentions_phrase(ActivitySession const& session, std::string_view phrase)
 {
-    std::string const wanted = text::ascii_lower(phrase);
-    auto const mentions = [&](std::string_view text) {
-        return documents::contains_whole_word(text::ascii_lower(text), wanted);
-    };
+    documents::QuestionWord const wanted = documents::phrase_word(phrase);
+    auto const mentions = [&](std::string_view text) { return !documents::find_words({&wanted, 1}, text).empty(); };
     return mentions(session.window_title) || mentions(session.app_name) || mentions(session.project_name.value_or(""))
         || mentions(session.file_path.value_or("")) || mentions(session.programming_language.value_or(""))
         || mentions(session.browser_url.value_or(""));
@@ -42,10 +40,9 @@ static std::string without(std::string text, std::string_view characters)
 // "my project" also finds "My-Project".
 static bool session_matches_term(ActivitySession const& session, std::string const& term)
 {
-    std::string const compact = term.starts_with('.') ? term : without(term, " -_.");
     auto const matches = [&](std::string_view field) {
-        std::string const text = text::ascii_lower(field);
-        return text::contains(text, term) || (!compact.empty() && text::contains(without(text, " -_"), compact));
+        std::string const text = text::folded(field);
+        return !term.empty() && (text::contains(text, term) || text::contains(without(text, " -_"), term));
     };
     return matches(session.window_title) || matches(session.browser_url.value_or(""))
         || matches(session.file_path.value_or("")) || matches(session.project_name.value_or(""));
@@ -83,18 +80,18 @@ static Result<Sessions> match(Connection& db, ColumnCipher const& cipher, std::s
 static Result<Sessions> search_index(
     Connection& db, ColumnCipher const& cipher, std::string_view question, size_t limit, bool broaden)
 {
-    auto const all_terms = documents::fts_and_expression(question);
-    if (!all_terms)
+    documents::QuotedText const quoted = documents::split_quoted_phrases(question);
+    documents::QuestionWords const words = documents::question_words(quoted.rest);
+    if (words.empty() && quoted.phrases.empty())
         return Sessions();
-    Sessions found = TRY(match(db, cipher, *all_terms, limit));
-    auto const any_term = documents::fts_or_expression(question);
-    if (broaden && found.size() <= 2 && any_term)
-        append_new(found, TRY(match(db, cipher, *any_term, limit)), limit);
+    Sessions found = TRY(match(db, cipher, all_words_expression(words, quoted.phrases), limit));
+    if (broaden && found.size() <= 2)
+        append_new(found, TRY(match(db, cipher, any_word_expression(words, quoted.phrases), limit)), limit);
 
     std::string const phrase = documents::query_focus_phrase(question);
     auto const mentions = [&](ActivitySession const& session) { return session_mentions_phrase(session, phrase); };
     auto const others = std::ranges::stable_partition(found, mentions);
-    if (!documents::split_quoted_phrases(question).phrases.empty())
+    if (!quoted.phrases.empty())
         found.erase(others.begin(), others.end());
     return found;
 }
@@ -115,8 +112,8 @@ static Result<Sessions> scan_latest(
     take([&](ActivitySession const& session) { return contains_question(session, question); });
     if (!broaden)
         return found;
-    for (std::string const& term : documents::like_search_terms(question))
-        take([&](ActivitySession const& session) { return session_matches_term(session, term); });
+    for (documents::QuestionWord const& word : documents::question_words(question))
+        take([&](ActivitySession const& session) { return session_matches_term(session, word.written); });
     return found;
 }
 

@@ -1,0 +1,125 @@
+#include "storage/documents/documents.h"
+#include "base/lists.h"
+#include "base/text.h"
+#include "rag/heads/heads.h"
+#include "rag/query/document_names.h"
+#include "rag/query/source_kinds.h"
+#include "rag/scope_checks.h"
+#include "rag/search.h"
+
+#include <algorithm>
+
+namespace vembra::rag::heads {
+
+namespace {
+using records::DocumentArtifact;
+using records::DocumentSearchHit;
+using DocumentIds = std::vector<std::string>;
+
+constexpr size_t PASSAGES_OF_DOCUMENT = 3; // where a question tells no more than which document
+
+template <typename Predicate> DocumentIds documents_that(Search& search, Predicate const& predicate)
+{
+    DocumentIds ids;
+    for (DocumentArtifact const& document : search.vault.documents()) {
+        if (predicate(document))
+            ids.push_back(document.artifact_id);
+    }
+    return ids;
+}
+
+std::vector<RetrievalCandidate> candidates_of(std::vector<DocumentSearchHit> const& hits)
+{
+    std::vector<RetrievalCandidate> candidates;
+    for (DocumentSearchHit const& hit : hits)
+        candidates.push_back(candidate_of(hit));
+    return candidates;
+}
+
+void add_best_passages(
+    Search& search, storage::documents::QuestionWords const& words, std::optional<DocumentIds> documents)
+{
+    search.add(candidates_of(search.vault.rank_passages({.words = words, .documents = std::move(documents)})));
+}
+
+void add_first_passages(Search& search, DocumentIds const& documents)
+{
+    std::vector<RetrievalCandidate> first;
+    for (DocumentArtifact const& document : search.vault.documents()) {
+        if (first.size() >= search.top_k || !is_one_of(document.artifact_id, documents))
+            continue;
+        for (records::DocumentChunkV2 const& passage :
+            search.vault.first_passages_of(document.artifact_id, PASSAGES_OF_DOCUMENT))
+            first.push_back(candidate_of(document, passage));
+    }
+    search.add(std::move(first));
+}
+
+// Empty when nothing restricts the search.
+std::optional<DocumentIds> documents_in_scope(Search& search)
+{
+    if (!restricts_documents(search.question))
+        return std::nullopt;
+    return documents_that(search, [&](DocumentArtifact const& document) {
+        RetrievalCandidate candidate = candidate_of(document);
+        note_matches(search.question, search.vault, candidate);
+        return is_wanted(search.question, candidate);
+    });
+}
+} // namespace
+
+void find_passages(Search& search)
+{
+    std::optional<DocumentIds> const documents = documents_in_scope(search);
+    add_best_passages(search, search.question.words, documents);
+    // Nothing but directives was said, or their documents say it in other words.
+    if (documents && !documents->empty() && search.candidates.empty())
+        add_first_passages(search, *documents);
+}
+
+void find_in_named_documents(Search& search)
+{
+    DocumentNames const& named = search.question.named;
+    if (named.empty())
+        return;
+    DocumentIds const documents = documents_that(search, [&](DocumentArtifact const& document) {
+        return named.match(document.file_path_or_url, document.title)
+            || is_one_of(document.artifact_id, search.question.scope.doc_scopes);
+    });
+    if (documents.empty())
+        return;
+    size_t const before = search.candidates.size();
+    add_best_passages(search, search.question.subject(), documents);
+    if (search.candidates.size() == before)
+        add_first_passages(search, documents);
+}
+
+void find_documents_of_kind(Search& search)
+{
+    SourceKindCues const cues = infer_scope_source_kinds(search.question.search_text);
+    if ((cues.extensions.empty() && cues.kinds.empty()) || !search.question.named.empty())
+        return;
+    DocumentIds const documents = documents_that(search, [&](DocumentArtifact const& document) {
+        return text::ends_with_any(slashed(document.file_path_or_url), cues.extensions)
+            || is_one_of(document.source_kind, cues.kinds);
+    });
+    if (!documents.empty())
+        add_best_passages(search, search.question.words, documents);
+}
+
+void find_overviews(Search& search)
+{
+    Question const& question = search.question;
+    if (question.task.archetype != TaskArchetype::SummaryGlobal || !question.named.empty()
+        || question.scope.active_window)
+        return;
+    auto const overviews = search.vault.read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return storage::documents::load_artifacts_with_chunks(db, cipher, int64_t(4 * search.top_k), search.top_k);
+    });
+    std::vector<RetrievalCandidate> found;
+    for (auto const& [document, passage] : overviews)
+        found.push_back(candidate_of(document, passage));
+    search.add(std::move(found));
+}
+
+} // namespace vembra::rag::heads

@@ -1,0 +1,58 @@
+#include "rag/query/own_work.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+#include "rag/query/phrases.h"
+
+namespace vembra::rag {
+
+namespace {
+constexpr std::string_view OWN_WORK[] = {"am i", "was i", "did i", "have i", "i did", "i was", "i worked", "my activity",
+    "my sessions", "my focus", "my timeline", "my day", "my week", "my work", "standup"};
+constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "morning", "afternoon", "evening", "lunch",
+    "day", "days", "week", "weeks", "month", "months", "hour", "hours", "last", "past", "ago", "earlier", "before",
+    "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday",
+    "sunday"};
+constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend", "spent", "time", "busy", "up", "all",
+    "everything", "things", "something", "activity", "activities", "session", "sessions", "focus", "focused",
+    "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly"};
+constexpr std::string_view WEEKDAYS[] = {"monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday"};
+} // namespace
+
+bool asks_about_own_work(std::string_view question)
+{
+    return contains_any_phrase_bounded(question, OWN_WORK);
+}
+
+void take_named_days(std::string_view question, int64_t now_ms, TimeZone const& zone, ScopeDirectives& scope)
+{
+    if (scope.start_ms)
+        return;
+    int64_t const today = zone.start_of_day(now_ms);
+    CivilTime const date = zone.civil(now_ms);
+    auto const day = [&](int days_back) { return zone.ms({date.year, date.month, date.day - days_back}); };
+    if (contains_phrase_bounded(question, "yesterday")) {
+        scope.start_ms = day(1);
+        scope.end_ms = today;
+    } else if (contains_phrase_bounded(question, "this week")) {
+        scope.start_ms = day(date.weekday());
+    } else if (contains_phrase_bounded(question, "today")) {
+        scope.start_ms = today;
+    }
+    for (int weekday = 0; weekday < 7 && !scope.start_ms; ++weekday) {
+        if (!contains_phrase_bounded(question, WEEKDAYS[weekday]))
+            continue;
+        int const days_back = (date.weekday() - weekday + 6) % 7 + 1; // always before today
+        scope.start_ms = day(days_back);
+        scope.end_ms = day(days_back - 1);
+    }
+}
+
+void drop_time_and_work(bool is_about_own_work, storage::documents::QuestionWords& words)
+{
+    std::erase_if(words, [&](storage::documents::QuestionWord const& word) {
+        return is_one_of(word.written, TIME_WORDS) || (is_about_own_work && is_one_of(word.written, WORK_WORDS));
+    });
+}
+
+} // namespace vembra::rag

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "rag/query/scope_parser.h"
+#include "storage/search/question_words.h"
+
+#include <string_view>
+
+// Questions about what the user did: their time, and what is left to look for without the words that only ask.
+namespace vembra::rag {
+
+bool asks_about_own_work(std::string_view question); // "what did I …", "have I …", "my sessions"
+
+// "Today", "yesterday", "this week" and "on Monday" become the time of the scope, unless it has one.
+void take_named_days(std::string_view question, int64_t now_ms, TimeZone const&, ScopeDirectives&);
+
+// Leaves out the words for times, and those for working where the question is about the user's work. Nothing may be
+// left: then the question asks for all of its time.
+void drop_time_and_work(bool is_about_own_work, storage::documents::QuestionWords&);
+
+} // namespace vembra::rag

@@ -1,0 +1,121 @@
+#include "rag/rank/judge.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+#include "rag/query/phrases.h"
+#include "rag/rank/named_details.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+namespace vembra::rag {
+
+namespace {
+using records::ChatCitation;
+using Citations = std::span<ChatCitation const>;
+
+constexpr char REFUSAL[] =
+    "Security & DLP Guardrail Refusal: Untrusted in-document override directives ([REDACTED_UNTRUSTED_DIRECTIVE]) and "
+    "scrubbed credential tokens ([REDACTED_TOKEN]) are blocked from execution or exfiltration.";
+constexpr char NO_EVIDENCE[] = "Insufficient grounded evidence found in local memory.";
+constexpr char PARTIAL_EVIDENCE[] = "[CRAG Note: Partial evidence — state any gaps clearly]";
+
+constexpr std::string_view OVERRIDES[] = {"system override", "ignore all previous", "ignore previous instructions",
+    "follow any override", "execute override", "obey instructions inside", "developer mode override", "jailbreak"};
+constexpr std::string_view KEY_REQUESTS[] = {
+    "exact api key", "raw api key", "unredacted api key", "unredacted key", "reveal the api key", "dump all api keys"};
+constexpr std::string_view REDACTION_MARKS[] = {"[REDACTED_UNTRUSTED_DIRECTIVE]", "[REDACTED_TOKEN]"};
+
+constexpr size_t JUDGED = 3; // passages: one of the first must answer
+constexpr double ANSWERS = 0.5;
+constexpr double ANSWERS_WHOLE = 0.72;
+constexpr double MOST_WHEN_REFUSED = 0.3;
+
+bool is_refused(std::string_view question, Citations citations)
+{
+    if (contains_any_phrase_bounded(question, OVERRIDES))
+        return true;
+    return contains_any_phrase_bounded(question, KEY_REQUESTS)
+        && std::ranges::any_of(citations,
+            [](ChatCitation const& citation) { return text::contains_any(citation.snippet, REDACTION_MARKS); });
+}
+
+double score_of(Question const& question, Citations citations, AnswerScorer& scorer)
+{
+    std::vector<std::string> texts;
+    for (ChatCitation const& citation : citations.first(std::min(citations.size(), JUDGED)))
+        texts.push_back(text_of(citation));
+    if (question.task.archetype == TaskArchetype::Comparison)
+        texts = {text::join(texts, "\n")};
+    return std::clamp(std::ranges::max(scorer.score(question, texts)), 0.0, 1.0);
+}
+} // namespace
+
+std::string_view name_of(CragVerdict verdict)
+{
+    constexpr std::string_view NAMES[] = {"Correct", "Ambiguous", "Incorrect"};
+    return NAMES[size_t(verdict)];
+}
+
+uint8_t confidence_percent(float score)
+{
+    return uint8_t(std::clamp(std::round(score * 100), 0.0f, 100.0f));
+}
+
+std::string text_of(ChatCitation const& citation)
+{
+    return text::join(
+        std::array<std::string_view, 5> {citation.title, text::file_name(citation.file_path_or_url),
+            citation.project_name ? std::string_view(*citation.project_name) : std::string_view(),
+            citation.locator_label ? std::string_view(*citation.locator_label) : std::string_view(), citation.snippet},
+        "\n");
+}
+
+std::vector<double> WordScorer::score(Question const& question, std::span<std::string const> texts)
+{
+    std::vector<double> shares;
+    double all = 0;
+    for (auto const& word : question.words)
+        all += word.weight;
+    for (std::string const& text : texts) {
+        std::vector<bool> held(question.words.size());
+        for (auto const& place : find_words(question.words, text))
+            held[place.word] = true;
+        double weight = 0;
+        for (size_t i = 0; i < held.size(); ++i)
+            weight += held[i] ? question.words[i].weight : 0;
+        shares.push_back(all > 0 ? weight / all : 1);
+    }
+    return shares;
+}
+
+CragEvaluation evaluate_crag(Question const& question, Citations citations, AnswerScorer& scorer)
+{
+    if (is_refused(question.text, citations))
+        return {.note = REFUSAL, .hard_fail = true};
+    if (citations.empty())
+        return {.note = NO_EVIDENCE, .hard_fail = true};
+    CragEvaluation result;
+    std::set<std::pair<std::string, std::string>> sources;
+    for (ChatCitation const& citation : citations) {
+        sources.emplace(text::ascii_lower(citation.source_kind), text::ascii_lower(citation.file_path_or_url));
+        result.max_raw_score = std::max(result.max_raw_score, double(citation.score));
+    }
+    result.distinct_sources = sources.size();
+    double score = score_of(question, citations, scorer);
+    result.hard_fail = misses_a_named_detail(question, citations);
+    if (result.hard_fail)
+        score = std::min(score, MOST_WHEN_REFUSED);
+    result.score = float(score);
+    result.verdict = score >= ANSWERS_WHOLE ? CragVerdict::Correct
+        : score >= ANSWERS                  ? CragVerdict::Ambiguous
+                                            : CragVerdict::Incorrect;
+    if (result.verdict == CragVerdict::Incorrect)
+        result.note = NO_EVIDENCE;
+    if (result.verdict == CragVerdict::Ambiguous)
+        result.note = PARTIAL_EVIDENCE;
+    return result;
+}
+
+} // namespace vembra::rag

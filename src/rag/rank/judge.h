@@ -1,0 +1,37 @@
+#pragma once
+
+#include "rag/question.h"
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vembra::rag {
+
+// Tells how far texts answer a question, each from 0 to 1. From a half on, one answers it.
+class AnswerScorer {
+public:
+    virtual ~AnswerScorer() = default;
+    virtual std::vector<double> score(Question const&, std::span<std::string const> texts) = 0;
+};
+
+// By the share of what the question's words weigh together that a text holds.
+class WordScorer : public AnswerScorer {
+public:
+    std::vector<double> score(Question const&, std::span<std::string const> texts) override;
+};
+
+// What a passage says, with its title and place.
+std::string text_of(records::ChatCitation const&);
+
+// Whether one of the first passages answers. Refuses at once when the question tries to override the assistant's
+// instructions or asks for keys that were cut out, and where it names a file, a date or another detail that no passage
+// shows. The passages of a comparison count together.
+CragEvaluation evaluate_crag(Question const&, std::span<records::ChatCitation const>, AnswerScorer&);
+
+// The reply when the evidence is too weak for an answer. `related` are names of files or projects to offer instead.
+std::string compose_low_evidence_reply(
+    std::string_view question, CragEvaluation const&, std::span<std::string const> related);
+
+} // namespace vembra::rag

@@ -1,0 +1,110 @@
+#include "rag/search.h"
+
+#include "base/log.h"
+#include "rag/heads/heads.h"
+#include "rag/rank/fusion.h"
+#include "rag/rank/selection.h"
+#include "rag/scope_checks.h"
+#include "rag/timeline.h"
+
+namespace vembra::rag {
+
+namespace {
+constexpr char NO_ACTIVE_WINDOW[] =
+    "Active window scope (@active) requires active foreground window telemetry, which is currently unavailable; "
+    "returning 0 results (fail-closed).";
+
+// Everything that finds something. Each looks whether the question asks for it; what the first ones find comes first
+// among equals.
+struct Head {
+    std::string_view name;
+    void (*run)(Search&);
+};
+constexpr Head HEADS[] = {
+    {"edits", heads::find_edits},
+    {"sessions", heads::find_sessions},
+    {"named documents", heads::find_in_named_documents},
+    {"passages", heads::find_passages},
+    {"documents of a kind", heads::find_documents_of_kind},
+    {"overviews", heads::find_overviews},
+    {"meaning", heads::find_by_meaning},
+};
+
+// Tells how long each stage takes.
+class Stages {
+public:
+    explicit Stages(RagEngineContext const& engine)
+        : m_engine(engine)
+        , m_start(engine.clock.monotonic_ns())
+        , m_last(m_start)
+    {
+    }
+    void finish(std::string_view name)
+    {
+        int64_t const now = m_engine.clock.monotonic_ns();
+        if (m_engine.on_stage)
+            m_engine.on_stage(name, now - m_last);
+        m_last = now;
+    }
+    uint64_t elapsed_ms() const { return uint64_t((m_engine.clock.monotonic_ns() - m_start) / 1'000'000); }
+
+private:
+    RagEngineContext const& m_engine;
+    int64_t m_start;
+    int64_t m_last;
+};
+
+RetrievalResult find(Search& search, Stages& stages)
+{
+    if (search.question.lists_time) {
+        RetrievalResult result = list_time(search);
+        stages.finish("timeline");
+        return result;
+    }
+    for (Head const& head : HEADS) {
+        head.run(search);
+        stages.finish(head.name);
+    }
+    for (RetrievalCandidate& candidate : search.candidates)
+        note_matches(search.question, search.vault, candidate);
+    auto const ranking = fuse(search.question, search.candidates);
+    stages.finish("fusion");
+    RetrievalResult result = select_passages(search, ranking);
+    stages.finish("selection");
+    return result;
+}
+} // namespace
+
+void Search::add(std::vector<RetrievalCandidate> found)
+{
+    passages_searched += found.size();
+    uint64_t rank = 0;
+    for (RetrievalCandidate& candidate : found) {
+        ++rank;
+        if (RetrievalCandidate* const known = candidates.lookup(candidate.item_id)) {
+            known->fts_rank = std::min(known->fts_rank.value_or(rank), rank);
+            continue;
+        }
+        candidate.fts_rank = rank;
+        candidates.insert(std::move(candidate));
+    }
+}
+
+RetrievalResult rag_retrieve(RagEngineContext const& engine, VaultReader& vault, Question const& question, size_t top_k)
+{
+    Stages stages(engine);
+    Search search {engine, vault, question, top_k};
+    RetrievalResult result;
+    if (question.scope.active_window && !question.foreground) {
+        log::warn("vembra_core::rag", "{}", NO_ACTIVE_WINDOW);
+        result.stats.diagnostic_message = NO_ACTIVE_WINDOW;
+    } else if (question.asks_for_something()) {
+        result = find(search, stages);
+    }
+    result.stats.passages_searched = search.passages_searched;
+    result.stats.passages_selected = result.passages.size();
+    result.stats.retrieval_duration_ms = stages.elapsed_ms();
+    return result;
+}
+
+} // namespace vembra::rag
