@@ -5,6 +5,7 @@
 #include "commands/document_commands.h"
 #include "commands/search_commands.h"
 #include "commands/storage_commands.h"
+#include "commands/thread_commands.h"
 
 #include <algorithm>
 #include <exception>
@@ -95,6 +96,7 @@ CommandRegistry const& registry()
         add_privacy_commands(result);
         add_search_commands(result);
         add_storage_commands(result);
+        add_thread_commands(result);
         return result;
     }();
     return commands;

@@ -5,6 +5,8 @@
 #include "app/shell/main_thread.h"
 #include "app/shell/shortcuts.h"
 #include "base/log.h"
+#include "daemon/activity/tracker.h"
+#include "daemon/runtime_state.h"
 
 #include <algorithm>
 #include <gdk/gdkx.h>
@@ -16,11 +18,18 @@ namespace vembra::app {
 static constexpr std::string_view TARGET = "vembra_app_lib";
 static constexpr guint SECONDS_UNTIL_RELEASE = 60; // who comes back soon finds everything as it was
 
-Shell::Shell(std::shared_ptr<PageViews> pages)
+static void quit()
+{
+    log::info(TARGET, "Quit requested from system tray menu");
+    gtk_main_quit();
+}
+
+Shell::Shell(std::shared_ptr<PageViews> pages, daemon::DaemonRuntimeState& daemon)
     : m_pages(std::move(pages))
+    , m_daemon(daemon)
     , m_window(gtk_window_new(GTK_WINDOW_TOPLEVEL))
     , m_companion(*m_pages)
-    , m_tray({.open = [this] { show_main_window(); }, .toggle_tracking = {}, .quit = [this] { quit(); }})
+    , m_tray({.open = [this] { show_main_window(); }, .toggle_tracking = [this] { toggle_tracking(); }, .quit = quit})
 {
     auto* const window = GTK_WINDOW(m_window);
     gtk_window_set_title(window, "Vembra — Personal Workstream Intelligence");
@@ -108,10 +117,19 @@ int Shell::on_state(GdkEventWindowState* event)
     return FALSE;
 }
 
-void Shell::quit()
+void Shell::toggle_tracking()
 {
-    log::info(TARGET, "Quit requested from system tray menu; flushing SQLite WAL");
-    gtk_main_quit();
+    if (m_daemon.storage_health().is_degraded())
+        return;
+    bool const is_paused = !m_daemon.activity().is_paused();
+    m_daemon.activity().pause(is_paused);
+    m_tray.show_tracking(is_paused, true);
+}
+
+void Shell::show_state(WorkstreamLoop::Shown const& now)
+{
+    m_tray.set_tooltip(now.tooltip);
+    m_tray.show_tracking(now.is_paused, now.can_pause);
 }
 
 void Shell::tell_dashboard(std::string event, std::string json)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/loop/workstream_loop.h"
 #include "app/shell/companion.h"
 #include "app/shell/page_views.h"
 #include "app/shell/tray.h"
@@ -21,11 +22,11 @@ namespace vembra::app {
 // and the tray bring it back. Main thread only, but for tell_dashboard().
 class Shell {
 public:
-    explicit Shell(std::shared_ptr<PageViews>);
+    Shell(std::shared_ptr<PageViews>, daemon::DaemonRuntimeState&);
 
     void show_main_window();
     void hide_to_tray();
-    void quit(); // stores what is pending and ends the program
+    void show_state(WorkstreamLoop::Shown const&); // in the tray
 
     // An event for the page in the main window. One that isn't there or still loads gets it as soon as it listens.
     void tell_dashboard(std::string event, std::string json);
@@ -36,12 +37,14 @@ public:
     GtkWidget* window() const { return m_window; }
 
 private:
+    void toggle_tracking();
     void open_page();
     void release_page();
     int on_close(GdkEvent*);
     int on_state(GdkEventWindowState*);
 
     std::shared_ptr<PageViews> m_pages;
+    daemon::DaemonRuntimeState& m_daemon;
     GtkWidget* m_window;
     GtkWidget* m_page = nullptr;
     std::string m_address; // what the page showed when its memory was given back
