@@ -69,7 +69,7 @@ std::string CommandRegistry::script_types(std::vector<records::RecordTable const
         for (size_t i = 0; i < keys.size(); ++i)
             arguments +=
                 fmt::format(" {}{}: {};", keys[i], parameters[i].ends_with("| null") ? "?" : "", parameters[i]);
-        result += fmt::format("    {}: {{ arguments: {{{} }}; answer: {} }};\n", name, arguments, answer);
+        result += fmt::format("    \"{}\": {{ arguments: {{{} }}; answer: {} }};\n", name, arguments, answer);
     }
     return result;
 }

@@ -28,6 +28,11 @@ async function open(document: DocumentArtifact) {
   opened.value = { document, chunks: await call("get_document_chunks_v2", { artifactId: document.artifactId }) };
 }
 
+async function add() {
+  for (const filePath of await call("plugin:dialog|open", { title: "Add documents" }))
+    await call("ingest_document_path", { filePath });
+}
+
 export function Memory() {
   if (documents.value?.length === 0)
     return (
@@ -36,6 +41,11 @@ export function Memory() {
           <h1>Nothing is kept yet.</h1>
         </div>
         <p class="grey">Documents come here when you open them, decisions when you write them down.</p>
+        <div class="row">
+          <button type="button" class="do" autofocus onClick={add}>
+            Add documents
+          </button>
+        </div>
       </main>
     );
   return (

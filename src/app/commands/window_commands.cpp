@@ -68,6 +68,11 @@ Result<void> open_target_path_or_url(Context const& context, std::string target)
                                                       : told(show_file(text), "Failed to launch file: ");
 }
 
+Result<std::vector<std::string>> open_file_dialog(Context const& context, std::string title)
+{
+    return ask_main([&] { return context.shell->choose_files(title); });
+}
+
 Result<AutostartStatus> get_autostart_status(Context const&)
 {
     return autostart_status();
@@ -96,6 +101,7 @@ commands::CommandRegistry const& page_commands()
         result.add("update_floating_widget_position", "Companion", {"x", "y", "resetToDefault"},
             update_floating_widget_position);
         result.add("expand_widget_to_dashboard", "Companion", {"threadId"}, expand_widget_to_dashboard);
+        result.add("plugin:dialog|open", "Choose files", {"title"}, open_file_dialog);
         result.add("open_target_path_or_url", "Open", {"target"}, open_target_path_or_url);
         result.add("get_autostart_status", "Autostart status", {}, get_autostart_status);
         result.add("set_autostart_enabled", "Set autostart", {"enabled"}, set_autostart_enabled);

@@ -117,6 +117,21 @@ int Shell::on_state(GdkEventWindowState* event)
     return FALSE;
 }
 
+std::vector<std::string> Shell::choose_files(std::string const& title)
+{
+    Owned<GtkFileChooserNative> const dialog(gtk_file_chooser_native_new(
+        title.c_str(), GTK_WINDOW(m_window), GTK_FILE_CHOOSER_ACTION_OPEN, nullptr, nullptr));
+    gtk_file_chooser_set_select_multiple(GTK_FILE_CHOOSER(dialog.get()), TRUE);
+    std::vector<std::string> paths;
+    if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(dialog.get())) == GTK_RESPONSE_ACCEPT) {
+        GSList* const names = gtk_file_chooser_get_filenames(GTK_FILE_CHOOSER(dialog.get()));
+        for (GSList const* name = names; name; name = name->next)
+            paths.push_back(take_text(static_cast<char*>(name->data)));
+        g_slist_free(names);
+    }
+    return paths;
+}
+
 void Shell::toggle_tracking()
 {
     if (m_daemon.storage_health().is_degraded())
@@ -144,6 +159,7 @@ void Shell::tell_dashboard(std::string event, std::string json)
 
 std::vector<std::string> Shell::start_telling(std::string_view asked_event)
 {
+    log::debug(TARGET, "The page listens");
     m_is_page_listening = true;
     std::vector<std::string> asked;
     for (auto& [event, json] : std::exchange(m_waiting, {})) {
