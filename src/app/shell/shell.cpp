@@ -7,6 +7,8 @@
 #include "base/log.h"
 #include "daemon/activity/tracker.h"
 #include "daemon/runtime_state.h"
+#include "daemon/status.h"
+#include "records/record.h"
 
 #include <algorithm>
 #include <gdk/gdkx.h>
@@ -136,9 +138,10 @@ void Shell::toggle_tracking()
 {
     if (m_daemon.storage_health().is_degraded())
         return;
-    bool const is_paused = !m_daemon.activity().is_paused();
-    m_daemon.activity().pause(is_paused);
-    m_tray.show_tracking(is_paused, true);
+    m_daemon.activity().toggle_pause();
+    daemon::DaemonStatus const status = daemon::status(m_daemon);
+    m_tray.show_tracking(status.tracking_paused, true);
+    m_pages->emit("daemon-status-changed", records::serialize(status));
 }
 
 void Shell::show_state(WorkstreamLoop::Shown const& now)
