@@ -5,6 +5,7 @@
 #include "app/shell/main_thread.h"
 #include "app/shell/shortcuts.h"
 #include "base/log.h"
+#include "base/work_pool.h"
 #include "daemon/activity/tracker.h"
 #include "daemon/runtime_state.h"
 #include "daemon/status.h"
@@ -138,10 +139,10 @@ void Shell::toggle_tracking()
 {
     if (m_daemon.storage_health().is_degraded())
         return;
-    m_daemon.activity().toggle_pause();
-    daemon::DaemonStatus const status = daemon::status(m_daemon);
-    m_tray.show_tracking(status.tracking_paused, true);
-    m_pages->emit("daemon-status-changed", records::serialize(status));
+    WorkPool::shared().post([&daemon = m_daemon] { // the next tick shows it in the menu
+        daemon.activity().toggle_pause();
+        daemon.events().emit("daemon-status-changed", records::serialize(daemon::status(daemon)));
+    });
 }
 
 void Shell::show_state(WorkstreamLoop::Shown const& now)
