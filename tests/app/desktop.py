@@ -6,6 +6,7 @@ import http.client
 import json
 import os
 import pathlib
+import re
 import shutil
 import signal
 import socket
@@ -14,13 +15,17 @@ import tempfile
 import time
 
 ELEMENT = "element-6066-11e4-a52e-4f735466cecf"
-NEEDED = ("Xvfb", "dbus-run-session", "WebKitWebDriver")
+NEEDED = ("Xvfb", "dbus-daemon", "openbox", "xdotool", "gdbus", "WebKitWebDriver")
 BIN = pathlib.Path(__file__).resolve().parents[2] / "build" / "bin"
 
 # Pictures look alike on every machine that has this font.
 FONTS = """<?xml version="1.0"?><fontconfig><include>/etc/fonts/fonts.conf</include>
 <match target="pattern"><test name="family"><string>system-ui</string></test>
 <edit name="family" mode="prepend" binding="strong"><string>Inter</string></edit></match></fontconfig>"""
+
+# A window manager that leaves all keys but one to the programs.
+KEYS = """<openbox_config xmlns="http://openbox.org/3.4/rc"><keyboard>
+<keybind key="A-F4"><action name="Close"/></keybind></keyboard></openbox_config>"""
 
 
 def missing():
@@ -39,6 +44,7 @@ class Desktop:
         self.home = pathlib.Path(self.stack.enter_context(tempfile.TemporaryDirectory(prefix="vembra-desktop-")))
         self.configure("gtk-3.0/settings.ini", f"[Settings]\ngtk-application-prefer-dark-theme = {int(self.dark)}\n")
         self.configure("fontconfig/fonts.conf", FONTS)
+        self.configure("openbox/rc.xml", KEYS)
         (self.home / "run").mkdir(mode=0o700)
         self.environment = {
             "PATH": os.environ["PATH"], "HOME": str(self.home), "XDG_RUNTIME_DIR": str(self.home / "run"),
@@ -51,6 +57,7 @@ class Desktop:
         bus = self.start(["dbus-daemon", "--session", "--nofork", "--print-address=1"],
                          stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
         self.environment["DBUS_SESSION_BUS_ADDRESS"] = bus.stdout.readline().decode().strip()
+        self.start(["openbox"], stderr=subprocess.DEVNULL)
         return self
 
     def __exit__(self, *error):
@@ -62,6 +69,20 @@ class Desktop:
                                    **options)
         self.stack.callback(end, process)
         return process
+
+    def run(self, *command):
+        """What a program prints that ends by itself."""
+        return subprocess.run([str(part) for part in command], env=self.environment, check=True, text=True,
+                              stdout=subprocess.PIPE).stdout
+
+    def press(self, keys):
+        self.run("xdotool", "key", keys)
+
+    def shows(self, title):
+        """Whether a window of this title is in sight."""
+        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", title], env=self.environment,
+                               stdout=subprocess.DEVNULL)
+        return found.returncode == 0
 
     def configure(self, name, text):
         path = self.home / ".config" / name
@@ -170,6 +191,36 @@ class Page:
 
     def screenshot(self, path):
         pathlib.Path(path).write_bytes(base64.b64decode(self.request("GET", "/screenshot")))
+
+
+class Tray:
+    """The icons of programs, and their menus."""
+
+    def __init__(self, desktop):
+        self.desktop = desktop
+        self.host = desktop.start([desktop.bin / "tray-host"], stdout=subprocess.PIPE, text=True)
+
+    def wait_for_icon(self):
+        self.name = self.host.stdout.readline().strip()
+
+    def call(self, place, method, *arguments):
+        return self.desktop.run("gdbus", "call", "--session", "--dest", self.name, "--object-path", place, "--method",
+                                method, "--", *arguments)
+
+    def click(self):
+        self.call("/StatusNotifierItem", "org.kde.StatusNotifierItem.Activate", 0, 0)
+
+    def choose(self, label):
+        menu = self.call("/MenuBar", "com.canonical.dbusmenu.GetLayout", 0, -1, "[]")
+        entry = re.search(r"\((\d+), \{[^}]*'label': <'" + re.escape(label), menu)
+        self.call("/MenuBar", "com.canonical.dbusmenu.Event", entry[1], "clicked", "<0>", 0)
+
+
+def wait_until(condition):
+    def check():
+        if not condition():
+            raise LookupError("What was waited for didn't happen")
+    until(check, LookupError)
 
 
 def until(attempt, *errors, patience=10):
