@@ -39,8 +39,14 @@ with Desktop(sys.argv[1]) as desktop:
     desktop.run(desktop.bin / "vembra", "vembra://tab/docs")
     page.waits_for("Kept since")
 
-    tray.choose("Pause Activity Tracking")
+    # Whatever ends the program, what was shown as kept is kept.
+    page.program.kill()
+    page = desktop.open_window()
+    tray.wait_for_icon()
     page.click("Shield")
+    page.waits_for("salary.example")
+
+    tray.choose("Pause Activity Tracking")
     page.waits_for("Paused")
     tray.choose("Quit Vembra")
     assert page.program.wait(10) == 0
