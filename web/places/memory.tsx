@@ -28,10 +28,11 @@ async function open(document: DocumentArtifact) {
   opened.value = { document, chunks: await call("get_document_chunks_v2", { artifactId: document.artifactId }) };
 }
 
-async function add() {
-  for (const filePath of await call("plugin:dialog|open", { title: "Add documents" }))
-    await call("ingest_document_path", { filePath });
+async function add(paths: string[]) {
+  for (const filePath of paths) await call("ingest_document_path", { filePath });
 }
+listen("files-dropped", add);
+const choose = async () => add(await call("plugin:dialog|open", { title: "Add documents" }));
 
 export function Memory() {
   if (documents.value?.length === 0)
@@ -42,7 +43,7 @@ export function Memory() {
         </div>
         <p class="grey">Documents come here when you open them, decisions when you write them down.</p>
         <div class="row">
-          <button type="button" class="do" autofocus onClick={add}>
+          <button type="button" class="do" autofocus onClick={choose}>
             Add documents
           </button>
         </div>

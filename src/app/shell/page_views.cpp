@@ -2,12 +2,16 @@
 
 #include "app/ipc/page_assets.h"
 #include "app/ipc/run_command.h"
+#include "app/shell/appearance.h"
 #include "app/shell/gobject.h"
 #include "app/shell/main_thread.h"
 #include "base/identifiers.h"
 #include "base/log.h"
+#include "base/text.h"
+#include "records/record.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <fmt/format.h>
 #include <map>
@@ -47,6 +51,8 @@ private:
     gboolean on_message(JSCValue*, WebKitScriptMessageReply*);
     gboolean on_navigation(WebKitPolicyDecision*, WebKitPolicyDecisionType);
     gboolean on_menu(WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*);
+    gboolean on_drop(GdkDragContext*, int x, int y, guint time);
+    void on_dropped(GdkDragContext*, int x, int y, GtkSelectionData*, guint info, guint time);
     void on_load(WebKitLoadEvent);
     void on_crash(WebKitWebProcessTerminationReason);
     void on_destroy();
@@ -58,6 +64,7 @@ private:
     Owned<WebKitUserContentManager> m_content;
     WebKitWebView* m_view;
     std::map<uint64_t, std::stop_source> m_calls;
+    bool m_takes_files = false; // that were let go over the page
 };
 
 static void serve_page(WebKitURISchemeRequest* request, gpointer)
@@ -172,12 +179,17 @@ PageView::PageView(PageViews& views, std::string window, bool is_automated, std:
     GdkRGBA const nothing {0, 0, 0, 0}; // until the page is there, and where it draws nothing
     webkit_web_view_set_background_color(m_view, &nothing);
     WebKitSettings* const settings = webkit_web_view_get_settings(m_view);
+    constexpr int ROOT_SIZE = 16; // of letters; the page measures everything in it
+    webkit_settings_set_default_font_size(settings, guint32(std::lround(ROOT_SIZE * text_scale())));
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, log::enabled(TARGET, log::Level::Debug));
     webkit_settings_set_enable_developer_extras(settings, log::enabled(TARGET, log::Level::Debug));
     connect<&PageView::on_navigation, PageView, WebKitPolicyDecision*, WebKitPolicyDecisionType>(
         m_view, "decide-policy", this);
     connect<&PageView::on_menu, PageView, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*>(
         m_view, "context-menu", this);
+    connect<&PageView::on_drop, PageView, GdkDragContext*, int, int, guint>(m_view, "drag-drop", this);
+    connect<&PageView::on_dropped, PageView, GdkDragContext*, int, int, GtkSelectionData*, guint, guint>(
+        m_view, "drag-data-received", this);
     connect<&PageView::on_load, PageView, WebKitLoadEvent>(m_view, "load-changed", this);
     connect<&PageView::on_crash, PageView, WebKitWebProcessTerminationReason>(m_view, "web-process-terminated", this);
     connect<&PageView::on_destroy, PageView>(m_view, "destroy", this);
@@ -240,6 +252,35 @@ gboolean PageView::on_menu(WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResu
             webkit_context_menu_remove(menu, item);
     }
     return webkit_context_menu_get_n_items(menu) == 0;
+}
+
+// The browser would open the file in place of the page.
+gboolean PageView::on_drop(GdkDragContext* context, int, int, guint time)
+{
+    GdkAtom const files = gdk_atom_intern_static_string("text/uri-list");
+    if (!g_list_find(gdk_drag_context_list_targets(context), files))
+        return FALSE;
+    m_takes_files = true;
+    gtk_drag_get_data(GTK_WIDGET(m_view), context, files, time);
+    return TRUE;
+}
+
+void PageView::on_dropped(GdkDragContext* context, int, int, GtkSelectionData* data, guint, guint time)
+{
+    if (!std::exchange(m_takes_files, false))
+        return;
+    g_signal_stop_emission_by_name(m_view, "drag-data-received");
+    std::vector<std::string> paths;
+    char** const addresses = gtk_selection_data_get_uris(data);
+    for (char** address = addresses; address && *address; ++address) {
+        std::string path = take_text(g_filename_from_uri(*address, nullptr, nullptr));
+        if (!path.empty())
+            paths.push_back(text::repaired(path));
+    }
+    g_strfreev(addresses);
+    gtk_drag_finish(context, !paths.empty(), FALSE, time);
+    if (!paths.empty())
+        emit("files-dropped", records::serialize(paths));
 }
 
 static std::string member(JSCValue* message, char const* name)
