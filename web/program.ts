@@ -15,8 +15,9 @@ export const windowName = program.window;
 type Arguments<Name extends keyof Commands> = Commands[Name]["arguments"];
 type Listener = (payload: never) => void;
 
-let lastCall = 0;
-let lastChannel = 0;
+// Numbers that this page had before it was loaded anew are not used again.
+let lastCall = Date.now();
+let lastChannel = lastCall % 1_000_000_000;
 const channels = new Map<number, Listener>();
 const listeners = new Map<string, Set<Listener>>();
 

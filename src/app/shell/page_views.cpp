@@ -42,6 +42,7 @@ public:
 
     WebKitWebView* widget() const { return m_view; }
     std::string const& window() const { return m_window; }
+    bool is_busy() const { return !m_calls.empty(); }
     template <typename Target> void deliver(Target const& target, std::string const& json); // main thread only
 
     void emit(std::string_view event, std::string_view json) override;
@@ -64,6 +65,7 @@ private:
     Owned<WebKitUserContentManager> m_content;
     WebKitWebView* m_view;
     std::map<uint64_t, std::stop_source> m_calls;
+    bool m_has_loaded = false; // since its process started
     bool m_takes_files = false; // that were let go over the page
 };
 
@@ -135,13 +137,22 @@ GtkWidget* PageViews::open(std::string const& window, std::string const& address
     return GTK_WIDGET(m_views.back()->widget());
 }
 
+std::shared_ptr<PageView> PageViews::find(std::string_view window) const
+{
+    auto const found = std::ranges::find_if(m_views, [&](auto const& view) { return view->window() == window; });
+    return found == m_views.end() ? nullptr : *found;
+}
+
 std::string PageViews::address(std::string_view window) const
 {
-    for (auto const& view : m_views) {
-        if (view->window() == window)
-            return webkit_web_view_get_uri(view->widget());
-    }
-    return {};
+    auto const view = find(window);
+    return view ? webkit_web_view_get_uri(view->widget()) : "";
+}
+
+bool PageViews::is_busy(std::string_view window) const
+{
+    auto const view = find(window);
+    return view && view->is_busy();
 }
 
 GtkWidget* PageViews::first() const
@@ -214,6 +225,7 @@ void PageView::end_calls()
 
 void PageView::on_load(WebKitLoadEvent event)
 {
+    m_has_loaded |= event == WEBKIT_LOAD_FINISHED;
     if (event != WEBKIT_LOAD_STARTED)
         return;
     end_calls();
@@ -223,8 +235,9 @@ void PageView::on_load(WebKitLoadEvent event)
 
 void PageView::on_crash(WebKitWebProcessTerminationReason reason)
 {
-    log::error(TARGET, "The page's process ended ({}); the page is loaded again", int(reason));
-    webkit_web_view_load_uri(m_view, ORIGIN);
+    log::error(TARGET, "The page's process ended ({})", int(reason));
+    if (std::exchange(m_has_loaded, false)) // else it would end again and again
+        webkit_web_view_load_uri(m_view, ORIGIN);
 }
 
 gboolean PageView::on_navigation(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)

@@ -30,6 +30,7 @@ public:
     // widget. `on_leave` is called whenever its page begins anew, and so no longer listens.
     GtkWidget* open(std::string const& window, std::string const& address = {}, std::function<void()> on_leave = {});
     std::string address(std::string_view window) const;
+    bool is_busy(std::string_view window) const; // with a command that its page called
     GtkWidget* first() const;
 
     void emit(std::string_view event, std::string_view json) override; // to the page in every window
@@ -38,6 +39,7 @@ public:
 private:
     friend PageView;
     struct Browser;
+    std::shared_ptr<PageView> find(std::string_view window) const;
     PageViews(std::shared_ptr<daemon::DaemonRuntimeState>, bool is_automated);
 
     std::shared_ptr<daemon::DaemonRuntimeState> m_daemon;

@@ -59,13 +59,16 @@ void Shell::open_page()
     gtk_widget_show(m_page);
 }
 
-void Shell::release_page()
+bool Shell::release_page()
 {
+    if (m_pages->is_busy("main")) // an answer is still being written
+        return false;
     m_release = 0;
     m_address = m_pages->address("main");
     gtk_widget_destroy(std::exchange(m_page, nullptr));
     m_is_page_listening = false;
     log::info(TARGET, "The hidden window's memory was given back");
+    return true;
 }
 
 void Shell::show_main_window()
@@ -92,11 +95,7 @@ void Shell::hide_to_tray()
     if (m_page && !m_release)
         m_release = g_timeout_add_seconds(
             SECONDS_UNTIL_RELEASE,
-            [](gpointer shell) -> gboolean {
-                static_cast<Shell*>(shell)->release_page();
-                return G_SOURCE_REMOVE;
-            },
-            this);
+            [](gpointer shell) -> gboolean { return !static_cast<Shell*>(shell)->release_page(); }, this);
     m_pages->emit("window-hidden-to-tray", "true");
     m_companion.show_button();
 }

@@ -41,7 +41,7 @@ public:
 private:
     void toggle_tracking();
     void open_page();
-    void release_page();
+    bool release_page(); // false when it has to wait
     int on_close(GdkEvent*);
     int on_state(GdkEventWindowState*);
 
