@@ -90,6 +90,7 @@ void look_up(Question& question, VaultReader& vault)
     if (question.words.empty() && !question.lists_time)
         question.words = all;
     vault.weigh(question.words);
+    question.lists = weigh_kinds_less(question.words);
     question.names.clear();
     for (auto const* list : {&question.scope.doc_scopes, &question.scope.file_scopes}) {
         for (std::string const& name : *list)

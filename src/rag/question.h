@@ -21,7 +21,8 @@ struct Question {
     ScopeDirectives scope;
     bool restricts_time; // by a directive, and not only in passing
     bool is_about_own_work; // what the user did
-    bool lists_time; // all that the user did at a time, whatever the words
+    bool lists; // all of a time or of a kind, whatever the words
+    bool lists_time; // all that the user did
     TaskClassification task;
     std::string search_text; // what is looked for
     storage::documents::QuestionWords words; // of it, with what they weigh

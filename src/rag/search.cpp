@@ -22,6 +22,7 @@ struct Head {
 };
 constexpr Head HEADS[] = {
     {"edits", heads::find_edits},
+    {"records", heads::find_records},
     {"sessions", heads::find_sessions},
     {"named documents", heads::find_in_named_documents},
     {"passages", heads::find_passages},

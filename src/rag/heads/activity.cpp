@@ -97,8 +97,8 @@ std::vector<RetrievalCandidate> edits_between(Search& search, int64_t start_ms, 
             .timestamp_ms = action.timestamp_ms,
         });
         if (text::trim(edit.snippet).empty())
-            edit.snippet = fmt::format("File: {} | Lines Added: +{} | Lines Removed: -{}", file, action.lines_added,
-                action.lines_removed);
+            edit.snippet = fmt::format(
+                "File: {} | Lines Added: +{} | Lines Removed: -{}", file, action.lines_added, action.lines_removed);
         if (auto const document = action.artifact_id ? search.vault.document(*action.artifact_id) : std::nullopt) {
             edit.file_path_or_url = document->file_path_or_url;
             edit.project_name = document->project_name;

@@ -70,6 +70,8 @@ std::optional<DocumentIds> documents_in_scope(Search& search)
 
 void find_passages(Search& search)
 {
+    if (search.question.lists && !search.candidates.empty())
+        return; // the list of what was asked for is the answer
     std::optional<DocumentIds> const documents = documents_in_scope(search);
     add_best_passages(search, search.question.words, documents);
     // Nothing but directives was said, or their documents say it in other words.

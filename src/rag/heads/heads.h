@@ -14,6 +14,7 @@ void find_documents_of_kind(Search&); // "the spreadsheet"
 void find_overviews(Search&); // for a summary of everything
 void find_sessions(Search&); // windows that the user had in front of them
 void find_edits(Search&); // of files
+void find_records(Search&); // decisions, notes, meetings, facts and other short records
 void find_by_meaning(Search&);
 
 } // namespace vembra::rag::heads

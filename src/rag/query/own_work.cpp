@@ -16,6 +16,12 @@ constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "mor
 constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend", "spent", "time", "busy", "up", "all",
     "everything", "things", "something", "activity", "activities", "session", "sessions", "focus", "focused",
     "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly"};
+constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "decided", "agree", "agreed", "note",
+    "notes", "noted", "meeting", "meetings", "call", "discuss", "discussed", "talk", "talked", "mail", "mails", "email",
+    "emails", "wrote", "write", "written", "file", "files", "document", "documents", "spreadsheet", "edit", "edits",
+    "edited", "change", "changed", "changes", "open", "opened", "read", "reading", "website", "site", "article",
+    "browser", "window", "make", "made", "take", "took", "record", "recorded", "list", "view", "get", "recent"};
+constexpr double KIND_WEIGHT = 0.25;
 constexpr std::string_view WEEKDAYS[] = {"monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday"};
 } // namespace
 
@@ -53,6 +59,17 @@ void drop_time_and_work(bool is_about_own_work, storage::documents::QuestionWord
     std::erase_if(words, [&](storage::documents::QuestionWord const& word) {
         return is_one_of(word.written, TIME_WORDS) || (is_about_own_work && is_one_of(word.written, WORK_WORDS));
     });
+}
+
+bool weigh_kinds_less(storage::documents::QuestionWords& words)
+{
+    bool has_subject = false;
+    for (storage::documents::QuestionWord& word : words) {
+        bool const is_kind = is_one_of(word.written, KIND_WORDS);
+        word.weight *= is_kind ? KIND_WEIGHT : 1;
+        has_subject |= !is_kind;
+    }
+    return !has_subject;
 }
 
 } // namespace vembra::rag

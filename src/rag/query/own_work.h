@@ -17,4 +17,7 @@ void take_named_days(std::string_view question, int64_t now_ms, TimeZone const&,
 // left: then the question asks for all of its time.
 void drop_time_and_work(bool is_about_own_work, storage::documents::QuestionWords&);
 
+// "Decision", "meeting" or "edited" tell what to look at more than what to look for. True when there are no other words.
+bool weigh_kinds_less(storage::documents::QuestionWords&);
+
 } // namespace vembra::rag

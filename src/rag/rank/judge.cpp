@@ -103,7 +103,9 @@ CragEvaluation evaluate_crag(Question const& question, Citations citations, Answ
         result.max_raw_score = std::max(result.max_raw_score, double(citation.score));
     }
     result.distinct_sources = sources.size();
-    double score = score_of(question, citations, scorer);
+    // Who asks for a list, and gets one, has the answer.
+    bool const is_list = question.lists && !citations.front().chunk_id;
+    double score = is_list ? 1 : score_of(question, citations, scorer);
     result.hard_fail = misses_a_named_detail(question, citations);
     if (result.hard_fail)
         score = std::min(score, MOST_WHEN_REFUSED);

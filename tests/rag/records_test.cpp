@@ -1,0 +1,123 @@
+#include "rag/find_passages.h"
+#include "records/activity.h"
+#include "records/knowledge.h"
+#include "records/meetings.h"
+#include "records/projects.h"
+#include "storage/databases/record_rows.h"
+#include "storage/documents/documents.h"
+#include "support/documents.h"
+#include "support/stopped_clock.h"
+#include "support/temporary_storage.h"
+
+#include <gmock/gmock.h>
+
+using namespace vembra;
+using namespace vembra::records;
+
+namespace {
+int64_t const NOON = TimeZone::utc().ms({2026, 7, 15, 12}); // a Wednesday
+
+class Records : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        for (int i = 0; i < 5; ++i) {
+            std::string const id = "doc" + std::to_string(i);
+            ASSERT_TRUE(storage::save_document(*m_storage, test::artifact(id, "Manual " + std::to_string(i)),
+                {test::chunk(id, 0, "How the boiler, the parser, the budget and the ferry work, volume " + id)}));
+        }
+    }
+    template <typename Record> void store(Record const& record)
+    {
+        auto const stored = m_storage->write({}, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+            return storage::upsert(db, cipher, record);
+        });
+        ASSERT_TRUE(stored) << stored.error().message;
+    }
+    rag::RetrievalResult ask(std::string_view question)
+    {
+        return rag::decompose_query(
+            {.storage = *m_storage, .clock = m_clock, .zone = TimeZone::utc()}, question, {}, nullptr, 8);
+    }
+    std::string first(std::string_view question)
+    {
+        rag::RetrievalResult const result = ask(question);
+        return result.passages.empty() ? "" : result.passages[0].title;
+    }
+
+    test::TemporaryStorage m_storage;
+    test::StoppedClock m_clock {NOON};
+};
+} // namespace
+
+TEST_F(Records, are_found_when_the_question_speaks_of_their_kind)
+{
+    for (auto const& [id, title] : {std::pair("d1", "Heat pump"), std::pair("d2", "Blue paint")})
+        store(DecisionOrNote {.id = id,
+            .title = title,
+            .content = "It replaces the old one.",
+            .summary = "",
+            .created_at = NOON - DAY_MS});
+    store(MeetingRecord {.id = "m",
+        .vault_id = "personal",
+        .title = "Roof",
+        .started_at_ms = NOON - DAY_MS,
+        .capture_mode = "mic_only",
+        .hlc_timestamp = "h"});
+    store(MeetingUtteranceRecord {.id = "u",
+        .meeting_id = "m",
+        .vault_id = "personal",
+        .speaker_label = "Anna",
+        .channel = "mic",
+        .start_offset_ms = 65'000,
+        .text = "The scaffolding arrives on Thursday."});
+    ASSERT_TRUE(m_storage->write({}, [](storage::Connection& db) {
+        return db.execute(
+            "INSERT INTO meeting_utterances_fts (utterance_id, meeting_id, vault_id, speaker_label, text) "
+            "VALUES ('u', 'm', 'personal', 'Anna', 'The scaffolding arrives on Thursday.')");
+    }));
+    store(SemanticFactRecord {.fact_id = "f",
+        .vault_id = "personal",
+        .subject = "The landlord",
+        .predicate = "is called",
+        .object_value = "Berta Holm",
+        .fact_text = "The landlord is called Berta Holm.",
+        .hlc_timestamp = "h",
+        .origin_device_id = "dev"});
+    store(ProceduralMemoryRecord {.proc_id = "p",
+        .vault_id = "personal",
+        .trigger_pattern = "release",
+        .playbook_title = "Publish a release",
+        .steps = {"tag it", "upload it"},
+        .hlc_timestamp = "h",
+        .origin_device_id = "dev"});
+    store(ProjectIntelligenceRecord {.project_id = "i",
+        .project_name = "Kestrel",
+        .vault_id = "personal",
+        .executive_summary = "Watches birds.",
+        .architecture_summary = "A camera feeds a classifier."});
+    store(WorkAction {.action_id = "a",
+        .vault_id = "personal",
+        .action_kind = WorkActionKind::EditedFile,
+        .summary = "Edited parser.cpp (+3/-1 lines)",
+        .lines_added = 3,
+        .lines_removed = 1,
+        .timestamp_ms = NOON - HOUR_MS,
+        .hlc_timestamp = "h"});
+
+    std::pair<char const*, char const*> const cases[] = {
+        {"What did we decide about the heat pump?", "Decision: Heat pump"},
+        {"when does the scaffolding arrive", "Meeting: Roof"},
+        {"What is the landlord called?", "Memory Fact: The landlord is called"},
+        {"how do I publish a release", "Publish a release"},
+        {"describe the architecture of Kestrel", "Project Architecture: Kestrel"},
+        {"which files did I edit", "Edited parser.cpp (+3/-1 lines)"},
+        {"how does the boiler work", "Manual 0"},
+    };
+    for (auto const& [question, title] : cases) {
+        EXPECT_EQ(first(question), title) << question;
+        EXPECT_EQ(ask(question).stats.crag_verdict, "Correct") << question;
+    }
+    EXPECT_EQ(ask("list our decisions").passages.size(), 2);
+    EXPECT_EQ(ask("did I see the zebra").stats.crag_verdict, "Incorrect");
+}
