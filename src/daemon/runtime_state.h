@@ -8,6 +8,8 @@
 #include "daemon/capture_mode.h"
 #include "daemon/privacy_gate.h"
 #include "daemon/storage_health.h"
+#include "daemon/work_actions.h"
+#include "daemon/worker.h"
 #include "ingestor/ingestor.h"
 #include "rag/find_passages.h"
 #include "resolver/git.h"
@@ -40,6 +42,8 @@ public:
     PrivacyGate& privacy_gate() { return m_privacy_gate; }
     ContentCaptureMode capture_mode() { return m_capture_mode.get(); } // for whoever captures
     ActivityTracker& activity() { return *m_activity; }
+    WorkActionRecorder& work_actions() { return m_work_actions; }
+    DaemonWorker& worker() { return m_worker; } // for what takes longer than a tick
     rag::RagEngineContext rag_engine()
     {
         return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get()};
@@ -82,8 +86,10 @@ private:
     LruCache<std::string, int64_t> m_noted_projects {256}; // what was noted, and when
     PrivacyGate m_privacy_gate;
     CaptureModeInForce m_capture_mode;
+    WorkActionRecorder m_work_actions {*this};
     BackgroundJob m_embedding;
     std::unique_ptr<ActivityTracker> m_activity;
+    DaemonWorker m_worker;
 };
 
 } // namespace vembra::daemon

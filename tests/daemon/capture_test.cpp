@@ -1,0 +1,151 @@
+#include "daemon/activity/tracker.h"
+#include "daemon/capture_source.h"
+#include "daemon/content_capture.h"
+#include "daemon/runtime_state.h"
+#include "daemon/workstation_lock.h"
+#include "storage/activity/work_actions.h"
+#include "storage/databases/connection.h"
+#include "storage/program/audit_log.h"
+#include "storage/program/privacy_rules.h"
+#include "storage/vaults/vault_profiles.h"
+#include "support/git_repository.h"
+#include "support/stopped_clock.h"
+#include "support/temporary_home.h"
+
+#include <gmock/gmock.h>
+
+using namespace vembra;
+using namespace vembra::daemon;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+namespace {
+struct Capture : testing::Test {
+    std::vector<std::string> summaries(VaultId const& vault = {})
+    {
+        std::vector<std::string> texts;
+        auto const actions =
+            storage::documents::list_work_actions(runtime->storage(), vault, std::nullopt, 100).value();
+        for (auto const& action : actions)
+            texts.push_back(action.summary);
+        return texts;
+    }
+    std::vector<std::string> audited(VaultId const& vault = {}) // the newest two
+    {
+        auto const read = [&](storage::Connection& db) { return storage::compliance::read_audit_chain(db, vault); };
+        auto const chain = runtime->storage().read(vault, read).value();
+        return {chain.end()[-1].event_type, chain.end()[-2].event_type};
+    }
+
+    test::TemporaryHome home;
+    test::StoppedClock clock {now_ms()};
+    std::shared_ptr<DaemonRuntimeState> runtime =
+        DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+};
+} // namespace
+
+TEST_F(Capture, keeps_the_text_of_windows_only_where_the_user_wants_it)
+{
+    FocusedContent const page {.text = "How to mend a lamp: take the old wick out.",
+        .title = "Lamps — Mozilla Firefox",
+        .app_name = "firefox-esr",
+        .page_address = "https://lamps.example/",
+        .captured_at_ms = clock.ms};
+    auto const is_kept = [&](FocusedContent const& content) {
+        auto const stored = capture_focused_content(*runtime, content);
+        return stored && *stored;
+    };
+    EXPECT_TRUE(is_kept(page));
+
+    FocusedContent private_page = page;
+    private_page.title = "Lamps — Mozilla Firefox Private Browsing";
+    EXPECT_FALSE(is_kept(private_page));
+    runtime->activity().toggle_pause();
+    EXPECT_FALSE(is_kept(page));
+    runtime->activity().toggle_pause();
+    for (auto const mode : {ContentCaptureMode::MetadataOnly, ContentCaptureMode::LocalFilesAndDocs}) {
+        ASSERT_TRUE(write_content_capture_mode(runtime->storage(), mode));
+        EXPECT_FALSE(is_kept(page));
+    }
+    ASSERT_TRUE(write_content_capture_mode(runtime->storage(), ContentCaptureMode::FullDeepMemory));
+
+    EXPECT_TRUE(zeroize_vault_key_on_lock(*runtime));
+    EXPECT_FALSE(zeroize_vault_key_on_lock(*runtime));
+    EXPECT_EQ(capture_focused_content(*runtime, page).error().code, ErrorCode::Locked);
+    EXPECT_TRUE(restore_vault_key_after_unlock(*runtime));
+    EXPECT_FALSE(restore_vault_key_after_unlock(*runtime));
+    EXPECT_THAT(audited(), ElementsAre("WORKSTATION_UNLOCK_KEY_RESTORED", "WORKSTATION_LOCK_KEY_ZEROIZED"));
+    EXPECT_TRUE(is_kept(page));
+}
+
+TEST_F(Capture, tries_a_failed_job_again_and_goes_on)
+{
+    std::vector<int> attempts(3);
+    runtime->worker().add([&]() -> Result<void> {
+        if (++attempts[0] < 2)
+            return fail("The disk sleeps");
+        return {};
+    });
+    runtime->worker().add([&]() -> Result<void> {
+        ++attempts[1];
+        throw std::runtime_error("out of luck");
+    });
+    runtime->worker().add([&]() -> Result<void> {
+        ++attempts[2];
+        return fail(ErrorCode::Locked, "Vault is locked");
+    });
+    runtime->worker().wait();
+    EXPECT_THAT(attempts, ElementsAre(2, 3, 1));
+}
+
+TEST_F(Capture, tells_what_was_edited_in_a_project)
+{
+    test::GitRepository repository(home.path() / "engine");
+    repository.write("mill.c", "one\n");
+    repository.write("lamp.c", "one\n");
+    repository.write("diary.txt", "one\n");
+    repository.git("add .");
+    repository.git("commit -qm one");
+    ASSERT_TRUE(storage::add_privacy_rule(runtime->storage(), rules::PrivacyRuleKind::TitleKeyword, "diary", 1));
+    ASSERT_TRUE(runtime->privacy_gate().load_rules());
+
+    Workplace const place {.workspace = repository.folder() / "src", .now_ms = clock.ms};
+    auto const record = [&] {
+        repository.git("update-index -q --refresh"); // or what is known stays true for some seconds
+        return runtime->work_actions().record_work_action(place).size();
+    };
+    repository.write("mill.c", "one\ntwo --password=hunter2\n");
+    repository.write("diary.txt", "one\ntwo\n");
+    EXPECT_EQ(record(), 1u);
+    EXPECT_EQ(record(), 0u);
+    EXPECT_THAT(summaries(), ElementsAre("Edited mill.c (+1/-0 lines)"));
+    auto const action = storage::documents::list_work_actions(runtime->storage(), {}, std::nullopt, 1).value()[0];
+    EXPECT_EQ(action.diff_patch, "@@ -1 +1,2 @@\n one\n+two --password=[REDACTED]");
+
+    // Nor after the next start.
+    runtime.reset();
+    runtime = DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+    EXPECT_EQ(record(), 0u);
+    Workplace const nowhere {.workspace = home.path(), .now_ms = clock.ms};
+    EXPECT_TRUE(runtime->work_actions().record_work_action(nowhere).empty());
+}
+
+TEST_F(Capture, leaves_an_organisations_content_in_its_vault)
+{
+    VaultId const org("org:acme");
+    ASSERT_TRUE(storage::upsert_vault_profile(runtime->storage(), {.vault_id = org.text(), .display_name = "Acme"}));
+    enterprise::router::VaultRouterConfig router;
+    auto const guard = [&](VaultId const& source, VaultId const& destination) {
+        return guard_cross_vault_capture(
+            runtime->storage(), router, {CaptureKind::OcrSnip, "Plans", source, destination});
+    };
+    EXPECT_TRUE(guard(org, {}));
+    router.compliance_mode = "Soc2Strict";
+    EXPECT_TRUE(guard(org, org));
+    EXPECT_TRUE(guard({}, org));
+    EXPECT_THAT(guard(org, {}).error().message, StartsWith("CROSS_VAULT_EXFIL_BLOCKED: cannot persist 'org:acme'"));
+    EXPECT_EQ(audited(org)[0], "CROSS_VAULT_EXFIL_BLOCKED");
+    router = {.block_cross_vault_clipboard_and_ocr = true};
+    EXPECT_FALSE(guard(VaultId("quarantine"), {}));
+    EXPECT_EQ(audited()[0], "CROSS_VAULT_EXFIL_BLOCKED");
+}
