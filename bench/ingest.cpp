@@ -141,6 +141,16 @@ void store(benchmark::State& state, Corpus const& (*corpus)())
     measure(state, corpus(), [&] { store_all(ingestor, corpus()); });
 }
 
+void store_together(benchmark::State& state, Corpus const& (*corpus)())
+{
+    test::TemporaryStorage storage;
+    ingestor::Ingestor ingestor(storage.shared(), "dev_bench");
+    std::vector<ingestor::IngestRequest> requests;
+    for (fs::path const& file : corpus().files())
+        requests.push_back({.path = file, .now_ms = 1});
+    measure(state, corpus(), [&] { ingestor.ingest_documents(requests, [](auto&, auto&) {}); });
+}
+
 // As the user interface does it, from a repository whose files have just been staged.
 void store_by_command(benchmark::State& state, Corpus const& (*corpus)())
 {
@@ -203,6 +213,7 @@ MEASURE(read_and_hash, text_files);
 MEASURE(extract_text, text_files);
 MEASURE(make_passages, text_files);
 MEASURE(store, text_files);
+MEASURE(store_together, text_files);
 MEASURE(store_by_command, text_files);
 MEASURE(store_unchanged, text_files);
 MEASURE(store_changed, text_files);
@@ -210,5 +221,6 @@ MEASURE(recollindex, text_files);
 MEASURE(extract_text, pdf_files);
 MEASURE(make_passages, pdf_files);
 MEASURE(store, pdf_files);
+MEASURE(store_together, pdf_files);
 MEASURE(recollindex, pdf_files);
 BENCHMARK_MAIN();
