@@ -1,12 +1,15 @@
 #include "ingestor/ingestor.h"
 
+#include "ingestor/folder.h"
 #include "platform/data_folders.h"
 #include "storage/activity/work_actions.h"
 #include "support/picture.h"
 #include "support/temporary_storage.h"
 
+#include <fmt/format.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <map>
 
 using namespace vembra;
 using storage::Connection;
@@ -178,6 +181,28 @@ TEST_F(IngestorTest, a_mailbox_that_grew_stores_only_the_new_messages)
     ingest(write("copy", message("One") + message("Two") + message("Three"))).value();
     ingest(write("inbox", message("One"))).value();
     EXPECT_NE(ingest(storage.home() / "copy").value()->artifact_id, first.artifact_id); // it still has all three
+}
+
+TEST_F(IngestorTest, stores_a_whole_folder_and_tells_what_became_of_each_file)
+{
+    std::filesystem::create_directories(storage.home() / "folder" / ".git");
+    for (int i = 0; i < 200; ++i)
+        write(fmt::format("folder/{}.txt", i), fmt::format("Text of file {}.", i));
+    write("folder/broken.docx", "no archive");
+    write("folder/.git/config", "hidden");
+    write("folder/a.tmp", "of a program");
+    std::vector<ingestor::IngestRequest> requests;
+    for (auto const& path : ingestor::list_documents(storage.home() / "folder"))
+        requests.push_back({.path = path, .now_ms = 5});
+    requests.push_back({.path = storage.home() / "missing.txt"});
+
+    std::map<std::string, int> outcomes;
+    ingestor.ingest_documents(requests, [&](ingestor::IngestRequest const&, auto const& stored) {
+        ++outcomes[!stored ? stored.error().message.substr(0, 25) : *stored ? "stored" : "skipped"];
+    });
+    EXPECT_EQ(
+        outcomes, (std::map<std::string, int> {{"stored", 200}, {"skipped", 1}, {"Invalid .docx ZIP archive", 1}}));
+    EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'file'"), 200);
 }
 
 TEST_F(IngestorTest, skips_what_is_no_document)
