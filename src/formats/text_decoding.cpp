@@ -4,7 +4,9 @@
 #include "formats/encodings.h"
 
 #include <algorithm>
+#include <memory>
 #include <optional>
+#include <uchardet.h>
 
 namespace vembra::formats {
 
@@ -12,22 +14,6 @@ namespace {
 
 constexpr size_t UTF16_SNIFF_BYTES = 512;
 constexpr size_t DECLARATION_BYTES = 2'048;
-constexpr size_t LEGACY_SAMPLE_BYTES = 16'384;
-constexpr size_t LEGACY_SCORED_CHARACTERS = 4'096;
-
-enum class Legacy { Windows1252, ShiftJis, Gbk, EucKr, Windows1251, Iso88592 };
-struct LegacyCandidate {
-    Legacy id;
-    std::string_view label;
-};
-constexpr LegacyCandidate LEGACY_CANDIDATES[] = {
-    {Legacy::Windows1252, "windows-1252"},
-    {Legacy::ShiftJis, "shift_jis"},
-    {Legacy::Gbk, "gbk"},
-    {Legacy::EucKr, "euc-kr"},
-    {Legacy::Windows1251, "windows-1251"},
-    {Legacy::Iso88592, "iso-8859-2"},
-};
 
 // Text in UTF-16 without a mark shows zero bytes in every other place.
 std::optional<std::string_view> sniff_utf16(ByteView bytes)
@@ -50,100 +36,6 @@ std::optional<std::string_view> sniff_utf16(ByteView bytes)
     return std::nullopt;
 }
 
-bool is_cyrillic(char32_t c)
-{
-    return c >= 0x400 && c <= 0x4ff;
-}
-bool is_ascii_letter(char32_t c)
-{
-    return c < 0x80 && text::is_ascii_letter(char(c));
-}
-
-// How much a decoded character looks like text that people write in the candidate's encoding.
-int score_character(char32_t before, char32_t c, char32_t after, Legacy candidate)
-{
-    constexpr std::u32string_view TYPOGRAPHIC = U"\u2013\u2014\u2018\u2019\u201c\u201d\u20ac";
-    constexpr std::u32string_view PUNCTUATION = U"!\"'(),-./:;?";
-    if (c == 0xfffd)
-        return -100;
-    if (text::is_control(c) && c != '\t' && c != '\n' && c != '\r')
-        return -25;
-    if (c < 0x80 && (text::is_ascii_letter_or_digit(char(c)) || c == '\t' || c == '\n' || c == ' '))
-        return 3;
-    if (c >= 0x3040 && c <= 0x30ff)
-        return candidate == Legacy::ShiftJis ? 14 : 4;
-    if (c >= 0xac00 && c <= 0xd7af)
-        return candidate == Legacy::EucKr ? 14 : 4;
-    if (c >= 0x4e00 && c <= 0x9fff)
-        return 9;
-    if (is_cyrillic(c)) {
-        if (is_ascii_letter(before) || is_ascii_letter(after))
-            return -20;
-        if (is_cyrillic(before) || is_cyrillic(after))
-            return candidate == Legacy::Windows1251 ? 6 : 2;
-        return 1;
-    }
-    if (TYPOGRAPHIC.find(c) != TYPOGRAPHIC.npos)
-        return candidate == Legacy::Windows1252 ? 8 : 2;
-    if (c > 0xa0 && c < 0xc0 && text::is_letter(before) && text::is_letter(after))
-        return -20; // no word has a "¿" or "¹" in it: these are letters of another encoding
-    if (c >= 0xc0 && c <= 0xff)
-        return candidate == Legacy::Windows1252 ? 5 : 2;
-    if (text::is_letter_or_number(c) || PUNCTUATION.find(c) != PUNCTUATION.npos)
-        return 2;
-    return -1;
-}
-
-// Many bytes are valid in several encodings by accident. What is written in an East Asian one shows it otherwise, too.
-bool is_plausible(ByteView sample, std::string_view decoded, Legacy candidate)
-{
-    bool const is_east_asian = candidate == Legacy::ShiftJis || candidate == Legacy::Gbk || candidate == Legacy::EucKr;
-    if (!is_east_asian)
-        return true;
-
-    // Accented letters of a western text become single ideographs among ASCII letters.
-    size_t wide = 0;
-    size_t alone = 0;
-    size_t ideographs = 0;
-    char32_t before = 0;
-    for (auto [c, at, length] : text::characters(decoded)) {
-        if (c >= 0x80) {
-            size_t const next = at + length;
-            bool const last_of_run = next >= decoded.size() || uint8_t(decoded[next]) < 0x80;
-            ++wide;
-            alone += before < 0x80 && last_of_run;
-            ideographs += c >= 0x4e00 && c <= 0x9fff;
-        }
-        before = c;
-    }
-    if (alone * 2 > wide)
-        return false;
-
-    // Chinese read as Korean is full of ideographs; Japanese read as Korean consists of syllables that hardly occur in
-    // Korean, whose codes begin or end below 0xa1.
-    if (candidate == Legacy::EucKr) {
-        auto const high = std::count_if(sample.begin(), sample.end(), [](uint8_t b) { return b >= 0x80; });
-        auto const rare = std::count_if(sample.begin(), sample.end(), [](uint8_t b) { return b >= 0x80 && b <= 0xa0; });
-        return ideographs * 4 <= wide && rare * 10 <= high;
-    }
-    return true;
-}
-
-int score(ByteView sample, bool is_cut, LegacyCandidate const& candidate)
-{
-    // A character that the end of the sample cuts in two says nothing against the encoding.
-    Decoded const decoded = decode(sample, *encoding_named(candidate.label), is_cut ? Tail::Ignore : Tail::Replace);
-    std::string_view const text = text::first_chars(decoded.text, LEGACY_SCORED_CHARACTERS);
-    int total = decoded.had_errors || !is_plausible(sample, text, candidate.id) ? -2'000 : 0;
-    char32_t before = 0;
-    for (auto [c, at, length] : text::characters(text)) {
-        char32_t const after = at + length < text.size() ? text::character_at(text, at + length).value : 0;
-        total += score_character(before, c, after, candidate.id);
-        before = c;
-    }
-    return total;
-}
-
 // Web pages and XML files name their encoding near their beginning. Many say "utf-8" and are something else.
 NamedEncoding const* declared_encoding(std::string_view raw)
 {
@@ -164,22 +56,119 @@ NamedEncoding const* declared_encoding(std::string_view raw)
     return nullptr;
 }
 
-DecodedText decode_legacy(ByteView bytes)
+struct GuessedEncoding {
+    std::string_view guess; // as the detector says it
+    std::string_view label;
+    bool has_letters_of_its_own = false; // none that stand in one word with "a" to "z"
+};
+// Other answers are wrong nearly always: nobody has written in them for long, or only few ever did.
+constexpr GuessedEncoding GUESSED_ENCODINGS[] = {
+    {"SHIFT_JIS", "shift_jis"},
+    {"EUC-JP", "euc-jp"},
+    {"ISO-2022-JP", "iso-2022-jp"},
+    {"GB18030", "gbk"},
+    {"BIG5", "big5"},
+    {"EUC-KR", "euc-kr"},
+    {"UHC", "euc-kr"},
+    {"WINDOWS-1250", "windows-1250"},
+    {"WINDOWS-1254", "windows-1254"},
+    {"WINDOWS-1257", "windows-1257"},
+    {"WINDOWS-1258", "windows-1258"},
+    {"ISO-8859-2", "iso-8859-2"},
+    {"ISO-8859-9", "iso-8859-9"},
+    {"ISO-8859-15", "iso-8859-15"},
+    {"WINDOWS-1251", "windows-1251", true},
+    {"WINDOWS-1253", "windows-1253", true},
+    {"WINDOWS-1255", "windows-1255", true},
+    {"WINDOWS-1256", "windows-1256", true},
+    {"ISO-8859-5", "iso-8859-5", true},
+    {"ISO-8859-7", "iso-8859-7", true},
+    {"ISO-8859-8", "iso-8859-8", true},
+    {"KOI8-R", "koi8-r", true},
+    {"IBM866", "ibm866", true},
+    {"TIS-620", "tis-620", true},
+};
+
+// Whether most letters beyond ASCII stand next to plain ones, as accents do.
+bool has_accents(std::string_view sample)
 {
-    ByteView const sample = bytes.first(std::min(bytes.size(), LEGACY_SAMPLE_BYTES));
-    LegacyCandidate const* best = nullptr;
-    int best_score = 0;
-    for (LegacyCandidate const& candidate : LEGACY_CANDIDATES) {
-        int const found = score(sample, sample.size() < bytes.size(), candidate);
-        if (!best || found > best_score) {
-            best = &candidate;
-            best_score = found;
-        }
+    auto const is_plain = [&](size_t at) { return at < sample.size() && text::is_ascii_letter(sample[at]); };
+    size_t others = 0;
+    size_t within_words = 0;
+    for (size_t i = 0; i < sample.size(); ++i) {
+        if (uint8_t(sample[i]) < 0x80)
+            continue;
+        ++others;
+        within_words += is_plain(i - 1) || is_plain(i + 1);
     }
-    std::string text = decode(bytes, *encoding_named(best->label)).text;
-    if (text.empty())
-        return {text::repaired(text_of(bytes)), "utf-8-lossy"};
-    return {std::move(text), best->label};
+    return within_words * 2 > others;
+}
+
+// The stretch that tells the most: a file may begin with pages of plain English.
+std::string_view telling_sample(std::string_view raw)
+{
+    constexpr size_t SAMPLE_BYTES = 16'384, CONTEXT_BYTES = 256;
+    size_t const first = size_t(std::ranges::find_if(raw, [](char c) { return uint8_t(c) >= 0x80; }) - raw.begin());
+    return raw.substr(first - std::min(first, CONTEXT_BYTES), SAMPLE_BYTES);
+}
+
+// No word has a "¿" or "¹" in it: these are letters of another encoding.
+bool has_signs_within_words(std::string_view text)
+{
+    char32_t before = 0;
+    char32_t sign = 0; // behind a letter
+    for (auto const [c, at, length] : text::characters(text)) {
+        if (sign && text::is_letter(c))
+            return true;
+        sign = text::is_letter(before) && c > 0xa0 && c < 0xc0 && !text::is_letter(c) ? c : 0;
+        before = c;
+    }
+    return false;
+}
+
+// Western texts and those of Central Europe share most letters.
+std::string_view latin_encoding(std::string_view sample)
+{
+    constexpr std::string_view LATIN[] = {"windows-1252", "iso-8859-2", "windows-1250"};
+    for (std::string_view const label : LATIN) {
+        if (!has_signs_within_words(decode(bytes_of(sample), *encoding_named(label)).text))
+            return label;
+    }
+    return LATIN[0];
+}
+
+std::string_view guess_encoding(std::string_view raw)
+{
+    std::string_view const sample = telling_sample(raw);
+    std::unique_ptr<std::remove_pointer_t<uchardet_t>, decltype([](uchardet_t d) { uchardet_delete(d); })> const
+        detector(uchardet_new());
+    uchardet_handle_data(detector.get(), sample.data(), sample.size());
+    uchardet_data_end(detector.get());
+    auto const guess =
+        std::ranges::find(GUESSED_ENCODINGS, uchardet_get_charset(detector.get()), &GuessedEncoding::guess);
+    if (guess == std::end(GUESSED_ENCODINGS) || (guess->has_letters_of_its_own && has_accents(sample)))
+        return latin_encoding(sample);
+    std::string_view const western = "windows-1252"; // which a few accents don't tell from others
+    auto const read_as = [&](std::string_view label) { return decode(bytes_of(sample), *encoding_named(label)).text; };
+    return read_as(guess->label) == read_as(western) ? western : guess->label;
+}
+
+// A text in UTF-8 that was cut or pasted together has a few broken places, and is no other text for that.
+bool is_broken_utf8(std::string_view raw)
+{
+    size_t sound = 0;
+    size_t broken = 0;
+    for (auto const [character, at, length] : text::characters(raw)) {
+        sound += length > 1;
+        broken += length == 1 && character == 0xfffd;
+    }
+    return sound > 20 * broken;
+}
+
+// Japanese mail and the files that came out of it are plain ASCII with switches between.
+bool has_escape_sequences(std::string_view raw)
+{
+    return text::contains(raw, "\x1b$") && text::contains(raw, "\x1b(");
 }
 
 } // namespace
@@ -191,11 +180,14 @@ DecodedText decode_text(ByteView bytes)
         return std::move(*marked);
     if (auto const utf16 = sniff_utf16(bytes))
         return {decode(bytes, *encoding_named(*utf16)).text, *utf16};
-    if (text::is_valid(raw))
+    if (text::is_valid(raw) && !has_escape_sequences(raw))
         return {std::string(raw), "utf-8"};
     if (NamedEncoding const* declared = declared_encoding(raw))
         return {decode(bytes, *declared).text, name_of(*declared)};
-    return decode_legacy(bytes);
+    if (is_broken_utf8(raw))
+        return {text::repaired(raw), "utf-8-lossy"};
+    std::string_view const label = guess_encoding(raw);
+    return {decode(bytes, *encoding_named(label)).text, label};
 }
 
 } // namespace vembra::formats

@@ -121,8 +121,7 @@ bool is_east_asian_text(ByteView sample)
     formats::DecodedText const decoded = formats::decode_text(sample);
     size_t const fault = decoded.text.find(REPLACEMENT);
     bool const is_sound = fault == decoded.text.npos || fault + REPLACEMENT.size() == decoded.text.size();
-    bool const takes_any_byte = is_one_of(decoded.encoding, {"windows-1252", "windows-1251", "iso-8859-2"});
-    return is_sound && !takes_any_byte;
+    return is_sound && is_one_of(decoded.encoding, {"shift_jis", "euc-jp", "gbk", "big5", "euc-kr"});
 }
 
 } // namespace

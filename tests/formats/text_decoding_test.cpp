@@ -1,6 +1,7 @@
 #include "formats/text_decoding.h"
 
 #include "formats/encodings.h"
+#include "support/repeated.h"
 
 #include <gtest/gtest.h>
 
@@ -35,6 +36,12 @@ TEST(TextDecoding, finds_the_encoding_of_unnamed_bytes)
          "ber die Stra\xdf"
          "e.",
             "Der Bär läuft über die Straße.", "windows-1252"},
+        {"\312\341\353\347\354\335\361\341", "Καλημέρα", "iso-8859-7"},
+        {"\306\374\313\334\270\354\244\316\312\270\276\317\244\342\244\263\244\263\244\313\244\242\244\352\244\336\244"
+         "\271\241\243",
+            "日本語の文章もここにあります。", "euc-jp"},
+        {"\033$BEl5~$N9A\033(B", "東京の港", "iso-2022-jp"},
+        {"\344\317\302\322\317\305 \325\324\322\317, \315\311\322", "Доброе утро, мир", "koi8-r"},
         {"Za\xbf\xf3\xb3\xe6 g\xea\xb6l\xb1 ja\xbc\xf1", "Zażółć gęślą jaźń", "iso-8859-2"},
     };
     for (Case const& c : cases) {
@@ -42,6 +49,14 @@ TEST(TextDecoding, finds_the_encoding_of_unnamed_bytes)
         EXPECT_EQ(decoded.text, c.text);
         EXPECT_EQ(decoded.encoding, c.encoding) << c.text;
     }
+}
+
+TEST(TextDecoding, a_few_broken_places_make_no_other_encoding)
+{
+    std::string const text = test::repeated("café, ", 30);
+    DecodedText const decoded = decode_text(bytes_of(text + "caf\xe9"));
+    EXPECT_EQ(decoded.text, text + "caf\ufffd");
+    EXPECT_EQ(decoded.encoding, "utf-8-lossy");
 }
 
 TEST(TextDecoding, believes_what_a_page_says_of_itself)
