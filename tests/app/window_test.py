@@ -11,8 +11,15 @@ if missing():
     print(f"Not tried, because these programs aren't installed: {', '.join(missing())}")
     sys.exit(77)
 
+# Whoever can get a document stored would like to run something in the window.
+HOSTILE_NAME = '<img src=x onerror="hacked=1">.md'
+HOSTILE_TEXT = """# </title><script>hacked=2</script>
+<svg onload="hacked=3"> [Plan](javascript:hacked=4) ${hacked=5} <iframe srcdoc="<script>parent.hacked=6</script>">
+"""
+
 with Desktop(sys.argv[1]) as desktop:
-    desktop.remember(*SAMPLES.iterdir())
+    (desktop.home / HOSTILE_NAME).write_text(HOSTILE_TEXT)
+    desktop.remember(*SAMPLES.iterdir(), desktop.home / HOSTILE_NAME)
     tray = Tray(desktop)
     page = desktop.open_window()
     tray.wait_for_icon()
@@ -21,6 +28,14 @@ with Desktop(sys.argv[1]) as desktop:
     page.write("Filter", "harbour")
     page.click("Harbour museum, project meeting of 12 March")
     page.waits_for("The roof repair starts on 7 April")
+
+    page.write("Filter", "\ue003" * len("harbour") + "hacked")
+    page.click("li button")
+    page.waits_for("Plan")
+    for place in ("Ask", "Today", "Memory", "Projects", "Settings"):
+        page.click(place)
+    assert page.run("return [typeof hacked, document.querySelectorAll('img, iframe, main script').length].join()") \
+        == "undefined,0"
 
     # What is forbidden stays forbidden.
     page.click("Shield")

@@ -1,0 +1,77 @@
+#include "app/loop/workstream_loop.h"
+
+#include "daemon/runtime_state.h"
+#include "support/temporary_home.h"
+
+#include <gmock/gmock.h>
+
+namespace vembra::app {
+
+namespace {
+struct EmptyDesktop : platform::Desktop {
+    explicit EmptyDesktop(bool& is_locked)
+        : m_is_locked(is_locked)
+    {
+    }
+    std::optional<platform::DesktopWindow> foreground_window() override { return std::nullopt; }
+    std::string window_title(uint64_t) override { return {}; }
+    uint64_t change_count() override { return 0; }
+    uint32_t idle_seconds() override { return 5; }
+    bool is_locked() override { return m_is_locked; }
+    bool& m_is_locked;
+};
+
+struct KeptEvents : EventSink {
+    void emit(std::string_view event, std::string_view json) override { kept[std::string(event)] = json; }
+    bool send(uint32_t, std::string_view) override { return true; }
+    std::map<std::string, std::string> kept;
+};
+} // namespace
+
+TEST(WorkstreamLoop, keeps_the_key_out_of_memory_while_the_screen_is_locked)
+{
+    test::TemporaryHome const home;
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "memory.db"}).value();
+    auto const events = std::make_shared<KeptEvents>();
+    daemon->events().connect(events);
+    bool is_locked = false;
+    WorkstreamLoop::Shown shown;
+    WorkstreamLoop loop(*daemon,
+        std::make_unique<collector::ActivityCollector>(
+            std::make_unique<EmptyDesktop>(is_locked), nullptr, daemon->clock()),
+        [&](WorkstreamLoop::Shown now) { shown = std::move(now); });
+
+    loop.tick();
+    EXPECT_EQ(shown.tooltip, "Vembra — Listening Silently");
+    EXPECT_TRUE(daemon->active_vault().key->holds_key());
+    EXPECT_THAT(events->kept["workstream-tick"],
+        testing::StartsWith(R"({"activeSession":null,"contextSwitchCountToday":0,"flowStatePercent":)"));
+    EXPECT_THAT(events->kept["workstream-tick"], testing::HasSubstr(R"("idleSeconds":5,"isIdle":false)"));
+
+    is_locked = true;
+    loop.tick();
+    EXPECT_EQ(shown.tooltip, "Vembra — Workstation Locked (DEK Zeroized)");
+    EXPECT_FALSE(daemon->active_vault().key->holds_key());
+
+    is_locked = false;
+    loop.tick();
+    EXPECT_TRUE(daemon->active_vault().key->holds_key());
+}
+
+TEST(WorkstreamLoop, the_tray_tells_what_matters_most)
+{
+    LiveWorkstreamTick tick;
+    tick.active_session = {.app_name = "evince", .app_category = records::AppCategory::Research};
+    EXPECT_EQ(tray_tooltip(tick), "Vembra — evince (Research)");
+    tick.active_session->git_branch = "main";
+    EXPECT_EQ(tray_tooltip(tick), "Vembra — evince (Research • main)");
+    tick.is_idle = true;
+    tick.idle_seconds = 180;
+    EXPECT_EQ(tray_tooltip(tick), "Vembra — Idle (180s)");
+    tick.tracking_paused = true;
+    EXPECT_EQ(tray_tooltip(tick), "Vembra — Tracking Paused");
+    tick.storage_degraded = true;
+    EXPECT_EQ(tray_tooltip(tick), "Vembra — Storage Degraded");
+}
+
+} // namespace vembra::app
