@@ -31,7 +31,7 @@ export function LongList<T>({ items, row }: { items: T[]; row: (item: T) => Comp
   const first = Math.min(range.value.first, items.length);
   const end = Math.min(range.value.end, items.length);
   return (
-    <ul ref={list} style={{ paddingTop: first * height, paddingBottom: (items.length - end) * height }}>
+    <ul ref={list} style={{ paddingTop: `${first * height}px`, paddingBottom: `${(items.length - end) * height}px` }}>
       {items.slice(first, end).map(row)}
     </ul>
   );
