@@ -15,6 +15,7 @@ namespace vembra::ingestor::extractors {
 using formats::XmlReader;
 
 namespace {
+constexpr size_t MOST_CONTENT_BYTES = 67'108'864; // of a longer document, the beginning
 constexpr unsigned MOST_REPEATED_CELLS = 256;
 constexpr unsigned MOST_REPEATED_BLANKS = 64;
 constexpr size_t MOST_REPEATED_BYTES = 16'777'216; // in a whole document
@@ -255,7 +256,7 @@ static std::string with_usual_prefixes(std::string xml)
 Extraction extract_opendocument(ByteView bytes)
 {
     formats::ZipArchive archive = TRY(open_office_archive(bytes, "OpenDocument"));
-    Bytes const content = TRY(archive.read_beginning_of_zip_entry("content.xml", formats::MAX_OFFICE_PART_BYTES));
+    Bytes const content = TRY(archive.read_beginning_of_zip_entry("content.xml", MOST_CONTENT_BYTES));
     std::string title;
     std::string author;
     std::string const properties = read_part(archive, "meta.xml");
