@@ -4,7 +4,10 @@
 #include "daemon/passage_context.h"
 #include "daemon/runtime_state.h"
 #include "enterprise/router.h"
+#include "ingestor/folder.h"
 #include "storage/search/chunk_search.h"
+
+#include <chrono>
 
 namespace vembra::commands {
 
@@ -38,28 +41,71 @@ Result<VaultId> vault_for(daemon::DaemonRuntimeState& daemon, VaultId const& act
     return vault;
 }
 
-Result<DocumentArtifact> ingest_document_path(Context const& context, std::string file_path)
+Result<VaultId> unlocked_vault(daemon::DaemonRuntimeState& daemon)
 {
-    daemon::DaemonRuntimeState& daemon = context.daemon;
     auto const active = daemon.open_vault();
     if (!active && active.error().code == ErrorCode::Locked)
         return fail(ErrorCode::Locked, "Vault is locked");
-    VaultId const active_id = TRY(active).id;
-    int64_t const now_ms = daemon.clock().now_ms();
+    return TRY(active).id;
+}
 
-    auto const repository = resolver::git::inspect_repository(daemon.resolver_caches(), file_path);
+Result<ingestor::IngestRequest> request_for(
+    daemon::DaemonRuntimeState& daemon, VaultId const& active, std::filesystem::path const& path)
+{
+    auto const repository = resolver::git::inspect_repository(daemon.resolver_caches(), path);
     if (repository)
         daemon.upsert_project_git_metadata(repository->repository_name, repository->root_path);
-    std::optional<DocumentArtifact> const artifact = TRY(daemon.ingestor().ingest_document({
-        .path = file_path,
-        .vault = TRY(vault_for(daemon, active_id, file_path, repository)),
+    return ingestor::IngestRequest {
+        .path = path,
+        .vault = TRY(vault_for(daemon, active, path, repository)),
         .project_name = repository ? std::optional(repository->repository_name) : std::nullopt,
-        .now_ms = now_ms,
-    }));
+        .now_ms = daemon.clock().now_ms(),
+    };
+}
+
+Result<DocumentArtifact> ingest_document_path(Context const& context, std::string file_path)
+{
+    daemon::DaemonRuntimeState& daemon = context.daemon;
+    VaultId const active = TRY(unlocked_vault(daemon));
+    std::optional<DocumentArtifact> const artifact =
+        TRY(daemon.ingestor().ingest_document(TRY(request_for(daemon, active, file_path))));
     if (!artifact)
         return fail(ErrorCode::NotFound, "Could not extract document from path: " + file_path);
     context.emit("document-ingested", *artifact);
     return *artifact;
+}
+
+// Files and whole folders. Gives those that couldn't be stored, each with the reason.
+Result<std::vector<std::string>> ingest_document_paths(Context const& context, std::vector<std::string> file_paths)
+{
+    using namespace std::chrono;
+    daemon::DaemonRuntimeState& daemon = context.daemon;
+    VaultId const active = TRY(unlocked_vault(daemon));
+    std::vector<ingestor::IngestRequest> requests;
+    for (std::string const& given : file_paths) {
+        for (std::filesystem::path const& path : ingestor::list_documents(given))
+            requests.push_back(TRY(request_for(daemon, active, path)));
+    }
+    std::vector<std::string> failures;
+    std::optional<DocumentArtifact> newest;
+    auto told = steady_clock::now();
+    auto const tell_page = [&] {
+        if (newest)
+            context.emit("document-ingested", *std::exchange(newest, {}));
+        told = steady_clock::now();
+    };
+    daemon.ingestor().ingest_documents(requests, [&](ingestor::IngestRequest const& request, auto const& stored) {
+        if (!stored)
+            failures.push_back(request.path.string() + ": " + stored.error().message);
+        else if (!*stored)
+            failures.push_back("Could not extract document from path: " + request.path.string());
+        else
+            newest = **stored;
+        if (steady_clock::now() - told > 1s) // the page lists all documents anew each time
+            tell_page();
+    });
+    tell_page();
+    return failures;
 }
 
 Result<std::vector<DocumentArtifact>> get_recent_document_artifacts(
@@ -93,6 +139,7 @@ Result<daemon::PassageByteContext> get_passage_by_byte_range(
 void add_document_commands(CommandRegistry& commands)
 {
     commands.add("ingest_document_path", "Ingest document", {"filePath"}, ingest_document_path);
+    commands.add("ingest_document_paths", "Ingest documents", {"filePaths"}, ingest_document_paths);
     commands.add("get_recent_document_artifacts", "Recent documents", {"limit"}, get_recent_document_artifacts);
     commands.add("get_document_chunks_v2", "Document chunks v2", {"artifactId"}, get_document_chunks_v2);
     commands.add("get_passage_by_byte_range", "Get passage byte range", {"artifactId", "byteStart", "byteEnd"},

@@ -44,9 +44,11 @@ TEST(DocumentCommands, store_list_and_search_a_file)
     EXPECT_EQ(call("get_document_chunks_v2", R"({"artifactId": "doc_0"})").value(), "[]");
     EXPECT_EQ(call("ingest_document_path", R"({"filePath": "/missing"})").error().message,
         "Could not extract document from path: /missing");
+    EXPECT_EQ(call("ingest_document_paths", R"({"filePaths": [")" + path + R"(", "/missing"]})").value(),
+        R"(["Could not extract document from path: /missing"])");
     daemon->active_vault().key->lock();
     EXPECT_EQ(call("ingest_document_path", R"({"filePath": ")" + path + "\"}").error().message, "Vault is locked");
-    EXPECT_EQ(events.kept.size(), 1u);
+    EXPECT_EQ(events.kept.size(), 2u);
 }
 
 TEST(DocumentCommands, files_of_a_repository_belong_to_its_project_and_go_to_its_owners_vault)

@@ -29,7 +29,8 @@ async function open(document: DocumentArtifact) {
 }
 
 async function add(paths: string[]) {
-  for (const filePath of paths) await call("ingest_document_path", { filePath });
+  const failures = await call("ingest_document_paths", { filePaths: paths });
+  if (failures.length > 0) throw new Error(failures.join("\n"));
 }
 listen("files-dropped", add);
 const choose = async () => add(await call("plugin:dialog|open", { title: "Add documents" }));
