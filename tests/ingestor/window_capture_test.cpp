@@ -47,6 +47,7 @@ TEST(WindowCapture, names_the_page_and_not_the_program)
              {"Lamps — Mozilla Firefox", "Lamps"},
              {"● plan.md - Visual Studio Code", "plan.md"},
              {"Lamps — Summary", "Lamps — Summary"},
+             {"/home/ada/plan.md - Mousepad", "plan.md"},
              {"*", "*"},
          })
         EXPECT_EQ(title_of_window(window), title);

@@ -109,7 +109,7 @@ std::string DesktopSession::start_and_read_line(std::vector<std::string> command
     return line;
 }
 
-bool wait_until(std::function<bool()> const& condition, std::chrono::seconds most)
+bool wait_until(std::function<bool()> const& condition, std::chrono::milliseconds most)
 {
     auto const end = std::chrono::steady_clock::now() + most;
     while (!condition()) {

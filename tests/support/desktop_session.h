@@ -35,6 +35,6 @@ private:
 };
 
 // Looks again and again until it is so; false when it takes too long.
-bool wait_until(std::function<bool()> const& condition, std::chrono::seconds most = std::chrono::seconds(30));
+bool wait_until(std::function<bool()> const& condition, std::chrono::milliseconds most = std::chrono::seconds(30));
 
 } // namespace vembra::test

@@ -129,7 +129,9 @@ WindowWork resolve_window(resolver::git::ResolverCaches& caches, collector::Fore
         .workspace = editor.workspace_path,
         .page_address = work.page_address,
     });
-    if (!work.document_path)
+    // A file that only the title names may be anybody's choice: terminals show what another machine writes.
+    std::error_code error;
+    if (!work.document_path && !(is_place(window.document) && fs::is_regular_file(*window.document, error)))
         work.document_path = window.document;
     work.language = window.language;
     work.site = window.site;

@@ -1,0 +1,81 @@
+#include "support/working_day.h"
+
+#include "base/text.h"
+#include "daemon/activity/tracker.h"
+#include "daemon/content_capture.h"
+#include "daemon/runtime_state.h"
+#include "daemon/work_actions.h"
+#include "storage/activity/sessions.h"
+#include "storage/activity/work_actions.h"
+#include "storage/program/privacy_rules.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <set>
+
+using namespace vembra;
+using namespace vembra::daemon;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::UnorderedElementsAre;
+
+// What the program remembers of a day at the desktop, from the first window to the store.
+TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
+{
+    if (auto const missing = test::WorkingDay::missing(); !missing.empty())
+        GTEST_SKIP() << missing;
+    test::WorkingDay day;
+    auto const runtime = DaemonRuntimeState::open({.database = day.home() / "data/vembra.db"}, day.clock()).value();
+    ASSERT_TRUE(storage::add_privacy_rule(runtime->storage(), rules::PrivacyRuleKind::UrlDomain, "diary.example", 1));
+    ASSERT_TRUE(runtime->privacy_gate().load_rules());
+
+    std::set<std::string> read;
+    day.live([&](std::optional<collector::ForegroundSample> sample, int64_t seconds) {
+        auto const outcome = runtime->activity().tick(sample, seconds);
+        runtime->activity().wait();
+        if (!sample || !read.insert(sample->title).second)
+            return;
+        auto capture = day.collector().snapshot_window(sample->window, sample->app_name, sample->title, 16384);
+        if (capture)
+            EXPECT_TRUE(capture_focused_content(
+                *runtime, {capture->text, sample->title, sample->app_name, capture->url, {}, sample->sampled_at_ms}));
+        if (auto const& session = outcome.current_session; session && session->workspace_path)
+            runtime->work_actions().record_work_action({*session->workspace_path, session->file_path,
+                VaultId(session->vault_id), session->id, day.clock().ms});
+    });
+    runtime->activity().flush();
+
+    std::string memory; // all that anybody could ask for later
+    std::vector<std::string> sessions;
+    for (auto const& session : runtime->activity().recent_sessions()) {
+        sessions.push_back(fmt::format("{} +{}: {} | {} | {}", (session.start_time - day.nine_o_clock()) / MINUTE_MS,
+            session.duration_seconds / 60, session.project_name.value_or("-"),
+            text::file_name(session.file_path.value_or("-")), session.url_domain.value_or("-")));
+        memory += records::serialize(session) + "\n";
+    }
+    auto const documents = storage::documents::list_document_artifacts(runtime->storage(), {}, 100).value();
+    std::vector<std::string> titles;
+    for (auto const& document : documents) {
+        titles.push_back(document.title);
+        auto const chunks =
+            storage::documents::load_artifact_chunks_v2(runtime->storage(), document.artifact_id).value();
+        for (auto const& chunk : chunks)
+            memory += chunk.raw_text + "\n";
+    }
+    auto const actions = storage::documents::list_work_actions(runtime->storage(), {}, std::nullopt, 100).value();
+    for (auto const& action : actions)
+        memory += action.summary + action.diff_patch.value_or("") + "\n";
+
+    EXPECT_THAT(sessions,
+        ElementsAre("0 +10: engine | engine | -", "10 +35: engine | mill.py | -", "45 +15: - | - | lamps.example",
+            "60 +18: - | tides.pdf | -", "90 +20: engine | mill.py | -", "113 +1: - | - | onlinebanking.example",
+            "114 +3: will.txt | - | -", "117 +3: trap | trap | -"));
+    EXPECT_THAT(titles, UnorderedElementsAre("Tides", "tides.pdf", "Mending lamps", "Mill", "mill.py"));
+    EXPECT_THAT(memory, HasSubstr("Take the old wick out"));
+    EXPECT_THAT(memory, HasSubstr("High water at noon"));
+    EXPECT_THAT(memory, Not(HasSubstr(test::WorkingDay::SECRET)));
+    for (auto const* word : {"KeePass", "diary", "Gifts"})
+        EXPECT_THAT(memory, Not(HasSubstr(word)));
+    EXPECT_FALSE(std::filesystem::exists(day.home() / "trap"));
+}
