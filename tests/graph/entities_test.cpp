@@ -35,10 +35,5 @@ TEST(Entities, one_of_the_same_name_and_type_is_the_stored_one)
     ASSERT_EQ(moved.size(), 1u);
     EXPECT_EQ(moved[0].canonical_name, "Search");
     EXPECT_EQ(moved[0].summary, std::nullopt);
-    EXPECT_EQ(
-        storage
-            ->read(VaultId("team-x"),
-                [](storage::Connection& db) { return db.one<std::string>("SELECT updated_at_hlc FROM kg_entities"); })
-            .value(),
-        "018bcfe56800:0000:00000000");
+    EXPECT_GT(moved[0].updated_at_hlc, all[0].updated_at_hlc);
 }

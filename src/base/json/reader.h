@@ -58,7 +58,12 @@ public:
     template <typename T> Result<void> read(std::vector<T>& values)
     {
         values.clear();
-        return array([&] { return read(values.emplace_back()); });
+        return array([&]() -> Result<void> {
+            T value {};
+            TRY(read(value));
+            values.push_back(std::move(value));
+            return {};
+        });
     }
 
     Result<std::string_view> text(); // a string; the view lasts until the next call

@@ -3,6 +3,7 @@
 #include "base/identifiers.h"
 #include "base/text.h"
 #include "resolver/project_name.h"
+#include "storage/databases/record_rows.h"
 
 namespace vembra::storage::projects {
 
@@ -56,3 +57,41 @@ Result<std::vector<ProjectPlace>> list_project_places(Connection& db, VaultId co
 }
 
 } // namespace vembra::storage::projects
+
+namespace vembra::storage::documents {
+
+Result<std::vector<ProjectRecord>> list_projects(Connection& db, ColumnCipher const& cipher)
+{
+    std::vector<ProjectRecord> projects;
+    // The sessions are summed up first, or each project would look through all of them.
+    TRY(db.each(
+        "WITH spent AS (SELECT project_id, project_name, COUNT(*) AS sessions, SUM(duration_seconds) AS seconds "
+        "FROM activity_sessions WHERE vault_id = ?1 GROUP BY project_id, project_name) "
+        "SELECT p.id, p.name, p.root_path, p.git_remote, p.last_branch, p.color_hex, "
+        "COALESCE(SUM(s.sessions), 0), COALESCE(SUM(s.seconds), 0) AS total, p.neural_metadata_json FROM projects p "
+        "LEFT JOIN spent s ON s.project_id = p.id OR s.project_name = p.name WHERE p.vault_id = ?1 "
+        "GROUP BY p.id ORDER BY total DESC, p.updated_at DESC, p.created_at DESC",
+        [&](Row const& row) -> Result<void> {
+            if (resolver::is_plausible_project_name(row.text(1)))
+                projects.push_back(TRY(read_record<ProjectRecord>(row, &cipher)));
+            return {};
+        },
+        cipher.vault().text()));
+    return projects;
+}
+
+Result<std::vector<ProjectIntelligenceRecord>> list_project_intelligence(Connection& db, ColumnCipher const& cipher)
+{
+    return load<ProjectIntelligenceRecord>(
+        db, &cipher, "WHERE vault_id = ?1 ORDER BY updated_at_ms DESC", cipher.vault().text());
+}
+
+Result<std::optional<ProjectIntelligenceRecord>> get_project_intelligence(
+    Connection& db, ColumnCipher const& cipher, std::string_view project_name_or_id)
+{
+    return load_first<ProjectIntelligenceRecord>(db, &cipher,
+        "WHERE vault_id = ?1 AND (project_name = ?2 OR project_id = ?2) LIMIT 1", cipher.vault().text(),
+        project_name_or_id);
+}
+
+} // namespace vembra::storage::documents

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "records/projects.h"
 #include "storage/databases/connection.h"
 #include "storage/storage.h"
 
@@ -28,3 +29,18 @@ struct ProjectPlace {
 Result<std::vector<ProjectPlace>> list_project_places(Connection&, VaultId const&);
 
 } // namespace vembra::storage::projects
+
+namespace vembra::storage::documents {
+
+using records::ProjectIntelligenceRecord;
+using records::ProjectRecord;
+
+// All projects of a vault with the time that went into them, the most first.
+Result<std::vector<ProjectRecord>> list_projects(Connection&, ColumnCipher const&);
+
+Result<std::vector<ProjectIntelligenceRecord>> list_project_intelligence(
+    Connection&, ColumnCipher const&); // the latest change first
+Result<std::optional<ProjectIntelligenceRecord>> get_project_intelligence(
+    Connection&, ColumnCipher const&, std::string_view project_name_or_id);
+
+} // namespace vembra::storage::documents

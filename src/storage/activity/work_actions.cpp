@@ -1,5 +1,6 @@
 #include "storage/activity/work_actions.h"
 
+#include "base/text.h"
 #include "records/record.h"
 #include "storage/databases/record_rows.h"
 
@@ -43,6 +44,45 @@ Result<std::vector<WorkAction>> documents::list_work_actions(
             "WHERE vault_id = ?1 AND session_id = ?2 ORDER BY timestamp_ms DESC LIMIT ?3", vault.text(), *session_id,
             most);
     });
+}
+
+Result<std::vector<WorkAction>> documents::list_edit_actions_between(
+    Connection& db, ColumnCipher const& cipher, int64_t start_ms, int64_t end_ms, size_t limit)
+{
+    return load<WorkAction>(db, &cipher,
+        "WHERE vault_id = ?1 AND timestamp_ms >= ?2 AND timestamp_ms <= ?3 "
+        "AND (action_kind = 'edited_file' OR lines_added > 0 OR lines_removed > 0) "
+        "ORDER BY timestamp_ms DESC LIMIT ?4",
+        cipher.vault().text(), start_ms, end_ms, limit);
+}
+
+static bool mentions(WorkAction const& action, std::string_view lower_text)
+{
+    return text::contains(text::lower(action.summary), lower_text)
+        || text::contains(text::lower(action.diff_patch.value_or("")), lower_text);
+}
+
+Result<std::vector<WorkAction>> documents::list_project_work_actions(
+    Connection& db, ColumnCipher const& cipher, std::string_view project, size_t limit)
+{
+    constexpr size_t FEWEST_LOOKED_THROUGH = 50;
+    std::string const& vault = cipher.vault().text();
+    std::vector<WorkAction> actions = TRY(load<WorkAction>(db, &cipher,
+        "WHERE vault_id = ?1 AND (artifact_id IN (SELECT artifact_id FROM document_artifacts "
+        "WHERE LOWER(TRIM(project_name)) = LOWER(?2)) OR session_id IN (SELECT id FROM activity_sessions "
+        "WHERE LOWER(TRIM(project_name)) = LOWER(?2) OR instr(LOWER(workspace_path), LOWER(?2)))) "
+        "ORDER BY timestamp_ms DESC LIMIT ?3",
+        vault, text::trim(project), limit));
+    if (!actions.empty())
+        return actions;
+    std::string const wanted = text::lower(project);
+    for (WorkAction& action :
+        TRY(load<WorkAction>(db, &cipher, "WHERE vault_id = ?1 ORDER BY timestamp_ms DESC LIMIT ?2", vault,
+            std::max(limit, FEWEST_LOOKED_THROUGH)))) {
+        if (actions.size() < limit && mentions(action, wanted))
+            actions.push_back(std::move(action));
+    }
+    return actions;
 }
 
 } // namespace vembra::storage

@@ -18,6 +18,14 @@ namespace documents {
 Result<std::vector<WorkAction>> list_work_actions(
     Storage&, VaultId const&, std::optional<std::string> const& session_id, size_t limit);
 
+// Those of a time that changed something, newest first. Both ends of the time belong to it.
+Result<std::vector<WorkAction>> list_edit_actions_between(
+    Connection&, ColumnCipher const&, int64_t start_ms, int64_t end_ms, size_t limit);
+
+// Those that belong to a project, newest first; where none does, those of the latest that mention it.
+Result<std::vector<WorkAction>> list_project_work_actions(
+    Connection&, ColumnCipher const&, std::string_view project, size_t limit);
+
 } // namespace documents
 
 } // namespace vembra::storage

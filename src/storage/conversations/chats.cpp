@@ -44,4 +44,18 @@ Result<std::vector<ChatMessage>> documents::list_chat_messages(
         thread_id, cipher.vault().text());
 }
 
+Result<bool> chat::rename_thread(Connection& db, std::string_view thread_id, std::string_view title, int64_t now_ms)
+{
+    return TRY(db.run("UPDATE chat_threads SET title = ?2, updated_at_ms = ?3, hlc_timestamp = ?4 WHERE id = ?1",
+               thread_id, title, now_ms, TRY(db.stamp())))
+        > 0;
+}
+
+Result<bool> chat::set_thread_archived(Connection& db, std::string_view thread_id, bool archived, int64_t now_ms)
+{
+    return TRY(db.run("UPDATE chat_threads SET archived = ?2, updated_at_ms = ?3, hlc_timestamp = ?4 WHERE id = ?1",
+               thread_id, archived, now_ms, TRY(db.stamp())))
+        > 0;
+}
+
 } // namespace vembra::storage

@@ -25,4 +25,12 @@ Result<std::vector<ChatMessage>> list_chat_messages(
 
 } // namespace documents
 
+// Changes by the user, within a write; whether the thread was there.
+namespace chat {
+
+Result<bool> rename_thread(Connection&, std::string_view thread_id, std::string_view title, int64_t now_ms);
+Result<bool> set_thread_archived(Connection&, std::string_view thread_id, bool archived, int64_t now_ms);
+
+} // namespace chat
+
 } // namespace vembra::storage

@@ -16,6 +16,16 @@ Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage& storage, 
     });
 }
 
+Result<std::vector<DocumentArtifact>> list_artifacts_touched_between(
+    Connection& db, VaultId const& vault, int64_t start_ms, int64_t end_ms, size_t limit)
+{
+    return load<DocumentArtifact>(db, nullptr,
+        "WHERE vault_id = ?1 AND source_kind NOT IN ('uiaViewport', 'UiaViewport') "
+        "AND (last_accessed_ms >= ?2 OR first_seen_ms >= ?2) AND first_seen_ms <= ?3 "
+        "ORDER BY last_accessed_ms DESC LIMIT ?4",
+        vault.text(), start_ms, end_ms, limit);
+}
+
 Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage& storage, std::string_view artifact_id)
 {
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {

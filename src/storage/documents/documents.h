@@ -46,6 +46,10 @@ namespace documents {
 // The documents of a vault, the most recently used first; the program's own ("vembra://") are left out.
 Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage&, VaultId const&, size_t limit);
 
+// Those that were opened or first seen in a time, the most recently used first; without captured windows.
+Result<std::vector<DocumentArtifact>> list_artifacts_touched_between(
+    Connection&, VaultId const&, int64_t start_ms, int64_t end_ms, size_t limit);
+
 // Titles and projects of the vault that the lower-cased terms may mean, the likeliest first. To offer when nothing
 // better was found, so what can't be read is just not offered.
 std::vector<std::string> list_recent_documents_and_projects(

@@ -97,4 +97,25 @@ Result<EmbeddableDocument> load_embeddable_document(
     });
 }
 
+Result<EmbeddingStorageStats> embedding_stats(Connection& db, VaultId const& vault)
+{
+    constexpr uint64_t F32_BYTES = 384 * sizeof(float);
+    EmbeddingStorageStats stats;
+    TRY(db.each(
+        "SELECT COUNT(*), COALESCE(SUM(LENGTH(vec_int8)), 0) FROM session_embeddings_int8 WHERE vault_id = ?1",
+        [&](Row const& row) {
+            stats = {uint64_t(row.integer(0)), uint64_t(row.integer(1)), uint64_t(row.integer(0)) * F32_BYTES};
+        },
+        vault.text()));
+    return stats;
+}
+
+Result<std::optional<std::string>> existing_text_hashes(
+    Connection& db, std::string_view target_id, records::EmbeddingTargetKind kind)
+{
+    return db.first<std::string>(
+        "SELECT text_blake3 FROM session_embeddings_int8 WHERE target_id = ?1 AND target_kind = ?2", target_id,
+        name_of(kind));
+}
+
 } // namespace vembra::storage

@@ -38,6 +38,17 @@ Result<bool> is_embedded(Connection&, records::EmbeddingTargetKind, std::string_
 Result<std::vector<std::string>> list_documents_without_vectors(
     Storage&, VaultId const&, std::string_view model_name, size_t dims);
 
+struct EmbeddingStorageStats {
+    uint64_t count = 0;
+    uint64_t bytes = 0;
+    uint64_t f32_equivalent_bytes = 0; // that they would take as ordinary numbers
+};
+Result<EmbeddingStorageStats> embedding_stats(Connection&, VaultId const&);
+
+// The digest of the text that a target's vector stands for.
+Result<std::optional<std::string>> existing_text_hashes(
+    Connection&, std::string_view target_id, records::EmbeddingTargetKind);
+
 // What is embedded of a document, and how its vectors are described.
 struct EmbeddableDocument {
     std::string title;

@@ -61,18 +61,30 @@ Result<void> ensure_vault_audit_genesis(Storage& storage, VaultId const& vault)
     });
 }
 
-Result<std::vector<AuditEntry>> read_audit_chain(Connection& db, VaultId const& vault)
+static Result<std::vector<AuditEntry>> read_entries(
+    Connection& db, VaultId const& vault, std::string_view order, int64_t limit)
 {
-    std::vector<AuditEntry> chain;
+    std::vector<AuditEntry> entries;
     TRY(db.each(
         "SELECT seq, timestamp_ms, vault_id, event_type, summary, prev_hash, entry_hash FROM compliance_audit_log "
-        "WHERE vault_id = ?1 ORDER BY seq ASC",
+        "WHERE vault_id = ?1 ORDER BY seq "
+            + std::string(order) + " LIMIT ?2",
         [&](Row const& row) {
             auto const text = [&](int column) { return row.get<std::string>(column); };
-            chain.push_back({row.integer(0), row.integer(1), text(2), text(3), text(4), text(5), text(6)});
+            entries.push_back({row.integer(0), row.integer(1), text(2), text(3), text(4), text(5), text(6)});
         },
-        vault.text()));
-    return chain;
+        vault.text(), limit));
+    return entries;
+}
+
+Result<std::vector<AuditEntry>> read_audit_chain(Connection& db, VaultId const& vault)
+{
+    return read_entries(db, vault, "ASC", -1);
+}
+
+Result<std::vector<AuditEntry>> list_audit_log(Connection& db, VaultId const& vault, size_t limit)
+{
+    return read_entries(db, vault, "DESC", std::min<int64_t>(int64_t(limit), 200));
 }
 
 template <typename Hash>

@@ -54,6 +54,7 @@ struct AuditChainVerification {
 };
 
 Result<std::vector<AuditEntry>> read_audit_chain(Connection&, VaultId const&); // oldest first
+Result<std::vector<AuditEntry>> list_audit_log(Connection&, VaultId const&, size_t limit); // newest first, at most 200
 AuditChainVerification verify_audit_chain(SecretBytes const& key, std::vector<AuditEntry> const& chain);
 std::string compute_audit_entry_hash(SecretBytes const& key, AuditEntry const&); // over all but its entry_hash
 

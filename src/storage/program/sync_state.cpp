@@ -1,7 +1,7 @@
 #include "storage/program/sync_state.h"
 
 #include "base/text.h"
-#include "storage/databases/connection.h"
+#include "storage/program/settings.h"
 
 #include <fmt/format.h>
 
@@ -39,4 +39,67 @@ Result<std::optional<std::string>> max_local_hlc(Connection& db)
     return db.one<std::optional<std::string>>(sql);
 }
 
+Result<std::optional<ChangeCursor>> load_outbound_cursor(
+    Connection& db, VaultId const& vault, std::string_view entity_kind, std::optional<std::string> const& otherwise)
+{
+    std::optional<ChangeCursor> cursor;
+    if (otherwise)
+        cursor = {*otherwise, ""};
+    TRY(db.each(
+        "SELECT last_exported_hlc, last_exported_row_id FROM sync_outbound_cursors "
+        "WHERE vault_id = ?1 AND entity_kind = ?2",
+        [&](Row const& row) {
+            cursor = {row.get<std::string>(0), row.get<std::string>(1)};
+        },
+        vault.text(), entity_kind));
+    return cursor;
+}
+
+Result<void> upsert_outbound_cursor(
+    Connection& db, VaultId const& vault, std::string_view entity_kind, ChangeCursor const& cursor, int64_t now_ms)
+{
+    TRY(db.run("INSERT INTO sync_outbound_cursors (vault_id, entity_kind, last_exported_hlc, last_exported_row_id, "
+               "updated_at_ms) VALUES (?1, ?2, ?3, ?4, ?5) ON CONFLICT(vault_id, entity_kind) DO UPDATE SET "
+               "last_exported_hlc = excluded.last_exported_hlc, last_exported_row_id = excluded.last_exported_row_id, "
+               "updated_at_ms = excluded.updated_at_ms",
+        vault.text(), entity_kind, cursor.stamp, cursor.id, now_ms));
+    return {};
+}
+
+Result<void> upsert_peer_cursor(
+    Connection& db, std::string_view peer_device_id, VaultId const& vault, std::string_view stamp, int64_t now_ms)
+{
+    TRY(db.run("INSERT INTO sync_cursors (peer_device_id, vault_id, last_hlc_timestamp, updated_at_ms) "
+               "VALUES (?1, ?2, ?3, ?4) ON CONFLICT(peer_device_id, vault_id) DO UPDATE SET "
+               "last_hlc_timestamp = excluded.last_hlc_timestamp, updated_at_ms = excluded.updated_at_ms",
+        peer_device_id, vault.text(), stamp, now_ms));
+    return {};
+}
+
+Result<int64_t> mark_oplog_synced(Connection& db, VaultId const& vault, std::string_view stamp)
+{
+    return db.run("UPDATE sync_oplog SET synced = 1 WHERE vault_id = ?1 AND hlc_timestamp <= ?2 AND synced = 0",
+        vault.text(), stamp);
+}
+
+void HlcRange::widen(std::string_view stamp)
+{
+    if (stamp.empty())
+        return;
+    if (!first || stamp < *first)
+        first = stamp;
+    if (!last || stamp > *last)
+        last = stamp;
+}
+
 } // namespace vembra::storage::sync
+
+namespace vembra::storage {
+
+Result<void> write_sync_configuration_setting(
+    Storage& storage, VaultId const& vault, records::SyncConfiguration const& configuration)
+{
+    return set_setting(storage, "sync_config_" + vault.text(), records::serialize(configuration));
+}
+
+} // namespace vembra::storage

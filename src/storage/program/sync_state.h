@@ -1,17 +1,44 @@
 #pragma once
 
-#include "base/result.h"
-
-#include <optional>
-#include <string>
+#include "records/sync.h"
+#include "records/vault_id.h"
+#include "storage/databases/record_rows.h"
 
 namespace vembra::storage {
-class Connection;
-}
+class Storage;
+} // namespace vembra::storage
 
 namespace vembra::storage::sync {
 
 // The greatest clock stamp in a vault's database; nothing when no row has one.
 Result<std::optional<std::string>> max_local_hlc(Connection&);
 
+// How far a vault's changes of one kind have been sent. `otherwise` is where a kind begins that was never sent; it may
+// lie past what this kind has to send, so an error is never taken for that.
+Result<std::optional<ChangeCursor>> load_outbound_cursor(
+    Connection&, VaultId const&, std::string_view entity_kind, std::optional<std::string> const& otherwise = {});
+Result<void> upsert_outbound_cursor(
+    Connection&, VaultId const&, std::string_view entity_kind, ChangeCursor const&, int64_t now_ms);
+
+// How far the changes of another device have been taken over.
+Result<void> upsert_peer_cursor(
+    Connection&, std::string_view peer_device_id, VaultId const&, std::string_view stamp, int64_t now_ms);
+
+// Entries of the operation log up to a stamp have left the device; how many that were.
+Result<int64_t> mark_oplog_synced(Connection&, VaultId const&, std::string_view stamp);
+
+// The first and the last clock stamp among many.
+struct HlcRange {
+    std::optional<std::string> first;
+    std::optional<std::string> last;
+
+    void widen(std::string_view stamp);
+};
+
 } // namespace vembra::storage::sync
+
+namespace vembra::storage {
+
+Result<void> write_sync_configuration_setting(Storage&, VaultId const&, records::SyncConfiguration const&);
+
+} // namespace vembra::storage

@@ -1,0 +1,59 @@
+#include "records/segment_payload.h"
+
+#include "records/record.h"
+
+namespace vembra::records {
+
+RecordTable const& VbzPayload::record()
+{
+    using P = VbzPayload;
+    auto const member = [](auto pointer, std::string_view key) { return field(pointer, key).as(key); };
+    static RecordTable const table("VbzPayload", "",
+        {
+            member(&P::vault_id, "vault_id"),
+            member(&P::origin_device_id, "origin_device_id"),
+            member(&P::start_hlc, "start_hlc"),
+            member(&P::end_hlc, "end_hlc"),
+            member(&P::dictionary, "dictionary"),
+            member(&P::sessions, "sessions"),
+            member(&P::focus_blocks, "focus_blocks"),
+            member(&P::tombstones, "tombstones"),
+            member(&P::document_artifacts, "document_artifacts").or_default(),
+            member(&P::work_actions, "work_actions").or_default(),
+            member(&P::chat_threads, "chat_threads").or_default(),
+            member(&P::chat_messages, "chat_messages").or_default(),
+            member(&P::kg_entities, "kg_entities").or_default(),
+            member(&P::kg_relations, "kg_relations").or_default(),
+            member(&P::decisions_and_notes, "decisions_and_notes").or_default(),
+            member(&P::document_chunks, "document_chunks").or_default(),
+            member(&P::created_at_ms, "created_at_ms"),
+        });
+    return table;
+}
+
+template <typename Record>
+static DecisionOrNote carrier_of(
+    Record const& record, std::string_view category, std::string const& id, std::string const& title)
+{
+    return {.id = id,
+        .vault_id = record.vault_id,
+        .title = title,
+        .content = serialize(record),
+        .category = std::string(category),
+        .created_at = record.created_at_ms,
+        .updated_at = record.updated_at_ms,
+        .updated_at_hlc = record.hlc_timestamp};
+}
+
+std::vector<DecisionOrNote> pack_memory_carriers(std::vector<DecisionOrNote> decisions,
+    std::vector<SemanticFactRecord> const& facts, std::vector<ProceduralMemoryRecord> const& playbooks)
+{
+    for (SemanticFactRecord const& fact : facts)
+        decisions.push_back(carrier_of(fact, CARRIED_FACT, "__sync_sf:" + fact.fact_id, fact.subject));
+    for (ProceduralMemoryRecord const& playbook : playbooks)
+        decisions.push_back(
+            carrier_of(playbook, CARRIED_PLAYBOOK, "__sync_pm:" + playbook.proc_id, playbook.playbook_title));
+    return decisions;
+}
+
+} // namespace vembra::records

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "records/chat.h"
+#include "records/documents.h"
+#include "records/graph.h"
+#include "records/knowledge.h"
+#include "records/session_columns.h"
+#include "records/sync.h"
+
+namespace vembra::records {
+
+// The changes of one vault as one device wrote them: what a segment between devices and a backup archive hold.
+struct VbzPayload {
+    std::string vault_id;
+    std::string origin_device_id;
+    std::string start_hlc; // the first and the last clock stamp among the records
+    std::string end_hlc;
+    std::vector<std::string> dictionary; // of the sessions' texts
+    ColumnarSessions sessions;
+    std::vector<FocusBlock> focus_blocks;
+    std::vector<SyncTombstoneRecord> tombstones;
+    std::vector<DocumentArtifact> document_artifacts;
+    std::vector<WorkAction> work_actions;
+    std::vector<ChatThread> chat_threads;
+    std::vector<ChatMessage> chat_messages;
+    std::vector<KgEntity> kg_entities;
+    std::vector<KgRelation> kg_relations;
+    std::vector<DecisionOrNote> decisions_and_notes; // and what travels in their form
+    std::vector<DocumentChunkV2> document_chunks;
+    int64_t created_at_ms = 0;
+
+    static RecordTable const& record();
+};
+
+// Facts and playbooks have no list of their own in a payload, which older versions read too. They travel as decisions
+// of these categories, whose content is the record as JSON.
+inline constexpr std::string_view CARRIED_FACT = "__vembra_sync_semantic_fact_v1";
+inline constexpr std::string_view CARRIED_PLAYBOOK = "__vembra_sync_procedural_memory_v1";
+std::vector<DecisionOrNote> pack_memory_carriers(std::vector<DecisionOrNote> decisions,
+    std::vector<SemanticFactRecord> const&, std::vector<ProceduralMemoryRecord> const&);
+
+} // namespace vembra::records

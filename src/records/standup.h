@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace vembra::records {
+
+class RecordTable;
+
+// A file of a repository with changes that aren't committed.
+struct GitFileDiffStat {
+    std::string file_path;
+    uint32_t lines_added = 0;
+    uint32_t lines_removed = 0;
+    std::optional<std::string> diff_snippet;
+
+    static RecordTable const& record();
+};
+
+// What a day brought for one project.
+struct StandupProjectSummary {
+    std::string project_name;
+    int64_t duration_seconds = 0;
+    std::optional<std::string> git_branch;
+    std::optional<std::string> workspace_path;
+    std::vector<std::string> achievements;
+    std::vector<std::string> touched_files;
+    std::vector<std::string> staged_notes;
+    std::vector<std::string> commit_messages;
+    std::vector<GitFileDiffStat> working_tree_diffs;
+
+    static RecordTable const& record();
+};
+
+// The summaries as they stand in a report's JSON, whose keys are sorted.
+std::string project_summaries_to_json(std::vector<StandupProjectSummary> const&);
+
+} // namespace vembra::records

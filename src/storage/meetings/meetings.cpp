@@ -1,0 +1,262 @@
+#include "storage/meetings/meetings.h"
+
+#include "base/identifiers.h"
+#include "base/lists.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "records/compliance_mode.h"
+#include "rules/personal_data.h"
+#include "storage/databases/save_records.h"
+#include "storage/program/device_id.h"
+#include "storage/vaults/vault_profiles.h"
+
+#include <fmt/format.h>
+
+namespace vembra::storage {
+
+std::string_view normalize_capture_mode(std::string_view name)
+{
+    struct Mode {
+        std::string_view stored;
+        std::vector<std::string_view> also;
+    };
+    static std::vector<Mode> const MODES = {
+        {"wasapi_loopback", {"wasapi_loopback_and_mic"}},
+        {"coreaudio_tap", {"macos_catap_loopback"}},
+        {"screencapturekit", {"macos_sck_loopback"}},
+        {"pipewire", {"pipewire_loopback", "pulseaudio_loopback"}},
+    };
+    std::string const plain = text::ascii_lower(text::trim(name));
+    for (Mode const& mode : MODES) {
+        if (plain == mode.stored || is_one_of(plain, mode.also))
+            return mode.stored;
+    }
+    return "mic_only";
+}
+
+static bool is_strict(Storage& storage, VaultId const& vault)
+{
+    return keeps_personal_data_strictly(vault_profile_in_force(storage, vault).compliance_mode);
+}
+
+static Result<std::vector<MeetingActionItemRecord>> list_action_items(
+    Connection& db, ColumnCipher const& cipher, std::string_view meeting_id)
+{
+    return load<MeetingActionItemRecord>(db, &cipher,
+        "WHERE meeting_id = ?1 AND +vault_id = ?2 ORDER BY created_at_ms ASC, rowid ASC", meeting_id,
+        cipher.vault().text());
+}
+
+Result<std::optional<MeetingDetailPayload>> read_meeting_detail(
+    Storage& storage, VaultId const& vault, std::string_view meeting_id)
+{
+    using Detail = std::optional<MeetingDetailPayload>;
+    return storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<Detail> {
+        auto meeting = TRY(get_meeting(db, cipher, meeting_id));
+        if (!meeting)
+            return Detail();
+        MeetingDetailPayload detail {.meeting = std::move(*meeting)};
+        detail.utterances = TRY(list_meeting_utterances(db, cipher, meeting_id));
+        detail.action_items = TRY(list_action_items(db, cipher, meeting_id));
+        detail.project_name = TRY(db.first<std::string>("SELECT name FROM projects WHERE id = ?1 AND vault_id = ?2",
+            detail.meeting.project_id, cipher.vault().text()));
+        return Detail(std::move(detail));
+    });
+}
+
+static Result<int64_t> write_utterance(
+    Connection& db, ColumnCipher const& cipher, MeetingUtteranceRecord const& utterance)
+{
+    // Looking for an earlier text of it reads the whole index, so that is left out for all that is new.
+    if (TRY(vault_of(db, utterance)))
+        TRY(db.run("DELETE FROM meeting_utterances_fts WHERE utterance_id = ?1", utterance.id));
+    TRY(db.run("INSERT INTO meeting_utterances_fts (utterance_id, meeting_id, vault_id, speaker_label, text) "
+               "VALUES (?1, ?2, ?3, ?4, ?5)",
+        utterance.id, utterance.meeting_id, cipher.vault().text(), utterance.speaker_label, utterance.text));
+    return upsert(db, cipher, utterance);
+}
+
+Result<void> store_utterance(Storage& storage, MeetingUtteranceRecord utterance)
+{
+    bool const strict = is_strict(storage, VaultId(utterance.vault_id));
+    for (std::string* text : {&utterance.text, &utterance.speaker_label})
+        *text = rules::redact_secrets_and_phi(*text, strict);
+    return save_records(storage, std::span<MeetingUtteranceRecord const>(&utterance, 1), write_utterance);
+}
+
+static Result<void> write_action_item(Connection& db, ColumnCipher const& cipher, MeetingActionItemRecord const& item)
+{
+    if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM meeting_action_items WHERE id = ?1)", item.id)))
+        return fail(ErrorCode::Invalid, fmt::format("The action item '{}' belongs to another meeting", item.id));
+    TRY(upsert(db, cipher, item));
+    return {};
+}
+
+Result<void> replace_meeting_action_items(
+    Storage& storage, VaultId const& vault, std::string_view meeting_id, std::vector<MeetingActionItemRecord> items)
+{
+    bool const strict = is_strict(storage, vault);
+    for (MeetingActionItemRecord& item : items) {
+        item.meeting_id = meeting_id;
+        item.description = rules::redact_secrets_and_phi(item.description, strict);
+        std::string const owner(text::trim(item.owner_label.value_or("")));
+        item.owner_label = owner.empty() ? std::nullopt : std::optional(owner);
+    }
+    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<void> {
+        TRY(db.run(
+            "DELETE FROM meeting_action_items WHERE meeting_id = ?1 AND vault_id = ?2", meeting_id, vault.text()));
+        for (MeetingActionItemRecord const& item : items)
+            TRY(write_action_item(db, cipher, item));
+        return {};
+    });
+}
+
+namespace meetings {
+
+Result<void> create_meeting(Storage& storage, MeetingRecord meeting)
+{
+    if (meeting.raw_audio_persisted != 0)
+        return fail(ErrorCode::Invalid, "HARD INVARIANT VIOLATION: raw_audio_persisted must always be 0");
+    bool const strict = is_strict(storage, VaultId(meeting.vault_id));
+    for (std::string* text : {&meeting.title, &meeting.user_bullets_md, &meeting.blended_summary_md})
+        *text = rules::redact_secrets_and_phi(*text, strict);
+    meeting.capture_mode = normalize_capture_mode(meeting.capture_mode);
+    std::string const device = get_or_create_device_id(storage).value_or("local");
+    return save_records(storage, std::span<MeetingRecord const>(&meeting, 1),
+        [&](Connection& db, ColumnCipher const& cipher, MeetingRecord const& record) {
+            return insert_meeting(db, cipher, record, device);
+        });
+}
+
+Result<int64_t> insert_meeting(
+    Connection& db, ColumnCipher const& cipher, MeetingRecord const& meeting, std::string_view origin_device_id)
+{
+    int64_t const row = TRY(upsert(db, cipher, meeting));
+    TRY(db.run("INSERT INTO sync_oplog (op_id, hlc_timestamp, origin_device_id, vault_id, entity_kind, entity_id, "
+               "op_kind, synced, created_at_ms) "
+               "SELECT ?2, hlc_timestamp, ?3, vault_id, 'meeting', id, 'UPSERT', 0, ?4 FROM meetings WHERE rowid = ?1",
+        row, random_uuid(), origin_device_id, now_ms()));
+    return row;
+}
+
+records::RecordTable const& MeetingSummary::record()
+{
+    using M = MeetingSummary;
+    using records::field;
+    static records::RecordTable const table("MeetingSummary", "",
+        {
+            field(&M::id, "id"),
+            field(&M::vault_id, "vault_id"),
+            field(&M::title, "title"),
+            field(&M::started_at_ms, "started_at_ms"),
+            field(&M::ended_at_ms, "ended_at_ms"),
+            field(&M::duration_seconds, "duration_seconds"),
+            field(&M::participant_count, "participant_count"),
+            field(&M::summary_snippet, "summary_snippet"),
+            field(&M::project_id, "project_id"),
+            field(&M::capture_mode, "capture_mode"),
+            field(&M::action_item_count, "action_item_count"),
+            field(&M::open_action_item_count, "open_action_item_count"),
+        });
+    return table;
+}
+
+// Without its headings.
+static std::optional<std::string> first_line(std::string_view markdown)
+{
+    constexpr size_t MOST_CHARACTERS = 180;
+    for (std::string_view line : text::lines(markdown)) {
+        line = text::trim(line);
+        if (!line.empty() && !line.starts_with('#'))
+            return std::string(text::first_chars(line, MOST_CHARACTERS));
+    }
+    return std::nullopt;
+}
+
+static MeetingSummary summary_of(MeetingRecord const& meeting)
+{
+    MeetingSummary summary {.id = meeting.id,
+        .vault_id = meeting.vault_id,
+        .title = meeting.title,
+        .started_at_ms = meeting.started_at_ms,
+        .ended_at_ms = meeting.ended_at_ms,
+        .summary_snippet = first_line(meeting.blended_summary_md),
+        .project_id = meeting.project_id,
+        .capture_mode = meeting.capture_mode};
+    int64_t const length = meeting.ended_at_ms.value_or(meeting.started_at_ms) - meeting.started_at_ms;
+    summary.duration_seconds = uint64_t(std::max<int64_t>(length, 0) / SECOND_MS);
+    if (auto const attendees = records::deserialize<std::vector<std::string>>(meeting.attendees_json))
+        summary.participant_count = std::max<uint64_t>(attendees->size(), 1);
+    return summary;
+}
+
+Result<std::vector<MeetingSummary>> list_meetings(Connection& db, ColumnCipher const& cipher, size_t limit)
+{
+    std::vector<MeetingSummary> summaries;
+    for (MeetingRecord const& meeting : TRY(load<MeetingRecord>(db, &cipher,
+             "WHERE vault_id = ?1 AND deleted_at_ms IS NULL ORDER BY started_at_ms DESC LIMIT ?2",
+             cipher.vault().text(), limit))) {
+        MeetingSummary& summary = summaries.emplace_back(summary_of(meeting));
+        TRY(db.each(
+            "SELECT COUNT(*), COALESCE(SUM(status = 'open'), 0) FROM meeting_action_items WHERE meeting_id = ?1",
+            [&](Row const& row) {
+                summary.action_item_count = uint64_t(row.integer(0));
+                summary.open_action_item_count = uint64_t(row.integer(1));
+            },
+            meeting.id));
+    }
+    return summaries;
+}
+
+} // namespace meetings
+
+Result<std::optional<MeetingRecord>> get_meeting(
+    Connection& db, ColumnCipher const& cipher, std::string_view meeting_id)
+{
+    return load_first<MeetingRecord>(
+        db, &cipher, "WHERE id = ?1 AND vault_id = ?2 AND deleted_at_ms IS NULL", meeting_id, cipher.vault().text());
+}
+
+Result<std::vector<MeetingUtteranceRecord>> list_meeting_utterances(
+    Connection& db, ColumnCipher const& cipher, std::string_view meeting_id)
+{
+    return load<MeetingUtteranceRecord>(db, &cipher,
+        "WHERE meeting_id = ?1 AND +vault_id = ?2 ORDER BY start_offset_ms ASC, rowid ASC", meeting_id,
+        cipher.vault().text());
+}
+
+Result<std::vector<MeetingActionItemRecord>> documents::list_open_action_items(
+    Connection& db, ColumnCipher const& cipher, size_t limit)
+{
+    return load<MeetingActionItemRecord>(db, &cipher,
+        "WHERE vault_id = ?1 AND status = 'open' ORDER BY created_at_ms DESC, rowid DESC LIMIT ?2",
+        cipher.vault().text(), limit);
+}
+
+Result<std::vector<documents::MeetingUtteranceHit>> documents::search_meeting_utterances(
+    Connection& db, ColumnCipher const& cipher, int64_t earliest_start_ms, std::string_view expression, size_t limit)
+{
+    std::vector<MeetingUtteranceHit> hits;
+    TRY(db.each(
+        "SELECT f.utterance_id, f.meeting_id, m.title, f.vault_id, f.speaker_label, f.text, u.start_offset_ms, "
+        "m.started_at_ms, bm25(meeting_utterances_fts) AS rank FROM meeting_utterances_fts f "
+        "JOIN meetings m ON m.id = f.meeting_id AND m.vault_id = f.vault_id "
+        "JOIN meeting_utterances u ON u.id = f.utterance_id WHERE f.vault_id = ?1 AND m.deleted_at_ms IS NULL "
+        "AND m.started_at_ms >= ?2 AND meeting_utterances_fts MATCH ?3 ORDER BY rank ASC LIMIT ?4",
+        [&](Row const& row) -> Result<void> {
+            hits.push_back({.utterance_id = row.get<std::string>(0),
+                .meeting_id = row.get<std::string>(1),
+                .meeting_title = TRY(cipher.open(row.text(1), row.text(2))),
+                .vault_id = row.get<std::string>(3),
+                .speaker_label = row.get<std::string>(4),
+                .text = row.get<std::string>(5),
+                .start_offset_ms = row.integer(6),
+                .meeting_started_at_ms = row.integer(7),
+                .score = std::max(0.0, -row.real(8))});
+            return {};
+        },
+        cipher.vault().text(), earliest_start_ms, expression, limit));
+    return hits;
+}
+
+} // namespace vembra::storage

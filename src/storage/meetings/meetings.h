@@ -1,0 +1,79 @@
+#pragma once
+
+#include "records/meetings.h"
+#include "storage/storage.h"
+
+namespace vembra::storage {
+
+using records::MeetingActionItemRecord;
+using records::MeetingDetailPayload;
+using records::MeetingRecord;
+using records::MeetingUtteranceRecord;
+
+// One of the five names that are stored, whatever a capture path calls itself; "mic_only" for what isn't known.
+std::string_view normalize_capture_mode(std::string_view);
+
+// A meeting with all that belongs to it, as it is at one moment.
+Result<std::optional<MeetingDetailPayload>> read_meeting_detail(Storage&, VaultId const&, std::string_view meeting_id);
+
+// These three store texts without the secrets and personal data in them, as strictly as the vault asks.
+Result<void> store_utterance(Storage&, MeetingUtteranceRecord); // it can be searched at once
+Result<void> replace_meeting_action_items(
+    Storage&, VaultId const&, std::string_view meeting_id, std::vector<MeetingActionItemRecord>);
+
+namespace meetings {
+
+// Stores a new meeting or what has changed of one. A record that claims to have kept sound is refused.
+Result<void> create_meeting(Storage&, MeetingRecord);
+Result<int64_t> insert_meeting(
+    Connection&, ColumnCipher const&, MeetingRecord const&, std::string_view origin_device_id);
+
+// A meeting in a list.
+struct MeetingSummary {
+    std::string id;
+    std::string vault_id;
+    std::string title;
+    int64_t started_at_ms = 0;
+    std::optional<int64_t> ended_at_ms;
+    uint64_t duration_seconds = 0; // 0 while it goes on
+    uint64_t participant_count = 1;
+    std::optional<std::string> summary_snippet; // its first line of text
+    std::optional<std::string> project_id;
+    std::string capture_mode;
+    uint64_t action_item_count = 0;
+    uint64_t open_action_item_count = 0;
+
+    static records::RecordTable const& record();
+};
+Result<std::vector<MeetingSummary>> list_meetings(Connection&, ColumnCipher const&, size_t limit); // newest first
+
+} // namespace meetings
+
+// One meeting that isn't deleted, and what was said in it, in order.
+Result<std::optional<MeetingRecord>> get_meeting(Connection&, ColumnCipher const&, std::string_view meeting_id);
+Result<std::vector<MeetingUtteranceRecord>> list_meeting_utterances(
+    Connection&, ColumnCipher const&, std::string_view meeting_id);
+
+namespace documents {
+
+Result<std::vector<MeetingActionItemRecord>> list_open_action_items(
+    Connection&, ColumnCipher const&, size_t limit); // of all meetings, newest first
+
+struct MeetingUtteranceHit {
+    std::string utterance_id;
+    std::string meeting_id;
+    std::string meeting_title;
+    std::string vault_id;
+    std::string speaker_label;
+    std::string text;
+    int64_t start_offset_ms = 0;
+    int64_t meeting_started_at_ms = 0;
+    double score = 0; // higher is better
+};
+// What was said that matches an expression for the full-text index, best first, in meetings since a time.
+Result<std::vector<MeetingUtteranceHit>> search_meeting_utterances(
+    Connection&, ColumnCipher const&, int64_t earliest_start_ms, std::string_view expression, size_t limit);
+
+} // namespace documents
+
+} // namespace vembra::storage
