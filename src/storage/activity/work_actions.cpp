@@ -68,9 +68,10 @@ Result<std::vector<WorkAction>> documents::list_project_work_actions(
     constexpr size_t FEWEST_LOOKED_THROUGH = 50;
     std::string const& vault = cipher.vault().text();
     std::vector<WorkAction> actions = TRY(load<WorkAction>(db, &cipher,
-        "WHERE vault_id = ?1 AND (artifact_id IN (SELECT artifact_id FROM document_artifacts "
-        "WHERE LOWER(TRIM(project_name)) = LOWER(?2)) OR session_id IN (SELECT id FROM activity_sessions "
-        "WHERE LOWER(TRIM(project_name)) = LOWER(?2) OR instr(LOWER(workspace_path), LOWER(?2)))) "
+        "WHERE vault_id = ?1 AND (EXISTS(SELECT 1 FROM document_artifacts a WHERE a.artifact_id = "
+        "work_actions.artifact_id AND LOWER(TRIM(a.project_name)) = LOWER(?2)) "
+        "OR EXISTS(SELECT 1 FROM activity_sessions s WHERE s.id = work_actions.session_id "
+        "AND (LOWER(TRIM(s.project_name)) = LOWER(?2) OR instr(LOWER(s.workspace_path), LOWER(?2))))) "
         "ORDER BY timestamp_ms DESC LIMIT ?3",
         vault, text::trim(project), limit));
     if (!actions.empty())

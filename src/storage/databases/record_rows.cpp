@@ -128,10 +128,7 @@ std::string changes_after(
     std::string_view const after = !cursor ? ""
         : cursor->stamp.empty()            ? "AND ({0} > ?3 OR {1} > ?4)"
                                            : "AND {0} >= ?3 AND ({0} > ?3 OR {1} > ?4)";
-    // The index that has the order begins with the vault in two tables only; in the others the engine must not choose
-    // another one for the vault's sake.
-    std::string_view const vault = stamp == "updated_at_hlc" ? "vault_id" : "+vault_id";
-    return fmt::format("WHERE {} = ?1 {} {} ORDER BY {}, {} LIMIT ?2", vault,
+    return fmt::format("WHERE +vault_id = ?1 {} {} ORDER BY {}, {} LIMIT ?2",
         fmt::format(fmt::runtime(after), stamp, id), condition, stamp, id);
 }
 

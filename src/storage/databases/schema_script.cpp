@@ -102,6 +102,8 @@ CREATE TABLE IF NOT EXISTS activity_sessions (
 CREATE INDEX IF NOT EXISTS idx_sessions_time ON activity_sessions (start_time, end_time);
 CREATE INDEX IF NOT EXISTS idx_sessions_vault_time ON activity_sessions (vault_id, start_time, end_time);
 CREATE INDEX IF NOT EXISTS idx_sessions_vault_end ON activity_sessions (vault_id, end_time);
+CREATE INDEX IF NOT EXISTS idx_sessions_time_spent
+    ON activity_sessions (vault_id, project_id, project_name, duration_seconds);
 CREATE INDEX IF NOT EXISTS idx_sessions_project ON activity_sessions (project_name);
 CREATE INDEX IF NOT EXISTS idx_sessions_app ON activity_sessions (app_name);
 CREATE INDEX IF NOT EXISTS idx_sessions_git_branch ON activity_sessions (git_branch);
