@@ -1,4 +1,6 @@
 #include "records/app_category.h"
+#include "records/auth_provider.h"
+#include "records/chat.h"
 #include "records/embedding_target_kind.h"
 
 #include <gtest/gtest.h>
@@ -19,6 +21,11 @@ TEST(Kinds, stored_names_read_back_and_everyday_words_are_understood)
     for (char const* other : {"Other", "", "coding!", "\u00c9MAIL"})
         EXPECT_EQ(parse_app_category(other), AppCategory::General) << other;
     EXPECT_EQ(app_category_named("coding"), std::nullopt);
+
+    EXPECT_EQ(parse_auth_provider(" Okta_SAML"), AuthProvider::Saml);
+    EXPECT_EQ(parse_auth_provider("github"), AuthProvider::EmailMagicLink);
+    EXPECT_EQ(parse_model_tier(" BYOK_Cloud "), ModelTier::ByokCloud);
+    EXPECT_EQ(parse_model_tier("extractive"), ModelTier::OfflineExtractive);
 
     EXPECT_EQ(parse_embedding_target_kind(" focus_block "), EmbeddingTargetKind::FocusBlock);
     for (char const* other : {"FocusBlock", "DOCUMENTCHUNK", "DECISION"})

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "records/record.h"
-#include "storage/databases/record_rows.h"
+#include "storage/databases/save_records.h"
 
 namespace vembra::storage {
 
@@ -13,23 +13,18 @@ static void drop_unless_stored(Connection& db, std::string_view sql, std::option
         id.reset();
 }
 
-Result<void> write_work_action(Connection& db, ColumnCipher const& cipher, WorkAction action)
+Result<int64_t> write_work_action(Connection& db, ColumnCipher const& cipher, WorkAction action)
 {
     if (action.diff_patch && action.diff_patch->empty())
         action.diff_patch.reset();
     drop_unless_stored(db, "SELECT 1 FROM activity_sessions WHERE id = ?1", action.session_id);
     drop_unless_stored(db, "SELECT 1 FROM document_artifacts WHERE artifact_id = ?1", action.artifact_id);
-    // An action that moves to another vault begins anew: what it kept is sealed for the old one.
-    TRY(db.run(
-        "DELETE FROM work_actions WHERE action_id = ?1 AND vault_id <> ?2", action.action_id, cipher.vault().text()));
-    TRY(upsert(db, cipher, action));
-    return {};
+    return upsert(db, cipher, action);
 }
 
 Result<void> insert_work_action(Storage& storage, WorkAction const& action)
 {
-    return storage.write(VaultId(action.vault_id),
-        [&](Connection& db, ColumnCipher const& cipher) { return write_work_action(db, cipher, action); });
+    return save_records(storage, std::span(&action, 1), write_work_action);
 }
 
 Result<std::vector<WorkAction>> documents::list_work_actions(
