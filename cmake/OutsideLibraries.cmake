@@ -22,6 +22,7 @@ outside_from_pkgconfig(zstd libzstd)
 outside_from_pkgconfig(zip libzip)
 outside_from_pkgconfig(freetype freetype2)
 outside_from_pkgconfig(json nlohmann_json)
+outside_from_pkgconfig(archive libarchive)
 outside_from_pkgconfig(brotli libbrotlidec)
 outside_from_pkgconfig(webkit webkit2gtk-4.1 gio-unix-2.0 dbusmenu-glib-0.4 x11)
 

@@ -2,10 +2,13 @@
 
 #include "base/text.h"
 #include "commands/activity_commands.h"
+#include "commands/chat_commands.h"
 #include "commands/document_commands.h"
+#include "commands/model_commands.h"
 #include "commands/search_commands.h"
 #include "commands/storage_commands.h"
 #include "commands/thread_commands.h"
+#include "commands/user_keys.h"
 
 #include <algorithm>
 #include <exception>
@@ -92,11 +95,14 @@ CommandRegistry const& registry()
     static CommandRegistry const commands = [] {
         CommandRegistry result;
         add_activity_commands(result);
+        add_chat_commands(result);
         add_document_commands(result);
+        add_model_commands(result);
         add_privacy_commands(result);
         add_search_commands(result);
         add_storage_commands(result);
         add_thread_commands(result);
+        add_user_key_commands(result);
         return result;
     }();
     return commands;

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "daemon/activity/tracker.h"
 #include "ingestor/passage_vectors.h"
+#include "platform/core_dumps.h"
 
 namespace vembra::daemon {
 
@@ -10,6 +11,7 @@ static constexpr std::string_view TARGET = "daemon_state";
 
 Result<std::shared_ptr<DaemonRuntimeState>> DaemonRuntimeState::open(storage::StorageOptions options, Clock& clock)
 {
+    platform::keep_memory_out_of_core_dumps();
     options.clock = &clock;
     return std::shared_ptr<DaemonRuntimeState>(
         new DaemonRuntimeState(TRY(storage::Storage::open(std::move(options))), clock));
@@ -28,6 +30,7 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_privacy_gate(*m_storage, clock)
     , m_capture_mode(*m_storage)
     , m_activity(std::make_unique<ActivityTracker>(*this))
+    , m_llm(m_storage)
 {
     if (m_active_vault.locked())
         log::info(TARGET, "Active vault '{}' is passphrase locked; starting in locked state without throwaway key",

@@ -11,6 +11,7 @@
 #include "daemon/work_actions.h"
 #include "daemon/worker.h"
 #include "ingestor/ingestor.h"
+#include "llm/bridge.h"
 #include "rag/find_passages.h"
 #include "resolver/git.h"
 #include "storage/storage.h"
@@ -36,6 +37,7 @@ public:
     ingestor::Ingestor& ingestor() { return m_ingestor; }
     vector::LocalEmbeddingEngine& embedder() { return *m_embedder; }
     protocol::HlcClock& hlc() { return m_storage->hlc(); }
+    llm::LlmBridge& llm() { return m_llm; }
     Clock& clock() { return m_clock; }
     EventHub& events() { return m_events; } // for what nobody called for; commands tell their caller's sink
     resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
@@ -87,6 +89,7 @@ private:
     PrivacyGate m_privacy_gate;
     CaptureModeInForce m_capture_mode;
     WorkActionRecorder m_work_actions {*this};
+    llm::LlmBridge m_llm;
     BackgroundJob m_embedding;
     std::unique_ptr<ActivityTracker> m_activity;
     DaemonWorker m_worker;

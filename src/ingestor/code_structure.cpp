@@ -258,6 +258,34 @@ std::vector<CodeDefinition> name_definitions(std::string_view code, std::optiona
     return names;
 }
 
+std::vector<std::string> collect_identifiers(std::string_view code, std::string_view language)
+{
+    constexpr std::string_view KINDS[] = {"identifier", "type_identifier", "field_identifier", "property_identifier",
+        "shorthand_property_identifier", "shorthand_property_identifier_pattern", "namespace_identifier",
+        "scoped_identifier", "scoped_type_identifier", "member_expression"};
+    constexpr size_t SHORTEST = 2, LONGEST = 96;
+    std::vector<std::string> names;
+    Grammar const* const grammar = grammar_of(language);
+    Tree const tree = grammar ? parse(code, grammar->language()) : nullptr;
+    if (!tree)
+        return names;
+    Cursor cursor(tree);
+    for (bool more = cursor.to_first_child(); more;) {
+        TSNode const node = cursor.node();
+        std::string_view const name =
+            is_one_of(std::string_view(ts_node_type(node)), KINDS) ? text_of(node, code) : std::string_view();
+        if (name.size() >= SHORTEST && name.size() <= LONGEST) {
+            names.emplace_back(name);
+            for (std::string_view part : text::runs_of(name, [](char32_t c) { return c != ':' && c != '.'; })) {
+                if (part.size() >= SHORTEST && part != name)
+                    names.emplace_back(part);
+            }
+        }
+        more = (!grammar->role_of(node).is_opaque && cursor.to_first_child()) || cursor.to_next_outside();
+    }
+    return names;
+}
+
 int bracket_balance(std::string_view line)
 {
     int balance = 0;

@@ -30,6 +30,10 @@ std::optional<std::vector<Definition>> collect_definitions(
 std::vector<CodeDefinition> name_definitions(std::string_view code, std::optional<std::string_view> language);
 CodeDefinition named(Definition const&);
 
+// The names that code uses, outside comments and quoted text, and the parts of those that are put together. None when
+// the language has no grammar here.
+std::vector<std::string> collect_identifiers(std::string_view code, std::string_view language);
+
 // How many braces a line opens more than it closes, outside quoted text.
 int bracket_balance(std::string_view line);
 

@@ -20,19 +20,6 @@ struct HttpHeader {
     bool secret = false; // a key or a token: the request then follows no redirect, so that nobody else gets it
 };
 
-struct HttpRequest {
-    std::string url;
-    std::string method = "GET";
-    std::vector<HttpHeader> headers;
-    std::string body;
-    std::chrono::milliseconds connect_limit = std::chrono::seconds(10);
-    std::chrono::milliseconds time_limit = std::chrono::seconds(60); // for all of it; 0 is no limit
-    std::chrono::seconds stall_limit = std::chrono::seconds(30); // without a single byte
-    uint64_t most_bytes = 64 << 20; // of the answer
-    // Takes the body of a successful answer piece by piece instead of HttpResponse::body. Its error ends the request.
-    std::function<Result<void>(ByteView)> on_body;
-};
-
 struct HttpResponse {
     int status = 0;
     std::vector<HttpHeader> headers; // of every answer on the way, the last one's last
@@ -41,6 +28,22 @@ struct HttpResponse {
     bool is_success() const { return status >= 200 && status < 300; }
     std::string_view header(std::string_view name) const; // the last one of that name; empty when there is none
 };
+
+struct HttpRequest {
+    std::string url;
+    std::string method = "GET";
+    std::vector<HttpHeader> headers;
+    std::string body;
+    std::chrono::milliseconds connect_limit = std::chrono::seconds(10);
+    std::chrono::milliseconds time_limit = std::chrono::seconds(60); // for all of it; 0 is no limit
+    std::chrono::seconds stall_limit = std::chrono::seconds(30); // without a single byte; on_body may change it
+    uint64_t most_bytes = 64 << 20; // of the answer
+    std::function<void(HttpResponse const&)> on_head; // hears the headers of a successful answer before its body
+    // Takes the body of a successful answer piece by piece instead of HttpResponse::body. Its error ends the request.
+    std::function<Result<void>(ByteView)> on_body;
+};
+
+std::string status_text(int status); // "404 Not Found"
 
 // How the program speaks to other machines. An answer with any status is a success here; an error is a request that got
 // none: ErrorCode::Network, Cancelled, TooLarge, or what on_body said. No message holds the address, which may hold a

@@ -37,7 +37,38 @@ std::optional<Url> parse_url(std::string const& text)
             return std::string();
         return std::string(std::unique_ptr<char, decltype(&curl_free)>(value, curl_free).get());
     };
-    return Url {text::ascii_lower(part(CURLUPART_SCHEME)), name_in_dns(part(CURLUPART_HOST)), part(CURLUPART_PATH)};
+    Url url {text::ascii_lower(part(CURLUPART_SCHEME)), name_in_dns(part(CURLUPART_HOST)), part(CURLUPART_PATH)};
+    url.port = part(CURLUPART_PORT);
+    if ((url.scheme == "https" && url.port == "443") || (url.scheme == "http" && url.port == "80"))
+        url.port.clear();
+    url.has_credentials = !part(CURLUPART_USER).empty() || !part(CURLUPART_PASSWORD).empty();
+    url.has_query = text.find_first_of("?#") != text.npos;
+    return url;
+}
+
+std::string Url::origin() const
+{
+    return scheme + "://" + host + (port.empty() ? "" : ":" + port);
+}
+
+std::string join_url(std::string_view base, std::string_view path)
+{
+    base = text::trim_end_chars(text::trim(base), "/");
+    if (path.starts_with("/v1/") && base.ends_with("/v1"))
+        base.remove_suffix(3);
+    return std::string(base) + std::string(path);
+}
+
+std::string percent_encoded(std::string_view text)
+{
+    std::string result;
+    for (char c : text) {
+        if (text::is_ascii_letter_or_digit(c) || std::string_view("-._~").find(c) != std::string_view::npos)
+            result += c;
+        else
+            result += "%" + text::ascii_upper(hex_encode(bytes_of({&c, 1})));
+    }
+    return result;
 }
 
 std::string percent_decoded(std::string_view text)

@@ -42,6 +42,18 @@ Field Field::as(std::string_view json_key) &&
     return std::move(*this);
 }
 
+Field Field::or_read_as(std::string_view json_key) &&
+{
+    alias = json_key;
+    return std::move(*this);
+}
+
+Field Field::never_null() &&
+{
+    refuses_null = true;
+    return std::move(*this);
+}
+
 Field Field::or_default() &&
 {
     required = false;
@@ -238,6 +250,8 @@ Result<void> RecordTable::read_member(json::Reader& reader, void* record, size_t
         : has_two_spellings && fields[index + 1].only_in_objects && slots.given & (bit << 1);
     if (other_goes_first)
         return field.type->check_json(reader);
+    if (field.refuses_null && reader.peek() == json::Reader::Kind::Null)
+        return reader.wrong_type("a number");
     slots.given |= bit;
     return field.type->read_json(reader, member);
 }
@@ -249,10 +263,10 @@ Result<void> RecordTable::read_object(json::Reader& reader, void* record) const
     TRY(reader.object([&](std::string_view key) -> Result<void> {
         for (size_t tried = 0; tried < fields.size() && !key.empty(); ++tried) {
             size_t const index = (next + tried) % fields.size();
-            if (fields[index].key != key)
+            if (fields[index].key != key && (fields[index].alias.empty() || fields[index].alias != key))
                 continue;
             if (slots.seen & uint64_t(1) << index)
-                return reader.failure(fmt::format("duplicate field `{}`", key));
+                return reader.failure(fmt::format("duplicate field `{}`", fields[index].key));
             next = index + 1;
             return read_member(reader, record, index, slots);
         }

@@ -55,6 +55,7 @@ enum class Update {
 struct Field {
     std::string column; // empty for a member that only travels
     std::string key; // in JSON: the column's name in camelCase; empty for a member that is only stored
+    std::string alias; // another key that is read as this one
     size_t offset = 0;
     MemberType const* type = nullptr;
     bool required = true;
@@ -64,6 +65,7 @@ struct Field {
     bool stamp = false;
     bool second_spelling = false;
     bool only_in_objects = false;
+    bool refuses_null = false;
     Update update = Update::Replace;
     std::string lookup_column;
     std::string_view lookup_label;
@@ -71,7 +73,9 @@ struct Field {
     Field without_column() &&;
     Field without_json() &&;
     Field as(std::string_view json_key) &&; // where the column has another name
+    Field or_read_as(std::string_view json_key) &&; // both in one object are a repeated key
     Field or_default() &&; // JSON may lack it, and the column may be NULL
+    Field never_null() &&; // for numbers, which otherwise read null as 0
     Field or_left_out() &&; // JSON lacks it when it is empty
     Field encrypted() &&; // the column holds the text sealed for its vault and row
     // The column, whose name ends in "_json", holds the member as JSON text. Text that can't be read so counts as

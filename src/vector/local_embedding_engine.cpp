@@ -4,31 +4,16 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/data_folders.h"
+#include "platform/environment.h"
 #include "vector/onnx_model.h"
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <fmt/format.h>
 
 namespace vembra::vector {
 
 constexpr std::string_view LOG_TARGET = "vembra_core::vector";
-
-static std::string_view setting(char const* variable)
-{
-    char const* value = std::getenv(variable);
-    return text::trim(value ? value : "");
-}
-
-static std::filesystem::path models_folder()
-{
-    if (std::string_view const chosen = setting("VEMBRA_MODELS_DIR"); !chosen.empty())
-        return chosen;
-    std::error_code error;
-    std::filesystem::path const temporary = std::filesystem::temp_directory_path(error);
-    return platform::local_data_folder().value_or(error ? "/tmp" : temporary) / "Vembra" / "models";
-}
 
 EmbeddingOptions EmbeddingOptions::from_environment()
 {
@@ -47,20 +32,21 @@ EmbeddingOptions EmbeddingOptions::from_environment()
     }};
     static constexpr std::array<size_t, 5> KNOWN_DIMS = {128, 256, 384, 512, 768};
 
-    EmbeddingOptions options {.models_folder = vector::models_folder()};
-    std::string const word = text::ascii_lower(setting("VEMBRA_EMBED_MODEL"));
+    EmbeddingOptions options {.models_folder = platform::models_folder()};
+    std::string const word = text::ascii_lower(platform::environment("VEMBRA_EMBED_MODEL"));
     if (auto const known = std::ranges::find(WORDS, word, &Word::word); known != WORDS.end())
         options.preferred = known->model;
-    if (auto const dims = text::number<size_t>(setting("VEMBRA_EMBED_DIMS")); dims && is_one_of(*dims, KNOWN_DIMS))
+    if (auto const dims = text::number<size_t>(platform::environment("VEMBRA_EMBED_DIMS"));
+        dims && is_one_of(*dims, KNOWN_DIMS))
         options.dims = *dims;
-    if (auto const most_tokens = text::number<size_t>(setting("VEMBRA_EMBED_MAX_LEN")))
+    if (auto const most_tokens = text::number<size_t>(platform::environment("VEMBRA_EMBED_MAX_LEN")))
         options.most_tokens = std::clamp<size_t>(*most_tokens, 512, 8192);
     return options;
 }
 
 static bool is_offline()
 {
-    return is_one_of(text::ascii_lower(setting("HF_HUB_OFFLINE")), {"1", "true", "yes"});
+    return is_one_of(text::ascii_lower(platform::environment("HF_HUB_OFFLINE")), {"1", "true", "yes"});
 }
 
 struct LocalEmbeddingEngine::Loaded {

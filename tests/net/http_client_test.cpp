@@ -56,6 +56,7 @@ TEST_F(HttpClientTest, an_answer_that_breaks_off_stalls_or_grows_is_an_error)
     server.set("/silent", {.silent = true});
     HttpRequest impatient {.url = server.url("/silent"), .time_limit = std::chrono::milliseconds(50)};
     EXPECT_EQ(client->send(impatient).error().code, ErrorCode::Network);
+    EXPECT_EQ(client->send({.url = server.url("/silent"), .stall_limit = {}}).error().message, "Nothing came for 0 s");
     std::stop_source stop;
     stop.request_stop();
     EXPECT_EQ(client->send({.url = server.url("/silent")}, stop.get_token()).error().code, ErrorCode::Cancelled);

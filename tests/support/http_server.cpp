@@ -41,6 +41,11 @@ HttpServer::~HttpServer()
 
 void HttpServer::set(std::string path, Answer answer)
 {
+    answer_with(std::move(path), [answer = std::move(answer)](std::string const&) { return answer; });
+}
+
+void HttpServer::answer_with(std::string path, std::function<Answer(std::string const&)> answer)
+{
     std::lock_guard const lock(m_mutex);
     m_answers[std::move(path)] = std::move(answer);
 }
@@ -88,7 +93,7 @@ void HttpServer::serve(int connection)
         ++m_requests;
         if (auto const found = m_answers.find(request.substr(path, request.find(' ', path) - path));
             found != m_answers.end())
-            answer = found->second;
+            answer = found->second(request);
     }
     if (answer.silent) {
         char byte;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <string>
@@ -23,6 +24,8 @@ public:
     ~HttpServer();
 
     void set(std::string path, Answer answer);
+    // For answers that depend on what was asked: on the whole text of the request.
+    void answer_with(std::string path, std::function<Answer(std::string const& request)>);
     std::string url(std::string const& path = "") const;
     std::string last_request() const; // the whole text of it
     int requests() const { return m_requests; }
@@ -35,7 +38,7 @@ private:
     std::atomic<bool> m_closing = false;
     std::atomic<int> m_requests = 0;
     mutable std::mutex m_mutex;
-    std::map<std::string, Answer> m_answers;
+    std::map<std::string, std::function<Answer(std::string const&)>> m_answers;
     std::string m_last_request;
     std::jthread m_thread;
 };

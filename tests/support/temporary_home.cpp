@@ -29,7 +29,11 @@ TemporaryHome::TemporaryHome()
     set("HOME", path);
     for (char const* name : {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_STATE_HOME", "XDG_RUNTIME_DIR",
              "TMPDIR", "LOCALAPPDATA", "APPDATA", "USERPROFILE", "DISPLAY", "WAYLAND_DISPLAY", "VEMBRA_DB_PATH",
-             "VEMBRA_MODELS_DIR", "VEMBRA_EMBED_MODEL", "VEMBRA_EMBED_DIMS", "VEMBRA_EMBED_MAX_LEN"})
+             "VEMBRA_MODELS_DIR", "VEMBRA_EMBED_MODEL", "VEMBRA_EMBED_DIMS", "VEMBRA_EMBED_MAX_LEN",
+             "VEMBRA_LLAMA_CTX_SIZE", "VEMBRA_LLAMA_GPU_LAYERS", "VEMBRA_GGUF_IDLE_EVICT_SECS",
+             "VEMBRA_GGUF_MIRROR_PREFIX", "VEMBRA_OPENAI_MODEL", "VEMBRA_CLAUDE_MODEL", "VEMBRA_GEMINI_MODEL",
+             "OPENAI_API_KEY", "ANTHROPIC_API_KEY", "GEMINI_API_KEY", "VEMBRA_ACCOUNT_API_URL",
+             "VEMBRA_ENTERPRISE_API_ORIGINS", "VEMBRA_OFFLINE_VPC_MODE"})
         set(name, std::nullopt);
     set("HF_HUB_OFFLINE", "1"); // nothing is downloaded because a test stores a document
     set("DBUS_SESSION_BUS_ADDRESS", "disabled:"); // the real user's key ring stays out of it

@@ -1,6 +1,7 @@
 #include "platform/data_folders.h"
 
 #include "base/text.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 
 #include <cstdlib>
@@ -74,6 +75,21 @@ std::optional<std::filesystem::path> settings_folder()
 {
     static constexpr Place PLACES[] = {{"APPDATA", ""}, {"XDG_CONFIG_HOME", ""}, {"HOME", ".config"}};
     return find_place(PLACES);
+}
+
+std::filesystem::path program_folder()
+{
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error).parent_path();
+}
+
+std::filesystem::path models_folder()
+{
+    if (std::string_view const chosen = environment("VEMBRA_MODELS_DIR"); !chosen.empty())
+        return chosen;
+    std::error_code error;
+    std::filesystem::path const temporary = std::filesystem::temp_directory_path(error);
+    return local_data_folder().value_or(error ? "/tmp" : temporary) / "Vembra" / "models";
 }
 
 std::optional<std::filesystem::path> secrets_folder()

@@ -1,29 +1,52 @@
-// Answers questions on a terminal, from the same memory and in the same words as the server.
+// Answers questions on a terminal, in one conversation, as the desktop program does.
+#include "base/identifiers.h"
 #include "base/log.h"
+#include "commands/registry.h"
 #include "daemon/runtime_state.h"
 #include "mcp/command_line.h"
-#include "mcp/tools/tool.h"
+#include "storage/conversations/chats.h"
+#include "support/events.h"
 
-#include <algorithm>
 #include <iostream>
+#include <nlohmann/json.hpp>
 
 using namespace vembra;
+using Json = nlohmann::json;
+
+namespace {
+// Prints an answer while it is written.
+struct PrintedAnswer : test::NoEvents {
+    bool send(uint32_t, std::string_view json) override
+    {
+        Json const event = Json::parse(json);
+        if (event["type"] == "started")
+            std::cout << "\n"; // also when another engine begins anew
+        if (event["type"] == "tokenDelta")
+            std::cout << event["data"]["delta"].get<std::string>() << std::flush;
+        return true;
+    }
+};
+} // namespace
 
 int main()
 {
     log::start("error");
     auto const daemon = daemon::DaemonRuntimeState::open({.database = mcp::resolve_db_path({})});
-    if (!daemon) {
-        std::cerr << daemon.error().message << "\n";
+    std::string const thread = random_uuid();
+    auto const kept = daemon ? storage::save_chat_thread((*daemon)->storage(),
+                          {.id = thread, .vault_id = (*daemon)->active_vault_id().text(), .title = "Terminal"})
+                             : Result<void>(fail(daemon.error()));
+    if (!kept) {
+        std::cerr << kept.error().message << "\n";
         return 1;
     }
-    auto const ask = std::ranges::find(mcp::tools::all_tools(), "ask_memory", &mcp::tools::Tool::name);
+    PrintedAnswer events;
     for (std::string question; std::cout << "\n> " << std::flush && std::getline(std::cin, question);) {
         if (question.find_first_not_of(" \t") == question.npos)
             continue;
-        mcp::Json const arguments = {{"query", question}};
-        auto const answer = ask->run({**daemon, (*daemon)->active_vault_id(), {}, arguments});
-        std::cout << "\n" << (answer ? answer->text : answer.error().message) << "\n";
+        Json const arguments = {{"threadId", thread}, {"userMessage", question}, {"onEvent", "__CHANNEL__:1"}};
+        auto const answer = commands::registry().call({**daemon, events}, "send_chat_message", arguments.dump());
+        std::cout << "\n" << (answer ? "" : answer.error().message + "\n");
     }
     std::cout << "\n";
 }

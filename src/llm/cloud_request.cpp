@@ -1,0 +1,22 @@
+#include "llm/cloud_request.h"
+
+#include "crypto/hash.h"
+#include "llm/privacy/egress_gate.h"
+
+#include <fmt/format.h>
+
+namespace vembra::llm {
+
+Result<CloudRequest> CloudRequest::approve(storage::Storage& storage, Clock const& clock,
+    records::VaultProfile const& vault, std::string_view system_prompt, std::vector<ChatTurn> turns)
+{
+    TRY(enforce_vault_cloud_policy(storage, vault));
+    auto const custom_terms = TRY(load_custom_dlp_terms(storage, clock));
+    CloudRequest request(redact_request(system_prompt, std::move(turns), custom_terms));
+    note_in_audit_log(storage, vault, "CLOUD_LLM_DISPATCH_APPROVED",
+        fmt::format("HybridPrivacyRouter cloud egress approved for vault '{}' (prompt blake3: {})", vault.vault_id,
+            crypto::blake3_hex(bytes_of(request.system_prompt()))));
+    return request;
+}
+
+} // namespace vembra::llm

@@ -1,0 +1,89 @@
+#include "commands/registry.h"
+#include "commands/typed_record.h"
+#include "daemon/runtime_state.h"
+#include "storage/conversations/chats.h"
+#include "storage/knowledge/decisions.h"
+#include "support/http_server.h"
+#include "support/kept_events.h"
+#include "support/temporary_home.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+using namespace vembra;
+using namespace vembra::commands;
+using testing::HasSubstr;
+using Json = nlohmann::json;
+
+namespace {
+struct ChatCommandsTest : testing::Test {
+    ChatCommandsTest()
+    {
+        EXPECT_TRUE(storage::save_chat_thread(daemon->storage(), {.id = "thread", .vault_id = "personal"}));
+    }
+    Json call(std::string const& command, Json const& arguments)
+    {
+        auto const answer = registry().call({*daemon, events}, command, arguments.dump());
+        return answer ? Json::parse(*answer) : Json(answer.error().message);
+    }
+    Json ask(std::string const& question, std::string const& thread = "thread")
+    {
+        events.sent.clear();
+        return call(
+            "send_chat_message", {{"threadId", thread}, {"userMessage", question}, {"onEvent", "__CHANNEL__:1"}});
+    }
+
+    test::TemporaryHome home;
+    std::shared_ptr<daemon::DaemonRuntimeState> daemon =
+        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    test::KeptEvents events;
+};
+} // namespace
+
+TEST_F(ChatCommandsTest, a_typed_decision_is_kept_without_a_model)
+{
+    Json const answer = ask("Record decision: SQLite - one file is enough");
+    EXPECT_THAT(answer["content"], HasSubstr("- **Title:** SQLite\n- **Category:** `decision`"));
+    ASSERT_EQ(events.sent.size(), 4);
+    EXPECT_EQ(events.sent[0]["type"], "started");
+    EXPECT_EQ(events.sent[0]["data"]["message_id"], answer["id"]);
+    EXPECT_EQ(events.sent[1]["data"]["citations"][0]["title"], "Decision: SQLite");
+    EXPECT_EQ(events.sent[3]["data"]["full_text"], answer["content"]);
+    auto const kept = storage::documents::list_decisions(daemon->storage(), VaultId(), std::nullopt, 10).value();
+    ASSERT_EQ(kept.size(), 1);
+    EXPECT_EQ(kept[0].content, "one file is enough");
+    EXPECT_EQ(ask("hello", "other"), "Chat thread 'other' not found");
+}
+
+TEST_F(ChatCommandsTest, a_conversation_reaches_the_model_with_what_was_said_before)
+{
+    test::HttpServer model;
+    std::string const event = R"(data: {"choices": [{"delta": {"content": "Blue whales do."}}]})";
+    model.set("/v1/chat/completions", {.body = event + "\n\n"});
+    call("save_llm_settings", {{"activeProvider", "lmStudio"}, {"localEndpoint", model.url()}});
+    EXPECT_EQ(ask("Which animals sing the loudest in the sea?")["content"], "Blue whales do.");
+    EXPECT_EQ(ask("And which of them is the largest?")["content"], "Blue whales do.");
+    EXPECT_THAT(model.last_request(), HasSubstr(R"({"content":"Blue whales do.","role":"assistant"})"));
+    EXPECT_EQ(events.sent.back()["type"], "complete");
+}
+
+TEST(TypedRecord, is_told_from_questions)
+{
+    struct Case {
+        char const* message;
+        std::optional<TypedRecord> record;
+    };
+    Case const cases[] = {
+        {"RECORD ARCHITECTURAL DECISION: Ports: each has a fake",
+            TypedRecord {"architecture", "Ports", "each has a fake"}},
+        {" save note - buy milk ", TypedRecord {"note", "buy milk", "buy milk"}},
+        {"note: a b c d e f g h i j k l", TypedRecord {"note", "a b c d e f g h i j", "a b c d e f g h i j k l"}},
+        {"Add decision\nWe wait\nfor spring", TypedRecord {"decision", "We wait", "for spring"}},
+        {"save note:", std::nullopt},
+        {"save notes from the meeting", std::nullopt},
+        {"record decisions of last week", std::nullopt},
+        {"what did we decide", std::nullopt},
+    };
+    for (Case const& c : cases)
+        EXPECT_EQ(parse_typed_record(c.message), c.record) << c.message;
+}

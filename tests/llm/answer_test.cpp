@@ -1,0 +1,222 @@
+#include "base/lists.h"
+#include "llm/bridge.h"
+#include "storage/conversations/chats.h"
+#include "storage/program/audit_log.h"
+#include "support/http_server.h"
+#include "support/temporary_storage.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <nlohmann/json.hpp>
+
+using namespace vembra;
+using namespace vembra::llm;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using Json = nlohmann::json;
+
+namespace {
+// A question about a lease, and every service that could answer it played by one server.
+struct AnswerTest : testing::Test {
+    AnswerTest()
+    {
+        EXPECT_TRUE(storage::save_chat_thread(*storage, {.id = "thread", .vault_id = "personal"}));
+        request.settings.active_provider = LlmProvider::LmStudio;
+        request.settings.local_endpoint = server.url("/v1");
+        request.vault.vault_id = "personal";
+        request.thread_id = "thread";
+        request.question = request.resolved_question = "When does the lease of the workshop end?";
+        request.found.passages = {{.citation_index = 1,
+            .source_kind = "Document",
+            .title = "lease.md",
+            .file_path_or_url = "/home/ann/lease.md",
+            .snippet = "The lease of the workshop ends on 30 June. Notice goes to Sarah Connor, sarah@example.com.",
+            .score = 0.9f,
+            .chunk_id = "c1",
+            .artifact_id = "a1"}};
+    }
+
+    Result<records::ChatMessage> answer()
+    {
+        events.clear();
+        AnswerEvents const sink([&](std::string_view json) {
+            events.push_back(Json::parse(json));
+            return !leaves_at_first_word || events.back()["type"] != "tokenDelta";
+        });
+        return bridge.generate(rag::RagEngineContext {.storage = *storage}, std::move(request), sink);
+    }
+    // What stands on the screen in the end.
+    std::string shown() const
+    {
+        std::string text;
+        for (Json const& event : events) {
+            if (event["type"] == "started")
+                text.clear();
+            if (event["type"] == "tokenDelta")
+                text += event["data"]["delta"];
+        }
+        return text;
+    }
+    std::vector<std::string> types() const
+    {
+        std::vector<std::string> types;
+        for (Json const& event : events)
+            add_new(types, event["type"].get<std::string>());
+        return types;
+    }
+    std::vector<std::string> audit_events() const
+    {
+        std::vector<std::string> types;
+        auto const chain = storage->read(
+            VaultId(), [](storage::Connection& db) { return storage::compliance::read_audit_chain(db, VaultId()); });
+        for (auto const& entry : chain.value())
+            types.push_back(entry.event_type);
+        return types;
+    }
+    static std::string completion(std::initializer_list<std::string_view> deltas)
+    {
+        std::string stream;
+        for (std::string_view const delta : deltas)
+            stream += fmt::format("data: {}\n\n", Json {{"choices", {{{"delta", {{"content", delta}}}}}}}.dump());
+        return stream;
+    }
+
+    test::HttpServer server;
+    test::TemporaryStorage storage;
+    net::Endpoints endpoints {.openai = server.url(),
+        .anthropic = server.url(),
+        .gemini = server.url(),
+        .ollama = server.url("/ollama"),
+        .lm_studio = server.url()};
+    LlmBridge bridge {storage.shared(), nullptr, endpoints};
+    AnswerRequest request;
+    std::vector<Json> events;
+    bool leaves_at_first_word = false;
+};
+} // namespace
+
+TEST_F(AnswerTest, a_local_model_answers_word_by_word_and_its_answer_is_stored)
+{
+    server.set("/v1/chat/completions",
+        {.body = completion({"The lease ends ", "on 30 June [1]", " [7]."}) + "data: [DONE]\n\n"});
+    records::ChatMessage const message = answer().value();
+    EXPECT_EQ(message.content, "The lease ends on 30 June [1].");
+    EXPECT_EQ(message.citations.size(), 1);
+    EXPECT_THAT(types(), testing::ElementsAre("started", "retrievalComplete", "tokenDelta", "complete"));
+    EXPECT_EQ(events.back()["data"]["full_text"], message.content);
+    EXPECT_EQ(events.back()["data"]["retrieval_stats"]["groundingMode"], "hybrid");
+    EXPECT_THAT(server.last_request(), HasSubstr("sarah@example.com")); // it stays on this machine
+    EXPECT_THAT(audit_events(), Not(testing::Contains("CLOUD_LLM_DISPATCH_APPROVED")));
+}
+
+TEST_F(AnswerTest, without_a_working_model_the_passages_answer_and_say_why)
+{
+    struct Case {
+        char const* name;
+        test::HttpServer::Answer answer;
+        char const* reason;
+    };
+    std::string const refusal = "I'm sorry, but I don't have access to your files.";
+    Case const cases[] = {
+        {"it fails", {.status = 500, .body = "out of memory"}, "HTTP 500 Internal Server Error: out of memory"},
+        {"it breaks off", {.body = completion({"The lease"}) + std::string(100, ' '), .cut_after = 100}, "chunk error"},
+        {"it reports an error in mid-stream",
+            {.body = completion({"The lease"}) + "data: {\"error\": {\"message\": \"out of slots\"}}\n\n"},
+            "out of slots"},
+        {"it claims to know nothing", {.body = completion({refusal})}, "attempted an ungrounded refusal"},
+        {"it says nothing", {.body = "data: [DONE]\n\n"}, "gave no answer"},
+    };
+    AnswerRequest const& asked = request;
+    for (Case const& c : cases) {
+        SCOPED_TRACE(c.name);
+        server.set("/v1/chat/completions", c.answer);
+        AnswerRequest again {
+            asked.settings, asked.vault, asked.thread_id, {}, asked.question, asked.question, asked.found, {}};
+        records::ChatMessage const message = answer().value();
+        request = std::move(again);
+        EXPECT_THAT(message.content, StartsWith("[⚡ Peravinth Extractive Mode • 1 passages"));
+        EXPECT_THAT(message.content, HasSubstr("30 June"));
+        EXPECT_THAT(*message.retrieval_stats->diagnostic_message, HasSubstr(c.reason));
+        EXPECT_EQ(shown(), message.content); // nothing of the broken answer stands before it
+    }
+}
+
+TEST_F(AnswerTest, a_reader_who_leaves_ends_the_answer_and_nothing_is_stored)
+{
+    server.set("/v1/chat/completions", {.body = completion({std::string(200, 'x'), "more"})});
+    leaves_at_first_word = true;
+    EXPECT_EQ(answer().error().code, ErrorCode::Cancelled);
+    EXPECT_THAT(types(), Not(testing::Contains("complete")));
+}
+
+TEST_F(AnswerTest, a_cloud_sees_placeholders_and_the_user_sees_the_values)
+{
+    struct Case {
+        LlmProvider provider;
+        char const* path;
+        std::function<std::string(std::string const&)> event;
+    };
+    Case const cases[] = {
+        {LlmProvider::OpenAi, "/v1/chat/completions", [](std::string const& text) { return completion({text}); }},
+        {LlmProvider::Claude, "/v1/messages",
+            [](std::string const& text) {
+                Json const event = {
+                    {"type", "content_block_delta"}, {"delta", {{"type", "text_delta"}, {"text", text}}}};
+                return "event: content_block_delta\ndata: " + event.dump() + "\n\n";
+            }},
+        {LlmProvider::Gemini, "/v1beta/models/my%2Fmodel:streamGenerateContent?alt=sse",
+            [](std::string const& text) {
+                return "data: " + Json {{"candidates", {{{"content", {{"parts", {{{"text", text}}}}}}}}}}.dump();
+            }},
+    };
+    AnswerRequest const asked = std::move(request);
+    for (Case const& c : cases) {
+        SCOPED_TRACE(name_of(c.provider));
+        server.answer_with(c.path, [&](std::string const& sent) {
+            // The model repeats the placeholder that stands for the address, in two pieces.
+            size_t const at = sent.find("[[VB_", sent.find("Notice goes to"));
+            std::string const name = sent.substr(at, sent.find("]]", at) + 2 - at);
+            return test::HttpServer::Answer {
+                .body = c.event("Ask " + name.substr(0, 7)) + "\n\n" + c.event(name.substr(7) + " [1].")};
+        });
+        request = {asked.settings, asked.vault, asked.thread_id, {}, asked.question, asked.question, asked.found,
+            SecretBytes(bytes_of("sk-secret-key-of-the-user"))};
+        request.settings.active_tier = records::ModelTier::ByokCloud;
+        request.settings.active_provider = c.provider;
+        request.settings.active_model = "my/model";
+        records::ChatMessage const message = answer().value();
+        EXPECT_EQ(message.content, "Ask Sarah Connor [1].");
+        EXPECT_EQ(shown(), message.content);
+        EXPECT_THAT(server.last_request(), HasSubstr("sk-secret-key-of-the-user"));
+        EXPECT_THAT(server.last_request(), Not(HasSubstr("Connor")));
+        EXPECT_THAT(server.last_request(), Not(HasSubstr("sarah@example.com")));
+    }
+    EXPECT_EQ(std::ranges::count(audit_events(), "CLOUD_LLM_DISPATCH_APPROVED"), 3);
+}
+
+TEST_F(AnswerTest, a_vault_under_strict_rules_sends_nothing)
+{
+    server.set("/v1/chat/completions", {.body = completion({"never"})});
+    request.vault.compliance_mode = ComplianceMode::HipaaStrict;
+    request.settings.active_tier = records::ModelTier::ByokCloud;
+    request.settings.active_provider = LlmProvider::OpenAi;
+    request.cloud_key = SecretBytes(bytes_of("sk-secret-key-of-the-user"));
+    EXPECT_THAT(answer().error().message, HasSubstr("prohibits cloud LLM dispatch for vault 'personal'"));
+    EXPECT_EQ(events.back()["type"], "error");
+    EXPECT_EQ(server.requests(), 0);
+    EXPECT_THAT(audit_events(), testing::Contains("CLOUD_LLM_BLOCKED_HIPAA"));
+}
+
+TEST_F(AnswerTest, a_failed_cloud_answer_is_an_error_that_tells_no_key)
+{
+    server.set(
+        "/v1/chat/completions", {.status = 401, .body = "Incorrect API key provided: sk-secret-key-of-the-user"});
+    request.settings.active_tier = records::ModelTier::ByokCloud;
+    request.settings.active_provider = LlmProvider::OpenAi;
+    request.cloud_key = SecretBytes(bytes_of("sk-secret-key-of-the-user"));
+    std::string const message = answer().error().message;
+    EXPECT_THAT(message, StartsWith("Local/OpenAI server HTTP 401 Unauthorized: Incorrect API key"));
+    EXPECT_THAT(message, Not(HasSubstr("secret")));
+    EXPECT_EQ(events.back()["data"]["message"], message);
+}

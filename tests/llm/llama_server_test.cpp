@@ -1,0 +1,69 @@
+#include "llm/local/llama_server.h"
+
+#include "llm/engines/engines.h"
+#include "support/model_server.h"
+#include "support/temporary_storage.h"
+
+#include <chrono>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <thread>
+
+using namespace vembra;
+using namespace vembra::llm;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+struct LlamaServerTest : testing::Test {
+    void SetUp() override
+    {
+        auto const installed = test::install_model_server(storage->protector());
+        if (!installed)
+            GTEST_SKIP() << "There is no llama-server for this machine";
+        model = *installed;
+    }
+
+    test::TemporaryStorage storage;
+    std::shared_ptr<net::HttpClient> client = net::make_http_client();
+    LlamaServer server {storage->protector(), client, {}};
+    std::string model;
+};
+} // namespace
+
+TEST_F(LlamaServerTest, answers_and_ends_at_once_when_the_reader_gives_up)
+{
+    LlamaServer::Running const running = server.ensure("", LlamaServer::Install::Never).value();
+    EXPECT_EQ(running.model, model);
+    EXPECT_TRUE(server.status().is_running);
+    ModelRequest request {running.base_url, model, "Be brief.", {{"user", "hello"}}, 0.2f, own_server_guards(8)};
+    std::string text;
+    std::stop_source stop;
+    EmitText const emit = [&](std::string_view piece) -> Result<void> {
+        text += piece;
+        return {};
+    };
+    LocalAnswer answer(emit, {});
+    ASSERT_TRUE(stream_chat_completion(*client, CompletionServer::Own, request, "", answer, stop.get_token()));
+    EXPECT_FALSE(text.empty());
+
+    request.turns[0].content = std::string(200'000, 'x');
+    LocalAnswer none(emit, {});
+    EXPECT_THAT(stream_chat_completion(*client, CompletionServer::Own, request, "", none, stop.get_token()).error().message,
+        HasSubstr("exceeds the available context size"));
+
+    request.turns[0].content = "hello";
+    request.guards = own_server_guards(4000);
+    auto const started = std::chrono::steady_clock::now();
+    LocalAnswer broken_off(
+        [&](std::string_view) -> Result<void> {
+            stop.request_stop();
+            return {};
+        },
+        {});
+    EXPECT_EQ(stream_chat_completion(*client, CompletionServer::Own, request, "", broken_off, stop.get_token()).error().code,
+        ErrorCode::Cancelled);
+    server.stop();
+    EXPECT_FALSE(server.status().is_running);
+    EXPECT_LT(std::chrono::steady_clock::now() - started, std::chrono::seconds(1));
+}
