@@ -9,6 +9,7 @@
 #include "commands/storage_commands.h"
 #include "commands/thread_commands.h"
 #include "commands/user_keys.h"
+#include "rules/secrets.h"
 
 #include <algorithm>
 #include <exception>
@@ -45,7 +46,9 @@ Failure Arguments::missing(std::string_view key) const
 
 Failure Arguments::invalid(std::string_view key, std::string_view cause) const
 {
-    return fail(ErrorCode::Invalid, fmt::format("invalid args `{}` for command `{}`: {}", key, m_command, cause));
+    // The reader quotes what it can't use, and that may be a key.
+    return fail(ErrorCode::Invalid,
+        fmt::format("invalid args `{}` for command `{}`: {}", key, m_command, rules::redact_secrets(cause)));
 }
 
 Result<Channel> Arguments::channel(std::string_view value)
