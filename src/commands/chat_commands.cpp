@@ -97,15 +97,29 @@ Result<ChatMessage> keep_record(Context const& context, ChatThread const& thread
     return answer;
 }
 
-rag::RetrievalResult find_passages(
-    daemon::DaemonRuntimeState& daemon, VaultId const& vault, std::string_view message, std::string_view question)
+// A device that may keep nothing of the organisation has nothing to look into.
+bool is_kept_elsewhere(storage::Storage& storage, VaultId const& vault)
+{
+    auto const state = storage.read_system(storage::load_enterprise_state);
+    return vault.is_isolated() && state && state->zero_disk();
+}
+
+rag::RetrievalResult find_passages(daemon::DaemonRuntimeState& daemon, VaultId const& vault, std::string_view question)
 {
     constexpr size_t PASSAGES = 8;
-    auto const scope = rag::parse_scope_directives(message, daemon.clock().now_ms(), TimeZone::local());
-    if (!scope.is_given() && rag::is_small_talk_query(message))
-        return {};
+    rag::RetrievalResult found;
+    if (is_kept_elsewhere(daemon.storage(), vault)) {
+        found.stats.diagnostic_message = "The organisation keeps this memory, and this version can't ask it there.";
+        return found;
+    }
     auto const window = daemon::latest_window(daemon, vault);
     return rag::decompose_query(daemon.rag_engine(), question, vault, window ? &*window : nullptr, PASSAGES);
+}
+
+bool is_small_talk(daemon::DaemonRuntimeState& daemon, std::string_view message)
+{
+    return rag::is_small_talk_query(message)
+        && !rag::parse_scope_directives(message, daemon.clock().now_ms(), TimeZone::local()).is_given();
 }
 
 Result<ChatMessage> send_chat_message(
@@ -139,11 +153,12 @@ Result<ChatMessage> send_chat_message(
         .thread_id = thread.id,
         .history = std::move(history),
         .question = message,
-        .resolved_question = message,
         .found = {},
+        .is_small_talk = is_small_talk(daemon, message),
         .cloud_key = user_key(storage, settings),
     };
-    request.found = find_passages(daemon, vault, message, request.resolved_question);
+    if (!request.is_small_talk)
+        request.found = find_passages(daemon, vault, message);
     return daemon.llm().generate(daemon.rag_engine(), std::move(request), events, context.stop);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "rag/engine.h"
+#include "rag/find_passages.h"
 
 #include <optional>
 #include <string>

@@ -2,7 +2,6 @@
 
 #include "llm/bridge.h"
 #include "llm/prompt/system_prompt.h"
-#include "rag/rank/grading.h"
 
 // The steps of one answer. Only the bridge uses this.
 namespace vembra::llm {
@@ -24,16 +23,13 @@ struct AnswerTurn {
     // What the question is, known before anybody answers.
     std::vector<records::ChatCitation> passages = {};
     records::ChatRetrievalStats stats = {};
-    rag::ScopeDirectives scope = {};
     rag::GroundingMode grounding_mode = {};
-    rag::TaskClassification classification = {};
     rag::ConversationConstraints constraints = {};
-    rag::CragEvaluation evidence = {};
     bool finds_nothing_in_scope = false; // and no model is to guess
-    bool is_small_talk = false;
     bool is_refused = false; // the passages are too weak for an answer
     bool engine_failed = false; // the passages themselves answer, in place of a local model
 
+    rag::CragEvaluation const& evidence() const { return request.found.evidence; }
     records::ModelTier tier() const { return request.settings.active_tier; }
     uint64_t elapsed_ms() const;
     float temperature() const; // by the kind of answer, not by the settings

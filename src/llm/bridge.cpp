@@ -39,7 +39,7 @@ void LlmBridge::stop()
 
 static Result<void> write_answer(AnswerTurn& turn)
 {
-    if (turn.finds_nothing_in_scope || turn.is_small_talk)
+    if (turn.finds_nothing_in_scope || turn.request.is_small_talk)
         turn.say(extractive_answer(turn, {}));
     else if (turn.is_refused)
         turn.say(low_evidence_answer(turn));

@@ -7,7 +7,7 @@
 #include "llm/local/model_catalogue.h"
 #include "llm/settings.h"
 #include "net/endpoints.h"
-#include "rag/engine.h"
+#include "rag/find_passages.h"
 #include "records/vault_profile.h"
 
 #include <memory>
@@ -25,8 +25,8 @@ struct AnswerRequest {
     std::string thread_id;
     std::vector<records::ChatMessage> history; // before the question, oldest first
     std::string question; // as it was typed
-    std::string resolved_question; // and as it reads without the conversation
     rag::RetrievalResult found;
+    bool is_small_talk = false; // nothing was looked for
     SecretBytes cloud_key; // the user's own; empty when there is none
 };
 

@@ -19,7 +19,7 @@ constexpr size_t CONTEXT_SIZE = 4096;
 
 std::vector<ChatTurn> conversation(AnswerTurn const& turn)
 {
-    if (turn.scope.active_window)
+    if (turn.request.found.scope.active_window)
         return {{"user", turn.request.question}};
     size_t passage_tokens = 0;
     for (records::ChatCitation const& passage : turn.passages)

@@ -86,10 +86,10 @@ bool is_no_evidence_answer(std::string_view answer)
 Result<records::ChatMessage> complete_answer(AnswerTurn& turn)
 {
     records::ChatRetrievalStats& stats = turn.stats;
-    bool const has_model_answer = !turn.is_refused && !turn.is_small_talk && !turn.engine_failed
+    bool const has_model_answer = !turn.is_refused && !turn.request.is_small_talk && !turn.engine_failed
         && !turn.finds_nothing_in_scope && turn.tier() != records::ModelTier::OfflineExtractive;
     turn.answer = normalize_citation_markers(turn.answer, turn.passages.size());
-    Grounding const grounding = measure_grounding(turn.answer, turn.passages, turn.evidence.score,
+    Grounding const grounding = measure_grounding(turn.answer, turn.passages, turn.evidence().score,
         has_model_answer ? turn.engine.embed_text() : rag::EmbedText());
 
     stats.llm_total_ms = turn.elapsed_ms();
@@ -102,7 +102,7 @@ Result<records::ChatMessage> complete_answer(AnswerTurn& turn)
     bool const found_nothing = has_model_answer && is_no_evidence_answer(turn.answer);
     if (found_nothing)
         turn.events.retrieval_complete({}, stats.retrieval_duration_ms);
-    if (found_nothing || turn.is_refused || turn.is_small_talk) {
+    if (found_nothing || turn.is_refused || turn.request.is_small_talk) {
         turn.passages.clear();
         stats.passages_selected = 0;
     }

@@ -79,9 +79,9 @@ private:
     {
         std::string const& question = m_turn.request.question;
         bool const is_about_this_document = rag::is_current_document_query(question)
-            && m_turn.classification.archetype != rag::TaskArchetype::MetaRefinement
+            && m_turn.request.found.task.archetype != rag::TaskArchetype::MetaRefinement
             && m_turn.constraints == rag::ConversationConstraints();
-        if (m_turn.scope.active_window || is_about_this_document)
+        if (m_turn.request.found.scope.active_window || is_about_this_document)
             return {{"user", question}};
         size_t passage_tokens = 0;
         for (records::ChatCitation const& passage : m_turn.passages)

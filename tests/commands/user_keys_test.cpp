@@ -1,5 +1,5 @@
-#include "commands/user_keys.h"
 #include "commands/registry.h"
+#include "commands/user_keys.h"
 #include "daemon/runtime_state.h"
 #include "storage/vaults/protected_settings.h"
 #include "support/kept_events.h"
@@ -37,7 +37,8 @@ TEST(UserKeys, are_used_and_never_seen_again)
     EXPECT_EQ(events.emitted[0].first, "byok-status-changed");
     EXPECT_EQ(events.emitted[1].second["hasClaudeKey"], true);
 
-    llm::LlmSettings settings {.active_tier = records::ModelTier::ByokCloud, .active_provider = llm::LlmProvider::Claude};
+    llm::LlmSettings settings {
+        .active_tier = records::ModelTier::ByokCloud, .active_provider = llm::LlmProvider::Claude};
     EXPECT_EQ(text_of(user_key(daemon->storage(), settings).view()), KEY);
     settings.active_provider = llm::LlmProvider::OpenAi;
     EXPECT_TRUE(user_key(daemon->storage(), settings).empty());

@@ -26,7 +26,8 @@ struct AnswerTest : testing::Test {
         request.settings.local_endpoint = server.url("/v1");
         request.vault.vault_id = "personal";
         request.thread_id = "thread";
-        request.question = request.resolved_question = "When does the lease of the workshop end?";
+        request.question = "When does the lease of the workshop end?";
+        request.found.evidence = {.score = 0.9f, .verdict = rag::CragVerdict::Correct};
         request.found.passages = {{.citation_index = 1,
             .source_kind = "Document",
             .title = "lease.md",
@@ -131,8 +132,7 @@ TEST_F(AnswerTest, without_a_working_model_the_passages_answer_and_say_why)
     for (Case const& c : cases) {
         SCOPED_TRACE(c.name);
         server.set("/v1/chat/completions", c.answer);
-        AnswerRequest again {
-            asked.settings, asked.vault, asked.thread_id, {}, asked.question, asked.question, asked.found, {}};
+        AnswerRequest again {asked.settings, asked.vault, asked.thread_id, {}, asked.question, asked.found, {}};
         records::ChatMessage const message = answer().value();
         request = std::move(again);
         EXPECT_THAT(message.content, StartsWith("[⚡ Peravinth Extractive Mode • 1 passages"));
@@ -180,7 +180,7 @@ TEST_F(AnswerTest, a_cloud_sees_placeholders_and_the_user_sees_the_values)
             return test::HttpServer::Answer {
                 .body = c.event("Ask " + name.substr(0, 7)) + "\n\n" + c.event(name.substr(7) + " [1].")};
         });
-        request = {asked.settings, asked.vault, asked.thread_id, {}, asked.question, asked.question, asked.found,
+        request = {asked.settings, asked.vault, asked.thread_id, {}, asked.question, asked.found, false,
             SecretBytes(bytes_of("sk-secret-key-of-the-user"))};
         request.settings.active_tier = records::ModelTier::ByokCloud;
         request.settings.active_provider = c.provider;

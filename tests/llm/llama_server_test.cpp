@@ -49,7 +49,8 @@ TEST_F(LlamaServerTest, answers_and_ends_at_once_when_the_reader_gives_up)
 
     request.turns[0].content = std::string(200'000, 'x');
     LocalAnswer none(emit, {});
-    EXPECT_THAT(stream_chat_completion(*client, CompletionServer::Own, request, "", none, stop.get_token()).error().message,
+    EXPECT_THAT(
+        stream_chat_completion(*client, CompletionServer::Own, request, "", none, stop.get_token()).error().message,
         HasSubstr("exceeds the available context size"));
 
     request.turns[0].content = "hello";
@@ -61,7 +62,8 @@ TEST_F(LlamaServerTest, answers_and_ends_at_once_when_the_reader_gives_up)
             return {};
         },
         {});
-    EXPECT_EQ(stream_chat_completion(*client, CompletionServer::Own, request, "", broken_off, stop.get_token()).error().code,
+    EXPECT_EQ(
+        stream_chat_completion(*client, CompletionServer::Own, request, "", broken_off, stop.get_token()).error().code,
         ErrorCode::Cancelled);
     server.stop();
     EXPECT_FALSE(server.status().is_running);

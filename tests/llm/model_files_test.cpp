@@ -199,7 +199,8 @@ TEST(LlamaSizing, fits_the_machine)
         EXPECT_EQ(size_for_cpu(machine).gpu_layers, "0");
     }
     std::vector<platform::GraphicsCard> const cards = {{0x8086, "Intel(R) UHD Graphics", 9000},
-        {0x1002, "AMD Radeon RX 7900 XTX", 1000}, {0x10de, "llvmpipe", 99000}, {0x1002, "AMD Radeon(TM) Graphics", 9999}};
+        {0x1002, "AMD Radeon RX 7900 XTX", 1000}, {0x10de, "llvmpipe", 99000},
+        {0x1002, "AMD Radeon(TM) Graphics", 9999}};
     EXPECT_EQ(best_gpu(cards), &cards[1]);
 }
 

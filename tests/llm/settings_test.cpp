@@ -49,8 +49,8 @@ TEST_F(LlmSettingsTest, older_and_inconsistent_records_are_put_right)
         {R"({"activeModel": "x.gguf"})", LlmProvider::LocalGguf, "x.gguf", OWN},
         {R"({"activeModel": "x.Gguf"})", LlmProvider::Ollama, "x.Gguf", "http://127.0.0.1:11434"},
         {R"({"provider": "gguf"})", LlmProvider::LocalGguf, "a_q8_0.GGUF", OWN},
-        {R"({"provider": "gguf", "model": "x.gguf", "endpoint": "http://127.0.0.1:9"})", LlmProvider::LocalGguf, "x.gguf",
-            "http://127.0.0.1:9"},
+        {R"({"provider": "gguf", "model": "x.gguf", "endpoint": "http://127.0.0.1:9"})", LlmProvider::LocalGguf,
+            "x.gguf", "http://127.0.0.1:9"},
         // An address that only holds the word is the user's own.
         {R"({"endpoint": "http://automation:11434"})", LlmProvider::Ollama, "qwen2.5:3b", "http://automation:11434"},
     };
@@ -86,10 +86,11 @@ TEST_F(LlmSettingsTest, a_chosen_model_file_comes_into_the_models_folder_whole_o
     DiscoveredSystemModel model {.id = "M.GGUF", .file_path = found / "M.GGUF"};
     LlmSettings const settings =
         settings_with_activated_model(model, {.active_tier = ModelTier::ByokCloud, .max_tokens = 7}).value();
-    EXPECT_EQ(settings, (LlmSettings {.active_provider = LlmProvider::LocalGguf,
-                            .active_model = "M.GGUF",
-                            .local_endpoint = OWN,
-                            .max_tokens = 7}));
+    EXPECT_EQ(settings,
+        (LlmSettings {.active_provider = LlmProvider::LocalGguf,
+            .active_model = "M.GGUF",
+            .local_endpoint = OWN,
+            .max_tokens = 7}));
     EXPECT_EQ(std::filesystem::file_size(models_dir() / "M.GGUF"), 4);
 
     for (char const* name : {"sub/model.gguf", ".gguf", " ", "..gguf", "tab\t.gguf"}) {
@@ -107,13 +108,14 @@ TEST_F(LlmSettingsTest, models_are_found_wherever_they_lie)
     auto const client = net::make_http_client();
     auto const names = [&] {
         std::vector<std::string> names;
-        for (DiscoveredSystemModel const& model :
-            discover_local_models(*client, endpoints, {.active_provider = LlmProvider::LocalGguf, .active_model = "B.GGUF"}))
+        for (DiscoveredSystemModel const& model : discover_local_models(
+                 *client, endpoints, {.active_provider = LlmProvider::LocalGguf, .active_model = "B.GGUF"}))
             names.push_back(model.id + (model.is_active ? "*" : ""));
         return names;
     };
-    for (char const* file : {".cache/huggingface/hub/models--x/snapshots/1/c.gguf", ".lmstudio/models/a/b.gguf",
-             "Downloads/deep/d.gguf", "Downloads/.hidden/e.gguf", ".ollama/models/manifests/registry.ollama.ai/library/phi/mini"}) {
+    for (char const* file :
+        {".cache/huggingface/hub/models--x/snapshots/1/c.gguf", ".lmstudio/models/a/b.gguf", "Downloads/deep/d.gguf",
+            "Downloads/.hidden/e.gguf", ".ollama/models/manifests/registry.ollama.ai/library/phi/mini"}) {
         std::filesystem::create_directories((storage.home() / file).parent_path());
         std::ofstream(storage.home() / file) << "GGUF";
     }

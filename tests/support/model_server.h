@@ -24,7 +24,8 @@ inline std::optional<std::string> install_model_server(platform::SecretProtector
     // What is installed stands alone; this one leads to the real one. Several threads would wait for each other on a
     // machine that runs other tests.
     std::filesystem::path const archive = llm::runner_dir() / "release.tar.gz";
-    output_of(fmt::format("cd {} && printf '#!/bin/sh\\nexec {}/server/llama-server \"$@\" --threads 1 --threads-batch 1\\n' > llama-server && tar -czf {} "
+    output_of(fmt::format("cd {} && printf '#!/bin/sh\\nexec {}/server/llama-server \"$@\" --threads 1 --threads-batch "
+                          "1\\n' > llama-server && tar -czf {} "
                           "llama-server && rm llama-server",
         llm::runner_dir().string(), folder.string(), archive.string()));
     if (auto const installed = llm::install_runner(protector, archive, llm::runner_dir()); !installed)
