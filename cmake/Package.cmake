@@ -20,5 +20,6 @@ set(CPACK_STRIP_FILES ON)
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SECTION utils)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
+set(CPACK_DEBIAN_PACKAGE_DEPENDS "librsvg2-common") # draws the icon
 set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "tesseract-ocr, poppler-utils, git")
 include(CPack)
