@@ -86,12 +86,18 @@ RetrievalResult retrieve_parts(
 }
 
 // The documents that came nearest, to offer when none answers.
-std::vector<std::string> titles_of(std::vector<ChatCitation> const& passages)
+std::vector<std::string> nearest(
+    Question const& question, std::vector<ChatCitation> const& passages, AnswerScorer& scorer)
 {
+    constexpr double NEAR = 0.2;
+    std::vector<std::string> texts;
+    for (ChatCitation const& passage : passages)
+        texts.push_back(text_of(passage));
+    std::vector<double> const scores = scorer.score(question, texts);
     std::vector<std::string> titles;
-    for (ChatCitation const& passage : passages) {
-        if (titles.size() < MOST_RELATED && passage.artifact_id)
-            add_new(titles, passage.title);
+    for (size_t i = 0; i < passages.size(); ++i) {
+        if (titles.size() < MOST_RELATED && passages[i].artifact_id && scores[i] >= NEAR)
+            add_new(titles, passages[i].title);
     }
     return titles;
 }
@@ -103,7 +109,7 @@ void judge(Question const& question, RetrievalResult& result)
     result.stats.confidence_percent = confidence_percent(result.evidence.score);
     result.stats.crag_verdict = std::string(name_of(result.evidence.verdict));
     if (result.evidence.verdict == CragVerdict::Incorrect)
-        result.related = titles_of(result.passages);
+        result.related = nearest(question, result.passages, by_words);
 }
 } // namespace
 

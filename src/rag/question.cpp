@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rag/query/answer_constraints.h"
 #include "rag/query/document_references.h"
 #include "rag/query/own_work.h"
 #include "rag/query/small_talk.h"
@@ -85,8 +86,7 @@ void look_up(Question& question, VaultReader& vault)
     question.words = all;
     if (question.scope.start_ms || question.is_about_own_work)
         drop_time_and_work(question.is_about_own_work, question.words);
-    question.lists_time =
-        question.words.empty() && question.is_about_own_work && !text::trim(question.scope.clean_query).empty();
+    question.lists_time = lists_own_time(question.scope.clean_query);
     if (question.words.empty() && !question.lists_time)
         question.words = all;
     vault.weigh(question.words);
@@ -122,6 +122,7 @@ Question understand(
     take_named_days(question.scope.clean_query, now_ms, engine.zone, question.scope);
     take_project_names(question.scope, vault);
     drop_unknown_documents(question.scope, question.lowered, vault);
+    question.scope.clean_query = without_wishes(question.scope.clean_query);
     question.search_text = search_text_of(question.scope, foreground, text);
     look_up(question, vault);
     return question;

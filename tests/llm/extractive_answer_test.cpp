@@ -71,9 +71,10 @@ TEST(ExtractiveAnswer, the_first_reply_that_fits_wins)
         {"what changed", {CACHE, cite(9, "vaultANALYTICS", "Hours", "", "42")},
             "### 📊 Deterministic Vault Analytics\n\n**[9] Hours**\n\n42\n"},
         {"summary of code, documents and decisions", {CACHE}, "### 🌐 Grounded Multi-Modal Summary for \"summary"},
-        {"what changed in the cache budget", {CACHE}, "### 📝 No Code Edits Recorded Today"},
+        {"what changed in the cache budget", {CACHE}, "### Grounded Synthesis"}, // no list without entries
         {"what changed", {}, "### 📝 No Code Edits Recorded Today"},
-        {"list decisions", {CACHE}, "### 🏛️ Recorded Decisions & Architecture Notes\n\nNo decisions"},
+        {"list decisions", {CACHE}, "### Grounded Synthesis"},
+        {"list decisions", {}, "### 🏛️ Recorded Decisions & Architecture Notes\n\nNo decisions"},
         {"explain the project architecture", {cite(1, "ProjectIntel", "Atlas", "", "Layers")},
             "### 🏗️ Workspace Architecture & Intelligence\n\n#### [1] Atlas\n\nLayers\n"},
         {"explain the project architecture", {CACHE},
@@ -98,7 +99,6 @@ TEST(ExtractiveAnswer, lists_edits_decisions_and_sources)
     EXPECT_THAT(answer("list decisions", {decision}), HasSubstr("**Date:** 2023-11-14 10:13 PM\n"));
     decision.timestamp_ms = INT64_MAX;
     EXPECT_THAT(answer("list decisions", {decision}), HasSubstr("**Date:** Recorded\n"));
-    EXPECT_THAT(answer("list decisions", {CACHE}), HasSubstr("generated from 0 verified decision"));
     EXPECT_THAT(answer("summary of code, documents and decisions", {EDIT, decision, CACHE}),
         AllOf(HasSubstr("Work Actions"), HasSubstr("Recorded Decisions"), HasSubstr("from 3 verified citations")));
 }
@@ -132,7 +132,7 @@ TEST(ExtractiveAnswer, keeps_to_what_the_user_wants)
 {
     rag::ConversationConstraints wishes {.exclusions = {"budget"}};
     EXPECT_THAT(answer("which budget in pages", {CACHE}, wishes),
-        AllOf(Not(HasSubstr("512")), Not(HasSubstr("Key Excerpt")), HasSubstr("> The cache evicts")));
+        AllOf(Not(HasSubstr("512")), HasSubstr("> The cache evicts")));
 
     std::pair<char const*, size_t> const lengths[] = {
         {"3 bullets", 3}, {"0 bullets", 1}, {"50 bullets", 10}, {"few", 5}};
@@ -141,6 +141,40 @@ TEST(ExtractiveAnswer, keeps_to_what_the_user_wants)
         std::string const brief = answer("summarize the invoices", std::vector<ChatCitation>(12, INVOICES), wishes);
         EXPECT_EQ(text::split(brief, "\n- **[2] Invoices:** Invoices are kept").size() - 1, count) << length;
     }
+}
+
+TEST(ExtractiveAnswer, begins_with_the_whole_sentence_that_answers_or_with_none)
+{
+    ChatCitation const prices = cite(1, "plainText", "Prices", "/p.txt",
+        "The then and the there are the words here. On the 12. of March a ticket costs 14.50 crowns. Bring cash.");
+    EXPECT_THAT(answer("what does a ticket cost in March", {prices}),
+        HasSubstr("Key Excerpt\n\n> \"On the 12. of March a ticket costs 14.50 crowns.\"\n"));
+    EXPECT_THAT(answer("what does the boat to the island cost", {prices}), Not(HasSubstr("Key Excerpt")));
+}
+
+TEST(ExtractiveAnswer, keeps_the_lines_of_recipes_and_commands)
+{
+    ChatCitation const recipe =
+        cite(1, "plainText", "Bread", "/b.txt", "Bread\n- 500 g flour\n- 10 g salt\n\nMix all.");
+    EXPECT_THAT(answer("how much salt for bread", {recipe}), HasSubstr("> Bread  \n> - 500 g flour  \n> - 10 g salt"));
+}
+
+TEST(ExtractiveAnswer, quotes_nothing_that_was_judged_to_answer_nothing)
+{
+    rag::CragEvaluation const weak;
+    std::vector<std::string> const related {"Cache design"};
+    ExtractiveQuestion const asked {
+        .question = "did I close the window", .citations = {&CACHE, 1}, .evidence = &weak, .related = related};
+    EXPECT_THAT(compose_extractive_answer(asked, 0, TimeZone::utc()),
+        AllOf(HasSubstr("Did you mean"), HasSubstr("`Cache design`"), Not(HasSubstr("oldest page"))));
+}
+
+TEST(ExtractiveAnswer, lists_a_time_in_its_order)
+{
+    ChatCitation mail = cite(1, "Session", "Mail - Inbox", "", "");
+    mail.locator_label = "09:15–10:02";
+    EXPECT_THAT(answer("What did I do yesterday?", {mail, CACHE}),
+        HasSubstr("- 09:15–10:02 **[1] Mail - Inbox**\n-  **[1] Cache design** `/notes/cache.md`\n"));
 }
 
 TEST(ExtractiveAnswer, summaries_come_from_where_a_document_sums_itself_up)
@@ -152,7 +186,7 @@ TEST(ExtractiveAnswer, summaries_come_from_where_a_document_sums_itself_up)
         {"Jane Roe\nAbstract\n\nWe measure how long a page stays in the cache.\n\nIntroduction",
             "> We measure how long a page stays in the cache.\n\n"},
         {"Short one. The first long sentence says what the text is for! More.",
-            "> The first long sentence says what the text is for.\n\n"},
+            "> The first long sentence says what the text is for!\n\n"},
     };
     for (auto const& [snippet, summary] : cases)
         EXPECT_THAT(answer("summarize this text", {cite(1, "pdf", "Paper", "", snippet)}),
@@ -166,6 +200,12 @@ TEST(ExtractiveAnswer, names_authors_and_candidates)
     EXPECT_THAT(answer("who wrote the paper on caches", {paper}),
         AllOf(HasSubstr("The author(s) of **On Caches** are:\n• **Jane Roe**\n• **Ann Lee**\n"),
             Not(HasSubstr("Passages"))));
+    EXPECT_THAT(
+        answer("who wrote vim", {cite(1, "plainText", "Vim", "", "VIM(1) General Commands Manual\n\nAbstract")}),
+        StartsWith("I could not find"));
+    EXPECT_THAT(
+        answer("who wrote turtle", {cite(1, "code", "Turtle", "", "# Copyright (C) 2006 - 2010  Gregor Lingl")}),
+        HasSubstr("• **Gregor Lingl**"));
     EXPECT_THAT(answer("which papers by jane roe", {paper}), HasSubstr("The paper authored by **Jane Roe** is:"));
     EXPECT_THAT(answer("papers by john doe", {paper}),
         AllOf(HasSubstr("no paper authored by **john doe**"), HasSubstr("Document Knowledge")));

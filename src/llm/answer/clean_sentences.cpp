@@ -59,17 +59,6 @@ std::vector<std::string> rebuild_paragraphs(std::string_view text)
     return paragraphs;
 }
 
-// "Fig. 3" and "J. Smith" go on.
-bool ends_sentence(std::string_view candidate)
-{
-    std::string const lowered = text::ascii_lower(candidate);
-    if (text::ends_with_any(lowered, ABBREVIATIONS))
-        return false;
-    size_t const size = lowered.size();
-    return !(size >= 3 && lowered[size - 1] == '.' && text::is_ascii_letter(lowered[size - 2])
-        && (lowered[size - 3] == ' ' || lowered[size - 3] == '.'));
-}
-
 bool is_good_sentence(std::string_view sentence, size_t least_bytes, size_t least_words)
 {
     return sentence.size() >= least_bytes && sentence.size() <= LONGEST_SENTENCE
@@ -96,6 +85,21 @@ void split_paragraph(std::string_view paragraph, std::vector<std::string>& sente
         sentences.push_back(std::string(rest) + (text::contains(".!?", rest.back()) ? "" : "."));
 }
 } // namespace
+
+bool ends_sentence(std::string_view candidate)
+{
+    std::string const lowered = text::ascii_lower(candidate);
+    if (text::ends_with_any(lowered, ABBREVIATIONS))
+        return false;
+    size_t const size = lowered.size();
+    if (size >= 3 && lowered[size - 1] == '.' && text::is_ascii_letter(lowered[size - 2])
+        && (lowered[size - 3] == ' ' || lowered[size - 3] == '.'))
+        return false;
+    constexpr size_t LONGEST_ORDINAL = 2; // "on the 12. of March"
+    std::string_view const number = text::trim_end_chars(lowered, ".");
+    size_t const digits = number.size() - std::min(number.find_last_not_of("0123456789") + 1, number.size());
+    return !lowered.ends_with('.') || digits == 0 || digits > LONGEST_ORDINAL;
+}
 
 std::string prepare_analysis_text(std::string_view text, size_t budget)
 {

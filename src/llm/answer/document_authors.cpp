@@ -1,6 +1,7 @@
 #include "llm/answer/document_authors.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "llm/answer/passage_text.h"
 #include "resolver/person_names.h"
@@ -65,10 +66,18 @@ bool are_names(std::span<std::string const> words)
     return std::all_of(words.begin(), words.end(), resolver::is_person_name_word);
 }
 
+// "VIM(1) General Commands Manual" is nobody.
+bool may_be_person(std::string_view part)
+{
+    return part.find_first_of("0123456789()[]{}/@") == part.npos;
+}
+
 Names names_in(std::vector<std::string_view> const& parts)
 {
     Names names;
     for (std::string_view part : parts) {
+        if (!may_be_person(part))
+            continue;
         Words const words = words_of_name(part);
         if (words.size() >= 2 && words.size() <= 4 && are_names(words))
             add_name(names, text::join(words, " "));
@@ -85,10 +94,8 @@ Names names_in_overview(std::string_view snippet)
             [&](std::string_view one) { return line.starts_with(one); });
         if (label == std::end(OVERVIEW_AUTHOR_LINES))
             continue;
-        for (std::string_view part : split_at_any(line.substr(label->size()), ",;")) {
-            std::string const plain = strip_bold(part);
-            add_name(names, text::trim_chars(text::trim(plain), "*_`"));
-        }
+        std::string const plain = strip_bold(line.substr(label->size()));
+        names = names_in(split_at_any(plain, ",;"));
         if (!names.empty())
             break;
     }
@@ -126,6 +133,15 @@ Names names_in_author_line(std::string_view text)
     return {};
 }
 
+// The words at the beginning that are names, two to four of them.
+Words first_name_in(std::string_view part)
+{
+    Words words = may_be_person(part) ? words_of_name(part) : Words();
+    auto const end = std::ranges::find_if_not(words, resolver::is_person_name_word);
+    words.erase(end, words.end());
+    return words.size() >= 2 && words.size() <= 4 ? words : Words();
+}
+
 // "Maria de" is one word, so that "Maria de Souza" isn't taken for two names.
 Words merge_particles(Words const& words)
 {
@@ -144,8 +160,23 @@ Words merge_particles(Words const& words)
     return merged;
 }
 
+// "Written by Jane Roe", "Copyright (C) 2006 - 2010 Jane Roe"
+Names names_behind_marks(std::string_view text)
+{
+    static Pattern const MARKS(
+        R"((?i)(?:written by|created by|authors?:|author is|copyright(?: \(c\)| ©)?(?: \d{4})?(?:\s?[-–,]\s?\d{4})*),?\s+([^\n.;<]+))");
+    Names names;
+    for (Pattern::Match const& match : MARKS.find_all(text)) {
+        for (std::string_view part : split_list(match[1], ",&"))
+            add_name(names, text::join(first_name_in(part), " "));
+    }
+    return names;
+}
+
 std::string name_in_front_matter(std::string_view part)
 {
+    if (!may_be_person(part))
+        return {};
     Words const words = merge_particles(words_of_name(part));
     if (words.size() < 2)
         return {};
@@ -221,6 +252,10 @@ std::optional<DocumentAuthorship> find_document_authors(Citations const& citatio
             if (Names names = find_names(page); !names.empty())
                 return authorship(std::move(names), *citation, "Page 1");
         }
+    }
+    for (ChatCitation const* citation : citations) {
+        if (Names names = names_behind_marks(citation->snippet); !names.empty())
+            return authorship(std::move(names), *citation, "Text");
     }
     return std::nullopt;
 }

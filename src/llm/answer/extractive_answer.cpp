@@ -2,13 +2,16 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "llm/answer/activity_timeline.h"
 #include "llm/answer/citation_classes.h"
 #include "llm/answer/grounded_synthesis.h"
 #include "llm/answer/passage_text.h"
 #include "llm/answer/replies.h"
 #include "rag/query/grounding_mode.h"
 #include "rag/query/intents.h"
+#include "rag/query/own_work.h"
 #include "rag/query/small_talk.h"
+#include "rag/rank/judge.h"
 #include "rules/directives.h"
 
 #include <algorithm>
@@ -157,18 +160,22 @@ std::string answer_from_citations(std::string_view question, Citations const& ci
     if (analytics != citations.end())
         return fmt::format(
             replies::ANALYTICS, (*analytics)->citation_index, (*analytics)->title, (*analytics)->snippet);
+    if (!citations.empty() && rag::lists_own_time(scope.clean_query))
+        return list_time(question, citations);
     if (!citations.empty() && rag::is_cross_source_query(question))
         return summarize_sources(question, citations);
-    if (rag::is_file_edit_query(question))
+    // A list without entries isn't what was meant: "copy only what changed" asks for no edits.
+    if (rag::is_file_edit_query(question) && (citations.empty() || !select(citations, CODE_EDITS).empty()))
         return answer_with_code_edits(question, citations);
-    if (rag::is_decision_listing_query(question))
+    if (rag::is_decision_listing_query(question) && (citations.empty() || !select(citations, LISTED_DECISIONS).empty()))
         return answer_with_decisions(citations, zone);
     Citations const architecture = select(citations, LISTED_ARCHITECTURE);
     if (!architecture.empty() && rag::is_architecture_query(question))
         return answer_with_architecture(architecture);
     if (citations.empty())
         return fmt::format(replies::NO_EVIDENCE, question);
-    return synthesize_grounded_answer(question, citations, style, scope);
+    std::string answer = synthesize_grounded_answer(question, citations, style, scope);
+    return answer.empty() ? rag::compose_low_evidence_reply(question, {}, {}) : answer;
 }
 } // namespace
 
@@ -180,6 +187,9 @@ std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t n
         return *answer;
     if (auto answer = answer_small_talk(question))
         return *answer;
+    if (asked.evidence && asked.evidence->verdict == rag::CragVerdict::Incorrect
+        && text::trim(asked.diagnostic).empty())
+        return rag::compose_low_evidence_reply(question, *asked.evidence, asked.related);
     if (asked.citations.empty()
         && rag::decide_grounding_mode(question, scope, false) == rag::GroundingMode::GeneralAssistant)
         return replies::GENERAL_QUESTION;
@@ -196,7 +206,9 @@ std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t n
     rag::TaskClassification const task =
         asked.classification ? *asked.classification : rag::classify_task_archetype(question);
     SynthesisStyle const style {task.archetype, asked.constraints.output_format.value_or(task.format),
-        asked.constraints.exclusions, asked.constraints.length_limit};
+        asked.constraints.exclusions, asked.constraints.length_limit,
+        asked.words.empty() ? storage::documents::question_words(scope.clean_query)
+                            : storage::documents::QuestionWords(asked.words.begin(), asked.words.end())};
     // What is missing from the answer may stand in the part that couldn't be read.
     std::string_view const diagnostic = text::trim(asked.diagnostic);
     return (citations.empty() || diagnostic.empty() ? "" : fmt::format("> [!WARNING] {}\n\n", diagnostic))

@@ -3,6 +3,7 @@
 #include "base/time.h"
 #include "rag/query/answer_constraints.h"
 #include "rag/query/task_classifier.h"
+#include "rag/result.h"
 #include "records/chat.h"
 
 #include <optional>
@@ -18,6 +19,11 @@ struct ExtractiveQuestion {
     std::string_view diagnostic; // why a search came back empty or found only a part, when that is known
     std::optional<rag::TaskClassification> classification;
     rag::ConversationConstraints constraints;
+    // How far the citations answer, as it was judged when they were found, and what to offer when they don't.
+    rag::CragEvaluation const* evidence = nullptr;
+    std::span<std::string const> related = {};
+    std::span<storage::documents::QuestionWord const> words =
+        {}; // with what they weigh; without them all weigh the same
 };
 
 // The answer that needs no language model: fixed texts and quotes from the passages, as Markdown.

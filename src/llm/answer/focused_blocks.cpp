@@ -24,7 +24,6 @@ constexpr std::string_view OVERVIEW_TITLE = "### 📄 Vivade Duvavada Daviverovo
 constexpr std::string_view HEADINGS[] = {"**", "###"};
 constexpr size_t SHORTEST_QUOTE = 41;
 constexpr size_t LONGEST_ABSTRACT = 600;
-constexpr size_t SHORTEST_KEYWORD = 3;
 constexpr size_t SHORTEST_KEY_SENTENCE = 25;
 constexpr size_t LONGEST_KEY_SENTENCE = 300;
 
@@ -92,51 +91,19 @@ std::string abstract_in(ChatCitation const& citation)
     return abstract.size() >= SHORTEST_QUOTE ? fmt::format("> {}", abstract) : "";
 }
 
-std::vector<std::string_view> sentences_of(std::string_view text)
+bool is_quotable(std::string_view sentence)
 {
-    return text::runs_of(text, [](char32_t c) { return c != '.' && c != '!' && c != '?' && c != '\n'; });
+    return sentence.size() >= SHORTEST_KEY_SENTENCE && text::char_len(sentence) <= LONGEST_KEY_SENTENCE
+        && !sentence.starts_with("**") && !text::contains(sentence, "[REDACTED_UNTRUSTED");
 }
 
 std::string first_sentence_of(ChatCitation const& citation)
 {
-    std::string const text = one_line(citation.snippet);
-    for (std::string_view sentence : sentences_of(text)) {
-        if (sentence = text::trim(sentence); sentence.size() >= SHORTEST_QUOTE)
-            return fmt::format("> {}.", sentence);
+    for (std::string const& sentence : sentences_with_layout(citation.snippet)) {
+        if (sentence.size() >= SHORTEST_QUOTE && is_quotable(sentence))
+            return fmt::format("> {}", sentence);
     }
     return {};
-}
-
-std::vector<std::string> keywords_of(std::string_view question)
-{
-    std::vector<std::string> keywords;
-    for (std::string_view word : text::words(question)) {
-        if (word = text::trim_chars(word, "?!.,\"':"); word.size() >= SHORTEST_KEYWORD)
-            keywords.push_back(text::ascii_lower(word));
-    }
-    return keywords;
-}
-
-std::string_view key_sentence(std::string_view question, Citations const& documents)
-{
-    std::vector<std::string> const keywords = keywords_of(question);
-    std::string_view best;
-    ptrdiff_t most = 1; // one word in common says nothing
-    for (ChatCitation const* document : documents) {
-        for (std::string_view sentence : sentences_of(document->snippet)) {
-            sentence = text::trim(sentence);
-            if (sentence.size() < SHORTEST_KEY_SENTENCE || sentence.size() > LONGEST_KEY_SENTENCE)
-                continue;
-            std::string const lowered = text::ascii_lower(sentence);
-            auto const count = std::ranges::count_if(
-                keywords, [&](std::string const& keyword) { return text::contains(lowered, keyword); });
-            if (count > most) {
-                best = sentence;
-                most = count;
-            }
-        }
-    }
-    return best;
 }
 
 std::string first_of(Citations const& documents, std::string (*read)(ChatCitation const&))
@@ -153,6 +120,33 @@ std::string with_heading(std::string_view heading, std::string_view text)
     return text::trim(text).empty() ? "" : fmt::format("{}\n\n{}\n\n", heading, text);
 }
 } // namespace
+
+std::string best_sentence(
+    std::span<storage::documents::QuestionWord const> words, Citations const& documents, double least_share)
+{
+    double all = 0;
+    for (storage::documents::QuestionWord const& word : words)
+        all += word.weight;
+    std::string best;
+    double most = 0;
+    for (ChatCitation const* document : documents) {
+        for (std::string& sentence : sentences_with_layout(document->snippet)) {
+            if (!is_quotable(sentence))
+                continue;
+            std::vector<bool> held(words.size());
+            for (storage::documents::WordPlace const& place : find_words(words, sentence))
+                held[place.word] = true;
+            double weight = 0;
+            for (size_t i = 0; i < words.size(); ++i)
+                weight += held[i] ? words[i].weight : 0;
+            if (weight > most && weight >= least_share * all) {
+                best = std::move(sentence);
+                most = weight;
+            }
+        }
+    }
+    return best;
+}
 
 std::string show_locations(Citations const& citations)
 {
@@ -205,9 +199,7 @@ std::string say_no_works_of(std::string_view author)
 {
     return fmt::format(
         "#### 🔍 No Document Found for Author \"{0}\"\n\nI searched your indexed vault documents, but found "
-        "no paper authored by **{0}**.\n\n**Tip:** If you recently opened this paper in Adobe Acrobat "
-        "Reader or another viewer, keep it open for a few seconds so Vembra can automatically ingest and "
-        "index it into your vault.\n\n",
+        "no paper authored by **{0}**.\n\n",
         author);
 }
 
@@ -223,21 +215,25 @@ std::string show_authors(Citations const& documents)
     return text + fmt::format("\n*Source:* `{}` ({})\n\n", found->document_title, found->source_label);
 }
 
-std::string show_summary(Citations const& documents, std::vector<std::string> const& excluded)
+std::string show_summary(std::span<storage::documents::QuestionWord const> words, Citations const& documents,
+    std::vector<std::string> const& excluded)
 {
     std::string summary = first_of(documents, summary_in_overview);
     if (summary.empty())
         summary = first_of(documents, abstract_in);
+    if (std::string const sentence = summary.empty() ? best_sentence(words, documents, 0.5) : ""; !sentence.empty())
+        summary = "> " + sentence;
     if (summary.empty())
         summary = first_sentence_of(*documents.front());
     return with_heading("#### 📋 Direct Summary & Overview", remove_excluded_sentences(summary, excluded));
 }
 
-std::string show_key_sentence(
-    std::string_view question, Citations const& documents, std::vector<std::string> const& excluded)
+std::string show_key_sentence(std::span<storage::documents::QuestionWord const> words, Citations const& documents,
+    std::vector<std::string> const& excluded)
 {
-    std::string const sentence = remove_excluded_sentences(key_sentence(question, documents), excluded);
-    return sentence.empty() ? "" : fmt::format("#### 💡 Focused Key Excerpt\n\n> \"{}.\"\n\n", sentence);
+    constexpr double ANSWERS = 0.5; // by itself
+    std::string const sentence = remove_excluded_sentences(best_sentence(words, documents, ANSWERS), excluded);
+    return sentence.empty() ? "" : fmt::format("#### 💡 Focused Key Excerpt\n\n> \"{}\"\n\n", sentence);
 }
 
 } // namespace vembra::llm

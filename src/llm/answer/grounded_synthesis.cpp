@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "llm/answer/activity_timeline.h"
+#include "llm/answer/document_authors.h"
 #include "llm/answer/focused_blocks.h"
 #include "llm/answer/passage_text.h"
 #include "llm/answer/question_flags.h"
@@ -16,6 +17,7 @@ namespace vembra::llm {
 namespace {
 using records::ChatCitation;
 
+constexpr std::string_view ONE_SENTENCE = "1 sentence"; // as wishes for lengths are written
 constexpr std::string_view RESUME_QUESTION_WORDS[] = {"whose", "what", "who"};
 
 // Where some citations are of the documents that the question names, only those count.
@@ -102,7 +104,10 @@ private:
         std::string text = "#### 📋 Executive Brief\n\n";
         size_t left = bullet_count();
         for (ChatCitation const* one : m_documents) {
-            std::string const said = left == 0 || is_excluded(*one) ? "" : excerpt(*one, 320);
+            std::string said = best_sentence(m_style.words, {one}, 0);
+            said = left == 0 || is_excluded(*one) ? ""
+                : said.empty()                    ? excerpt(*one, 320)
+                                                  : remove_excluded_sentences(said, m_style.exclusions);
             if (said.empty())
                 continue;
             text += fmt::format(
@@ -117,12 +122,14 @@ private:
         std::string text = "#### 📄 Document Knowledge & Passages\n\n";
         size_t left = 2;
         for (ChatCitation const* one : m_documents) {
-            size_t const most = m_style.archetype == rag::TaskArchetype::Explanation ? 1200 : 480;
-            std::string const said = left == 0 || is_excluded(*one) ? "" : excerpt(*one, most);
+            size_t const most = m_style.archetype == rag::TaskArchetype::Explanation ? 1200 : 600;
+            std::string const said = left == 0 || is_excluded(*one)
+                ? ""
+                : remove_excluded_sentences(passage_quote(one->snippet, most), m_style.exclusions);
             if (said.empty())
                 continue;
-            text += fmt::format(
-                "**[{}] {}**{}\n\n> {}\n\n", one->citation_index, one->title, behind_bullet(one->locator_label), said);
+            text += fmt::format("**[{}] {}**{}\n\n> {}\n\n", one->citation_index, one->title,
+                behind_bullet(one->locator_label), text::replace_all(said, "\n", "  \n> "));
             if (std::string_view const path = text::trim(one->file_path_or_url); is_path_or_link(path))
                 text += fmt::format("*Source file:* `{}`\n\n", path);
             --left;
@@ -135,8 +142,8 @@ private:
 };
 
 // What the question asks for, when the passages hold it.
-std::string answer_directly(std::string_view question, std::string_view lowered, QuestionFlags const& flags,
-    Citations const& documents, std::vector<std::string> const& excluded)
+std::string answer_directly(
+    std::string_view lowered, QuestionFlags const& flags, Citations const& documents, SynthesisStyle const& style)
 {
     if (std::string overview = flags.project ? show_workspace_overview(documents) : ""; !overview.empty())
         return overview;
@@ -148,7 +155,8 @@ std::string answer_directly(std::string_view question, std::string_view lowered,
         if (std::string authors = show_authors(documents); !authors.empty())
             return authors;
     }
-    return flags.summary ? show_summary(documents, excluded) : show_key_sentence(question, documents, excluded);
+    return flags.summary ? show_summary(style.words, documents, style.exclusions)
+                         : show_key_sentence(style.words, documents, style.exclusions);
 }
 } // namespace
 
@@ -171,15 +179,20 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
     keep_named(documents, names);
     keep_named(activity, names);
 
+    // "Who wrote it" is answered with a person, or not at all.
+    bool const asks_for_person = flags.author && !flags.resume && !flags.location && !author_named_in(lowered);
+    if (asks_for_person && !find_document_authors(documents))
+        return {};
     std::string answer = fmt::format("{} \"{}\"\n\n", replies::SYNTHESIS_HEADING, question);
     std::string const locations = flags.location ? show_locations(citations) : "";
     answer += locations;
     if (!documents.empty()) {
-        std::string const direct = answer_directly(question, lowered, flags, documents, style.exclusions);
+        std::string const direct = answer_directly(lowered, flags, documents, style);
         answer += direct;
         if (auto const author = flags.author && direct.empty() ? author_named_in(lowered) : std::nullopt)
             answer += say_no_works_of(*author);
-        if (!flags.author || (direct.empty() && locations.empty()))
+        bool const is_enough = style.length_limit == ONE_SENTENCE && !direct.empty();
+        if (!is_enough && (!flags.author || (direct.empty() && locations.empty())))
             answer += Passages(documents, style).write();
     }
     if (!activity.empty())

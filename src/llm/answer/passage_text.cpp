@@ -1,9 +1,11 @@
 #include "llm/answer/passage_text.h"
 
 #include "base/text.h"
+#include "llm/answer/clean_sentences.h"
 #include "rules/text_repair.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <vector>
 
 namespace vembra::llm {
@@ -103,14 +105,92 @@ std::string passage_excerpt(std::string_view snippet, size_t most_characters)
     return truncate_at_sentence(skip_front_matter(line), most_characters);
 }
 
+// Prose is cut where the page was full, so that most of its lines begin in the middle of a sentence.
+static bool goes_on(std::string_view line, std::string_view next)
+{
+    constexpr size_t LONG = 50;
+    return line.size() >= LONG && !next.empty() && text::is_lower(text::character_at(next, 0).value);
+}
+
+static bool is_prose(std::vector<std::string_view> const& lines)
+{
+    size_t wrapped = 0;
+    for (size_t i = 0; i + 1 < lines.size(); ++i)
+        wrapped += goes_on(lines[i], lines[i + 1]);
+    return 3 * wrapped >= lines.size() - 1;
+}
+
+static std::vector<std::string> laid_out_lines(std::string_view snippet)
+{
+    std::vector<std::string> result;
+    std::string const text = bold_in_markdown(strip_document_header(snippet));
+    std::vector<std::string_view> lines; // of one paragraph
+    auto const finish = [&] {
+        bool const joins_all = lines.size() > 1 && is_prose(lines);
+        for (size_t i = 0; i < lines.size(); ++i) {
+            if (i > 0 && (joins_all || goes_on(lines[i - 1], text::trim(lines[i]))))
+                (result.back() += ' ') += text::trim(lines[i]);
+            else
+                result.emplace_back(text::trim_end(lines[i]));
+        }
+        lines.clear();
+    };
+    for (std::string_view line : text::lines(text)) {
+        bool const is_heading = line.starts_with('#');
+        if (is_heading || text::trim(line).empty() || line.starts_with("```"))
+            finish();
+        if (is_heading)
+            result.emplace_back(fmt::format("**{}**", text::trim(text::trim_start_chars(line, "#"))));
+        else if (!text::trim(line).empty() && !line.starts_with("```"))
+            lines.push_back(line);
+    }
+    finish();
+    for (std::string& line : result)
+        line = text::contains(line, '|') || line.starts_with(' ') ? line : one_line(line);
+    return result;
+}
+
+std::string passage_quote(std::string_view snippet, size_t most_characters)
+{
+    std::string quote;
+    for (std::string const& line : laid_out_lines(snippet)) {
+        size_t const left = most_characters - std::min(text::char_len(quote), most_characters);
+        if (left == 0)
+            break;
+        quote += (quote.empty() ? "" : "\n") + truncate_at_sentence(line, left);
+    }
+    return quote;
+}
+
+std::vector<std::string> sentences_with_layout(std::string_view snippet)
+{
+    std::vector<std::string> sentences;
+    for (std::string const& line : laid_out_lines(snippet)) {
+        size_t begin = 0;
+        for (size_t at = 0; (at = line.find_first_of(".!?", at)) != line.npos; ++at) {
+            bool const is_last = at + 1 == line.size();
+            std::string_view const sentence = text::trim(std::string_view(line).substr(begin, at + 1 - begin));
+            if (is_last || (line[at + 1] == ' ' && ends_sentence(sentence))) {
+                sentences.emplace_back(sentence);
+                begin = at + 1;
+            }
+        }
+        if (std::string_view const rest = text::trim(std::string_view(line).substr(begin)); !rest.empty())
+            sentences.emplace_back(rest);
+    }
+    return sentences;
+}
+
 std::string truncate_at_sentence(std::string_view text, size_t most_characters)
 {
     text = text::trim(text);
     std::string_view const head = text::first_chars(text, most_characters);
     if (head.size() == text.size())
         return std::string(text);
-    if (size_t const end = head.find_last_of(".!?"); end != head.npos && end >= head.size() * 2 / 3)
-        return std::string(text::trim(head.substr(0, end + 1)));
+    for (size_t end = head.size(); end > head.size() * 2 / 3; --end) {
+        if (text::contains(".!?", head[end - 1]) && (end == head.size() || head[end] == ' '))
+            return std::string(text::trim(head.substr(0, end)));
+    }
     size_t cut = head.size();
     for (size_t at = head.size(); at > 0;) {
         text::Character const c = text::character_before(head, at);

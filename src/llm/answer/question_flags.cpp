@@ -17,8 +17,9 @@ constexpr std::string_view AUTHOR_CUES[] = {"who is the author", "who is author"
     "whose document", "who is this resume", "who is this cv", "who does this belong to", "who is the candidate"};
 constexpr std::string_view AUTHOR_QUESTIONS[] = {"authors", "author"};
 constexpr std::string_view AUTHOR_BEGINNINGS[] = {"list the authors", "name the authors"};
-constexpr std::string_view SUMMARY_CUES[] = {"summar", "what is", "what was in", "what is in", "what was inside",
-    "what is inside", "what does it say", "overview", "tell me about", "explain", "abstract", "key concept"};
+constexpr std::string_view SUMMARY_CUES[] = {"summar", "what was in", "what is in", "what was inside", "what is inside",
+    "what does it say", "overview", "tell me about", "abstract", "document about", "file about", "this about",
+    "paper about", "article about"};
 constexpr std::string_view PROJECT_CUES[] = {"project", "what was i doing", "what was i coding",
     "what was i working on", "what was i designing", "what did i design", "what did i code", "tech stack",
     "technologies", "architecture", "milestones", "achievements", "next step", "todos", "active focus"};

@@ -2,7 +2,6 @@
 #include "daemon/runtime_state.h"
 #include "llm/answer/extractive_answer.h"
 #include "llm/answer/grounding.h"
-#include "llm/answer/replies.h"
 #include "mcp/tools/tool.h"
 #include "rag/query/grounding_mode.h"
 #include "rag/rank/judge.h"
@@ -53,24 +52,20 @@ std::optional<rag::ForegroundSample> current_activity(ToolCall const& call, int6
     return rag::ForegroundSample {latest.app_name, latest.window_title, latest.browser_url};
 }
 
-// Passages that the answer doesn't rest on are taken out of what was found.
-std::string compose_answer(std::string_view question, rag::RetrievalResult& found, int64_t now_ms, TimeZone const& zone)
+std::string compose_answer(
+    std::string_view question, rag::RetrievalResult const& found, int64_t now_ms, TimeZone const& zone)
 {
-    std::string answer = llm::compose_extractive_answer({.question = question,
-                                                            .citations = found.passages,
-                                                            .diagnostic = found.stats.diagnostic_message.value_or(""),
-                                                            .classification = found.task,
-                                                            .constraints = {}},
+    rag::ConversationConstraints wishes;
+    rag::update_conversation_constraints(question, wishes);
+    return llm::compose_extractive_answer({.question = question,
+                                              .citations = found.passages,
+                                              .diagnostic = found.stats.diagnostic_message.value_or(""),
+                                              .classification = found.task,
+                                              .constraints = std::move(wishes),
+                                              .evidence = &found.evidence,
+                                              .related = found.related,
+                                              .words = found.words},
         now_ms, zone);
-    // Quotes that don't speak of what was asked would only look like an answer. And a person who chats is told here how
-    // to get a model for general questions: an assistant is one, and asked whether the memory holds anything.
-    if ((found.evidence.verdict == rag::CragVerdict::Incorrect && !found.stats.diagnostic_message
-            && text::contains(answer, llm::replies::SYNTHESIS_HEADING))
-        || answer == llm::replies::GENERAL_QUESTION) {
-        found.passages.clear();
-        return rag::compose_low_evidence_reply(question, found.evidence, found.related);
-    }
-    return answer;
 }
 
 std::string_view verdict_of(rag::CragEvaluation const& evidence, bool found_anything, llm::Grounding const& grounding)
@@ -103,6 +98,8 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     std::string_view const mode = name_of(rag::decide_grounding_mode(query, found.scope, !found.passages.empty()));
 
     std::string answer = compose_answer(question, found, now_ms, engine.zone);
+    if (evidence.verdict == rag::CragVerdict::Incorrect)
+        found.passages.clear(); // the answer doesn't rest on them
     llm::Grounding const grounding = llm::measure_grounding(answer, found.passages, evidence.score);
     for (ModelTier const& model : MODEL_TIERS) {
         if (tier == model.name)

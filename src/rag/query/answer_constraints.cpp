@@ -1,5 +1,6 @@
 #include "rag/query/answer_constraints.h"
 
+#include "base/pattern.h"
 #include "base/text.h"
 #include "rag/query/phrases.h"
 
@@ -49,6 +50,17 @@ void take_exclusion(std::string_view question, std::string_view lead, std::vecto
 }
 } // namespace
 
+std::string without_wishes(std::string_view question)
+{
+    static Pattern const WISHES(
+        R"((?i),?\s*\b(?:(?:in|as|with|using|at most|give me|under)\s+)*(?:about\s+)?)"
+        R"((?:(?:a|an|one|two|three|four|five|\d+|few|short|single|brief|bulleted|numbered)\s+)+)"
+        R"((?:sentences?|paragraphs?|bullets?(?:\s+points?)?|words|lines|list|table|points)\b)"
+        R"((?:\s+(?:on|about|of|for)\b)?|,?\s*\b(?:briefly|tl;dr|in short|in plain english)\b)");
+    std::string rest = WISHES.replace_all(question, " ");
+    return text::trim(rest).empty() ? std::string(question) : text::collapse_white_space(rest);
+}
+
 void update_conversation_constraints(std::string_view question, ConversationConstraints& constraints)
 {
     AnswerFormat const format = detect_answer_format(question);
@@ -56,6 +68,9 @@ void update_conversation_constraints(std::string_view question, ConversationCons
         constraints.output_format = format;
     take_wish(question, TONES, constraints.tone);
     take_wish(question, LENGTHS, constraints.length_limit);
+    static Pattern const BULLETS(R"((?i)\b(\d+) bullet points?\b)");
+    if (auto const bullets = BULLETS.find(question))
+        constraints.length_limit = std::string((*bullets)[1]) + " bullet points";
     for (std::string_view lead : EXCLUSION_LEADS)
         take_exclusion(question, lead, constraints.exclusions);
 }

@@ -20,6 +20,9 @@ struct ConversationConstraints {
     bool operator==(ConversationConstraints const&) const = default;
 };
 
+// The question without its wishes: "the harvest in 3 bullet points" is about the harvest.
+std::string without_wishes(std::string_view question);
+
 void update_conversation_constraints(std::string_view question, ConversationConstraints&);
 
 } // namespace vembra::rag

@@ -7,8 +7,8 @@
 namespace vembra::rag {
 
 namespace {
-constexpr std::string_view OWN_WORK[] = {"am i", "was i", "did i", "have i", "i did", "i was", "i worked", "my activity",
-    "my sessions", "my focus", "my timeline", "my day", "my week", "my work", "standup"};
+constexpr std::string_view OWN_WORK[] = {"am i", "was i", "did i", "have i", "i did", "i was", "i worked",
+    "my activity", "my sessions", "my focus", "my timeline", "my day", "my week", "my work", "standup"};
 constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "morning", "afternoon", "evening", "lunch",
     "day", "days", "week", "weeks", "month", "months", "hour", "hours", "last", "past", "ago", "earlier", "before",
     "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday",
@@ -17,10 +17,9 @@ constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend",
     "everything", "things", "something", "activity", "activities", "session", "sessions", "focus", "focused",
     "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly"};
 constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "decided", "agree", "agreed", "note",
-    "notes", "noted", "meeting", "meetings", "call", "discuss", "discussed", "talk", "talked", "mail", "mails", "email",
-    "emails", "wrote", "write", "written", "file", "files", "document", "documents", "spreadsheet", "edit", "edits",
-    "edited", "change", "changed", "changes", "open", "opened", "read", "reading", "website", "site", "article",
-    "browser", "window", "make", "made", "take", "took", "record", "recorded", "list", "view", "get", "recent"};
+    "notes", "noted", "meeting", "meetings", "mail", "mails", "email", "emails", "wrote", "write", "written", "file",
+    "files", "document", "documents", "spreadsheet", "edit", "edits", "edited", "change", "changed", "changes",
+    "website", "article", "make", "made", "record", "recorded", "list", "view", "get", "recent"};
 constexpr double KIND_WEIGHT = 0.25;
 constexpr std::string_view WEEKDAYS[] = {"monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday"};
 } // namespace
@@ -59,6 +58,14 @@ void drop_time_and_work(bool is_about_own_work, storage::documents::QuestionWord
     std::erase_if(words, [&](storage::documents::QuestionWord const& word) {
         return is_one_of(word.written, TIME_WORDS) || (is_about_own_work && is_one_of(word.written, WORK_WORDS));
     });
+}
+
+bool lists_own_time(std::string_view question)
+{
+    storage::documents::QuestionWords words = storage::documents::question_words(question);
+    bool const is_asked = !words.empty() && asks_about_own_work(question);
+    drop_time_and_work(is_asked, words);
+    return is_asked && words.empty();
 }
 
 bool weigh_kinds_less(storage::documents::QuestionWords& words)

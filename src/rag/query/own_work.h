@@ -13,11 +13,15 @@ bool asks_about_own_work(std::string_view question); // "what did I …", "have 
 // "Today", "yesterday", "this week" and "on Monday" become the time of the scope, unless it has one.
 void take_named_days(std::string_view question, int64_t now_ms, TimeZone const&, ScopeDirectives&);
 
+// Whether nothing but a time and the user's work is asked for: "What did I do yesterday?"
+bool lists_own_time(std::string_view question);
+
 // Leaves out the words for times, and those for working where the question is about the user's work. Nothing may be
 // left: then the question asks for all of its time.
 void drop_time_and_work(bool is_about_own_work, storage::documents::QuestionWords&);
 
-// "Decision", "meeting" or "edited" tell what to look at more than what to look for. True when there are no other words.
+// "Decision", "meeting" or "edited" tell what to look at more than what to look for. True when there are no other
+// words.
 bool weigh_kinds_less(storage::documents::QuestionWords&);
 
 } // namespace vembra::rag

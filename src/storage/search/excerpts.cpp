@@ -39,16 +39,27 @@ private:
     size_t m_end = 0;
 };
 
+// Whether a line ends where its text does, and not where the page was full.
+bool ends_there(std::string_view line)
+{
+    constexpr size_t SHORT = 50;
+    return line.empty() || line.size() < SHORT || text::contains(".!?:;|{}>", line.back());
+}
+
 // Where a line or a sentence begins, or a word where those are long.
 std::vector<size_t> beginnings(std::string_view text)
 {
     constexpr size_t LONG = 400;
     std::vector<size_t> places {0};
+    size_t line_begin = 0;
     for (size_t at = 1; at < text.size(); ++at) {
         bool const begins_sentence = at > 1 && text[at - 1] == ' ' && text::contains(".!?", text[at - 2]);
-        bool const is_due = text[at - 1] == ' ' && at - places.back() > LONG;
-        if (text[at - 1] == '\n' || begins_sentence || is_due)
+        bool const is_due = text[at - 1] <= ' ' && at - places.back() > LONG;
+        bool const begins_line = text[at - 1] == '\n' && ends_there(text.substr(line_begin, at - 1 - line_begin));
+        if (begins_line || begins_sentence || is_due)
             places.push_back(at);
+        if (text[at - 1] == '\n')
+            line_begin = at;
     }
     return places;
 }

@@ -25,7 +25,8 @@ constexpr std::string_view FUNCTION_WORDS[] = {
     "had", "having", "will", "would", "shall", "should", "can", "could", "may", "might", "must", "the", "a", "an",
     "and", "or", "but", "if", "then", "than", "so", "as", "of", "in", "on", "at", "to", "for", "with", "by", "from",
     "into", "onto", "about", "this", "that", "these", "those", "there", "here", "not", "no", "any", "some", "tell",
-    "give", "please", "show", "find", "explain", "describe", "say", "says", "said", "mean", "means", "many", "much",
+    "give", "please", "show", "find", "explain", "describe", "summarize", "summarise", "say", "says", "said", "mean",
+    "means", "many", "much",
     // German, Spanish and French, as far as they mean nothing else in English
     "der", "das", "den", "dem", "ein", "eine", "einen", "einem", "einer", "und", "oder", "ist", "sind", "wie", "wer",
     "wo", "wann", "warum", "ich", "du", "wir", "ihr", "mein", "meine", "im", "auf", "fur", "nicht", "von", "zu", "el",
