@@ -258,6 +258,30 @@ TEST(RealWindows, are_seen_as_people_see_them)
     EXPECT_TRUE(test::wait_until([&] { return !collector->sample() && rules::BLOCKED_EVENTS_TOTAL > blocked; }));
 }
 
+TEST(RealWindows, are_seen_on_wayland_too)
+{
+    if (auto const missing = test::DesktopSession::missing({"weston", "mousepad"}); !missing.empty())
+        GTEST_SKIP() << missing;
+    test::DesktopSession desktop;
+    desktop.run({"weston", "--backend=x11-backend.so", "--socket=wayland-test", "--idle-time=0"});
+    ASSERT_TRUE(test::wait_until([&] { return std::filesystem::exists(desktop.home() / "run/wayland-test"); }));
+    ::setenv("WAYLAND_DISPLAY", "wayland-test", 1);
+    ::setenv("GDK_BACKEND", "wayland", 1);
+    auto const collector = ActivityCollector::create();
+    EXPECT_FALSE(collector->sample());
+
+    std::ofstream(desktop.home() / "plan.md") << "Mend the lamp\n";
+    pid_t const editor = desktop.run({"mousepad", desktop.home() / "plan.md"});
+    std::optional<ForegroundSample> sample;
+    ASSERT_TRUE(test::wait_until([&] { return (sample = collector->sample()).has_value(); }));
+    EXPECT_EQ(sample->app_name, "mousepad");
+    EXPECT_EQ(sample->pid, uint32_t(editor));
+    auto const capture = collector->snapshot_window(sample->window, sample->app_name, sample->title, 1000);
+    ASSERT_TRUE(capture);
+    EXPECT_TRUE(text::contains(capture->text, "Mend the lamp")) << capture->text;
+    ::unsetenv("GDK_BACKEND");
+}
+
 TEST(RealWindows, tell_their_text_but_no_secrets)
 {
     if (auto const missing = test::DesktopSession::missing({test::WebBrowser::PROGRAM}); !missing.empty())

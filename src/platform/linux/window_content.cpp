@@ -16,15 +16,6 @@ static Bus::Target target_of(Element const& element, char const* interface)
     return {element.program.c_str(), element.object.c_str(), interface};
 }
 
-static std::string text_in(GVariant* answer)
-{
-    if (!answer || !g_variant_is_of_type(answer, G_VARIANT_TYPE("(s)")))
-        return {};
-    char const* text = nullptr;
-    g_variant_get(answer, "(&s)", &text);
-    return text;
-}
-
 static Owned<GVariant> property_in(GVariant* answer, GVariantType const* type)
 {
     if (!answer || !g_variant_is_of_type(answer, G_VARIANT_TYPE("(v)")))
