@@ -5,6 +5,7 @@
 #include "formats/text_decoding.h"
 #include "ingestor/extractors/binary_strings.h"
 #include "ingestor/extractors/code.h"
+#include "ingestor/extractors/contacts.h"
 #include "ingestor/extractors/csv.h"
 #include "ingestor/extractors/epub.h"
 #include "ingestor/extractors/html_email.h"
@@ -15,6 +16,7 @@
 #include "ingestor/extractors/pdf.h"
 #include "ingestor/extractors/pptx.h"
 #include "ingestor/extractors/rtf.h"
+#include "ingestor/extractors/transcript.h"
 #include "ingestor/extractors/word.h"
 #include "ingestor/extractors/xlsx.h"
 #include "ingestor/format_detector.h"
@@ -129,8 +131,8 @@ constexpr Reader READERS[] = {
     {Kind::StructuredData, 0, read_text_or_strings},
     {Kind::RichMarkup, 0, read_text_or_strings},
     {Kind::AppleIwork, 0, read_nothing},
-    {Kind::ContactCalendar, 0, read_text_or_strings},
-    {Kind::Transcript, 0, read_text_or_strings},
+    {Kind::ContactCalendar, 1, from_file<extractors::crm_comms::extract_vcard_ical>},
+    {Kind::Transcript, 1, from_file<extractors::crm_comms::read_transcript>},
     {Kind::ClinicalRecord, 0, read_text_or_strings},
     {Kind::MedicalImagingMeta, 0, read_nothing},
     {Kind::EdiTransaction, 0, read_text_or_strings},
