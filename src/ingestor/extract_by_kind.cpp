@@ -12,6 +12,7 @@
 #include "ingestor/extractors/legacy_office.h"
 #include "ingestor/extractors/mailbox.h"
 #include "ingestor/extractors/markdown.h"
+#include "ingestor/extractors/notebook_data.h"
 #include "ingestor/extractors/opendocument.h"
 #include "ingestor/extractors/pdf.h"
 #include "ingestor/extractors/pptx.h"
@@ -19,6 +20,7 @@
 #include "ingestor/extractors/transcript.h"
 #include "ingestor/extractors/word.h"
 #include "ingestor/extractors/xlsx.h"
+#include "ingestor/extractors/xml_documents.h"
 #include "ingestor/format_detector.h"
 #include "ingestor/ocr.h"
 #include "ingestor/sections.h"
@@ -76,11 +78,6 @@ Extraction read_pdf(Document const& document)
     return result;
 }
 
-Extraction read_code(Document const& document)
-{
-    return extractors::code::chunk_source_code(document.file, document.path);
-}
-
 Extraction read_email(Document const& document)
 {
     if (extractors::mailbox::is_mailbox(document.file, document.path)) {
@@ -102,6 +99,10 @@ template <auto extract> Extraction from_file(Document const& document)
 {
     return extract(document.file);
 }
+template <auto extract> Extraction from_file_and_path(Document const& document)
+{
+    return extract(document.file, document.path);
+}
 
 // One row for each kind. Whoever changes what a reader gives counts its version up.
 struct Reader {
@@ -115,20 +116,20 @@ constexpr Reader READERS[] = {
     {Kind::Pptx, 2, from_file<extractors::extract_pptx_slides>},
     {Kind::Xlsx, 2, from_file<extractors::xlsx::extract_xlsx>},
     {Kind::Csv, 2, from_file<extractors::csv::extract_delimited_text>},
-    {Kind::Code, 2, read_code},
+    {Kind::Code, 2, from_file_and_path<extractors::code::chunk_source_code>},
     {Kind::Markdown, 2, read_text_or_strings},
     {Kind::UiaViewport, 2, read_text},
     {Kind::PlainText, 2, read_text_or_strings},
     {Kind::LegacyOffice, 1, from_file<extractors::legacy_office::extract_legacy_document>},
     {Kind::Rtf, 1, from_file<extractors::rtf::extract_rtf>},
     {Kind::Html, 2, from_file<extractors::html_email::extract_html>},
-    {Kind::Xml, 0, read_text_or_strings},
+    {Kind::Xml, 1, from_file<extractors::extract_xml>},
     {Kind::OpenDocument, 1, from_file<extractors::extract_opendocument>},
     {Kind::Epub, 1, from_file<extractors::extract_epub>},
     {Kind::Email, 3, read_email},
     {Kind::Mhtml, 2, from_file<extractors::html_email::extract_email>},
-    {Kind::Notebook, 0, read_text_or_strings},
-    {Kind::StructuredData, 0, read_text_or_strings},
+    {Kind::Notebook, 1, from_file<extractors::notebook_data::extract_notebook>},
+    {Kind::StructuredData, 1, from_file_and_path<extractors::notebook_data::extract_structured_data>},
     {Kind::RichMarkup, 0, read_text_or_strings},
     {Kind::AppleIwork, 0, read_nothing},
     {Kind::ContactCalendar, 1, from_file<extractors::crm_comms::extract_vcard_ical>},
