@@ -30,7 +30,8 @@ inline std::string text(std::mt19937& random, int words, double most_common = 1)
     return result;
 }
 
-inline void store_document(storage::Storage& storage, std::mt19937& random, int number, uint32_t passages)
+inline void store_document(
+    storage::Storage& storage, std::mt19937& random, int number, uint32_t passages, int words = 150)
 {
     records::DocumentArtifact document = test::artifact("doc_" + std::to_string(number), text(random, 4));
     document.file_path_or_url = "/home/ann/documents/" + word(random) + "-" + word(random) + ".txt";
@@ -38,7 +39,7 @@ inline void store_document(storage::Storage& storage, std::mt19937& random, int 
     document.hlc_timestamp = fmt::format("{:012x}:0000:a1b2c3d4", document.last_accessed_ms);
     std::vector<records::DocumentChunkV2> chunks;
     for (uint32_t i = 0; i < passages; ++i) {
-        chunks.push_back(test::chunk(document.artifact_id, i, text(random, 150)));
+        chunks.push_back(test::chunk(document.artifact_id, i, text(random, words)));
         chunks.back().created_at_ms = document.last_accessed_ms;
         chunks.back().hlc_timestamp = document.hlc_timestamp;
     }

@@ -1,18 +1,10 @@
+#include "large_memory.h"
 #include "storage/program/audit_log.h"
 #include "support/temporary_storage.h"
 
 #include <benchmark/benchmark.h>
 
 using namespace vembra;
-
-// What both programs wait for at every start.
-static void open_an_existing_store(benchmark::State& state)
-{
-    test::TemporaryStorage storage;
-    for (auto _ : state)
-        storage.reopen();
-}
-BENCHMARK(open_an_existing_store)->Unit(benchmark::kMillisecond);
 
 // What each row costs that holds text: chat, notes, passages.
 static void seal_and_open_a_column(benchmark::State& state)
@@ -33,4 +25,101 @@ static void append_an_audit_event(benchmark::State& state)
 }
 BENCHMARK(append_an_audit_event)->Unit(benchmark::kMicrosecond);
 
-BENCHMARK_MAIN();
+static std::unique_ptr<bench::LargeMemory> s_memory;
+static bench::LargeMemory& memory(int64_t passages)
+{
+    if (!s_memory || s_memory->passages() != passages) {
+        s_memory.reset();
+        s_memory = std::make_unique<bench::LargeMemory>(passages);
+    }
+    return *s_memory;
+}
+
+// What both programs wait for at every start.
+static void start(benchmark::State& state)
+{
+    bench::LargeMemory& opened = memory(state.range(0));
+    for (auto _ : state)
+        opened.reopen();
+}
+
+template <auto LIST> static void newest_fifty(benchmark::State& state)
+{
+    storage::Storage& storage = *memory(state.range(0));
+    for (auto _ : state) {
+        auto const listed = LIST(storage);
+        if (listed.value().empty())
+            std::abort();
+    }
+}
+
+static constexpr size_t FIFTY = 50;
+static auto documents(storage::Storage& storage)
+{
+    return storage::documents::list_document_artifacts(storage, {}, FIFTY);
+}
+static auto actions(storage::Storage& storage)
+{
+    return storage::documents::list_work_actions(storage, {}, {}, FIFTY);
+}
+static auto sessions(storage::Storage& storage)
+{
+    return storage::sessions::list_sessions_overlapping(storage, {}, 0, now_ms(), FIFTY);
+}
+static auto decisions(storage::Storage& storage)
+{
+    return storage::documents::list_decisions(storage, {}, {}, FIFTY);
+}
+static auto conversations(storage::Storage& storage)
+{
+    return storage.read(
+        {}, [](storage::Connection& db) { return storage::documents::list_chat_threads(db, {}, FIFTY); });
+}
+
+// Each is undone, so that the memory stays as large as it says.
+template <auto WRITE> static void write(benchmark::State& state)
+{
+    storage::Storage& storage = *memory(state.range(0));
+    std::mt19937 random(2);
+    int64_t number = 0;
+    for (auto _ : state) {
+        auto const undone = storage.write({}, [&](storage::Connection&, storage::ColumnCipher const&) -> Result<void> {
+            TRY(WRITE(storage, random, ++number));
+            return fail("undone");
+        });
+        if (undone.error().message != "undone")
+            std::abort();
+    }
+}
+
+static Result<void> session(storage::Storage& storage, std::mt19937& random, int64_t number)
+{
+    return storage::sessions::save_activity_session(
+        storage, bench::LargeMemory::session(random, 1'000'000'000 + number, now_ms()));
+}
+static Result<void> document(storage::Storage& storage, std::mt19937& random, int64_t number)
+{
+    bench::store_document(storage, random, int(1'000'000'000 + number), 1, 40);
+    return {};
+}
+
+static void at_a_tenth_and_full_size(benchmark::internal::Benchmark* measured)
+{
+    measured->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMicrosecond)->UseRealTime();
+}
+#define MEASURE(what) BENCHMARK(what)->Apply(at_a_tenth_and_full_size)
+MEASURE(start);
+MEASURE(newest_fifty<documents>);
+MEASURE(newest_fifty<actions>);
+MEASURE(newest_fifty<sessions>);
+MEASURE(newest_fifty<decisions>);
+MEASURE(newest_fifty<conversations>);
+MEASURE(write<session>);
+MEASURE(write<document>);
+
+int main(int count, char** arguments)
+{
+    benchmark::Initialize(&count, arguments);
+    benchmark::RunSpecifiedBenchmarks();
+    s_memory.reset(); // while everything that it needs is still there
+}

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "storage/databases/lock_order.h"
 #include "storage/databases/schema.h"
 #include "storage/databases/vault_files.h"
 
@@ -16,6 +17,22 @@ Database::Database(std::string path, SecretBytes key, Role role)
     , m_writing(this, role == Role::System ? LockRank::SystemWriter : LockRank::VaultWriter)
     , m_reading(this, role == Role::System ? LockRank::SystemReader : LockRank::VaultReader)
 {
+}
+
+void Database::Lock::lock()
+{
+    note_lock(this, m_database, m_rank);
+    m_mutex.lock();
+    ++m_depth;
+    m_holder = std::this_thread::get_id();
+}
+
+void Database::Lock::unlock()
+{
+    if (--m_depth == 0)
+        m_holder = std::thread::id();
+    m_mutex.unlock();
+    note_unlock(this);
 }
 
 // The raw-key form: the engine uses these 32 bytes as they are, without deriving a key from a passphrase.

@@ -2,17 +2,20 @@
 
 #include "base/secret_bytes.h"
 #include "storage/databases/connection.h"
-#include "storage/databases/lock_order.h"
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 
 namespace vembra::platform {
 class SecretProtector;
 }
 
 namespace vembra::storage {
+
+enum class LockRank : int;
 
 // One open database file: a connection that writes and one that reads beside it, each used by one thread at a time.
 // Reading needs no space: a file on a full or read-only disk is opened for that alone, and writes to it fail with
@@ -35,25 +38,17 @@ private:
             , m_rank(rank)
         {
         }
-        void lock()
-        {
-            note_lock(this, m_database, m_rank);
-            m_mutex.lock();
-            ++m_depth;
-        }
-        void unlock()
-        {
-            --m_depth;
-            m_mutex.unlock();
-            note_unlock(this);
-        }
+        void lock();
+        void unlock();
         bool is_nested() const { return m_depth > 1; }
+        bool is_held_by_this_thread() const { return m_holder == std::this_thread::get_id(); }
 
     private:
         Database const* m_database;
         LockRank m_rank;
         std::recursive_mutex m_mutex;
         int m_depth = 0;
+        std::atomic<std::thread::id> m_holder;
     };
 
 public:
@@ -73,6 +68,10 @@ public:
     };
     Locked writer(); // outside any transaction, except for one that this thread has open
     Locked reader();
+    bool is_held_by_this_thread() const
+    {
+        return m_writing.is_held_by_this_thread() || m_reading.is_held_by_this_thread();
+    }
 
 private:
     Result<std::unique_ptr<Connection>> connect() const;

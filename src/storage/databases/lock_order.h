@@ -4,7 +4,7 @@ namespace vembra::storage {
 
 // Databases are locked in the order of this list, and a thread holds one vault at a time. Threads that keep to it never
 // wait for each other for ever.
-enum class LockRank { SystemWriter, SystemReader, VaultWriter, VaultReader };
+enum class LockRank : int { SystemWriter, SystemReader, VaultWriter, VaultReader };
 
 #ifdef VEMBRA_CHECK_LOCK_ORDER
 // Ends the program when its thread breaks the order.

@@ -31,6 +31,8 @@ Result<std::shared_ptr<Database>> IsolatedVaults::open(VaultId const& vault, Mis
     std::optional<std::string> const file_name = isolated_vault_file_name(vault);
     if (!file_name)
         return std::shared_ptr<Database>();
+    if (auto held = held_by_this_thread(vault))
+        return held;
     Passage const passage = TRY(gates == Gates::Apply ? pass_gates(vault) : pass_beside_gates(vault));
 
     std::shared_ptr<Slot> const slot = this->slot(vault);
@@ -67,6 +69,14 @@ Result<std::shared_ptr<Database>> IsolatedVaults::open(VaultId const& vault, Mis
     }
     close_least_used();
     return database;
+}
+
+// A read or write inside another one of the same vault. Asking for leave again would lock the system database too late.
+std::shared_ptr<Database> IsolatedVaults::held_by_this_thread(VaultId const& vault)
+{
+    std::shared_ptr<Slot> const slot = this->slot(vault);
+    std::scoped_lock const lock(slot->opening);
+    return slot->database && slot->database->is_held_by_this_thread() ? slot->database : nullptr;
 }
 
 void IsolatedVaults::close_least_used()

@@ -74,6 +74,7 @@ private:
     Result<std::shared_ptr<Database>> open_in_memory(std::string_view file_name);
 
     std::shared_ptr<Slot> slot(VaultId const&);
+    std::shared_ptr<Database> held_by_this_thread(VaultId const&);
     void close_least_used();
 
     Surroundings m_around;
