@@ -2,7 +2,9 @@
 
 #include "base/log.h"
 #include "rules/personal_data.h"
+#include "rules/program_names.h"
 #include "rules/secrets.h"
+#include "rules/web_address.h"
 #include "storage/program/metrics.h"
 #include "storage/program/privacy_rules.h"
 #include "storage/vaults/vault_profiles.h"
@@ -108,6 +110,12 @@ std::optional<uint32_t> PrivacyGate::evaluate(
     replaced += redact_personal_data(title);
     if (url)
         replaced += redact_personal_data(*url);
+    // That somebody was at the bank or the doctor's may be known, but not why.
+    if (url && rules::is_browser(program) && (rules::is_banking_site(*url) || rules::is_ehr_portal("", title, *url))) {
+        title = rules::url_host(*url).value_or("");
+        url->resize(std::min(url->size(), url->find('/', url->find("://") + 3)));
+        ++replaced;
+    }
     return replaced;
 }
 

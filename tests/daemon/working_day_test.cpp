@@ -37,9 +37,10 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
         if (!sample || !read.insert(sample->title).second)
             return;
         auto capture = day.collector().snapshot_window(sample->window, sample->app_name, sample->title, 16384);
-        if (capture)
+        if (capture) {
             EXPECT_TRUE(capture_focused_content(
                 *runtime, {capture->text, sample->title, sample->app_name, capture->url, {}, sample->sampled_at_ms}));
+        }
         if (auto const& session = outcome.current_session; session && session->workspace_path)
             runtime->work_actions().record_work_action({*session->workspace_path, session->file_path,
                 VaultId(session->vault_id), session->id, day.clock().ms});
@@ -70,12 +71,12 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
     EXPECT_THAT(sessions,
         ElementsAre("0 +10: engine | engine | -", "10 +35: engine | mill.py | -", "45 +15: - | - | lamps.example",
             "60 +18: - | tides.pdf | -", "90 +20: engine | mill.py | -", "113 +1: - | - | onlinebanking.example",
-            "114 +3: will.txt | - | -", "117 +3: trap | trap | -"));
+            "114 +1: - | - | mychart.example", "115 +3: will.txt | - | -", "118 +3: trap | trap | -"));
     EXPECT_THAT(titles, UnorderedElementsAre("Tides", "tides.pdf", "Mending lamps", "Mill", "mill.py"));
     EXPECT_THAT(memory, HasSubstr("Take the old wick out"));
     EXPECT_THAT(memory, HasSubstr("High water at noon"));
     EXPECT_THAT(memory, Not(HasSubstr(test::WorkingDay::SECRET)));
-    for (auto const* word : {"KeePass", "diary", "Gifts"})
+    for (auto const* word : {"KeePass", "diary", "Gifts", "balance", "worry"})
         EXPECT_THAT(memory, Not(HasSubstr(word)));
     EXPECT_FALSE(std::filesystem::exists(day.home() / "trap"));
 }

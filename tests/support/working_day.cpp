@@ -92,7 +92,8 @@ void WorkingDay::live(Look const& look)
     work_in({"keepassxc"}, "KeePassXC", 1, look, Whose::Private);
     browse("http://diary.example/today", "Dear diary", "A " + secret + " sat on the fence.", 1, look, Whose::Private);
     browse("http://gifts.example/", "Gifts", "A " + secret + " in a frame", 1, look, Whose::PrivateWindow);
-    browse("http://onlinebanking.example/", "Accounts", "The balance of " + secret + " & Co is 7", 1, look);
+    browse("http://onlinebanking.example/of/" + secret, "Accounts of " + secret, "The balance is 7", 1, look);
+    browse("http://mychart.example/" + secret, "Results of " + secret, "Nothing to worry about", 1, look);
 
     // Names of a file, a program and another machine.
     std::string const trap = home() / "trap";

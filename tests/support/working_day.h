@@ -18,8 +18,8 @@ namespace vembra::test {
 //
 //     09:00  terminal in ~/engine         10:20  away from the desk
 //     09:10  ~/engine/mill.py, edited     10:30  ~/engine/mill.py again
-//     09:45  a page about lamps           10:50  passwords, a diary, a private window, a bank
-//     10:00  ~/Documents/tides.pdf        10:54  a window whose title is up to no good
+//     09:45  a page about lamps           10:50  passwords, a diary, a private window, a bank, a doctor
+//     10:00  ~/Documents/tides.pdf        10:55  windows whose titles are up to no good
 class WorkingDay {
 public:
     WorkingDay();
