@@ -169,6 +169,10 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     EXPECT_EQ(collector.sample()->browser_url, lamps.address);
     EXPECT_EQ(text(), "https://example.org/lamps: How to mend a lamp");
 
+    page.address = "https://example.org/more"; // under the same title
+    EXPECT_EQ(collector.sample()->browser_url, page.address);
+    page.address.reset(); // while the browser is busy
+    EXPECT_EQ(collector.sample()->browser_url, "https://example.org/more");
     // The title may change before the address does.
     scene.title = "Diary";
     page.address.reset();
