@@ -307,7 +307,7 @@ TEST(RealWindows, tell_their_text_but_no_secrets)
     };
     browser.open("http://lamps.example/mending?token=abcdef",
         "<title>Lamps</title><h1>How to mend a lamp</h1><p>Take the <a href=x>old wick</a> out.</p>"
-        "<input type=password value=hunter2><textarea>typed by me</textarea>");
+        "<input type=password value=hunter2><input id=shown-Password value=hunter3><textarea>typed by me</textarea>");
     ASSERT_TRUE(shows("Lamps"));
     EXPECT_EQ(sample->browser_url, "http://lamps.example/mending?token=[REDACTED]");
     std::string const expected = "How to mend a lamp\nTake the old wick out.\ntyped by me";

@@ -26,6 +26,21 @@ static Owned<GVariant> property_in(GVariant* answer, GVariantType const* type)
     return g_variant_is_of_type(value, type) ? std::move(property) : nullptr;
 }
 
+static std::string attributes_in(GVariant* answer)
+{
+    std::string attributes;
+    if (!answer || !g_variant_is_of_type(answer, G_VARIANT_TYPE("(a{ss})")))
+        return attributes;
+    Owned<GVariant> const all(g_variant_get_child_value(answer, 0));
+    GVariantIter each;
+    g_variant_iter_init(&each, all.get());
+    char const* key = nullptr;
+    char const* value = nullptr;
+    while (g_variant_iter_next(&each, "{&s&s}", &key, &value))
+        (attributes += key) += std::string("=") + value + " ";
+    return attributes;
+}
+
 static std::vector<Element> children_in(GVariant* answer)
 {
     if (!answer || !g_variant_is_of_type(answer, G_VARIANT_TYPE("(a(so))")))
@@ -86,7 +101,7 @@ public:
         std::span<Element const> elements, size_t most_text, std::chrono::milliseconds patience) override
     {
         constexpr size_t FIRST = 3;
-        constexpr size_t SECOND = 3;
+        constexpr size_t SECOND = 4;
         auto const end = std::chrono::steady_clock::now() + patience;
         std::vector<Bus::Question> questions;
         for (Element const& element : elements) {
@@ -115,6 +130,7 @@ public:
             questions.push_back({target_of(elements[i], ACCESSIBLE), "GetChildren"});
             questions.push_back({properties, "Get", g_variant_new("(ss)", ACCESSIBLE, "Name")});
             questions.push_back({target_of(elements[i], TEXT), "GetText", g_variant_new("(ii)", 0, count)});
+            questions.push_back({target_of(elements[i], ACCESSIBLE), "GetAttributes"});
         }
         auto const left = std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
         answers = m_bus.bus().call_all(questions, std::max(left, std::chrono::milliseconds(1)));
@@ -124,6 +140,7 @@ public:
             if (auto const name = property_in(answers[SECOND * n + 1].get(), G_VARIANT_TYPE_STRING))
                 content.name = g_variant_get_string(name.get(), nullptr);
             content.text = text_in(answers[SECOND * n + 2].get());
+            content.attributes = attributes_in(answers[SECOND * n + 3].get());
         }
         return contents;
     }
