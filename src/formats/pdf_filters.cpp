@@ -1,5 +1,6 @@
 #include "formats/pdf_filters.h"
 
+#include "formats/inflate.h"
 #include "formats/pdf_syntax.h"
 
 #include <algorithm>
@@ -15,40 +16,12 @@ static Failure over_cap(std::string_view filter, size_t cap)
         ErrorCode::TooLarge, fmt::format("PDF {} stream exceeded decompressed byte cap ({} bytes)", filter, cap));
 }
 
-struct Inflated {
-    std::string bytes;
-    int result = Z_OK;
-};
-
-// Reads up to cap + 1 bytes, so that the caller can tell a full stream from one that goes on.
-static Inflated inflate_some(ByteView raw, int window_bits, size_t cap)
-{
-    z_stream stream {};
-    if (inflateInit2(&stream, window_bits) != Z_OK)
-        return {"", Z_MEM_ERROR};
-    stream.next_in = const_cast<Bytef*>(raw.data());
-    stream.avail_in = uInt(std::min<size_t>(raw.size(), UINT32_MAX));
-    Inflated inflated;
-    size_t filled = 0;
-    while (inflated.result == Z_OK && filled <= cap) {
-        size_t const room = std::min(cap + 1, std::max<size_t>({4096, raw.size() * 4, filled * 2}));
-        inflated.bytes.resize(room);
-        stream.next_out = reinterpret_cast<Bytef*>(inflated.bytes.data()) + filled;
-        stream.avail_out = uInt(room - filled);
-        inflated.result = inflate(&stream, Z_NO_FLUSH);
-        filled = room - stream.avail_out;
-    }
-    inflateEnd(&stream);
-    inflated.bytes.resize(filled);
-    return inflated;
-}
-
 // Some writers leave the zlib header away. Of a damaged stream, what came before the damage is still good.
 static Result<std::string> decode_flate(ByteView raw, size_t cap)
 {
-    Inflated inflated = inflate_some(raw, MAX_WBITS, cap);
+    Inflated inflated = inflate_some(raw, Deflate::WithHeader, cap);
     if (inflated.result == Z_DATA_ERROR && inflated.bytes.empty())
-        inflated = inflate_some(raw, -MAX_WBITS, cap);
+        inflated = inflate_some(raw, Deflate::Raw, cap);
     if (inflated.bytes.size() > cap)
         return over_cap("FlateDecode", cap);
     if (inflated.result < 0 && inflated.bytes.empty() && !raw.empty())

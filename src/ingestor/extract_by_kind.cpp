@@ -3,20 +3,24 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "formats/text_decoding.h"
+#include "ingestor/extractors/bibliography.h"
 #include "ingestor/extractors/binary_strings.h"
 #include "ingestor/extractors/code.h"
 #include "ingestor/extractors/contacts.h"
 #include "ingestor/extractors/csv.h"
+#include "ingestor/extractors/diagrams.h"
 #include "ingestor/extractors/epub.h"
 #include "ingestor/extractors/html_email.h"
 #include "ingestor/extractors/legacy_office.h"
 #include "ingestor/extractors/mailbox.h"
 #include "ingestor/extractors/markdown.h"
+#include "ingestor/extractors/markup.h"
 #include "ingestor/extractors/notebook_data.h"
 #include "ingestor/extractors/opendocument.h"
 #include "ingestor/extractors/pdf.h"
 #include "ingestor/extractors/pptx.h"
 #include "ingestor/extractors/rtf.h"
+#include "ingestor/extractors/screenplay.h"
 #include "ingestor/extractors/transcript.h"
 #include "ingestor/extractors/word.h"
 #include "ingestor/extractors/xlsx.h"
@@ -104,7 +108,9 @@ template <auto extract> Extraction from_file_and_path(Document const& document)
     return extract(document.file, document.path);
 }
 
-// One row for each kind. Whoever changes what a reader gives counts its version up.
+// One row for each kind. Whoever changes what a reader gives counts its version up, and files which an older version
+// read are read again when they are next met. Version 0 has no reader of its own yet: to add one, write a function in
+// extractors/ that makes an ExtractedDocument from the bytes of a file, and name it here.
 struct Reader {
     Kind kind;
     unsigned version;
@@ -130,7 +136,7 @@ constexpr Reader READERS[] = {
     {Kind::Mhtml, 2, from_file<extractors::html_email::extract_email>},
     {Kind::Notebook, 1, from_file<extractors::notebook_data::extract_notebook>},
     {Kind::StructuredData, 1, from_file_and_path<extractors::notebook_data::extract_structured_data>},
-    {Kind::RichMarkup, 0, read_text_or_strings},
+    {Kind::RichMarkup, 1, from_file_and_path<extractors::markup::extract_rich_markup>},
     {Kind::AppleIwork, 0, read_nothing},
     {Kind::ContactCalendar, 1, from_file<extractors::crm_comms::extract_vcard_ical>},
     {Kind::Transcript, 1, from_file<extractors::crm_comms::read_transcript>},
@@ -141,9 +147,9 @@ constexpr Reader READERS[] = {
     {Kind::FinancialLedger, 0, read_text_or_strings},
     {Kind::CadBim, 0, read_text_or_strings},
     {Kind::Geospatial, 0, read_text_or_strings},
-    {Kind::Screenplay, 0, read_text_or_strings},
-    {Kind::Bibliography, 0, read_text_or_strings},
-    {Kind::Diagram, 0, read_text_or_strings},
+    {Kind::Screenplay, 1, from_file_and_path<extractors::writers_academic::extract_writing_document>},
+    {Kind::Bibliography, 1, from_file<extractors::writers_academic::extract_bibliography>},
+    {Kind::Diagram, 1, from_file<extractors::diagrams::extract_diagram>},
 };
 static_assert(std::ranges::equal(READERS, std::views::iota(0, 33), {}, [](Reader const& r) { return int(r.kind); }));
 constexpr unsigned IMAGE_READER_VERSION = 1;
