@@ -5,17 +5,24 @@
 #include "formats/text_decoding.h"
 #include "ingestor/extractors/bibliography.h"
 #include "ingestor/extractors/binary_strings.h"
+#include "ingestor/extractors/clinical.h"
 #include "ingestor/extractors/code.h"
 #include "ingestor/extractors/contacts.h"
 #include "ingestor/extractors/csv.h"
 #include "ingestor/extractors/diagrams.h"
+#include "ingestor/extractors/dicom.h"
+#include "ingestor/extractors/engineering.h"
 #include "ingestor/extractors/epub.h"
+#include "ingestor/extractors/finance.h"
 #include "ingestor/extractors/html_email.h"
 #include "ingestor/extractors/legacy_office.h"
+#include "ingestor/extractors/legal.h"
 #include "ingestor/extractors/mailbox.h"
+#include "ingestor/extractors/maps.h"
 #include "ingestor/extractors/markdown.h"
 #include "ingestor/extractors/markup.h"
 #include "ingestor/extractors/notebook_data.h"
+#include "ingestor/extractors/office_xml.h"
 #include "ingestor/extractors/opendocument.h"
 #include "ingestor/extractors/pdf.h"
 #include "ingestor/extractors/pptx.h"
@@ -23,6 +30,7 @@
 #include "ingestor/extractors/screenplay.h"
 #include "ingestor/extractors/transcript.h"
 #include "ingestor/extractors/word.h"
+#include "ingestor/extractors/x12.h"
 #include "ingestor/extractors/xlsx.h"
 #include "ingestor/extractors/xml_documents.h"
 #include "ingestor/format_detector.h"
@@ -92,10 +100,16 @@ Extraction read_email(Document const& document)
     return extractors::html_email::extract_email(document.file);
 }
 
-Extraction read_nothing(Document const&)
+// The programs keep their text in a form of their own, and beside it a PDF to look at.
+Extraction read_iwork(Document const& document)
 {
+    formats::ZipArchive archive = TRY(extractors::open_office_archive(document.file, "iWork"));
+    auto const preview = archive.read_zip_entry("QuickLook/Preview.pdf");
+    if (preview)
+        return read_pdf({document.kind, *preview, document.path, document.strict});
     ExtractedDocument result;
-    result.warnings.emplace_back("Files of this kind can't be read yet.");
+    result.warnings.emplace_back(
+        "This document holds no preview, so its text can't be read. Export it as PDF or Word.");
     return result;
 }
 
@@ -106,6 +120,10 @@ template <auto extract> Extraction from_file(Document const& document)
 template <auto extract> Extraction from_file_and_path(Document const& document)
 {
     return extract(document.file, document.path);
+}
+template <auto extract> Extraction from_file_and_rules(Document const& document)
+{
+    return extract(document.file, document.strict);
 }
 
 // One row for each kind. Whoever changes what a reader gives counts its version up, and files which an older version
@@ -137,16 +155,16 @@ constexpr Reader READERS[] = {
     {Kind::Notebook, 1, from_file<extractors::notebook_data::extract_notebook>},
     {Kind::StructuredData, 1, from_file_and_path<extractors::notebook_data::extract_structured_data>},
     {Kind::RichMarkup, 1, from_file_and_path<extractors::markup::extract_rich_markup>},
-    {Kind::AppleIwork, 0, read_nothing},
+    {Kind::AppleIwork, 1, read_iwork},
     {Kind::ContactCalendar, 1, from_file<extractors::crm_comms::extract_vcard_ical>},
     {Kind::Transcript, 1, from_file<extractors::crm_comms::read_transcript>},
-    {Kind::ClinicalRecord, 0, read_text_or_strings},
-    {Kind::MedicalImagingMeta, 0, read_nothing},
-    {Kind::EdiTransaction, 0, read_text_or_strings},
-    {Kind::LegalLoadFile, 0, read_text_or_strings},
-    {Kind::FinancialLedger, 0, read_text_or_strings},
-    {Kind::CadBim, 0, read_text_or_strings},
-    {Kind::Geospatial, 0, read_text_or_strings},
+    {Kind::ClinicalRecord, 1, from_file<extractors::healthcare::extract_clinical_document>},
+    {Kind::MedicalImagingMeta, 1, from_file_and_rules<extractors::healthcare::read_dicom_header>},
+    {Kind::EdiTransaction, 1, from_file<extractors::healthcare::read_x12>},
+    {Kind::LegalLoadFile, 1, from_file<extractors::legal::extract_legal_load_file>},
+    {Kind::FinancialLedger, 1, from_file_and_rules<extractors::finance::extract_financial_document>},
+    {Kind::CadBim, 1, from_file<extractors::engineering_gis::extract_model>},
+    {Kind::Geospatial, 1, from_file<extractors::engineering_gis::extract_map>},
     {Kind::Screenplay, 1, from_file_and_path<extractors::writers_academic::extract_writing_document>},
     {Kind::Bibliography, 1, from_file<extractors::writers_academic::extract_bibliography>},
     {Kind::Diagram, 1, from_file<extractors::diagrams::extract_diagram>},

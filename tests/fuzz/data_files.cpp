@@ -17,7 +17,10 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size)
         File {Kind::StructuredData, "a.yaml"}, File {Kind::RichMarkup, "a.tex"}, File {Kind::RichMarkup, "a.org"},
         File {Kind::RichMarkup, "a.rst"}, File {Kind::RichMarkup, "a.adoc"}, File {Kind::ContactCalendar, "a.ics"},
         File {Kind::Transcript, "a.vtt"}, File {Kind::Screenplay, "a.fountain"}, File {Kind::Screenplay, "a.fdx"},
-        File {Kind::Bibliography, "a.bib"}, File {Kind::Diagram, "a.drawio"}};
+        File {Kind::Bibliography, "a.bib"}, File {Kind::Diagram, "a.drawio"}, File {Kind::ClinicalRecord, "a.hl7"},
+        File {Kind::MedicalImagingMeta, "a.dcm"}, File {Kind::EdiTransaction, "a.edi"},
+        File {Kind::LegalLoadFile, "a.dat"}, File {Kind::FinancialLedger, "a.ofx"}, File {Kind::CadBim, "a.dxf"},
+        File {Kind::Geospatial, "a.kml"}};
     if (size < 2)
         return 0;
     File const& file = FILES[data[0] % FILES.size()];
