@@ -120,6 +120,7 @@ Question understand(
     question.restricts_time = text::contains_any(question.lowered, TIME_DIRECTIVES);
     question.is_about_own_work = asks_about_own_work(text);
     take_named_days(question.scope.clean_query, now_ms, engine.zone, question.scope);
+    question.restricts_time |= question.is_about_own_work && question.scope.start_ms;
     take_project_names(question.scope, vault);
     drop_unknown_documents(question.scope, question.lowered, vault);
     question.scope.clean_query = without_wishes(question.scope.clean_query);

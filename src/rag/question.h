@@ -19,7 +19,7 @@ struct Question {
     int64_t today_ms; // midnight
 
     ScopeDirectives scope;
-    bool restricts_time; // by a directive, and not only in passing
+    bool restricts_time; // by a directive, or because it is about the user's work then
     bool is_about_own_work; // what the user did
     bool lists; // all of a time or of a kind, whatever the words
     bool lists_time; // all that the user did

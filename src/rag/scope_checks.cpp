@@ -281,11 +281,20 @@ bool restricts_documents(Question const& question)
         || !scope.project_scopes.empty() || !scope.workspace_scopes.empty() || !scope.branch_scopes.empty();
 }
 
+bool is_of_time(Question const& question, records::DocumentArtifact const& document)
+{
+    ScopeDirectives const& scope = question.scope;
+    return !question.restricts_time
+        || ((!scope.start_ms || epoch_ms(document.last_accessed_ms) >= *scope.start_ms)
+            && (!scope.end_ms || epoch_ms(document.first_seen_ms) < *scope.end_ms));
+}
+
 bool is_wanted(Question const& question, RetrievalCandidate const& candidate)
 {
     ScopeDirectives const& scope = question.scope;
     int64_t const time = candidate.timestamp_ms;
-    if (question.restricts_time && time > 0
+    // Whether a document is of a time was looked at before its passages were searched.
+    if (question.restricts_time && time > 0 && !candidate.artifact_id
         && ((scope.start_ms && time < *scope.start_ms) || (scope.end_ms && time > *scope.end_ms)))
         return false;
     return (question.files.empty() || question.files.match(candidate.file_path_or_url, candidate.title))

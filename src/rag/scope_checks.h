@@ -14,6 +14,7 @@ namespace vembra::rag {
 void note_matches(Question const&, VaultReader&, RetrievalCandidate&);
 
 bool restricts_documents(Question const&); // to some of them
+bool is_of_time(Question const&, records::DocumentArtifact const&); // known then, and not left alone since before
 bool is_wanted(Question const&, RetrievalCandidate const&); // once its matches are noted
 
 // Where an item belongs, as far as its head knows; what it doesn't know is empty.

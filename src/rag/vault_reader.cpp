@@ -51,7 +51,7 @@ std::vector<DocumentArtifact> const& VaultReader::documents()
     m_documents = read_rows([&](storage::Connection& db) -> Result<std::vector<DocumentArtifact>> {
         std::vector<DocumentArtifact> documents;
         TRY(db.each(
-            "SELECT artifact_id, source_kind, title, file_path_or_url, project_name, last_accessed_ms "
+            "SELECT artifact_id, source_kind, title, file_path_or_url, project_name, last_accessed_ms, first_seen_ms "
             "FROM document_artifacts WHERE vault_id = ?1 AND file_path_or_url NOT LIKE 'vembra://%' "
             "ORDER BY last_accessed_ms DESC",
             [&](storage::Row const& row) {
@@ -61,6 +61,7 @@ std::vector<DocumentArtifact> const& VaultReader::documents()
                     .title = row.get<std::string>(2),
                     .file_path_or_url = row.get<std::string>(3),
                     .project_name = row.get<std::optional<std::string>>(4),
+                    .first_seen_ms = row.get<int64_t>(6),
                     .last_accessed_ms = row.get<int64_t>(5)});
             },
             m_vault.text()));

@@ -63,7 +63,7 @@ std::optional<DocumentIds> documents_in_scope(Search& search)
     return documents_that(search, [&](DocumentArtifact const& document) {
         RetrievalCandidate candidate = candidate_of(document);
         note_matches(search.question, search.vault, candidate);
-        return is_wanted(search.question, candidate);
+        return is_of_time(search.question, document) && is_wanted(search.question, candidate);
     });
 }
 } // namespace

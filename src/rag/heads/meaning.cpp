@@ -34,7 +34,7 @@ vector::HnswIndex::Accept accepted_rows(Search& search)
     for (records::DocumentArtifact const& document : search.vault.documents()) {
         RetrievalCandidate candidate = candidate_of(document);
         note_matches(search.question, search.vault, candidate);
-        if (is_wanted(search.question, candidate))
+        if (is_of_time(search.question, document) && is_wanted(search.question, candidate))
             passages->merge(search.vault.passage_ids_of(document.artifact_id));
     }
     return [passages](vector::SessionEmbeddingRow const& row) {

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rag/query/own_work.h"
 #include "rag/query/phrases.h"
 #include "rag/rank/named_details.h"
 
@@ -31,6 +32,7 @@ constexpr size_t JUDGED = 3; // passages: one of the first must answer
 constexpr double ANSWERS = 0.5;
 constexpr double ANSWERS_WHOLE = 0.72;
 constexpr double MOST_WHEN_REFUSED = 0.3;
+constexpr double SHARE_OF_FOREIGN = 0.625;
 
 bool is_refused(std::string_view question, Citations citations)
 {
@@ -41,14 +43,24 @@ bool is_refused(std::string_view question, Citations citations)
             [](ChatCitation const& citation) { return text::contains_any(citation.snippet, REDACTION_MARKS); });
 }
 
+// Manuals and program code share many words with questions about one's own life, and hardly ever answer one.
+bool is_foreign(ChatCitation const& citation)
+{
+    constexpr std::string_view KINDS[] = {"Html", "Mhtml", "Code"};
+    return is_one_of(citation.source_kind, KINDS);
+}
+
 double score_of(Question const& question, Citations citations, AnswerScorer& scorer)
 {
     std::vector<std::string> texts;
     for (ChatCitation const& citation : citations.first(std::min(citations.size(), JUDGED)))
         texts.push_back(text_of(citation));
     if (question.task.archetype == TaskArchetype::Comparison)
-        texts = {text::join(texts, "\n")};
-    return std::clamp(std::ranges::max(scorer.score(question, texts)), 0.0, 1.0);
+        return scorer.score(question, std::array {text::join(texts, "\n")})[0];
+    std::vector<double> scores = scorer.score(question, texts);
+    for (size_t i = 0; i < scores.size(); ++i)
+        scores[i] *= is_foreign(citations[i]) && asks_about_own_life(question.text) ? SHARE_OF_FOREIGN : 1;
+    return std::clamp(std::ranges::max(scores), 0.0, 1.0);
 }
 } // namespace
 
@@ -83,8 +95,9 @@ std::vector<double> WordScorer::score(Question const& question, std::span<std::s
         for (auto const& place : find_words(question.words, text))
             held[place.word] = true;
         double weight = 0;
+        // A password is no passport: what is two slips away helps to find, but not to answer.
         for (size_t i = 0; i < held.size(); ++i)
-            weight += held[i] ? question.words[i].weight : 0;
+            weight += held[i] && question.words[i].slips < 2 ? question.words[i].weight : 0;
         shares.push_back(all > 0 ? weight / all : 1);
     }
     return shares;

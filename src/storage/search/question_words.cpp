@@ -190,8 +190,9 @@ Result<void> weigh(Connection& db, QuestionWords& words)
         word.passages = TRY(count_passages(db, word));
         if (word.passages == 0 && may_be_slip(word)) {
             if (std::string const nearest = TRY(nearest_word(db, word.written)); !nearest.empty()) {
+                size_t const slips = text::within_edit_distance(word.written, nearest, 1) ? 1 : 2;
                 word = word_of(nearest);
-                word.is_corrected = true;
+                word.slips = slips;
                 word.passages = TRY(count_passages(db, word));
             }
         }

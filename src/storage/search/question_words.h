@@ -21,7 +21,7 @@ struct QuestionWord {
     std::vector<std::string> tokens; // folded; several for a name like "notes-2.md"
     bool has_forms = false; // the last token is what all forms of the word begin with
     std::string written = {}; // folded
-    bool is_corrected = false; // no passage holds it as it was written
+    size_t slips = 0; // between the word as it was written and the one that the passages hold
     int64_t passages = 0; // that hold it
     double weight = 1; // the fewer passages hold it, the more it says
 
