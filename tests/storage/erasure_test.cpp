@@ -1,6 +1,8 @@
 #include "storage/erasure/erasure.h"
 
+#include "protocol/hlc.h"
 #include "storage/documents/documents.h"
+#include "storage/sync/tombstones.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
 
@@ -39,4 +41,70 @@ TEST(Erasure, the_later_of_two_deletions_is_remembered)
             {}, [&](Connection& db) { return write_tombstone(db, {}, name_of(RecordKind::Session), "s1", deletion); }));
     }
     EXPECT_EQ(tombstones(storage), "session s1 h3 dev_h3");
+}
+
+TEST(Erasure, deletions_of_other_devices_are_followed_unless_the_record_is_newer)
+{
+    test::TemporaryStorage storage;
+    DocumentArtifact again = test::artifact("doc_again");
+    again.hlc_timestamp = "h5";
+    for (DocumentArtifact const& document : {test::artifact("doc_1"), test::artifact("doc_2"), again})
+        ASSERT_TRUE(save_document(*storage, document, {test::chunk(document.artifact_id, 0, "words")}));
+    std::string const far_future = protocol::format_hlc(uint64_t(now_ms()) + 3'600'000, 0, "dev_2");
+    auto const deletion = [](std::string id, std::string kind, std::string stamp) {
+        return records::SyncTombstoneRecord {
+            .vault_id = " ", .origin_device_id = "dev_2", .hlc_timestamp = stamp, .entity_type = kind, .entity_id = id};
+    };
+    auto const followed = sync::store_inbound_tombstones(*storage,
+        {deletion("doc_1", "Document_Artifacts", "h2"), deletion("doc_again", "document", "h2"),
+            deletion("doc_2", "document", far_future), deletion("x", "activity-session", "h2")});
+    ASSERT_TRUE(followed) << followed.error().message;
+    EXPECT_EQ(*followed, 4U);
+    auto const left = storage->read({},
+        [](Connection& db) { return db.one<std::string>("SELECT GROUP_CONCAT(artifact_id) FROM document_artifacts"); });
+    EXPECT_EQ(left.value(), "doc_2,doc_again");
+}
+
+TEST(Erasure, each_tombstone_is_read_once_though_many_share_a_stamp)
+{
+    test::TemporaryStorage storage;
+    std::vector<std::string> const ids {"a", "a-b", "a:b", "ab", "b"};
+    ASSERT_TRUE(storage->write({}, [&](Connection& db) -> Result<void> {
+        for (std::string const& id : ids)
+            TRY(write_tombstone(db, {}, "session", id, {"h1", "dev_1", "", 7}));
+        return write_tombstone(db, {}, "session", "0", {"h2", "dev_1", "", 7});
+    }));
+    std::string seen;
+    std::optional<ChangeCursor> cursor;
+    while (true) {
+        auto const page =
+            storage->read({}, [&](Connection& db) { return sync::load_tombstones_after(db, {}, cursor, 2); });
+        if (page.value().empty())
+            break;
+        for (auto const& tombstone : *page)
+            seen += tombstone.tombstone_id + " ";
+        cursor = ChangeCursor {page->back().hlc_timestamp, page->back().tombstone_id};
+    }
+    EXPECT_EQ(seen, "a-b:session a:b:session a:session ab:session b:session 0:session ");
+}
+
+TEST(Erasure, a_record_is_covered_by_its_deletion_until_it_is_written_again)
+{
+    int64_t const now = 1'700'000'000'000;
+    auto const at = [&](int64_t ms, uint16_t counter = 0) {
+        return protocol::format_hlc(uint64_t(now + ms), counter, "dev_1");
+    };
+    std::vector<records::SyncTombstoneRecord> const tombstones {{.hlc_timestamp = at(-10, 1), .entity_id = "r1"},
+        {.hlc_timestamp = at(-5), .entity_id = "r1"}, {.hlc_timestamp = at(600'001), .entity_id = "wrong clock"},
+        {.hlc_timestamp = at(600'000), .entity_id = "fast clock"}};
+    struct Case {
+        std::string id;
+        std::optional<std::string> stamp;
+        bool covered;
+    };
+    for (Case const& one : std::vector<Case> {{"r1", at(-10, 2), true}, {"r1", at(-5), true}, {"r1", at(-5, 1), false},
+             {"r1", std::nullopt, true}, {"R1", std::nullopt, false}, {"wrong clock", std::nullopt, false},
+             {"fast clock", at(0), true}})
+        EXPECT_EQ(sync::apply_inbound_tombstone(one.id, one.stamp, tombstones, now), one.covered)
+            << one.id << " " << one.stamp.value_or("-");
 }

@@ -225,6 +225,9 @@ CREATE TABLE IF NOT EXISTS sync_tombstones (
 );
 CREATE INDEX IF NOT EXISTS idx_tombstones_vault_hlc ON sync_tombstones (vault_id, hlc_timestamp);
 CREATE INDEX IF NOT EXISTS idx_tombstones_hlc ON sync_tombstones (hlc_timestamp);
+-- One purge gives all its tombstones the same stamp, so that they are read on by this.
+CREATE INDEX IF NOT EXISTS idx_tombstones_order
+    ON sync_tombstones (vault_id, hlc_timestamp, entity_id || ':' || entity_kind);
 
 CREATE TABLE IF NOT EXISTS compliance_audit_log (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -2,10 +2,16 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "records/activity.h"
+#include "records/chat.h"
+#include "records/documents.h"
+#include "records/graph.h"
+#include "records/knowledge.h"
+#include "records/meetings.h"
+#include "records/record.h"
 #include "storage/storage.h"
 
 #include <algorithm>
-#include <array>
 #include <fmt/format.h>
 #include <vector>
 
@@ -16,57 +22,62 @@ namespace {
 struct Kind {
     std::string_view name; // in the tombstones that are written here
     std::vector<std::string_view> names; // in those of other devices, without capitals and underscores
-    std::string_view table;
-    std::string_view key;
+    records::RecordTable const& record;
     std::string_view embeddings = {}; // of the doomed records, as a condition
     // What no foreign key takes along. It goes first, while the records still tell which rows it has.
     std::vector<std::string_view> companions = {};
+
+    std::string const& table() const { return record.table; }
+    std::string const& key() const { return record.fields[0].column; }
 };
 
-constexpr size_t KIND_COUNT = size_t(RecordKind::Meeting) + 1;
-
 // In the order of RecordKind.
-std::array<Kind, KIND_COUNT> const KINDS {{
-    {"session", {"session", "sessions", "activitysession", "activitysessions"}, "activity_sessions", "id",
-        "target_kind = 'session' AND target_id IN doomed",
-        {"DELETE FROM session_fts WHERE rowid IN (SELECT rowid FROM activity_sessions WHERE id IN doomed)"}},
-    {"focusBlock", {"focusblock", "focusblocks"}, "focus_blocks", "id",
-        "target_kind = 'focusBlock' AND target_id IN doomed"},
-    {"documentArtifact", {"documentartifact", "documentartifacts", "document", "documents"}, "document_artifacts",
-        "artifact_id",
-        "target_kind = 'documentChunk' AND target_id IN "
-        "(SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id IN doomed "
-        "UNION SELECT chunk_id FROM document_chunks WHERE artifact_id IN doomed)",
-        {"DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
-         "(SELECT rowid FROM document_chunks_v2 WHERE artifact_id IN doomed)",
-            "DELETE FROM kg_relations WHERE origin_artifact_id IN doomed"}},
-    {"documentChunk", {"documentchunk", "documentchunks", "documentchunkv2", "documentchunksv2"}, "document_chunks_v2",
-        "chunk_id", "target_kind = 'documentChunk' AND target_id IN doomed",
-        {"DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
-         "(SELECT rowid FROM document_chunks_v2 WHERE chunk_id IN doomed)",
-            "DELETE FROM document_chunks WHERE chunk_id IN doomed",
-            "UPDATE document_artifacts SET chunk_count = MAX("
-            "(SELECT COUNT(*) FROM document_chunks_v2 c WHERE c.artifact_id = document_artifacts.artifact_id "
-            "AND c.chunk_id NOT IN doomed), "
-            "(SELECT COUNT(*) FROM document_chunks c WHERE c.artifact_id = document_artifacts.artifact_id)) "
-            "WHERE artifact_id IN (SELECT artifact_id FROM document_chunks_v2 WHERE chunk_id IN doomed)"}},
-    {"workAction", {"workaction", "workactions"}, "work_actions", "action_id"},
-    {"chatThread", {"chatthread", "chatthreads"}, "chat_threads", "id"},
-    {"chatMessage", {"chatmessage", "chatmessages"}, "chat_messages", "id"},
-    {"kgEntity", {"kgentity", "kgentities"}, "kg_entities", "entity_id"},
-    {"kgRelation", {"kgrelation", "kgrelations"}, "kg_relations", "relation_id"},
-    {"decision", {"decision", "decisions", "decisionsandnotes"}, "decisions_and_notes", "id",
-        "target_kind = 'decision' AND target_id IN doomed",
-        {"DELETE FROM kg_entities WHERE entity_id IN (SELECT 'decision:' || id FROM doomed)"}},
-    {"semanticFact", {"semanticfact", "semanticfacts"}, "semantic_facts", "fact_id"},
-    {"proceduralMemory", {"proceduralmemory", "proceduralmemories"}, "procedural_memories", "proc_id"},
-    {"meeting", {"meeting", "meetings"}, "meetings", "id", "target_kind = 'meeting' AND target_id IN doomed",
-        {"DELETE FROM meeting_utterances_fts WHERE meeting_id IN doomed"}},
-}};
+std::vector<Kind> const& kinds()
+{
+    static std::vector<Kind> const kinds {
+        {"session", {"session", "sessions", "activitysession", "activitysessions"}, records::ActivitySession::record(),
+            "target_kind = 'session' AND target_id IN doomed",
+            {"DELETE FROM session_fts WHERE rowid IN (SELECT rowid FROM activity_sessions WHERE id IN doomed)"}},
+        {"focusBlock", {"focusblock", "focusblocks"}, records::FocusBlock::record(),
+            "target_kind = 'focusBlock' AND target_id IN doomed"},
+        {"documentArtifact", {"documentartifact", "documentartifacts", "document", "documents"},
+            records::DocumentArtifact::record(),
+            "target_kind = 'documentChunk' AND target_id IN "
+            "(SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id IN doomed "
+            "UNION SELECT chunk_id FROM document_chunks WHERE artifact_id IN doomed)",
+            {"DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
+             "(SELECT rowid FROM document_chunks_v2 WHERE artifact_id IN doomed)",
+                "DELETE FROM kg_relations WHERE origin_artifact_id IN doomed"}},
+        {"documentChunk", {"documentchunk", "documentchunks", "documentchunkv2", "documentchunksv2"},
+            records::DocumentChunkV2::record(), "target_kind = 'documentChunk' AND target_id IN doomed",
+            {"DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
+             "(SELECT rowid FROM document_chunks_v2 WHERE chunk_id IN doomed)",
+                "DELETE FROM document_chunks WHERE chunk_id IN doomed",
+                "UPDATE document_artifacts SET chunk_count = MAX("
+                "(SELECT COUNT(*) FROM document_chunks_v2 c WHERE c.artifact_id = document_artifacts.artifact_id "
+                "AND c.chunk_id NOT IN doomed), "
+                "(SELECT COUNT(*) FROM document_chunks c WHERE c.artifact_id = document_artifacts.artifact_id)) "
+                "WHERE artifact_id IN (SELECT artifact_id FROM document_chunks_v2 WHERE chunk_id IN doomed)"}},
+        {"workAction", {"workaction", "workactions"}, records::WorkAction::record()},
+        {"chatThread", {"chatthread", "chatthreads"}, records::ChatThread::record()},
+        {"chatMessage", {"chatmessage", "chatmessages"}, records::ChatMessage::record()},
+        {"kgEntity", {"kgentity", "kgentities"}, records::KgEntity::record()},
+        {"kgRelation", {"kgrelation", "kgrelations"}, records::KgRelation::record()},
+        {"decision", {"decision", "decisions", "decisionsandnotes"}, records::DecisionOrNote::record(),
+            "target_kind = 'decision' AND target_id IN doomed",
+            {"DELETE FROM kg_entities WHERE entity_id IN (SELECT 'decision:' || id FROM doomed)"}},
+        {"semanticFact", {"semanticfact", "semanticfacts"}, records::SemanticFactRecord::record()},
+        {"proceduralMemory", {"proceduralmemory", "proceduralmemories"}, records::ProceduralMemoryRecord::record()},
+        {"meeting", {"meeting", "meetings"}, records::MeetingRecord::record(),
+            "target_kind = 'meeting' AND target_id IN doomed",
+            {"DELETE FROM meeting_utterances_fts WHERE meeting_id IN doomed"}},
+    };
+    return kinds;
+}
 
 Kind const& kind_of(RecordKind kind)
 {
-    return KINDS[size_t(kind)];
+    return kinds()[size_t(kind)];
 }
 
 } // namespace
@@ -86,11 +97,8 @@ std::optional<RecordKind> record_kind_named(std::string_view name)
 {
     std::string plain = text::ascii_lower(name);
     std::erase(plain, '_');
-    for (size_t i = 0; i < KINDS.size(); ++i) {
-        if (is_one_of(plain, KINDS[i].names))
-            return RecordKind(i);
-    }
-    return std::nullopt;
+    auto const found = std::ranges::find_if(kinds(), [&](Kind const& kind) { return is_one_of(plain, kind.names); });
+    return found == kinds().end() ? std::nullopt : std::optional(RecordKind(found - kinds().begin()));
 }
 
 Result<Deletion> deletion_now(Storage& storage, Connection& db, std::string reason)
@@ -119,23 +127,32 @@ Result<Erased> Erasure::erase(RecordKind of)
         TRY(m_db.run(fmt::format("INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, "
                                  "origin_device_id, reason, purged_at_ms) "
                                  "SELECT {0}, ?1, vault_id, ?2, ?3, ?4, ?5 FROM {1} WHERE {0} IN doomed {2}",
-                         kind.key, kind.table, ON_EARLIER_TOMBSTONE),
+                         kind.key(), kind.table(), ON_EARLIER_TOMBSTONE),
             kind.name, m_deletion->hlc_timestamp, m_deletion->device_id, m_deletion->reason, m_deletion->time_ms));
     Erased erased;
     if (!kind.embeddings.empty())
         erased.embeddings = TRY(m_db.run(fmt::format("DELETE FROM session_embeddings_int8 WHERE {}", kind.embeddings)));
     for (std::string_view companion : kind.companions)
         TRY(m_db.run(companion));
-    erased.records = TRY(m_db.run(fmt::format("DELETE FROM {} WHERE {} IN doomed", kind.table, kind.key)));
+    erased.records = TRY(m_db.run(fmt::format("DELETE FROM {} WHERE {} IN doomed", kind.table(), kind.key())));
     return erased;
 }
 
 Result<bool> erase_record(
     Connection& db, VaultId const& vault, RecordKind kind, std::string_view id, std::optional<Deletion> const& deletion)
 {
-    std::string const selection =
-        fmt::format("SELECT {0} FROM {1} WHERE {0} = ?1 AND +vault_id = ?2", kind_of(kind).key, kind_of(kind).table);
+    std::string const selection = fmt::format(
+        "SELECT {0} FROM {1} WHERE {0} = ?1 AND +vault_id = ?2", kind_of(kind).key(), kind_of(kind).table());
     return TRY(Erasure(db, deletion).erase(kind, selection, id, vault.text())).records > 0;
+}
+
+Result<bool> erase_unless_newer(
+    Connection& db, VaultId const& vault, RecordKind kind, std::string_view id, std::string_view stamp)
+{
+    std::string const selection = fmt::format("SELECT {0} FROM {1} WHERE {0} = ?1 AND +vault_id = ?2 "
+                                              "AND COALESCE({2}, '') <= ?3",
+        kind_of(kind).key(), kind_of(kind).table(), kind_of(kind).record.stamp->column);
+    return TRY(Erasure(db, std::nullopt).erase(kind, selection, id, vault.text(), stamp)).records > 0;
 }
 
 Result<void> write_tombstone(

@@ -76,6 +76,20 @@ Result<void> upsert_peer_cursor(
     return {};
 }
 
+Result<PendingChanges> pending_sync_counts(Connection& db, VaultId const& vault)
+{
+    return PendingChanges {
+        TRY(db.one<uint64_t>("SELECT COUNT(*) FROM sync_oplog WHERE vault_id = ?1 AND synced = 0", vault.text())),
+        TRY(db.one<uint64_t>("SELECT COUNT(*) FROM sync_tombstones WHERE vault_id = ?1", vault.text()))};
+}
+
+Result<int64_t> clear_segment_quarantine(
+    Connection& db, VaultId const& vault, std::string_view device_id, std::string_view file_name)
+{
+    return db.run("DELETE FROM sync_segment_quarantine WHERE vault_id = ?1 AND device_id = ?2 AND file_name = ?3",
+        vault.text(), device_id, file_name);
+}
+
 Result<int64_t> mark_oplog_synced(Connection& db, VaultId const& vault, std::string_view stamp)
 {
     return db.run("UPDATE sync_oplog SET synced = 1 WHERE vault_id = ?1 AND hlc_timestamp <= ?2 AND synced = 0",

@@ -24,6 +24,17 @@ Result<void> upsert_outbound_cursor(
 Result<void> upsert_peer_cursor(
     Connection&, std::string_view peer_device_id, VaultId const&, std::string_view stamp, int64_t now_ms);
 
+// What a vault has still to tell: entries of the operation log that no other device has, and deletions, sent or not.
+struct PendingChanges {
+    uint64_t operations = 0;
+    uint64_t tombstones = 0;
+};
+Result<PendingChanges> pending_sync_counts(Connection&, VaultId const&);
+
+// A file of another device that could be read in the end isn't held back any more. Gives the number of removed notes.
+Result<int64_t> clear_segment_quarantine(
+    Connection&, VaultId const&, std::string_view device_id, std::string_view file_name);
+
 // Entries of the operation log up to a stamp have left the device; how many that were.
 Result<int64_t> mark_oplog_synced(Connection&, VaultId const&, std::string_view stamp);
 

@@ -1,0 +1,114 @@
+#include "storage/sync/tombstones.h"
+
+#include "base/log.h"
+#include "protocol/hlc.h"
+#include "storage/erasure/erasure.h"
+#include "storage/storage.h"
+
+#include <algorithm>
+#include <map>
+
+namespace vembra::storage::sync {
+
+static constexpr std::string_view COLUMNS =
+    "SELECT entity_id, entity_kind, vault_id, hlc_timestamp, origin_device_id, purged_at_ms FROM sync_tombstones ";
+
+static SyncTombstoneRecord tombstone_from_row(Row const& row)
+{
+    auto const text = [&](int column) { return row.get<std::string>(column); };
+    return {.tombstone_id = text(0) + ":" + text(1),
+        .vault_id = text(2),
+        .origin_device_id = text(4),
+        .hlc_timestamp = text(3),
+        .entity_type = text(1),
+        .entity_id = text(0),
+        .created_at_ms = row.integer(5)};
+}
+
+template <typename... Args>
+static Result<void> load(
+    Connection& db, std::vector<SyncTombstoneRecord>& tombstones, std::string const& conditions, Args const&... args)
+{
+    return db.each(
+        std::string(COLUMNS) + conditions, [&](Row const& row) { tombstones.push_back(tombstone_from_row(row)); },
+        args...);
+}
+
+Result<std::vector<SyncTombstoneRecord>> load_tombstones_after(
+    Connection& db, VaultId const& vault, std::optional<ChangeCursor> const& cursor, size_t limit)
+{
+    // An index has this order; many deletions may share a stamp.
+    std::vector<SyncTombstoneRecord> found;
+    if (!cursor)
+        TRY(load(db, found, "WHERE vault_id = ?1 ORDER BY hlc_timestamp, entity_id || ':' || entity_kind LIMIT ?2",
+            vault.text(), limit));
+    else
+        TRY(load(db, found,
+            "WHERE vault_id = ?1 AND (hlc_timestamp, entity_id || ':' || entity_kind) > (?3, ?4) "
+            "ORDER BY hlc_timestamp, entity_id || ':' || entity_kind LIMIT ?2",
+            vault.text(), limit, cursor->stamp, cursor->id));
+    return found;
+}
+
+Result<std::vector<SyncTombstoneRecord>> load_tombstones_by_entity_ids(
+    Connection& db, VaultId const& vault, std::vector<std::string> const& entity_ids)
+{
+    constexpr size_t MOST_IN_ONE_STATEMENT = 250;
+    std::vector<SyncTombstoneRecord> found;
+    for (size_t at = 0; at < entity_ids.size(); at += MOST_IN_ONE_STATEMENT) {
+        auto const begin = entity_ids.begin() + ptrdiff_t(at);
+        std::vector<std::string> const batch(
+            begin, begin + ptrdiff_t(std::min(MOST_IN_ONE_STATEMENT, entity_ids.size() - at)));
+        TRY(load(db, found, "WHERE +vault_id = ?1 AND entity_id IN (" + placeholders(2, batch.size()) + ")",
+            vault.text(), batch));
+    }
+    return found;
+}
+
+Result<void> apply_tombstones(Connection& db, VaultId const& vault, std::span<SyncTombstoneRecord const> tombstones,
+    int64_t now_ms, uint64_t& followed)
+{
+    for (SyncTombstoneRecord const& tombstone : tombstones) {
+        Transaction transaction = TRY(db.transaction());
+        TRY(write_tombstone(db, vault, tombstone.entity_type, tombstone.entity_id,
+            {tombstone.hlc_timestamp, tombstone.origin_device_id, "remote_sync", now_ms}));
+        std::optional<RecordKind> const kind = record_kind_named(tombstone.entity_type);
+        if (!kind)
+            log::warn("vembra_core::storage::sync", "Unknown tombstone entity type entity_type={} entity_id={}",
+                tombstone.entity_type, tombstone.entity_id);
+        else if (!protocol::is_far_future(tombstone.hlc_timestamp, now_ms))
+            TRY(erase_unless_newer(db, vault, *kind, tombstone.entity_id, tombstone.hlc_timestamp));
+        TRY(transaction.commit());
+        ++followed;
+    }
+    return {};
+}
+
+Result<uint64_t> store_inbound_tombstones(Storage& storage, std::vector<SyncTombstoneRecord> const& tombstones)
+{
+    std::map<VaultId, std::vector<SyncTombstoneRecord>> by_vault;
+    for (SyncTombstoneRecord const& tombstone : tombstones)
+        by_vault[VaultId(tombstone.vault_id)].push_back(tombstone);
+    uint64_t followed = 0;
+    for (auto const& [vault, its_own] : by_vault)
+        TRY(storage.write(vault,
+            [&](Connection& db) { return apply_tombstones(db, vault, its_own, storage.clock().now_ms(), followed); }));
+    return followed;
+}
+
+bool apply_inbound_tombstone(std::string_view record_id, std::optional<std::string_view> stamp,
+    std::span<SyncTombstoneRecord const> tombstones, int64_t now_ms)
+{
+    return std::ranges::any_of(tombstones, [&](SyncTombstoneRecord const& tombstone) {
+        if (tombstone.entity_id != record_id)
+            return false;
+        if (!protocol::is_far_future(tombstone.hlc_timestamp, now_ms))
+            return !stamp || tombstone.hlc_timestamp >= *stamp;
+        log::warn("vembra_core::sync::crdt",
+            "Ignoring tombstone with excessive future HLC clock skew entity_id={} tombstone_hlc={}", record_id,
+            tombstone.hlc_timestamp);
+        return false;
+    });
+}
+
+} // namespace vembra::storage::sync

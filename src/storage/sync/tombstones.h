@@ -1,0 +1,36 @@
+#pragma once
+
+#include "base/time.h"
+#include "records/sync.h"
+#include "storage/databases/record_rows.h"
+
+#include <span>
+
+namespace vembra::storage {
+class Storage;
+}
+
+// Deletions that travel between devices and in archives.
+namespace vembra::storage::sync {
+
+using records::SyncTombstoneRecord;
+
+// In the order of their stamps, strictly after the cursor, whose identifier is a tombstone's own.
+Result<std::vector<SyncTombstoneRecord>> load_tombstones_after(
+    Connection&, VaultId const&, std::optional<ChangeCursor> const&, size_t limit);
+Result<std::vector<SyncTombstoneRecord>> load_tombstones_by_entity_ids(
+    Connection&, VaultId const&, std::vector<std::string> const& entity_ids);
+
+// Remembers the deletions of other devices and follows them. Identifiers of documents come from their content, so a
+// record that is newer than its deletion has been stored again, and stays. What was followed before one that fails
+// counts.
+Result<void> apply_tombstones(
+    Connection&, VaultId const&, std::span<SyncTombstoneRecord const>, int64_t now_ms, uint64_t& followed);
+Result<uint64_t> store_inbound_tombstones(Storage&, std::vector<SyncTombstoneRecord> const&); // of any vaults
+
+// Whether a record that comes from another device was deleted since. A record that belongs to another one (a passage to
+// its document, a message to its thread) is deleted with that.
+bool apply_inbound_tombstone(std::string_view record_id, std::optional<std::string_view> stamp,
+    std::span<SyncTombstoneRecord const>, int64_t now_ms = vembra::now_ms());
+
+} // namespace vembra::storage::sync
