@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "commands/activity_commands.h"
 #include "commands/chat_commands.h"
+#include "commands/compliance_commands.h"
 #include "commands/document_commands.h"
 #include "commands/model_commands.h"
 #include "commands/search_commands.h"
@@ -99,6 +100,7 @@ CommandRegistry const& registry()
         CommandRegistry result;
         add_activity_commands(result);
         add_chat_commands(result);
+        add_compliance_commands(result);
         add_document_commands(result);
         add_model_commands(result);
         add_privacy_commands(result);

@@ -36,6 +36,7 @@ public:
     // The same for a text that was made of captures.
     std::string redact(std::string_view text);
 
+    void set_compliance_mode(ComplianceMode mode) { m_mode = mode; }
     PrivacyCounts counts() const;
     ComplianceMode mode() const { return m_mode; }
     void store_counts(); // so that the next start goes on with them

@@ -14,6 +14,22 @@ namespace vembra::storage::compliance {
 
 static std::string const NO_HASH(64, '0'); // before a chain's first entry
 
+records::RecordTable const& AuditEntry::record()
+{
+    using This = AuditEntry;
+    static records::RecordTable const table("AuditLogEntry", "",
+        {
+            records::field(&This::seq, "seq"),
+            records::field(&This::timestamp_ms, "timestamp_ms"),
+            records::field(&This::vault_id, "vault_id"),
+            records::field(&This::event_type, "event_type"),
+            records::field(&This::summary, "summary"),
+            records::field(&This::prev_hash, "prev_hash"),
+            records::field(&This::entry_hash, "entry_hash"),
+        });
+    return table;
+}
+
 Result<AuditEntry> append_audit_event(
     Storage& storage, VaultId const& vault, std::string_view event_type, std::string_view summary)
 {

@@ -31,6 +31,8 @@ struct AuditEntry {
     std::string summary;
     std::string prev_hash;
     std::string entry_hash;
+
+    static records::RecordTable const& record();
 };
 
 // For writers that hold no connection.

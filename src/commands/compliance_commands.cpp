@@ -1,0 +1,104 @@
+#include "commands/compliance_commands.h"
+
+#include "base/lists.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "commands/registry.h"
+#include "daemon/activity/tracker.h"
+#include "daemon/compliance.h"
+#include "daemon/compliance_status.h"
+#include "daemon/gdpr_export.h"
+#include "daemon/runtime_state.h"
+#include "storage/erasure/purge.h"
+
+namespace vembra::commands {
+
+using daemon::ComplianceStatusSnapshot;
+using storage::compliance::AuditChainVerification;
+using storage::documents::GdprPurgeReceipt;
+
+namespace {
+
+// What runs now mustn't write what is to be erased, nor remember it afterwards.
+void let_go_of_sessions(daemon::DaemonRuntimeState& daemon)
+{
+    daemon.activity().flush();
+    daemon.activity().wait();
+    daemon.activity().forget([](records::ActivitySession const&) { return true; });
+}
+
+void tell_of_new_state(Context const& context)
+{
+    // The change is made; whoever shows it asks again later.
+    if (auto const status = ComplianceStatusSnapshot::build_for_active_vault(context.daemon))
+        context.emit("compliance-state-changed", *status);
+}
+
+Result<ComplianceStatusSnapshot> get_compliance_status(Context const& context)
+{
+    return ComplianceStatusSnapshot::build_for_active_vault(context.daemon);
+}
+
+Result<AuditChainVerification> verify_compliance_audit_chain(Context const& context)
+{
+    return daemon::compliance::verify_vault_audit_chain(context.daemon.storage(), context.daemon.active_vault_id());
+}
+
+Result<ComplianceStatusSnapshot> update_compliance_settings(
+    Context const& context, ComplianceMode mode, uint32_t retention_days, bool allow_cloud_llm)
+{
+    daemon::DaemonRuntimeState& daemon = context.daemon;
+    VaultId const vault = daemon.active_vault_id();
+    daemon.activity().flush();
+    TRY(daemon::compliance::update_compliance_policy(
+        daemon.storage(), vault, mode, retention_days, allow_cloud_llm && mode != ComplianceMode::HipaaStrict));
+    daemon.privacy_gate().set_compliance_mode(mode);
+    if (retention_days)
+        TRY(daemon::compliance::enforce_retention_ttl(daemon.storage(), vault));
+    auto status = TRY(ComplianceStatusSnapshot::build_for_vault(daemon, vault));
+    context.emit("compliance-state-changed", status);
+    return status;
+}
+
+Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<int64_t> since_ms,
+    std::optional<std::string> project_name, std::optional<std::string> reason)
+{
+    VaultId const vault = context.daemon.active_vault_id();
+    let_go_of_sessions(context.daemon);
+    auto receipt = TRY(storage::documents::gdpr_purge(
+        context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
+    tell_of_new_state(context);
+    return receipt;
+}
+
+Result<std::string> export_gdpr_archive(
+    Context const& context, std::optional<std::string> format, std::optional<std::string> vault_id)
+{
+    storage::Storage& storage = context.daemon.storage();
+    VaultId const vault = vault_id ? VaultId(*vault_id) : context.daemon.active_vault_id();
+    context.daemon.activity().flush();
+    auto const archive = TRY(daemon::compliance::gather_gdpr_export(storage, vault));
+    std::string const asked_for = format.value_or("json");
+    bool const for_people = is_one_of(text::ascii_lower(asked_for), {"markdown", "md"});
+    std::string exported = for_people ? daemon::compliance::build_gdpr_export_report(archive)
+                                      : daemon::compliance::build_gdpr_export_archive(archive);
+    auto const logged = storage::compliance::append_audit_event(storage, vault, "DATA_EXPORTED",
+        fmt::format("GDPR Art. 20 export generated in format: {} (sessions: {})", asked_for, archive.total_sessions));
+    if (!logged)
+        log::warn("vembra_compliance", "Failed to record DATA_EXPORTED audit log: {}", logged.error().message);
+    return exported;
+}
+
+} // namespace
+
+void add_compliance_commands(CommandRegistry& commands)
+{
+    commands.add("get_compliance_status", "Compliance status", {}, get_compliance_status);
+    commands.add("verify_compliance_audit_chain", "Audit chain verification", {}, verify_compliance_audit_chain);
+    commands.add("update_compliance_settings", "Compliance settings",
+        {"complianceMode", "retentionDays", "allowCloudLlm"}, update_compliance_settings);
+    commands.add("gdpr_purge_data", "GDPR purge", {"sinceMs", "projectName", "reason"}, gdpr_purge_data);
+    commands.add("export_gdpr_archive", "GDPR export", {"format", "vaultId"}, export_gdpr_archive);
+}
+
+} // namespace vembra::commands

@@ -1,0 +1,101 @@
+#include "base/json/reader.h"
+#include "commands/registry.h"
+#include "daemon/compliance_status.h"
+#include "daemon/gdpr_export.h"
+#include "daemon/runtime_state.h"
+#include "storage/activity/sessions.h"
+#include "storage/conversations/chats.h"
+#include "storage/erasure/purge.h"
+#include "support/kept_events.h"
+#include "support/temporary_home.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using testing::HasSubstr;
+
+class ComplianceCommands : public testing::Test {
+protected:
+    Result<std::string> call(std::string_view command, std::string const& arguments)
+    {
+        return commands::registry().call({*daemon, events}, command, arguments);
+    }
+    void store_session(std::string const& id)
+    {
+        ASSERT_TRUE(storage::sessions::save_activity_session(daemon->storage(),
+            {.id = id,
+                .app_name = "Editor",
+                .window_title = "plan \"B\".md",
+                .project_name = "Harbour",
+                .duration_seconds = 90}));
+    }
+
+    test::TemporaryHome home;
+    std::shared_ptr<daemon::DaemonRuntimeState> daemon =
+        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    test::KeptEvents events;
+};
+
+TEST_F(ComplianceCommands, everything_recorded_can_be_taken_along)
+{
+    for (int i = 0; i < 501; ++i)
+        store_session("s" + std::to_string(i));
+    ASSERT_TRUE(storage::save_chat_thread(
+        daemon->storage(), {.id = "t1", .title = "Ferries", .model_name = "extractive-synthesizer"}));
+    ASSERT_TRUE(storage::append_chat_message(
+        daemon->storage(), {.id = "m1", .thread_id = "t1", .role = "user", .content = "When?", .created_at_ms = 7}));
+
+    std::string const exported = call("export_gdpr_archive", "{}").value();
+    EXPECT_THAT(exported, testing::StartsWith("\"{\\n  \\\"exportedAtMs\\\": "));
+    auto const archive = records::deserialize<daemon::compliance::GdprExportArchive>(
+        records::deserialize<std::string>(exported).value());
+    ASSERT_TRUE(archive) << archive.error().message;
+    EXPECT_EQ(archive->total_sessions, 501U);
+    EXPECT_EQ(archive->sessions.at(7).window_title, "plan \"B\".md");
+    EXPECT_EQ(archive->chat_messages.at(0).content, "When?");
+
+    std::string const report =
+        records::deserialize<std::string>(call("export_gdpr_archive", R"({"format": "MD"})").value()).value();
+    EXPECT_THAT(report, HasSubstr("- **Compliance Mode:** Standard\n"));
+    EXPECT_THAT(
+        report, HasSubstr("- **Editor** | `plan \"B\".md` | 2 mins | Category: `General` | Project: `Harbour`\n"));
+    EXPECT_THAT(
+        report, HasSubstr("\n\n_... and 1 more sessions in raw data._\n\n\n## 2. Deep Work Focus Blocks\n\n\n## 3."));
+    EXPECT_THAT(report,
+        HasSubstr("### Thread: Ferries (Model: OfflineExtractive, `extractive-synthesizer`)\n\n**user** (7)\nWhen?\n"));
+    EXPECT_THAT(
+        report, HasSubstr("`[DATA_EXPORTED]` GDPR Art. 20 export generated in format: json (sessions: 501) | Hash: `"));
+}
+
+TEST_F(ComplianceCommands, a_purge_is_followed_by_the_new_state)
+{
+    store_session("s1");
+    auto const receipt = call("gdpr_purge_data", R"({"projectName": "harbour", "sinceMs": null})");
+    ASSERT_TRUE(receipt) << receipt.error().message;
+    EXPECT_THAT(*receipt,
+        testing::StartsWith(R"({"vaultId":"personal","purgedSessions":1,"purgedFocusBlocks":0,)"
+                            R"("purgedEmbeddings":0,"tombstonesEmitted":1,"cryptoShredded":false,)"
+                            R"("newKeyGeneration":null,"elapsedMs":)"));
+    ASSERT_EQ(events.emitted.size(), 1U);
+    EXPECT_EQ(events.emitted[0].first, "compliance-state-changed");
+    EXPECT_EQ(events.emitted[0].second["vaultProfile"]["vaultId"], "personal");
+
+    auto const status =
+        records::deserialize<daemon::ComplianceStatusSnapshot>(call("get_compliance_status", "{}").value());
+    ASSERT_TRUE(status) << status.error().message;
+    EXPECT_EQ(status->tombstone_count, 1U);
+    EXPECT_EQ(status->oplog_pending_count, 1U);
+    EXPECT_TRUE(status->audit_verification.valid && status->dek_in_memory && !status->workstation_locked);
+    EXPECT_EQ(status->recent_audit_entries.at(0).event_type, "GDPR_ART17_CASCADING_PURGE");
+    EXPECT_EQ(status->space_savings_percent, 75);
+}
+
+TEST_F(ComplianceCommands, strict_rules_allow_no_cloud_model)
+{
+    auto const changed = call("update_compliance_settings",
+        R"({"complianceMode": "hipaaStrict", "retentionDays": 30, "allowCloudLlm": true})");
+    ASSERT_TRUE(changed) << changed.error().message;
+    EXPECT_THAT(*changed, HasSubstr(R"("complianceMode":"hipaaStrict","retentionDays":30,"allowCloudLlm":false)"));
+    EXPECT_THAT(call("verify_compliance_audit_chain", "{}").value(), HasSubstr(R"({"valid":true,"checkedEntries":2)"));
+}
