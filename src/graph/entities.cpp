@@ -9,7 +9,7 @@ using records::KgEntity;
 using storage::ColumnCipher;
 using storage::Connection;
 
-static Result<int64_t> upsert_entity(Connection& db, ColumnCipher const& cipher, KgEntity entity)
+Result<int64_t> upsert_kg_entity(Connection& db, ColumnCipher const& cipher, KgEntity entity)
 {
     auto const stored = TRY(storage::load_first<KgEntity>(db, &cipher,
         "WHERE vault_id = ?1 AND canonical_name_hmac = ?2 AND entity_type = ?3", cipher.vault().text(),
@@ -23,7 +23,7 @@ static Result<int64_t> upsert_entity(Connection& db, ColumnCipher const& cipher,
 
 Result<void> upsert_kg_entities(storage::Storage& storage, std::span<KgEntity const> entities)
 {
-    return storage::save_records(storage, entities, upsert_entity);
+    return storage::save_records(storage, entities, upsert_kg_entity);
 }
 
 } // namespace vembra::graph

@@ -1,5 +1,6 @@
 #include "records/segment_payload.h"
 
+#include "base/log.h"
 #include "records/record.h"
 
 namespace vembra::records {
@@ -54,6 +55,30 @@ std::vector<DecisionOrNote> pack_memory_carriers(std::vector<DecisionOrNote> dec
         decisions.push_back(
             carrier_of(playbook, CARRIED_PLAYBOOK, "__sync_pm:" + playbook.proc_id, playbook.playbook_title));
     return decisions;
+}
+
+template <typename Record>
+static void unpack(DecisionOrNote const& carrier, std::string_view kind, std::vector<Record>& unpacked)
+{
+    if (auto record = deserialize<Record>(carrier.content))
+        unpacked.push_back(std::move(*record));
+    else
+        log::warn(
+            "vembra_sync", "Failed to deserialize {} carrier: {} id={}", kind, record.error().message, carrier.id);
+}
+
+UnpackedDecisions apply_memory_carriers(std::vector<DecisionOrNote> decisions)
+{
+    UnpackedDecisions unpacked;
+    for (DecisionOrNote& decision : decisions) {
+        if (decision.category == CARRIED_FACT)
+            unpack(decision, "semantic_fact", unpacked.facts);
+        else if (decision.category == CARRIED_PLAYBOOK)
+            unpack(decision, "procedural_memory", unpacked.playbooks);
+        else
+            unpacked.decisions.push_back(std::move(decision));
+    }
+    return unpacked;
 }
 
 } // namespace vembra::records

@@ -38,5 +38,11 @@ inline constexpr std::string_view CARRIED_FACT = "__vembra_sync_semantic_fact_v1
 inline constexpr std::string_view CARRIED_PLAYBOOK = "__vembra_sync_procedural_memory_v1";
 std::vector<DecisionOrNote> pack_memory_carriers(std::vector<DecisionOrNote> decisions,
     std::vector<SemanticFactRecord> const&, std::vector<ProceduralMemoryRecord> const&);
+struct UnpackedDecisions {
+    std::vector<DecisionOrNote> decisions;
+    std::vector<SemanticFactRecord> facts;
+    std::vector<ProceduralMemoryRecord> playbooks;
+};
+UnpackedDecisions apply_memory_carriers(std::vector<DecisionOrNote>); // what can't be read is left out
 
 } // namespace vembra::records

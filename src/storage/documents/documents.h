@@ -38,6 +38,8 @@ Result<void> save_document_artifact(Storage&, DocumentArtifact const&);
 Result<void> save_document_chunks_v2(Storage&, std::vector<DocumentChunkV2> const&);
 Result<void> save_legacy_document_chunks(Storage&, std::vector<LegacyDocumentChunk> const&);
 
+// One passage with its search entry. Its document must be there.
+Result<void> write_document_chunk_v2(Connection&, ColumnCipher const&, DocumentChunkV2 const&);
 // For passages of another device that come before their document.
 Result<void> insert_placeholder_artifacts(Connection&, std::vector<DocumentChunkV2> const&, VaultId const&);
 

@@ -1,0 +1,219 @@
+#include "daemon/backup.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "daemon/runtime_state.h"
+#include "graph/entities.h"
+#include "platform/files.h"
+#include "protocol/vbz.h"
+#include "storage/activity/sessions.h"
+#include "storage/activity/work_actions.h"
+#include "storage/conversations/chats.h"
+#include "storage/documents/documents.h"
+#include "storage/erasure/erasure.h"
+#include "storage/knowledge/memories.h"
+#include "storage/program/audit_log.h"
+#include "storage/sync/merge.h"
+
+#include <fmt/format.h>
+
+namespace vembra::daemon::sync {
+
+namespace crdt = storage::sync::crdt;
+using namespace records;
+using storage::ColumnCipher;
+using storage::Connection;
+using storage::RecordKind;
+using storage::Storage;
+
+namespace {
+
+// Writes one record and tells whether it has a place in the vault.
+template <typename T> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, T const& record)
+{
+    TRY(storage::upsert(db, cipher, record));
+    return true;
+}
+
+Result<bool> exists(Connection& db, std::string_view sql, std::string_view id)
+{
+    return TRY(db.first<int64_t>(sql, id)).has_value();
+}
+
+// What a record refers to may be gone, or come from where the archive doesn't reach.
+Result<void> drop_unless_there(Connection& db, std::string_view sql, std::optional<std::string>& id)
+{
+    if (id && !TRY(exists(db, sql, *id)))
+        id.reset();
+    return {};
+}
+
+template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, ActivitySession const& session)
+{
+    TRY(storage::sessions::write_activity_session(db, cipher, session));
+    return true;
+}
+template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, WorkAction const& action)
+{
+    TRY(storage::write_work_action(db, cipher, action));
+    return true;
+}
+template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, ChatMessage const& message)
+{
+    if (!TRY(exists(db, "SELECT 1 FROM chat_threads WHERE id = ?1", message.thread_id)))
+        return false;
+    TRY(storage::write_chat_message(db, cipher, message));
+    return true;
+}
+template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, KgEntity const& entity)
+{
+    TRY(graph::upsert_kg_entity(db, cipher, entity));
+    return true;
+}
+template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, KgRelation const& stored)
+{
+    constexpr std::string_view ENTITY = "SELECT 1 FROM kg_entities WHERE entity_id = ?1";
+    KgRelation relation = stored;
+    if (!TRY(exists(db, ENTITY, relation.source_id)) || !TRY(exists(db, ENTITY, relation.target_id)))
+        return false;
+    TRY(drop_unless_there(db, "SELECT 1 FROM document_artifacts WHERE artifact_id = ?1", relation.origin_artifact_id));
+    TRY(drop_unless_there(db, "SELECT 1 FROM activity_sessions WHERE id = ?1", relation.origin_session_id));
+    TRY(storage::upsert(db, cipher, relation));
+    return true;
+}
+template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, DecisionOrNote const& stored)
+{
+    DecisionOrNote decision = stored;
+    TRY(drop_unless_there(db, "SELECT 1 FROM projects WHERE id = ?1", decision.project_id));
+    decision.summary = decision.summary.value_or(decision.title);
+    TRY(storage::upsert(db, cipher, decision));
+    return true;
+}
+template <>
+Result<bool> write_record(Connection& db, ColumnCipher const& cipher, ProceduralMemoryRecord const& playbook)
+{
+    return TRY(storage::upsert_procedural_memories(db, cipher, {&playbook, 1})) > 0;
+}
+template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, DocumentChunkV2 const& passage)
+{
+    TRY(storage::insert_placeholder_artifacts(db, {passage}, cipher.vault()));
+    TRY(storage::write_document_chunk_v2(db, cipher, passage));
+    return true;
+}
+
+// Merges all records of one kind, or none of them, and gives how many were written.
+template <typename T>
+Result<uint64_t> merge(Storage& storage, VaultId const& vault, RecordKind kind, std::vector<T> records)
+{
+    if (records.empty())
+        return uint64_t(0);
+    std::vector<std::string> ids;
+    std::vector<std::string> with_parents;
+    for (T& record : records) {
+        record.vault_id = vault.text();
+        ids.push_back(crdt::version_of(record).id);
+        if (std::string const* const parent = crdt::parent_of(record))
+            with_parents.push_back(*parent);
+    }
+    with_parents.insert(with_parents.end(), ids.begin(), ids.end());
+    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<uint64_t> {
+        auto const plan = crdt::merge_records(TRY(storage::load_by_ids<T>(db, cipher, ids)), records,
+            TRY(storage::sync::load_tombstones_by_entity_ids(db, vault, with_parents)), storage.clock().now_ms());
+        for (std::string const& id : plan.deletions)
+            TRY(storage::erase_record(db, vault, kind, id));
+        uint64_t written = 0;
+        for (T const& record : plan.upserts)
+            written += TRY(write_record(db, cipher, record));
+        return written;
+    });
+}
+
+Result<Bytes> read_archive(std::string const& path)
+{
+    auto const content = platform::read_file(path);
+    if (!content)
+        return fail(content.error().prefixed(fmt::format("Failed to read backup file {}: ", path)));
+    if (!*content)
+        return fail(ErrorCode::NotFound, fmt::format("Backup file does not exist: {}", path));
+    return std::move(**content);
+}
+
+Result<VbzPayload> open_archive(Bytes const& archive, storage::VaultKeyRing const& key)
+{
+    auto payload = protocol::vbz::decode_bundle(archive, TRY(key.get_dek()));
+    if (payload)
+        return payload;
+    if (payload.error().code == ErrorCode::Locked && key.generation() > 1)
+        return fail(ErrorCode::Unreadable,
+            fmt::format("Cannot decrypt .vbz backup: vault encryption key was rotated (e.g. by Crypto-Shredding / GDPR "
+                        "Art. 17 erasure, keyGeneration={}), rendering prior DEK-bound ciphertexts permanently "
+                        "unrecoverable by design.",
+                key.generation()));
+    return fail(payload.error().code,
+        fmt::format("Failed to decrypt or decode .vbz backup: {}. Note: If this backup was exported under a wrapped "
+                    "passphrase or different vault DEK, unlock the vault first.",
+            payload.error().message));
+}
+
+struct Restored {
+    uint64_t sessions, focus_blocks, tombstones, documents, passages, actions, decisions, threads, messages, entities,
+        relations;
+};
+
+Result<Restored> restore(Storage& storage, VaultId const& vault, VbzPayload const& payload)
+{
+    // An archive speaks for its own vault only.
+    std::vector<SyncTombstoneRecord> tombstones = payload.tombstones;
+    for (SyncTombstoneRecord& tombstone : tombstones)
+        tombstone.vault_id = vault.text();
+    auto const sessions = TRY(decode_columnar_sessions(payload.sessions, payload.dictionary, vault.text()));
+    UnpackedDecisions carried = apply_memory_carriers(payload.decisions_and_notes);
+    // Segments between devices also carry meetings so, which are no decisions.
+    std::erase_if(carried.decisions,
+        [](DecisionOrNote const& decision) { return decision.category.starts_with("__vembra_sync_"); });
+
+    Restored restored {};
+    restored.tombstones = TRY(storage::sync::store_inbound_tombstones(storage, tombstones));
+    // What others refer to goes first.
+    restored.sessions = TRY(merge(storage, vault, RecordKind::Session, sessions));
+    restored.focus_blocks = TRY(merge(storage, vault, RecordKind::FocusBlock, payload.focus_blocks));
+    restored.documents = TRY(merge(storage, vault, RecordKind::Document, payload.document_artifacts));
+    restored.actions = TRY(merge(storage, vault, RecordKind::WorkAction, payload.work_actions));
+    restored.threads = TRY(merge(storage, vault, RecordKind::ChatThread, payload.chat_threads));
+    restored.messages = TRY(merge(storage, vault, RecordKind::ChatMessage, payload.chat_messages));
+    restored.entities = TRY(merge(storage, vault, RecordKind::KgEntity, payload.kg_entities));
+    restored.relations = TRY(merge(storage, vault, RecordKind::KgRelation, payload.kg_relations));
+    restored.decisions = TRY(merge(storage, vault, RecordKind::Decision, carried.decisions));
+    TRY(merge(storage, vault, RecordKind::SemanticFact, carried.facts));
+    TRY(merge(storage, vault, RecordKind::ProceduralMemory, carried.playbooks));
+    restored.passages = TRY(merge(storage, vault, RecordKind::Passage, payload.document_chunks));
+    return restored;
+}
+
+} // namespace
+
+Result<std::string> import_vbz_backup(DaemonRuntimeState& daemon, std::string_view path_text)
+{
+    ActiveVault const active = daemon.active_vault();
+    if (active.locked() || !active.key->holds_key())
+        return fail(ErrorCode::Locked, "Vault is locked");
+    std::string const path(text::trim_chars(text::trim_chars(text::trim(path_text), "\""), "'"));
+    VbzPayload const payload = TRY(open_archive(TRY(read_archive(path)), *active.key));
+
+    VaultId const vault(payload.vault_id);
+    Restored const restored = TRY(restore(daemon.storage(), vault, payload));
+    (void)daemon.hlc().receive(payload.end_hlc); // an archive of a device with a wrong clock is as good as others
+
+    std::string summary = fmt::format("Restored {} sessions, {} blocks, {} tombstones, {} documents, {} chunks, {} "
+                                      "actions, {} decisions, {} chat threads, {} chat messages, {} entities, {} "
+                                      "relations from {}",
+        restored.sessions, restored.focus_blocks, restored.tombstones, restored.documents, restored.passages,
+        restored.actions, restored.decisions, restored.threads, restored.messages, restored.entities,
+        restored.relations, path);
+    if (auto logged = storage::compliance::append_audit_event(daemon.storage(), vault, "BACKUP_IMPORTED", summary);
+        !logged)
+        log::warn("vembra_backup", "Failed to append audit log for BACKUP_IMPORTED: {}", logged.error().message);
+    return summary;
+}
+
+} // namespace vembra::daemon::sync

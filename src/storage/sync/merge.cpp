@@ -1,0 +1,41 @@
+#include "storage/sync/merge.h"
+
+#include "base/log.h"
+#include "protocol/hlc.h"
+
+namespace vembra::storage::sync::crdt {
+
+Version version_of(records::RecordTable const& table, void const* record)
+{
+    auto const text_of = [&](records::Field const& field) -> std::optional<std::string> {
+        records::ColumnValue const value = field.type->to_column(static_cast<char const*>(record) + field.offset);
+        auto const* const text = std::get_if<std::string_view>(&value);
+        return text && !text->empty() ? std::optional<std::string>(*text) : std::nullopt;
+    };
+    auto const device = std::ranges::find(table.fields, "origin_device_id", &records::Field::column);
+    return {text_of(table.fields[0]).value_or(""), table.stamp ? text_of(*table.stamp) : std::nullopt,
+        device == table.fields.end() ? std::nullopt : text_of(*device)};
+}
+
+template <> Version version_of(records::KgEntity const& entity)
+{
+    return {entity.entity_id, protocol::format_hlc(uint64_t(std::max<int64_t>(entity.updated_at_ms, 0)), 0, ""),
+        entity.canonical_name + '\n' + entity.entity_type + '\n' + entity.summary.value_or("")};
+}
+
+bool local_wins(Version const& local, Version const& remote, int64_t now_ms)
+{
+    if (!local.stamp || !remote.stamp)
+        return local.stamp.has_value();
+    if (protocol::is_far_future(*remote.stamp, now_ms) && !protocol::is_far_future(*local.stamp, now_ms)) {
+        log::warn("vembra_core::sync::crdt",
+            "Rejecting inbound CRDT record with excessive future HLC clock skew inbound_hlc={} local_hlc={}",
+            *remote.stamp, *local.stamp);
+        return true;
+    }
+    if (*remote.stamp != *local.stamp)
+        return *remote.stamp < *local.stamp;
+    return remote.device.value_or("") < local.device.value_or("");
+}
+
+} // namespace vembra::storage::sync::crdt
