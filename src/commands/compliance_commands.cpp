@@ -4,7 +4,9 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "commands/registry.h"
+#include "daemon/activity/focus.h"
 #include "daemon/activity/tracker.h"
+#include "daemon/backup.h"
 #include "daemon/compliance.h"
 #include "daemon/compliance_status.h"
 #include "daemon/gdpr_export.h"
@@ -14,6 +16,8 @@
 namespace vembra::commands {
 
 using daemon::ComplianceStatusSnapshot;
+using daemon::sync::BackupImportReceipt;
+using daemon::sync::BackupReceipt;
 using storage::compliance::AuditChainVerification;
 using storage::documents::GdprPurgeReceipt;
 
@@ -89,6 +93,25 @@ Result<std::string> export_gdpr_archive(
     return exported;
 }
 
+Result<BackupReceipt> export_vbz_backup(Context const& context, std::optional<std::string> destination_path)
+{
+    auto receipt = TRY(daemon::sync::export_vbz_backup(context.daemon, destination_path));
+    tell_of_new_state(context);
+    return receipt;
+}
+
+Result<BackupImportReceipt> import_vbz_backup(Context const& context, std::string file_path)
+{
+    auto receipt = TRY(daemon::sync::import_vbz_backup(context.daemon, file_path));
+    tell_of_new_state(context);
+    context.emit("sessions-updated", daemon::load_today_sessions(context.daemon, context.daemon.active_vault_id()));
+    if (receipt.imported_work_actions) {
+        context.emit("work-actions-updated", true);
+        context.emit("recent-activity-updated", true);
+    }
+    return receipt;
+}
+
 } // namespace
 
 void add_compliance_commands(CommandRegistry& commands)
@@ -98,6 +121,8 @@ void add_compliance_commands(CommandRegistry& commands)
     commands.add("update_compliance_settings", "Compliance settings",
         {"complianceMode", "retentionDays", "allowCloudLlm"}, update_compliance_settings);
     commands.add("gdpr_purge_data", "GDPR purge", {"sinceMs", "projectName", "reason"}, gdpr_purge_data);
+    commands.add("export_vbz_backup", "Backup export", {"destinationPath"}, export_vbz_backup);
+    commands.add("import_vbz_backup", "Backup import", {"filePath"}, import_vbz_backup);
     commands.add("export_gdpr_archive", "GDPR export", {"format", "vaultId"}, export_gdpr_archive);
 }
 

@@ -15,6 +15,7 @@
 #include "storage/program/audit_log.h"
 #include "storage/sync/merge.h"
 
+#include <filesystem>
 #include <fmt/format.h>
 
 namespace vembra::daemon::sync {
@@ -25,6 +26,29 @@ using storage::ColumnCipher;
 using storage::Connection;
 using storage::RecordKind;
 using storage::Storage;
+
+records::RecordTable const& BackupImportReceipt::record()
+{
+    using R = BackupImportReceipt;
+    static RecordTable const table("BackupImportReceipt", "",
+        {
+            field(&R::file_path, "file_path"),
+            field(&R::imported_sessions, "imported_sessions"),
+            field(&R::imported_tombstones, "imported_tombstones"),
+            field(&R::origin_device_id, "origin_device_id"),
+            field(&R::message, "message"),
+            field(&R::imported_focus_blocks, "imported_focus_blocks"),
+            field(&R::imported_document_artifacts, "imported_document_artifacts"),
+            field(&R::imported_work_actions, "imported_work_actions"),
+            field(&R::imported_chat_threads, "imported_chat_threads"),
+            field(&R::imported_chat_messages, "imported_chat_messages"),
+            field(&R::imported_kg_entities, "imported_kg_entities"),
+            field(&R::imported_kg_relations, "imported_kg_relations"),
+            field(&R::imported_document_chunks, "imported_document_chunks"),
+            field(&R::imported_decisions, "imported_decisions"),
+        });
+    return table;
+}
 
 namespace {
 
@@ -155,12 +179,7 @@ Result<VbzPayload> open_archive(Bytes const& archive, storage::VaultKeyRing cons
             payload.error().message));
 }
 
-struct Restored {
-    uint64_t sessions, focus_blocks, tombstones, documents, passages, actions, decisions, threads, messages, entities,
-        relations;
-};
-
-Result<Restored> restore(Storage& storage, VaultId const& vault, VbzPayload const& payload)
+Result<void> restore(Storage& storage, VaultId const& vault, VbzPayload const& payload, BackupImportReceipt& receipt)
 {
     // An archive speaks for its own vault only.
     std::vector<SyncTombstoneRecord> tombstones = payload.tombstones;
@@ -172,48 +191,57 @@ Result<Restored> restore(Storage& storage, VaultId const& vault, VbzPayload cons
     std::erase_if(carried.decisions,
         [](DecisionOrNote const& decision) { return decision.category.starts_with("__vembra_sync_"); });
 
-    Restored restored {};
-    restored.tombstones = TRY(storage::sync::store_inbound_tombstones(storage, tombstones));
+    receipt.imported_tombstones += TRY(storage::sync::store_inbound_tombstones(storage, tombstones));
     // What others refer to goes first.
-    restored.sessions = TRY(merge(storage, vault, RecordKind::Session, sessions));
-    restored.focus_blocks = TRY(merge(storage, vault, RecordKind::FocusBlock, payload.focus_blocks));
-    restored.documents = TRY(merge(storage, vault, RecordKind::Document, payload.document_artifacts));
-    restored.actions = TRY(merge(storage, vault, RecordKind::WorkAction, payload.work_actions));
-    restored.threads = TRY(merge(storage, vault, RecordKind::ChatThread, payload.chat_threads));
-    restored.messages = TRY(merge(storage, vault, RecordKind::ChatMessage, payload.chat_messages));
-    restored.entities = TRY(merge(storage, vault, RecordKind::KgEntity, payload.kg_entities));
-    restored.relations = TRY(merge(storage, vault, RecordKind::KgRelation, payload.kg_relations));
-    restored.decisions = TRY(merge(storage, vault, RecordKind::Decision, carried.decisions));
+    receipt.imported_sessions += TRY(merge(storage, vault, RecordKind::Session, sessions));
+    receipt.imported_focus_blocks += TRY(merge(storage, vault, RecordKind::FocusBlock, payload.focus_blocks));
+    receipt.imported_document_artifacts += TRY(merge(storage, vault, RecordKind::Document, payload.document_artifacts));
+    receipt.imported_work_actions += TRY(merge(storage, vault, RecordKind::WorkAction, payload.work_actions));
+    receipt.imported_chat_threads += TRY(merge(storage, vault, RecordKind::ChatThread, payload.chat_threads));
+    receipt.imported_chat_messages += TRY(merge(storage, vault, RecordKind::ChatMessage, payload.chat_messages));
+    receipt.imported_kg_entities += TRY(merge(storage, vault, RecordKind::KgEntity, payload.kg_entities));
+    receipt.imported_kg_relations += TRY(merge(storage, vault, RecordKind::KgRelation, payload.kg_relations));
+    receipt.imported_decisions += TRY(merge(storage, vault, RecordKind::Decision, carried.decisions));
     TRY(merge(storage, vault, RecordKind::SemanticFact, carried.facts));
     TRY(merge(storage, vault, RecordKind::ProceduralMemory, carried.playbooks));
-    restored.passages = TRY(merge(storage, vault, RecordKind::Passage, payload.document_chunks));
-    return restored;
+    receipt.imported_document_chunks += TRY(merge(storage, vault, RecordKind::Passage, payload.document_chunks));
+    return {};
 }
 
 } // namespace
 
-Result<std::string> import_vbz_backup(DaemonRuntimeState& daemon, std::string_view path_text)
+Result<BackupImportReceipt> import_vbz_backup(DaemonRuntimeState& daemon, std::string_view path_text)
 {
     ActiveVault const active = daemon.active_vault();
     if (active.locked() || !active.key->holds_key())
         return fail(ErrorCode::Locked, "Vault is locked");
     std::string const path(text::trim_chars(text::trim_chars(text::trim(path_text), "\""), "'"));
-    VbzPayload const payload = TRY(open_archive(TRY(read_archive(path)), *active.key));
 
-    VaultId const vault(payload.vault_id);
-    Restored const restored = TRY(restore(daemon.storage(), vault, payload));
-    (void)daemon.hlc().receive(payload.end_hlc); // an archive of a device with a wrong clock is as good as others
+    VaultId vault;
+    BackupImportReceipt receipt {.file_path = path};
+    std::string archive = path;
+    size_t number = 1;
+    do {
+        VbzPayload const payload = TRY(open_archive(TRY(read_archive(archive)), *active.key));
+        vault = VaultId(payload.vault_id);
+        receipt.origin_device_id = payload.origin_device_id;
+        TRY(restore(daemon.storage(), vault, payload, receipt));
+        (void)daemon.hlc().receive(payload.end_hlc); // an archive of a device with a wrong clock is as good as others
+        archive = following_archive(path, ++number);
+    } while (std::filesystem::exists(archive));
 
-    std::string summary = fmt::format("Restored {} sessions, {} blocks, {} tombstones, {} documents, {} chunks, {} "
-                                      "actions, {} decisions, {} chat threads, {} chat messages, {} entities, {} "
-                                      "relations from {}",
-        restored.sessions, restored.focus_blocks, restored.tombstones, restored.documents, restored.passages,
-        restored.actions, restored.decisions, restored.threads, restored.messages, restored.entities,
-        restored.relations, path);
-    if (auto logged = storage::compliance::append_audit_event(daemon.storage(), vault, "BACKUP_IMPORTED", summary);
+    receipt.message = fmt::format("Restored {} sessions, {} blocks, {} tombstones, {} documents, {} chunks, {} "
+                                  "actions, {} decisions, {} chat threads, {} chat messages, {} entities, {} "
+                                  "relations from {}",
+        receipt.imported_sessions, receipt.imported_focus_blocks, receipt.imported_tombstones,
+        receipt.imported_document_artifacts, receipt.imported_document_chunks, receipt.imported_work_actions,
+        receipt.imported_decisions, receipt.imported_chat_threads, receipt.imported_chat_messages,
+        receipt.imported_kg_entities, receipt.imported_kg_relations, path);
+    if (auto logged =
+            storage::compliance::append_audit_event(daemon.storage(), vault, "BACKUP_IMPORTED", receipt.message);
         !logged)
         log::warn("vembra_backup", "Failed to append audit log for BACKUP_IMPORTED: {}", logged.error().message);
-    return summary;
+    return receipt;
 }
 
 } // namespace vembra::daemon::sync

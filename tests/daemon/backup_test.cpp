@@ -82,9 +82,9 @@ TEST_F(Backup, brings_back_what_is_gone_and_leaves_what_is_newer)
         {{.fact_id = "f1", .subject = "Ann", .hlc_timestamp = stamp(1)}}, {});
     std::string const path = write_archive(payload);
 
-    auto const summary = daemon::sync::import_vbz_backup(*daemon, " \"" + path + "\" ");
-    ASSERT_TRUE(summary) << summary.error().message;
-    EXPECT_EQ(*summary,
+    auto const receipt = daemon::sync::import_vbz_backup(*daemon, " \"" + path + "\" ");
+    ASSERT_TRUE(receipt) << receipt.error().message;
+    EXPECT_EQ(receipt->message,
         "Restored 1 sessions, 0 blocks, 0 tombstones, 1 documents, 2 chunks, 0 actions, 1 decisions, 1 "
         "chat threads, 1 chat messages, 2 entities, 1 relations from "
             + path);
@@ -93,7 +93,38 @@ TEST_F(Backup, brings_back_what_is_gone_and_leaves_what_is_newer)
         all("SELECT chunk_id FROM document_chunks_v2 WHERE vault_id = 'personal' ORDER BY 1"), "doc_1#0 doc_2#0 ");
     EXPECT_EQ(all("SELECT id FROM session_fts WHERE session_fts MATCH 'zanzibar'"), "s1 ");
     EXPECT_EQ(all("SELECT fact_id FROM semantic_facts"), "f1 ");
-    EXPECT_THAT(all("SELECT summary FROM compliance_audit_log WHERE event_type = 'BACKUP_IMPORTED'"), *summary + " ");
+    EXPECT_THAT(
+        all("SELECT summary FROM compliance_audit_log WHERE event_type = 'BACKUP_IMPORTED'"), receipt->message + " ");
+}
+
+TEST_F(Backup, of_a_large_vault_goes_on_in_files_beside_the_first)
+{
+    for (int i = 0; i < 3; ++i) {
+        std::string const id = "doc_" + std::to_string(i);
+        DocumentArtifact document = test::artifact(id);
+        document.file_path_or_url = "/" + id;
+        ASSERT_TRUE(save_document(daemon->storage(), document, {test::chunk(id, 0, "words of " + id)}));
+        ASSERT_TRUE(sessions::save_activity_session(
+            daemon->storage(), {.id = id, .app_name = "Editor", .window_title = "title of " + id}));
+    }
+    std::string const path = home.path() / "large.vbz";
+    auto const receipt = daemon::sync::export_vbz_backup(*daemon, path, 1000);
+    ASSERT_TRUE(receipt) << receipt.error().message;
+    EXPECT_EQ(receipt->session_count, 3U);
+    EXPECT_EQ(receipt->document_chunk_count, 3U);
+    EXPECT_TRUE(std::filesystem::exists(home.path() / "large.2.vbz"));
+
+    // The same key, but nothing else.
+    ASSERT_TRUE(daemon->storage().write({}, [](Connection& db) {
+        return db.execute("DELETE FROM activity_sessions; DELETE FROM session_fts; DELETE FROM document_artifacts; "
+                          "DELETE FROM document_chunks_fts_v2");
+    }));
+    ASSERT_TRUE(daemon::sync::import_vbz_backup(*daemon, path));
+    EXPECT_EQ(all("SELECT id FROM session_fts WHERE session_fts MATCH 'title' ORDER BY id"), "doc_0 doc_1 doc_2 ");
+    EXPECT_EQ(all("SELECT chunk_id FROM document_chunks_v2 ORDER BY 1"), "doc_0#0 doc_1#0 doc_2#0 ");
+
+    ASSERT_TRUE(daemon::sync::export_vbz_backup(*daemon, path));
+    EXPECT_FALSE(std::filesystem::exists(home.path() / "large.2.vbz"));
 }
 
 TEST_F(Backup, says_why_a_file_is_no_help)
