@@ -1,4 +1,6 @@
 #include "large_memory.h"
+#include "storage/activity/projects.h"
+#include "storage/activity/timeline.h"
 #include "storage/program/audit_log.h"
 #include "support/temporary_storage.h"
 
@@ -76,6 +78,17 @@ static auto conversations(storage::Storage& storage)
         {}, [](storage::Connection& db) { return storage::documents::list_chat_threads(db, {}, FIFTY); });
 }
 
+static auto time_line(storage::Storage& storage)
+{
+    return storage.read({}, [](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return storage::documents::build_recent_activity_timeline(db, cipher, FIFTY);
+    });
+}
+static auto projects(storage::Storage& storage)
+{
+    return storage.read({}, storage::documents::list_projects);
+}
+
 // Each is undone, so that the memory stays as large as it says.
 template <auto WRITE> static void write(benchmark::State& state)
 {
@@ -114,6 +127,8 @@ MEASURE(newest_fifty<actions>);
 MEASURE(newest_fifty<sessions>);
 MEASURE(newest_fifty<decisions>);
 MEASURE(newest_fifty<conversations>);
+MEASURE(newest_fifty<time_line>);
+MEASURE(newest_fifty<projects>);
 MEASURE(write<session>);
 MEASURE(write<document>);
 

@@ -81,9 +81,11 @@ Result<std::vector<ActivitySession>> list_sessions_overlapping(
 
 Result<std::vector<ActivitySession>> list_sessions_since(Connection& db, ColumnCipher const& cipher, int64_t since_ms)
 {
+    // Each half has an index, which one condition for both would not use.
     return load<ActivitySession>(db, &cipher,
-        "WHERE vault_id = ?1 AND (start_time >= ?2 OR end_time >= ?2) ORDER BY start_time DESC", cipher.vault().text(),
-        since_ms);
+        "WHERE rowid IN (SELECT rowid FROM activity_sessions WHERE vault_id = ?1 AND start_time >= ?2 "
+        "UNION SELECT rowid FROM activity_sessions WHERE vault_id = ?1 AND end_time >= ?2) ORDER BY start_time DESC",
+        cipher.vault().text(), since_ms);
 }
 
 Result<std::vector<ActivitySession>> list_activity_sessions(Storage& storage, VaultId const& vault)
