@@ -63,23 +63,19 @@ Result<std::vector<ChatMessage>> get_chat_thread_messages(Context const& context
     return thread ? daemon::chat_thread_messages(storage, *thread) : std::vector<ChatMessage>();
 }
 
-// Changes one column of a thread, and with it the thread's place in the list.
 template <typename Value>
-Result<ChatThread> change_thread(
-    daemon::DaemonRuntimeState& daemon, std::string const& thread_id, std::string_view statement, Value const& value)
+Result<ChatThread> change_thread(daemon::DaemonRuntimeState& daemon, std::string const& thread_id,
+    Result<bool> (*change)(Connection&, std::string_view thread_id, Value, int64_t now_ms), Value value)
 {
     VaultId const vault(TRY(find_thread(daemon, thread_id)).vault_id);
-    TRY(daemon.storage().write(vault, [&](Connection& db) -> Result<void> {
-        TRY(db.run(statement, value, daemon.clock().now_ms(), TRY(db.stamp()), thread_id));
-        return {};
-    }));
+    TRY(daemon.storage().write(
+        vault, [&](Connection& db) { return change(db, thread_id, value, daemon.clock().now_ms()); }));
     return find_thread(daemon, thread_id);
 }
 
 Result<ChatThread> archive_chat_thread(Context const& context, std::string thread_id, bool archived)
 {
-    return change_thread(context.daemon, thread_id,
-        "UPDATE chat_threads SET archived = ?1, updated_at_ms = ?2, hlc_timestamp = ?3 WHERE id = ?4", archived);
+    return change_thread(context.daemon, thread_id, storage::chat::set_thread_archived, archived);
 }
 
 Result<ChatThread> rename_chat_thread(Context const& context, std::string thread_id, std::string title)
@@ -87,8 +83,7 @@ Result<ChatThread> rename_chat_thread(Context const& context, std::string thread
     std::string_view const words = text::trim(title);
     if (words.empty())
         return fail(ErrorCode::Invalid, "Thread title cannot be empty");
-    return change_thread(context.daemon, thread_id,
-        "UPDATE chat_threads SET title = ?1, updated_at_ms = ?2, hlc_timestamp = ?3 WHERE id = ?4", words);
+    return change_thread(context.daemon, thread_id, storage::chat::rename_thread, words);
 }
 
 // Other devices learn of it, or the thread would come back from them.
