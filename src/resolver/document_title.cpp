@@ -16,7 +16,11 @@ constexpr std::string_view APP_SUFFIXES[] = {" - Adobe Acrobat Reader (64-bit)",
     " - Microsoft Word", " - Word", " - Microsoft Excel", " - Excel", " - Microsoft PowerPoint", " - PowerPoint",
     " - LibreOffice Writer", " - LibreOffice Calc", " - LibreOffice Impress", " - Notepad", " - Obsidian",
     " - Visual Studio Code", " - Cursor", " - Windsurf", " - Google Docs", " - Google Sheets", " - Google Slides",
-    " - Personal", " - Work", " (64-bit)", " (32-bit)", " [Compatibility Mode]", " [Read-Only]", " (Read-Only)"};
+    " - Personal", " - Work", " (64-bit)", " (32-bit)", " [Compatibility Mode]", " [Read-Only]", " (Read-Only)",
+    // as Linux has them
+    " — Mozilla Firefox", " - Chromium", " — LibreOffice Writer", " — LibreOffice Calc", " — LibreOffice Impress",
+    " - Mousepad", " - gedit", " - Text Editor", " - Pluma", " - Xed", " - Geany", " - VSCodium", " — Kate",
+    " — KWrite", " — Okular"};
 constexpr std::string_view FILE_SUFFIXES[] = {
     ".pdf", ".docx", ".doc", ".xlsx", ".xls", ".pptx", ".ppt", ".markdown", ".md", ".txt", ".csv"};
 
@@ -34,6 +38,15 @@ bool cut_first_suffix(std::string_view& title, auto const& suffixes)
         }
     }
     return false;
+}
+
+// "plan.md (~/notes)" and "plan.md - /home/me/notes"
+void cut_folder(std::string_view& title)
+{
+    for (std::string_view const beginning : {" (~", " (/", " - ~/", " - /"}) {
+        if (size_t const at = title.rfind(beginning); at != title.npos && at > 0)
+            title = text::trim(title.substr(0, at));
+    }
 }
 
 // Two names that differ in blanks, marks and case only are the same name.
@@ -104,6 +117,7 @@ std::optional<std::string> title_from_viewer_window(std::string_view window_titl
     if (title.ends_with(" Properties") || text::equals_ignoring_ascii_case(title, "Properties"))
         return std::nullopt;
     while (cut_first_suffix(title, APP_SUFFIXES)) { }
+    cut_folder(title);
     cut_first_suffix(title, FILE_SUFFIXES);
 
     std::string result = text::collapse_white_space(title);
