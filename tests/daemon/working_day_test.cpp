@@ -4,7 +4,6 @@
 #include "daemon/activity/tracker.h"
 #include "daemon/content_capture.h"
 #include "daemon/runtime_state.h"
-#include "daemon/work_actions.h"
 #include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
 #include "storage/program/privacy_rules.h"
@@ -32,7 +31,7 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
 
     std::set<std::string> read;
     day.live([&](std::optional<collector::ForegroundSample> sample, int64_t seconds) {
-        auto const outcome = runtime->activity().tick(sample, seconds);
+        runtime->activity().tick(sample, seconds);
         runtime->activity().wait();
         if (!sample || !read.insert(sample->title).second)
             return;
@@ -41,9 +40,6 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
             EXPECT_TRUE(capture_focused_content(
                 *runtime, {capture->text, sample->title, sample->app_name, capture->url, {}, sample->sampled_at_ms}));
         }
-        if (auto const& session = outcome.current_session; session && session->workspace_path)
-            runtime->work_actions().record_work_action({*session->workspace_path, session->file_path,
-                VaultId(session->vault_id), session->id, day.clock().ms});
     });
     runtime->activity().flush();
 
@@ -73,6 +69,8 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
             "60 +18: - | tides.pdf | -", "90 +20: engine | mill.py | -", "113 +1: - | - | onlinebanking.example",
             "114 +1: - | - | mychart.example", "115 +3: will.txt | - | -", "118 +3: trap | trap | -"));
     EXPECT_THAT(titles, UnorderedElementsAre("Tides", "tides.pdf", "Mending lamps", "Mill", "mill.py"));
+    EXPECT_THAT(memory, HasSubstr("Edited mill.py (+1/-0 lines)"));
+    EXPECT_THAT(memory, HasSubstr("Edited plan.txt (+1/-0 lines)")); // which no window showed
     EXPECT_THAT(memory, HasSubstr("Take the old wick out"));
     EXPECT_THAT(memory, HasSubstr("High water at noon"));
     EXPECT_THAT(memory, Not(HasSubstr(test::WorkingDay::SECRET)));

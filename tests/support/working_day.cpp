@@ -17,6 +17,7 @@ WorkingDay::WorkingDay()
 {
     m_clock.ms = m_nine;
     m_project.write("mill.py", "print('turn')\n");
+    m_project.write("plan.txt", "turn\n");
     m_project.git("add .");
     m_project.git("commit -qm 'First turn'");
     std::filesystem::create_directory(home() / "Documents");
@@ -77,6 +78,7 @@ void WorkingDay::live(Look const& look)
     work_in({"xterm", "-T", "ada@box: ~/engine"}, "engine", 10, look);
     work_in({"mousepad", mill}, "mill.py", 15, look);
     m_project.write("mill.py", "print('turn')\nprint('grind')\n");
+    m_project.write("plan.txt", "turn\ngrind\n");
     stay(20, look, m_collector->sample());
     browse("http://lamps.example/mending", "Mending lamps", "Take the old wick out and put the new one in.", 15, look);
     work_in({"atril", home() / "Documents/tides.pdf"}, "tides", 20, look);

@@ -1,6 +1,7 @@
 #include "daemon/activity/tracker.h"
 
 #include "base/identifiers.h"
+#include "base/lists.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "daemon/activity/focus.h"
@@ -14,6 +15,7 @@
 #include "storage/activity/work_actions.h"
 #include "storage/program/metrics.h"
 
+#include <array>
 #include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -176,6 +178,7 @@ void ActivityTracker::wait()
 {
     m_storing_document.wait();
     m_grouping.wait();
+    m_noticing_edits.wait();
 }
 
 template <typename Event> static void tell(DaemonRuntimeState& daemon, std::string_view name, Event const& event)
@@ -189,6 +192,7 @@ void ActivityTracker::follow_up(
 {
     constexpr uint64_t COUNTS_TICKS = 10;
     constexpr uint64_t FOCUS_TICKS = 30;
+    constexpr uint64_t EDITS_TICKS = 15;
     if (change.saved && change.saved->project_name && change.saved->workspace_path)
         m_daemon.upsert_project_git_metadata(*change.saved->project_name, *change.saved->workspace_path);
     if (change.is_new)
@@ -200,6 +204,8 @@ void ActivityTracker::follow_up(
         lock.unlock();
         if (current)
             look_at_document(*current);
+        if (current && tick % EDITS_TICKS == 0)
+            look_at_edits(*current);
     }
     if (tick % COUNTS_TICKS == 0 || has_privacy_event)
         m_daemon.privacy_gate().store_counts();
@@ -284,6 +290,24 @@ void ActivityTracker::look_at_document(ActivitySession const& session)
     });
     if (is_started) // otherwise the next tick tries again
         *dwell = {uint64_t(status.st_size), changed_at, dwell->first_seen_ms, true};
+}
+
+// Asks the project's repository, which takes a while.
+void ActivityTracker::look_at_edits(ActivitySession const& session)
+{
+    using enum records::AppCategory;
+    if (!session.workspace_path
+        || !is_one_of(session.app_category, std::array {Coding, Writing, DataAnalytics, DevOps}))
+        return;
+    m_noticing_edits.start([this, session](std::stop_token) {
+        m_daemon.work_actions().record_work_action({
+            .workspace = *session.workspace_path,
+            .focused_file = session.file_path,
+            .vault = VaultId(session.vault_id),
+            .session_id = session.id,
+            .now_ms = session.end_time,
+        });
+    });
 }
 
 void ActivityTracker::look_at_focus(WindowWork const* work)

@@ -73,6 +73,7 @@ private:
     bool store_timing(TimingUpdate const&);
     void follow_up(WindowWork const*, RecentSessions::Change const&, bool has_privacy_event, uint64_t tick);
     void look_at_document(records::ActivitySession const&);
+    void look_at_edits(records::ActivitySession const&);
     void notice_switch(RecentSessions::Change const&, int64_t now_ms);
     void recall_project(records::ActivitySession const&);
     void look_at_focus(WindowWork const*);
@@ -98,6 +99,7 @@ private:
 
     BackgroundJob m_storing_document;
     BackgroundJob m_grouping;
+    BackgroundJob m_noticing_edits;
 };
 
 } // namespace vembra::daemon
