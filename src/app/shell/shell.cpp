@@ -1,5 +1,6 @@
 #include "app/shell/shell.h"
 
+#include "app/shell/appearance.h"
 #include "app/shell/gobject.h"
 #include "app/shell/icon.h"
 #include "app/shell/main_thread.h"
@@ -12,7 +13,6 @@
 #include "records/record.h"
 
 #include <algorithm>
-#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <utility>
 
@@ -79,11 +79,7 @@ void Shell::show_main_window()
     gtk_window_deiconify(window);
     if (m_place && !gtk_widget_get_visible(m_window))
         gtk_window_move(window, m_place->x, m_place->y);
-    gtk_widget_show(m_window);
-    GdkWindow* const surface = gtk_widget_get_window(m_window);
-    // A key or another program's call is as good as a click in the window itself.
-    gtk_window_present_with_time(
-        window, GDK_IS_X11_WINDOW(surface) ? gdk_x11_get_server_time(surface) : GDK_CURRENT_TIME);
+    bring_forward(m_window);
 }
 
 void Shell::hide_to_tray()
