@@ -1,0 +1,61 @@
+#pragma once
+
+#include "app/shell/gobject.h"
+#include "app/shell/page_views.h"
+#include "base/identifiers.h"
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <webkit2/webkit2.h>
+
+namespace vembra::app {
+
+// Where the page lies: within the program. Not under "vembra:", which belongs to links from outside.
+inline constexpr char PAGE_SCHEME[] = "vembra-page";
+inline constexpr char PAGE_ORIGIN[] = "vembra-page://app/";
+
+struct PageViews::Browser {
+    Owned<WebKitWebContext> context;
+    std::string const key = random_uuid(); // handed to the program's own page only; calls without it are dropped
+};
+
+// What one window shows. Calls and channels end when the view goes or loads its page anew.
+class PageView : public EventSink, public std::enable_shared_from_this<PageView> {
+public:
+    PageView(PageViews&, std::string window, bool is_automated, std::function<void()> on_leave);
+    ~PageView() { end_calls(); }
+
+    WebKitWebView* widget() const { return m_view; }
+    std::string const& window() const { return m_window; }
+    bool is_busy() const { return !m_calls.empty(); }
+    void deliver(std::string const& event, std::string const& json); // main thread only
+
+    void emit(std::string_view event, std::string_view json) override;
+    bool send(uint32_t channel, std::string_view json) override;
+
+private:
+    template <typename Target> void receive(Target const& target, std::string const& json);
+    gboolean on_message(JSCValue*, WebKitScriptMessageReply*);
+    gboolean on_navigation(WebKitPolicyDecision*, WebKitPolicyDecisionType);
+    gboolean on_menu(WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*);
+    gboolean on_drop(GdkDragContext*, int x, int y, guint time);
+    void on_dropped(GdkDragContext*, int x, int y, GtkSelectionData*, guint info, guint time);
+    void on_load(WebKitLoadEvent);
+    void on_crash(WebKitWebProcessTerminationReason);
+    void on_destroy();
+    void end_calls();
+
+    PageViews& m_views;
+    std::string const m_window;
+    std::function<void()> const m_on_leave;
+    Owned<WebKitUserContentManager> m_content;
+    WebKitWebView* m_view;
+    std::map<uint64_t, std::stop_source> m_calls;
+    bool m_has_loaded = false; // since its process started
+    bool m_takes_files = false; // that were let go over the page
+};
+
+} // namespace vembra::app
