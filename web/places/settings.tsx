@@ -1,9 +1,158 @@
+// Where answers come from, and how the program behaves.
+import { signal } from "@preact/signals";
+import type { ComponentChildren } from "preact";
+import { useEffect } from "preact/hooks";
+import { size } from "../parts/sizes";
+import { call, listen } from "../program";
+import type { AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
+import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
+import { hasModel, lookForModels, ModelInUse, Models } from "./models";
+
+type Tier = LlmSettings["activeTier"];
+
+const settings = signal<LlmSettings | null>(null);
+const keys = signal<ByokProviderStatus[]>([]);
+const autostart = signal<AutostartStatus | null>(null);
+const storage = signal<StorageDiagnostics | null>(null);
+const beside = signal<"models" | "keys" | null>(null);
+
+async function load() {
+  [settings.value, keys.value, autostart.value] = await Promise.all([
+    call("get_llm_settings"),
+    call("get_byok_provider_status"),
+    call("get_autostart_status"),
+  ]);
+  storage.value = (await call("get_privacy_state")).storage;
+}
+listen("llm-settings-changed", (now) => {
+  settings.value = now;
+});
+listen("byok-status-changed", (now) => {
+  keys.value = now;
+});
+
+const use = async (change: { activeTier: Tier; activeProvider?: LlmSettings["activeProvider"] }) => {
+  settings.value = await call("save_llm_settings", change);
+};
+
+function openBeside(what: "models" | "keys") {
+  beside.value = what;
+}
+
+const hasKey = ({ key }: (typeof CLOUDS)[0]) => keys.value.some((one) => one.provider === key && one.configured);
+const cloudInUse = (now: LlmSettings) => CLOUDS.find(({ provider }) => provider === now.activeProvider);
+
+async function choose(tier: Tier, now: LlmSettings) {
+  if (tier === "local") openBeside("models");
+  if (tier !== "byokCloud") return use({ activeTier: tier });
+  const cloud = [cloudInUse(now), ...CLOUDS].find((one) => one && hasKey(one));
+  if (!cloud) return openBeside("keys");
+  return use({ activeTier: tier, activeProvider: cloud.provider });
+}
+
 export function Settings() {
+  useEffect(() => {
+    load();
+    lookForModels();
+  }, []);
+  const now = settings.value;
+  if (!now) return <main />;
+  const cloud = cloudInUse(now);
+  const isCloud = now.activeTier === "byokCloud" && cloud;
   return (
-    <main>
-      <div class="row">
-        <h1>There is nothing to set yet.</h1>
-      </div>
-    </main>
+    <>
+      <main>
+        <div class="row">
+          <h1>{isCloud ? `Questions go to ${cloud.name}.` : "Nothing leaves this machine."}</h1>
+        </div>
+
+        <section>
+          <h2 class="row grey">Answers come from</h2>
+          <Source tier="offlineExtractive" now={now} name="Your own sentences">
+            Vembra shows the one that answers.
+          </Source>
+          <Source tier="local" now={now} name="A model on this machine">
+            <ModelInUse settings={now} /> <Opens what="models">{hasModel.value ? "Change" : "Choose one"}</Opens>
+          </Source>
+          <Source tier="byokCloud" now={now} name="A cloud, with your key">
+            {cloud && hasKey(cloud) && `${cloud.name}. `}
+            <Opens what="keys">{CLOUDS.some(hasKey) ? "Change" : "Add a key"}</Opens>
+          </Source>
+        </section>
+
+        <section>
+          <h2 class="row grey">Vembra</h2>
+          <label class="row">
+            <input
+              class="note"
+              type="checkbox"
+              checked={autostart.value?.enabled}
+              onChange={async (event) => {
+                autostart.value = await call("set_autostart_enabled", { enabled: event.currentTarget.checked });
+              }}
+            />
+            <span>Starts with the desktop</span>
+          </label>
+          {storage.value && <Place {...storage.value} />}
+        </section>
+      </main>
+      {beside.value === "models" && (
+        <Models
+          settings={now}
+          onChange={(changed) => {
+            settings.value = changed;
+          }}
+        />
+      )}
+      {beside.value === "keys" && (
+        <CloudKeys keys={keys.value} onUse={(activeProvider) => use({ activeTier: "byokCloud", activeProvider })} />
+      )}
+      {!beside.value && <WhatLeaves />}
+    </>
+  );
+}
+
+interface SourceProps {
+  tier: Tier;
+  now: LlmSettings;
+  name: string;
+  children: ComponentChildren;
+}
+
+function Source({ tier, now, name, children }: SourceProps) {
+  return (
+    <label class="row">
+      <input
+        class="note"
+        type="radio"
+        name="source"
+        checked={tier === now.activeTier}
+        onChange={() => choose(tier, now)}
+      />
+      <span>
+        {name}
+        <small>{children}</small>
+      </span>
+    </label>
+  );
+}
+
+function Opens({ what, children }: { what: "models" | "keys"; children: ComponentChildren }) {
+  return (
+    <button type="button" class="do" onClick={() => openBeside(what)}>
+      {children}
+    </button>
+  );
+}
+
+function Place({ dbPath, dbSizeBytes, walSizeBytes }: StorageDiagnostics) {
+  const folder = dbPath.slice(0, dbPath.lastIndexOf("/"));
+  return (
+    <div class="row">
+      <span>Keeps {size(dbSizeBytes + walSizeBytes)}, encrypted</span>
+      <button type="button" class="do" onClick={() => call("open_target_path_or_url", { target: folder })}>
+        Show the folder
+      </button>
+    </div>
   );
 }

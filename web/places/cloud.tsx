@@ -1,0 +1,148 @@
+// Clouds that answer with the user's own key, and what they would get.
+import { signal } from "@preact/signals";
+import { call } from "../program";
+import type { ByokProviderStatus, LlmSettings, MaskedDiffPreviewPayload, MaskedDiffSegment } from "../program_types";
+
+type Provider = LlmSettings["activeProvider"];
+export const CLOUDS: { key: string; provider: Provider; name: string }[] = [
+  { key: "anthropic", provider: "claude", name: "Claude" },
+  { key: "gemini", provider: "gemini", name: "Gemini" },
+  { key: "openai", provider: "openAi", name: "OpenAI" },
+];
+
+const chosen = signal(CLOUDS[0]);
+const typedKey = signal("");
+const problem = signal("");
+const question = signal("");
+const preview = signal<MaskedDiffPreviewPayload | null>(null);
+
+async function show(prompt: string) {
+  question.value = prompt;
+  const answer = prompt.trim() ? await call("preview_masked_prompt", { prompt }) : null;
+  if (question.value === prompt) preview.value = answer;
+}
+
+/** What is taken out gets a number, so that the answer can speak of it. */
+function standIn(segment: MaskedDiffSegment, all: MaskedDiffSegment[]) {
+  if (segment.kind === "redacted_secret") return "a secret";
+  const names = [...new Set(all.filter(({ kind }) => kind === segment.kind).map((one) => one.transmittedText))];
+  return `name\u00a0${names.indexOf(segment.transmittedText) + 1}`;
+}
+
+/** A question as it would leave the machine: what is taken out stands in grey. */
+export function WhatLeaves() {
+  return (
+    <aside aria-label="What a cloud would get">
+      <div class="row">
+        <h2>
+          <b>What a cloud would get</b>
+        </h2>
+      </div>
+      <p class="grey">Your question and the sentences that answer it. Names and secrets are taken out.</p>
+      <input
+        class="write"
+        placeholder="Try a question"
+        aria-label="Try a question"
+        value={question.value}
+        onInput={(event) => show(event.currentTarget.value)}
+      />
+      {preview.value && (
+        <p>
+          {preview.value.diffSegments.map((segment, index, all) =>
+            segment.kind === "unchanged" ? (
+              segment.transmittedText
+            ) : (
+              <span key={index} class="grey">
+                {standIn(segment, all)}
+              </span>
+            ),
+          )}
+        </p>
+      )}
+    </aside>
+  );
+}
+
+interface Props {
+  keys: ByokProviderStatus[];
+  onUse: (provider: Provider) => void;
+}
+
+export function CloudKeys({ keys, onUse }: Props) {
+  const { key, name, provider } = chosen.value;
+  const stored = keys.find((one) => one.provider === key && one.configured);
+  const save = async () => {
+    try {
+      await call("save_byok_credentials", {
+        credentials: [{ provider: key, apiKey: typedKey.value, label: null, baseUrl: null }],
+      });
+      typedKey.value = "";
+      problem.value = "";
+      onUse(provider);
+    } catch (error) {
+      problem.value = (error as Error).message;
+    }
+  };
+  return (
+    <aside aria-label="A cloud, with your key">
+      <div class="row">
+        <h2>
+          <b>A cloud, with your key</b>
+        </h2>
+      </div>
+      <p class="grey">The key is kept encrypted on this machine and goes only to its cloud.</p>
+      <section>
+        {CLOUDS.map((cloud) => (
+          <label key={cloud.key} class="row">
+            <input
+              class="note"
+              type="radio"
+              name="cloud"
+              checked={cloud === chosen.value}
+              onChange={() => {
+                chosen.value = cloud;
+              }}
+            />
+            <span>{cloud.name}</span>
+          </label>
+        ))}
+      </section>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          save();
+        }}
+      >
+        <input
+          class="write"
+          type="password"
+          autocomplete="off"
+          placeholder={stored ? `The key ends in ${stored.maskedLast4}` : `Key of ${name}`}
+          aria-label={`Key of ${name}`}
+          value={typedKey.value}
+          onInput={(event) => {
+            typedKey.value = event.currentTarget.value;
+          }}
+        />
+        <div class="row">
+          {typedKey.value.trim() && (
+            <button type="submit" class="do">
+              Keep and use it
+            </button>
+          )}
+          {stored && !typedKey.value && (
+            <>
+              <button type="button" class="do" onClick={() => onUse(provider)}>
+                Use it
+              </button>
+              <button type="button" class="do" onClick={() => call("delete_byok_credential", { provider: key })}>
+                Forget the key
+              </button>
+            </>
+          )}
+        </div>
+        {problem.value && <p role="alert">{problem.value}</p>}
+      </form>
+    </aside>
+  );
+}
