@@ -3,6 +3,9 @@
 #include "app/ipc/page_assets.h"
 #include "app/shell/main_thread.h"
 #include "app/shell/page_view.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/child_process.h"
 
 #include <algorithm>
 #include <cstring>
@@ -27,6 +30,22 @@ static void serve_page(WebKitURISchemeRequest* request, gpointer)
     webkit_uri_scheme_response_set_http_headers(response.get(), headers); // takes them
     webkit_uri_scheme_response_set_content_type(response.get(), std::string(asset.type).c_str());
     webkit_uri_scheme_request_finish_with_response(request, response.get());
+}
+
+// The page's processes are shut off from the rest of the machine. Where the system doesn't allow that, in some
+// containers, the browser would end the whole program instead.
+static bool can_shut_off_page()
+{
+    auto const tried = platform::run_child({
+        .arguments = {"bwrap", "--ro-bind", "/", "/", "--ro-bind", "/sys/block", "/sys/block", "--proc", "/proc",
+            "--dev", "/dev", "--unshare-pid", "--unshare-user", "true"},
+        .time_limit = std::chrono::seconds(3),
+    });
+    if (tried && tried->exit_code == 0)
+        return true;
+    log::warn("vembra_app_lib", "The window's page runs without a sandbox: {}",
+        tried ? text::trim(tried->errors) : tried.error().message);
+    return false;
 }
 
 // The user's languages, the first one first. Without any, dates and numbers would be written in none at all.
@@ -59,7 +78,7 @@ PageViews::PageViews(std::shared_ptr<daemon::DaemonRuntimeState> daemon, bool is
     Owned<WebKitWebsiteDataManager> const nothing_on_disk(webkit_website_data_manager_new_ephemeral());
     WebKitWebContext* const context = webkit_web_context_new_with_website_data_manager(nothing_on_disk.get());
     m_browser->context.reset(context);
-    webkit_web_context_set_sandbox_enabled(context, TRUE);
+    webkit_web_context_set_sandbox_enabled(context, can_shut_off_page());
     set_languages(context);
     g_signal_connect(context, "automation-started", G_CALLBACK(follow_driver), this);
     webkit_web_context_register_uri_scheme(context, PAGE_SCHEME, serve_page, nullptr, nullptr);
