@@ -22,12 +22,13 @@ Result<void> store_chat_message(storage::Storage&, records::ChatMessage&);
 struct AnswerRequest {
     LlmSettings settings;
     records::VaultProfile vault;
-    std::string thread_id;
+    std::string thread_id; // empty when nobody keeps the answer
     std::vector<records::ChatMessage> history; // before the question, oldest first
     std::string question; // as it was typed
     rag::RetrievalResult found;
     bool is_small_talk = false; // nothing was looked for
     SecretBytes cloud_key; // the user's own; empty when there is none
+    bool needs_model = false; // an answer without one is no answer
 };
 
 // The language models of a program, and the way from a question to its answer. One object serves all conversations.

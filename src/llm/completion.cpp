@@ -117,7 +117,9 @@ Result<records::ChatMessage> complete_answer(AnswerTurn& turn)
         .retrieval_stats = stats,
         .created_at_ms = turn.engine.clock.now_ms(),
     };
-    if (auto const stored = store_chat_message(turn.engine.storage, message); !stored) {
+    auto const stored =
+        message.thread_id.empty() ? Result<void>() : store_chat_message(turn.engine.storage, message);
+    if (!stored) {
         std::string const& cause = stored.error().message;
         log::error("vembra_core::llm", "Failed to persist assistant chat message '{}' for thread '{}': {}", message.id,
             message.thread_id, cause);

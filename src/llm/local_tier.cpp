@@ -42,7 +42,7 @@ public:
     {
     }
 
-    // An error is only ever that the reader has left: whatever else goes wrong, there is an answer.
+    // Whatever goes wrong, there is an answer, unless the reader has left or wants to hear a model only.
     Result<void> run()
     {
         m_context_size = std::max<size_t>(2048, planned_context());
@@ -56,8 +56,10 @@ public:
         auto const engine =
             std::ranges::find_if(ENGINES, [this](Engine const& one) { return one.is_wanted(m_settings); });
         auto const answered = (this->*engine->ask)();
-        if (m_is_refusal)
+        if (m_is_refusal && !m_turn.request.needs_model)
             return replace_refusal();
+        if (m_is_refusal)
+            return fail("The model claimed to know nothing of the passages");
         return answered ? Result<void>() : answer_without(answered.error());
     }
 
@@ -222,6 +224,8 @@ private:
     {
         if (error.code == ErrorCode::Cancelled)
             return fail(error.prefixed("Chat stream aborted by client: "));
+        if (m_turn.request.needs_model)
+            return fail(error);
         log::warn(TARGET, "[LlmBridge] Local LLM engine offline or unreachable: {}", error.message);
         m_turn.begin_anew();
         if (!m_prompt.overflow && m_turn.passages.empty()) {

@@ -4,6 +4,7 @@
 #include "storage/program/audit_log.h"
 #include "storage/vaults/vault_profiles.h"
 #include "support/documents.h"
+#include "support/http_server.h"
 #include "support/temporary_home.h"
 
 #include <gmock/gmock.h>
@@ -154,4 +155,19 @@ TEST_F(CallTool, a_vault_without_its_key_says_so)
             EXPECT_THAT(answer.error().message, StartsWith(error));
         }
     }
+}
+
+TEST_F(CallTool, a_local_model_answers_when_it_is_asked_for)
+{
+    test::HttpServer model;
+    ASSERT_TRUE(llm::save_llm_settings(
+        daemon->storage(), {.active_provider = llm::LlmProvider::LmStudio, .local_endpoint = model.url()}));
+    Json const question = {{"query", "Where does the ferry to Sandholm leave?"}, {"tier", "local"}};
+    model.set("/v1/chat/completions",
+        {.body = R"(data: {"choices": [{"delta": {"content": "It leaves from pier four [1]."}}]})" "\n\n"});
+    EXPECT_THAT(call("ask_memory", question)->text, HasSubstr("It leaves from pier four [1]."));
+    model.set("/v1/chat/completions", {.status = 500, .body = "out of memory"});
+    std::string const text = call("ask_memory", question)->text;
+    EXPECT_THAT(text, HasSubstr("Local LLM runtime unavailable (Local/OpenAI server HTTP 500"));
+    EXPECT_THAT(text, HasSubstr("pier four"));
 }

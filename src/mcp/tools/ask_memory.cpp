@@ -1,13 +1,15 @@
 #include "base/text.h"
+#include "commands/user_keys.h"
+#include "daemon/foreground.h"
 #include "daemon/runtime_state.h"
 #include "llm/answer/extractive_answer.h"
 #include "llm/answer/grounding.h"
 #include "mcp/tools/tool.h"
 #include "rag/query/grounding_mode.h"
 #include "rag/rank/judge.h"
-#include "storage/activity/sessions.h"
 #include "storage/program/audit_log.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace vembra::mcp::tools {
@@ -15,18 +17,17 @@ namespace vembra::mcp::tools {
 namespace {
 constexpr size_t PASSAGES = 8;
 
-// Who writes the answer. Models aren't part of this version, so those tiers say so and answer without one.
+// Who writes the answer, and what stands before it when they can't.
 struct ModelTier {
     std::string_view name;
-    std::string_view notice;
+    records::ModelTier tier;
+    char const* notice;
 };
 constexpr ModelTier MODEL_TIERS[] = {
-    {"cloud",
-        "> [!WARNING] Cloud LLM synthesis error (this version of Vembra has no connection to cloud models). Falling "
-        "back to Offline Extractive Synthesizer.\n\n"},
-    {"local",
-        "> [!NOTE] Local LLM runtime unavailable (this version of Vembra runs no language models). Falling back to "
-        "Offline Extractive Synthesizer.\n\n"},
+    {"cloud", records::ModelTier::ByokCloud,
+        "> [!WARNING] Cloud LLM synthesis error ({}). Falling back to Offline Extractive Synthesizer.\n\n"},
+    {"local", records::ModelTier::Local,
+        "> [!NOTE] Local LLM runtime unavailable ({}). Falling back to Offline Extractive Synthesizer.\n\n"},
 };
 
 Result<void> check_cloud_is_allowed(ToolCall const& call)
@@ -41,15 +42,22 @@ Result<void> check_cloud_is_allowed(ToolCall const& call)
             call.vault.text()));
 }
 
-// The window that the user was in last today.
-std::optional<rag::ForegroundSample> current_activity(ToolCall const& call, int64_t now_ms, TimeZone const& zone)
+Result<records::ChatMessage> ask_model(
+    ToolCall const& call, std::string const& question, rag::RetrievalResult const& found, records::ModelTier tier)
 {
-    auto const sessions = storage::sessions::list_sessions_overlapping(
-        call.daemon.storage(), call.vault, zone.start_of_day(now_ms), now_ms, 1);
-    if (!sessions || sessions->empty())
-        return std::nullopt;
-    records::ActivitySession const& latest = sessions->front();
-    return rag::ForegroundSample {latest.app_name, latest.window_title, latest.browser_url};
+    storage::Storage& storage = call.daemon.storage();
+    llm::LlmSettings settings = llm::load_llm_settings(storage).value_or(llm::LlmSettings());
+    settings.active_tier = tier;
+    llm::AnswerRequest request {.settings = settings,
+        .vault = call.profile,
+        .thread_id = {},
+        .history = {},
+        .question = question,
+        .found = found,
+        .cloud_key = commands::user_key(storage, settings),
+        .needs_model = true};
+    llm::AnswerEvents const nobody([](std::string_view) { return true; });
+    return call.daemon.llm().generate(call.daemon.rag_engine(), std::move(request), nobody);
 }
 
 std::string compose_answer(
@@ -91,20 +99,27 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     rag::RagEngineContext const engine = call.daemon.rag_engine();
     int64_t const now_ms = engine.clock.now_ms();
     std::string const question = scope.empty() ? query : scope + " " + query;
-    auto const window = current_activity(call, now_ms, engine.zone);
+    auto const window = daemon::latest_window(call.daemon, call.vault);
     rag::RetrievalResult found =
         rag::decompose_query(engine, question, call.vault, window ? &*window : nullptr, PASSAGES);
     rag::CragEvaluation const& evidence = found.evidence;
     std::string_view const mode = name_of(rag::decide_grounding_mode(query, found.scope, !found.passages.empty()));
 
-    std::string answer = compose_answer(question, found, now_ms, engine.zone);
+    std::string notice;
+    std::string answer;
+    auto const model = std::ranges::find(MODEL_TIERS, tier, &ModelTier::name);
+    if (model != std::end(MODEL_TIERS)) {
+        auto const written = ask_model(call, question, found, model->tier);
+        if (written)
+            answer = written->content;
+        else
+            notice = fmt::format(fmt::runtime(model->notice), written.error().message);
+    }
+    if (text::trim(answer).empty())
+        answer = compose_answer(question, found, now_ms, engine.zone);
     if (evidence.verdict == rag::CragVerdict::Incorrect)
         found.passages.clear(); // the answer doesn't rest on them
     llm::Grounding const grounding = llm::measure_grounding(answer, found.passages, evidence.score);
-    for (ModelTier const& model : MODEL_TIERS) {
-        if (tier == model.name)
-            answer.insert(0, model.notice);
-    }
 
     return ToolAnswer {
         .head = fmt::format(
@@ -112,7 +127,7 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
             grounding.confidence_percent, verdict_of(evidence, !found.passages.empty(), grounding),
             grounding.grounded_claims, grounding.total_claims, found.passages.size(), mode,
             name_of(found.task.archetype)),
-        .text = std::move(answer),
+        .text = notice + answer,
         .structured = {{"citationsCount", found.passages.size()}, {"groundingMode", mode}},
         .audit_detail =
             fmt::format("tier='{}' citations_count={} query_len={}", tier, found.passages.size(), query.size())};
