@@ -1,12 +1,16 @@
 // A question over a large memory, from its words to an answer without a model: median, 95th percentile, and where the
 // time goes.
+#include "base/text.h"
 #include "generated_documents.h"
 #include "llm/answer/extractive_answer.h"
+#include "llm/bridge.h"
 #include "rag/find_passages.h"
+#include "support/http_server.h"
 #include "support/temporary_storage.h"
 
 #include <algorithm>
 #include <map>
+#include <nlohmann/json.hpp>
 
 using namespace vembra;
 using bench::word;
@@ -79,6 +83,42 @@ void measure(storage::Storage& storage, Kind const& kind)
     for (size_t i = 0; i < 5; ++i)
         fmt::print("    {:<22}{:>7.2f} ms\n", longest[i].second, ms(longest[i].first));
 }
+
+// From a question to the first word on the screen, with a model that needs no time at all.
+void measure_first_word(test::TemporaryStorage const& storage)
+{
+    test::HttpServer model;
+    nlohmann::json const event = {{"choices", {{{"delta", {{"content", "It is so " + std::string(200, 'x')}}}}}}};
+    model.set("/v1/chat/completions", {.body = "data: " + event.dump() + "\n\n"});
+    llm::LlmBridge bridge(storage.shared());
+    rag::RagEngineContext const engine {.storage = *storage};
+    std::mt19937 random(7);
+    std::vector<int64_t> times;
+    for (int i = 0; i < QUESTIONS; ++i) {
+        std::string const question = KINDS[0].ask(random);
+        int64_t const start = system_clock().monotonic_ns();
+        int64_t first_word = 0;
+        llm::AnswerEvents const events([&](std::string_view json) {
+            if (first_word == 0 && text::contains(json, "tokenDelta"))
+                first_word = system_clock().monotonic_ns() - start;
+            return true;
+        });
+        llm::AnswerRequest request {
+            .settings = {.active_provider = llm::LlmProvider::LmStudio, .local_endpoint = model.url()},
+            .vault = {.vault_id = "personal"},
+            .thread_id = {},
+            .history = {},
+            .question = question,
+            .found = rag::decompose_query(engine, question, {}, nullptr, 8),
+            .cloud_key = {},
+        };
+        if (bridge.generate(engine, std::move(request), events))
+            times.push_back(first_word);
+    }
+    std::ranges::sort(times);
+    fmt::print("first word of a model median {:>6.1f} ms   95th percentile {:>6.1f} ms\n", ms(times[times.size() / 2]),
+        ms(times[times.size() * 95 / 100]));
+}
 } // namespace
 
 int main()
@@ -90,4 +130,5 @@ int main()
     fmt::print("{} passages of {} documents\n", PASSAGES, PASSAGES / PASSAGES_OF_DOCUMENT);
     for (Kind const& kind : KINDS)
         measure(*storage, kind);
+    measure_first_word(storage);
 }
