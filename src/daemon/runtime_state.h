@@ -54,7 +54,11 @@ public:
     int64_t started_at_ms() const { return m_started_at_ms; }
     uint64_t uptime_seconds() const;
     // Tells everybody that the program is about to end, so that nothing new begins.
-    void end() { m_is_ending = true; }
+    void end()
+    {
+        m_is_ending = true;
+        m_llm.stop();
+    }
     bool is_ending() const { return m_is_ending; }
 
     ActiveVault active_vault() const;

@@ -117,8 +117,7 @@ Result<records::ChatMessage> complete_answer(AnswerTurn& turn)
         .retrieval_stats = stats,
         .created_at_ms = turn.engine.clock.now_ms(),
     };
-    auto const stored =
-        message.thread_id.empty() ? Result<void>() : store_chat_message(turn.engine.storage, message);
+    auto const stored = message.thread_id.empty() ? Result<void>() : store_chat_message(turn.engine.storage, message);
     if (!stored) {
         std::string const& cause = stored.error().message;
         log::error("vembra_core::llm", "Failed to persist assistant chat message '{}' for thread '{}': {}", message.id,

@@ -135,7 +135,7 @@ private:
         std::string const endpoint = endpoint_or(m_turn.bridge.endpoints().lm_studio);
         if (!m_turn.bridge.reachability().can_be_tried(endpoint))
             return fail(
-                ErrorCode::Network, fmt::format("Local LLM endpoint {} unreachable (fast circuit-breaker)", endpoint));
+                ErrorCode::NotFound, fmt::format("Local LLM endpoint {} unreachable (fast circuit-breaker)", endpoint));
         return stream(
             endpoint, model_or("local-model"), guards(), [&](ModelRequest const& request, LocalAnswer& answer) {
                 return stream_chat_completion(
@@ -150,7 +150,7 @@ private:
         if (text::contains(endpoint, ":8080"))
             endpoint = usual;
         Result<void> answered = fail(
-            ErrorCode::Network, fmt::format("Local Ollama endpoint {} unreachable (fast circuit-breaker)", endpoint));
+            ErrorCode::NotFound, fmt::format("Local Ollama endpoint {} unreachable (fast circuit-breaker)", endpoint));
         for (std::string const& tried : {endpoint, usual}) {
             if (!m_turn.bridge.reachability().can_be_tried(tried))
                 continue;
@@ -242,7 +242,8 @@ private:
         if (!m_turn.stats.diagnostic_message)
             m_turn.stats.diagnostic_message =
                 fmt::format("Local LLM unavailable ({}); served grounded extractive synthesis.", error.message);
-        m_turn.say(answer + std::string(HOW_TO_GET_A_MODEL));
+        bool const is_there = error.code != ErrorCode::NotFound;
+        m_turn.say(answer + std::string(is_there ? "" : HOW_TO_GET_A_MODEL));
         return {};
     }
 

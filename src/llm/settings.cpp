@@ -80,7 +80,10 @@ bool uses_own_server(LlmSettings const& settings)
 
 bool is_cloud_model_name(std::string_view model)
 {
-    return text::contains_any(text::ascii_lower(model), {"gpt-", "o1", "o3", "claude", "gemini"});
+    std::string const name = text::ascii_lower(text::trim(model));
+    bool const is_local =
+        text::contains(name, ':') || text::contains(name, "gpt-oss"); // "name:tag" is a local service's
+    return !is_local && text::starts_with_any(name, {"gpt-", "o1", "o3", "claude", "gemini"});
 }
 
 // Whatever else the settings say, a model file and the own server belong together.

@@ -1,4 +1,5 @@
 #include "base/lists.h"
+#include "llm/answer_turn.h"
 #include "llm/bridge.h"
 #include "storage/conversations/chats.h"
 #include "storage/program/audit_log.h"
@@ -219,4 +220,44 @@ TEST_F(AnswerTest, a_failed_cloud_answer_is_an_error_that_tells_no_key)
     EXPECT_THAT(message, StartsWith("Local/OpenAI server HTTP 401 Unauthorized: Incorrect API key"));
     EXPECT_THAT(message, Not(HasSubstr("secret")));
     EXPECT_EQ(events.back()["data"]["message"], message);
+}
+
+TEST_F(AnswerTest, a_failing_service_is_followed_by_another_and_a_dead_one_costs_no_time_twice)
+{
+    // Nobody listens at the chosen address, so the usual one is asked.
+    server.set("/ollama/api/chat",
+        {.body = "{\"message\": {\"content\": \"On 30 June [1].\"}}\n{\"done\": true}\nnever read"});
+    request.settings = {.active_model = "gpt-4o", .local_endpoint = "http://127.0.0.1:1"};
+    EXPECT_EQ(answer().value().content, "On 30 June [1].");
+    EXPECT_THAT(server.last_request(), HasSubstr("\"model\":\"qwen2.5:3b\""));
+    EXPECT_THAT(server.last_request(), HasSubstr("\"temperature\":0.20000000298023224"));
+    EXPECT_FALSE(bridge.reachability().can_be_tried("http://127.0.0.1:1/v1"));
+    EXPECT_TRUE(bridge.reachability().can_be_tried(server.url()));
+    EXPECT_TRUE(bridge.reachability().can_be_tried("http://127.example.com")); // not on this machine
+}
+
+TEST_F(AnswerTest, a_local_endpoint_on_another_machine_gets_no_more_than_a_cloud)
+{
+    request.settings.local_endpoint = "http://models.example.com";
+    request.vault.allow_cloud_llm = false;
+    EXPECT_THAT(*answer()->retrieval_stats->diagnostic_message, HasSubstr("prohibits cloud LLM dispatch"));
+}
+
+TEST(CitationMarkers, that_point_nowhere_go_and_code_stays)
+{
+    struct Case {
+        char const* answer;
+        char const* shown;
+    };
+    constexpr Case CASES[] = {
+        {"It ends [2]. Soon [7].", "It ends [2]. Soon."},
+        {"See [ 1, 9 ,2 ] there", "See [1, 2] there"},
+        {"array[0], f(x)[5], a[1][8]", "array[0], f(x)[5], a[1][8]"},
+        {"[a] [] [1 of 2]", "[a] [] [1 of 2]"},
+        {"`x = [10, 20]` and\n```\ny = [30]\n```\n[30]", "`x = [10, 20]` and\n```\ny = [30]\n```\n"},
+    };
+    for (Case const& c : CASES)
+        EXPECT_EQ(normalize_citation_markers(c.answer, 3), c.shown);
+    EXPECT_TRUE(is_no_evidence_answer("The passages do not mention a lease."));
+    EXPECT_FALSE(is_no_evidence_answer("The passages do not mention a lease, but a loan [2]."));
 }

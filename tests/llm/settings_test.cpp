@@ -69,6 +69,14 @@ TEST_F(LlmSettingsTest, older_and_inconsistent_records_are_put_right)
     }
 }
 
+TEST(LlmSettings, tell_local_models_from_those_of_clouds)
+{
+    for (char const* name : {"gpt-4o", "GPT-5-mini", "o3", "claude-sonnet-4-6", " gemini-2.5-flash "})
+        EXPECT_TRUE(is_cloud_model_name(name)) << name;
+    for (char const* name : {"gpt-oss:20b", "openai/gpt-oss-20b", "qwen2.5:3b", "solar-pro1", "o1:latest", ""})
+        EXPECT_FALSE(is_cloud_model_name(name)) << name;
+}
+
 TEST_F(LlmSettingsTest, are_stored_in_one_form)
 {
     ASSERT_TRUE(save_llm_settings(
