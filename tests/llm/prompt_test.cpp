@@ -33,7 +33,7 @@ std::string order_of(std::string const& prompt)
 {
     std::string order;
     for (std::string_view const line :
-        text::lines(prompt.substr(prompt.find("=== GROUNDED LOCAL MEMORY CITATIONS ===\n")))) {
+        text::lines(std::string_view(prompt).substr(prompt.find("=== GROUNDED LOCAL MEMORY CITATIONS ===\n")))) {
         if (line.starts_with('['))
             order += line.substr(1, line.find(']') - 1);
     }
