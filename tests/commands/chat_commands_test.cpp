@@ -67,6 +67,15 @@ TEST_F(ChatCommandsTest, a_conversation_reaches_the_model_with_what_was_said_bef
     EXPECT_EQ(events.sent.back()["type"], "complete");
 }
 
+TEST_F(ChatCommandsTest, the_preview_of_a_prompt_leaves_no_doubt)
+{
+    Json const preview = call("preview_masked_prompt", {{"prompt", "Write to ann@example.com"}});
+    EXPECT_EQ(preview["targetModelLabel"], "Private Hybrid Cloud");
+    EXPECT_EQ(preview["sensitivity"], "medium");
+    EXPECT_EQ(preview["diffSegments"][0], (Json {{"kind", "unchanged"}, {"transmittedText", "Write to "}}));
+    EXPECT_EQ(preview["diffSegments"][1]["originalText"], "ann@example.com");
+}
+
 TEST(TypedRecord, is_told_from_questions)
 {
     struct Case {

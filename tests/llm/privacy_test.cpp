@@ -1,4 +1,7 @@
+#include "llm/privacy/egress_gate.h"
 #include "llm/privacy/router.h"
+#include "storage/program/audit_log.h"
+#include "support/temporary_storage.h"
 
 #include "llm/privacy/secret_patterns.h"
 
@@ -118,4 +121,23 @@ TEST(PrivacyRouter, the_preview_shows_what_would_leave)
     EXPECT_EQ(preview.diff_segments[3].original_text, "[hidden locally]");
     EXPECT_EQ(preview.sensitivity, "high");
     EXPECT_EQ(build_masked_diff_preview({}, "", "Cloud", {}).sensitivity, "low");
+}
+
+TEST(EgressGate, lets_text_out_without_anything_private)
+{
+    test::TemporaryStorage const storage;
+    auto const audited = [&] {
+        auto const chain = storage->read(
+            VaultId(), [](storage::Connection& db) { return storage::compliance::read_audit_chain(db, VaultId()); });
+        return chain->back().event_type;
+    };
+    records::VaultProfile vault {.vault_id = "personal", .compliance_mode = ComplianceMode::GdprStrict};
+    EXPECT_EQ(authorize_cloud_dispatch(*storage, system_clock(), vault,
+                  "X: Bearer abcdefghij0123456789, (AKIAABCDEFGHIJKLMNOPQR), see https://a.example/b")
+                  .value(),
+        "X: [SECRET_REDACTED], ([SECRET_REDACTED]QR), see [REDACTED_URL]");
+    EXPECT_EQ(audited(), "CLOUD_LLM_DISPATCH_APPROVED");
+    vault.allow_cloud_llm = false;
+    EXPECT_FALSE(authorize_cloud_dispatch(*storage, system_clock(), vault, "hello"));
+    EXPECT_EQ(audited(), "CLOUD_LLM_BLOCKED_HIPAA");
 }

@@ -241,6 +241,7 @@ std::optional<size_t> LlamaServer::context_size() const
 
 void LlamaServer::stop()
 {
+    std::unique_lock const starting(m_starting); // or what is just being started would go on
     std::unique_ptr<State> ended; // after the lock is free: it waits for the process
     std::lock_guard const lock(m_mutex);
     ended.swap(m_state);
@@ -249,8 +250,7 @@ void LlamaServer::stop()
 
 void LlamaServer::stop_for_good()
 {
-    m_stop.request_stop();
-    std::unique_lock const starting(m_starting); // whoever was starting one has given up
+    m_stop.request_stop(); // whoever is starting one gives up
     stop();
 }
 
