@@ -122,11 +122,15 @@ void prepare_answer(AnswerTurn& turn)
 std::string extractive_answer(AnswerTurn const& turn, CitationList passages)
 {
     PromptInputs const inputs = turn.prompt_inputs();
+    rag::RetrievalResult const& found = turn.request.found;
     return compose_extractive_answer({.question = inputs.question,
                                          .citations = passages,
                                          .diagnostic = inputs.diagnostic,
-                                         .classification = turn.request.found.task,
-                                         .constraints = turn.constraints},
+                                         .classification = found.task,
+                                         .constraints = turn.constraints,
+                                         .evidence = passages.empty() ? nullptr : &found.evidence,
+                                         .related = found.related,
+                                         .words = found.words},
         inputs.now_ms, turn.engine.zone);
 }
 

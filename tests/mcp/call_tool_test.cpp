@@ -164,7 +164,8 @@ TEST_F(CallTool, a_local_model_answers_when_it_is_asked_for)
         daemon->storage(), {.active_provider = llm::LlmProvider::LmStudio, .local_endpoint = model.url()}));
     Json const question = {{"query", "Where does the ferry to Sandholm leave?"}, {"tier", "local"}};
     model.set("/v1/chat/completions",
-        {.body = R"(data: {"choices": [{"delta": {"content": "It leaves from pier four [1]."}}]})" "\n\n"});
+        {.body = R"(data: {"choices": [{"delta": {"content": "It leaves from pier four [1]."}}]})"
+                 "\n\n"});
     EXPECT_THAT(call("ask_memory", question)->text, HasSubstr("It leaves from pier four [1]."));
     model.set("/v1/chat/completions", {.status = 500, .body = "out of memory"});
     std::string const text = call("ask_memory", question)->text;
