@@ -215,7 +215,7 @@ private:
         m_turn.stats.diagnostic_message =
             "Local model attempted an ungrounded refusal despite verified context; served "
             "grounded extractive synthesis.";
-        m_turn.answer.clear();
+        m_turn.begin_anew();
         m_turn.say(with_extractive_banner(m_turn, extractive_answer(m_turn, m_turn.passages)));
         return {};
     }

@@ -127,6 +127,8 @@ TEST_F(AnswerTest, without_a_working_model_the_passages_answer_and_say_why)
             {.body = completion({"The lease"}) + "data: {\"error\": {\"message\": \"out of slots\"}}\n\n"},
             "out of slots"},
         {"it claims to know nothing", {.body = completion({refusal})}, "attempted an ungrounded refusal"},
+        {"it claims so after a greeting", {.body = completion({"Hello! ", refusal})},
+            "attempted an ungrounded refusal"},
         {"it says nothing", {.body = "data: [DONE]\n\n"}, "gave no answer"},
     };
     AnswerRequest const& asked = request;

@@ -32,7 +32,12 @@ TEST(LocalAnswer, a_claim_to_know_nothing_is_never_seen_when_passages_are_there)
     EXPECT_EQ(seen({refusal}, {}), refusal);
     EXPECT_EQ(seen({refusal + " But see [3]."}, {.is_grounded = true}), refusal + " But see [3].");
     EXPECT_EQ(seen({late}, {.is_grounded = true}), late);
-    EXPECT_EQ(seen({"Short."}, {.is_grounded = true}), "Short.");
+    EXPECT_EQ(seen({"I don't"}, {.is_grounded = true}), "I don't");
+    // It begins like an answer, so it is read at once, and taken back when the claim comes.
+    size_t taken = 0;
+    EXPECT_EQ(seen({"Thank", " you. ", "I don't have access to", " it"}, {.is_grounded = true}, &taken),
+        "refusedThank you. ");
+    EXPECT_EQ(taken, 3);
 }
 
 TEST(LocalAnswer, ends_where_the_model_repeats_itself_or_runs_on)

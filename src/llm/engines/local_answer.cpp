@@ -18,6 +18,8 @@ static constexpr std::string_view REFUSALS[] = {"i'm sorry, but i don't have", "
     "the provided documents do not contain", "based on the provided citations, there is no",
     "based on the provided context, there is no"};
 
+static constexpr size_t LOOKED_AT = 220; // characters
+
 std::optional<size_t> repetition_cut(std::string_view text)
 {
     constexpr size_t SHORTEST_TEXT = 320, ENDING = 80, SHORTEST_ENDING = 40;
@@ -55,7 +57,6 @@ bool has_citation_marker(std::string_view text)
 
 bool is_false_refusal(std::string_view text)
 {
-    constexpr size_t LOOKED_AT = 220;
     if (has_citation_marker(text))
         return false;
     std::string const lowered = text::lower(text::trim(text));
@@ -80,25 +81,35 @@ Result<bool> LocalAnswer::take(std::string_view delta)
     return !m_is_refusal;
 }
 
+// Only a beginning that may still turn into a claim to know nothing waits, so that all others are read as they come.
+static bool may_become_refusal(std::string_view text)
+{
+    std::string const lowered = text::lower(text::trim(text));
+    return std::ranges::any_of(REFUSALS, [&](std::string_view refusal) { return refusal.starts_with(lowered); });
+}
+
 Result<void> LocalAnswer::release(std::string_view delta)
 {
-    constexpr size_t HELD_CHARACTERS = 180;
-    if (!m_holds_back)
+    if (!m_watches_beginning)
         return m_emit(delta);
-    m_held += delta;
-    m_is_refusal = is_false_refusal(m_held);
-    if (m_is_refusal || text::char_len(m_held) < HELD_CHARACTERS)
+    m_beginning += delta;
+    m_is_refusal = is_false_refusal(m_beginning);
+    m_watches_beginning = !m_is_refusal && text::char_len(m_beginning) < LOOKED_AT;
+    if (m_is_refusal || (m_shown == 0 && may_become_refusal(m_beginning)))
         return {};
-    m_holds_back = false;
-    return m_emit(m_held);
+    return show_beginning();
+}
+
+Result<void> LocalAnswer::show_beginning()
+{
+    std::string_view const new_part = std::string_view(m_beginning).substr(m_shown);
+    m_shown = m_beginning.size();
+    return new_part.empty() ? Result<void>() : m_emit(new_part);
 }
 
 Result<void> LocalAnswer::finish()
 {
-    if (!m_holds_back || m_held.empty() || m_is_refusal)
-        return {};
-    m_holds_back = false;
-    return m_emit(m_held);
+    return m_is_refusal ? Result<void>() : show_beginning();
 }
 
 } // namespace vembra::llm

@@ -5,17 +5,17 @@
 namespace vembra::llm {
 
 // An answer on its way from a model to its reader. Small models repeat themselves, run on, and claim to know nothing
-// although passages are there: this ends the first two, and of the last nobody sees a word.
+// although passages are there. This ends all three, and an answer that begins with such a claim is never seen.
 class LocalAnswer {
 public:
     struct Limits {
         std::optional<uint32_t> token_cap;
-        bool is_grounded = false; // passages are there, so the first words are held back until they are no refusal
+        bool is_grounded = false; // passages are there, so it has something to say
     };
     LocalAnswer(EmitText emit, Limits limits)
         : m_emit(std::move(emit))
         , m_limits(limits)
-        , m_holds_back(limits.is_grounded)
+        , m_watches_beginning(limits.is_grounded)
     {
     }
 
@@ -23,17 +23,19 @@ public:
     Result<bool> take(std::string_view delta);
     Result<void> finish(); // releases what is still held back
 
-    bool is_refusal() const { return m_is_refusal; }
+    bool is_refusal() const { return m_is_refusal; } // what was seen of it should be taken back
     std::string const& text() const { return m_text; } // without what was repeated
 
 private:
     Result<void> release(std::string_view delta);
+    Result<void> show_beginning();
 
     EmitText m_emit;
     Limits m_limits;
     std::string m_text;
-    std::string m_held;
-    bool m_holds_back;
+    std::string m_beginning;
+    size_t m_shown = 0; // of the beginning
+    bool m_watches_beginning;
     bool m_is_refusal = false;
 };
 
