@@ -54,9 +54,10 @@ std::optional<fs::path> find_llama_server_binary()
 {
     std::vector<fs::path> folders = resource_folders();
     folders.push_back(runner_dir());
-    for (fs::path const& folder : folders) {
-        if (is_file(folder / RUNNER_NAME))
-            return folder / RUNNER_NAME;
+    for (fs::path const& folder : folders) { // one without a seal would only hide the next
+        fs::path const candidate = folder / RUNNER_NAME;
+        if (is_file(candidate) && (is_file(folder / SEAL_NAME) || platform::is_system_program(candidate)))
+            return candidate;
     }
     for (std::string_view const folder : text::split(platform::environment("PATH"), ":")) {
         fs::path const candidate = fs::path(folder) / RUNNER_NAME;
