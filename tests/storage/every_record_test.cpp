@@ -8,6 +8,7 @@
 #include "records/projects.h"
 #include "records/record.h"
 #include "storage/databases/record_rows.h"
+#include "storage/erasure/erasure.h"
 #include "support/temporary_storage.h"
 
 #include <gmock/gmock.h>
@@ -236,10 +237,28 @@ protected:
         EXPECT_EQ(ids, "r1 r2 r3 r4 ");
     }
 
+    // Other devices learn that it is gone.
+    template <typename T> void erase(RecordKind kind)
+    {
+        SCOPED_TRACE(name_of(kind));
+        auto const erased = storage->write({}, [&](Connection& db) -> Result<bool> {
+            return erase_record(db, {}, kind, "r1", TRY(deletion_now(*storage, db, "test")));
+        });
+        EXPECT_TRUE(erased.value());
+        auto const count = [&](std::string const& sql) {
+            return storage->read({}, [&](Connection& db) { return db.one<int>(sql); }).value();
+        };
+        std::string const& key = T::record().fields[0].column;
+        EXPECT_EQ(count("SELECT COUNT(*) FROM " + T::record().table + " WHERE " + key + " = 'r1'"), 0);
+        EXPECT_EQ(count("SELECT COUNT(*) FROM sync_tombstones WHERE entity_id = 'r1' AND entity_kind = '"
+                      + std::string(name_of(kind)) + "'"),
+            1);
+    }
+
     test::TemporaryStorage storage;
 };
 
-TEST_F(EveryRecord, is_stored_sealed_sent_and_never_replaced_by_an_older_one)
+TEST_F(EveryRecord, is_stored_sealed_sent_never_replaced_by_an_older_one_and_erased_for_good)
 {
     check<ActivitySession>();
     check<FocusBlock>();
@@ -257,4 +276,18 @@ TEST_F(EveryRecord, is_stored_sealed_sent_and_never_replaced_by_an_older_one)
     check<MeetingRecord>();
     check<MeetingUtteranceRecord>();
     check<MeetingActionItemRecord>();
+
+    erase<WorkAction>(RecordKind::WorkAction);
+    erase<KgRelation>(RecordKind::KgRelation);
+    erase<KgEntity>(RecordKind::KgEntity);
+    erase<ChatMessage>(RecordKind::ChatMessage);
+    erase<ChatThread>(RecordKind::ChatThread);
+    erase<FocusBlock>(RecordKind::FocusBlock);
+    erase<ActivitySession>(RecordKind::Session);
+    erase<DocumentChunkV2>(RecordKind::Passage);
+    erase<DocumentArtifact>(RecordKind::Document);
+    erase<DecisionOrNote>(RecordKind::Decision);
+    erase<SemanticFactRecord>(RecordKind::SemanticFact);
+    erase<ProceduralMemoryRecord>(RecordKind::ProceduralMemory);
+    erase<MeetingRecord>(RecordKind::Meeting);
 }

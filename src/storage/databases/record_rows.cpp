@@ -88,12 +88,14 @@ Result<RecordRow> row_of(RecordTable const& table, VaultId const& vault, ColumnC
             value = std::string_view(vault.text());
         else if (field.json_text && !(field.type->is_optional && field.type->is_empty(member)))
             value = std::string_view(row.texts.emplace_back(json_text_of(field, member)));
-        if (auto const* text = std::get_if<std::string_view>(&value); text && field.sealed) {
-            if (!field.lookup_column.empty())
-                lookup_values.push_back(
-                    std::string_view(row.texts.emplace_back(cipher->lookup_hmac(field.lookup_label, *text))));
-            value = std::string_view(row.texts.emplace_back(TRY(cipher->seal(id_of(table, record), *text))));
+        auto const* const text = std::get_if<std::string_view>(&value);
+        if (!field.lookup_column.empty()) {
+            ColumnValue& hash = lookup_values.emplace_back();
+            if (text)
+                hash = std::string_view(row.texts.emplace_back(cipher->lookup_hmac(field.lookup_label, *text)));
         }
+        if (text && field.sealed)
+            value = std::string_view(row.texts.emplace_back(TRY(cipher->seal(id_of(table, record), *text))));
         row.values.push_back(value);
     }
     row.values.insert(row.values.end(), lookup_values.begin(), lookup_values.end());
