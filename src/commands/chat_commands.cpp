@@ -10,6 +10,7 @@
 #include "daemon/runtime_state.h"
 #include "llm/privacy/egress_gate.h"
 #include "llm/privacy/router.h"
+#include "rag/query/coreference.h"
 #include "rag/query/scope_parser.h"
 #include "rag/query/small_talk.h"
 #include "storage/program/enterprise_state.h"
@@ -158,7 +159,7 @@ Result<ChatMessage> send_chat_message(
         .cloud_key = user_key(storage, settings),
     };
     if (!request.is_small_talk)
-        request.found = find_passages(daemon, vault, message);
+        request.found = find_passages(daemon, vault, rag::resolve_coreference(message, request.history));
     return daemon.llm().generate(daemon.rag_engine(), std::move(request), events, context.stop);
 }
 

@@ -3,6 +3,7 @@
 #include "rag/query/scope_parser.h"
 #include "rag/query/task_classifier.h"
 #include "records/chat.h"
+#include "records/graph.h"
 #include "records/vault_id.h"
 #include "storage/search/question_words.h"
 
@@ -43,6 +44,8 @@ struct TdRrfScoreDetail {
     double scope_multiplier = 1;
     double final_score = 0;
     bool is_working_memory_anchor = false;
+
+    static records::RecordTable const& record();
 };
 
 // What was found for a question, with what was understood of it, so that nobody who writes the answer has to understand
@@ -52,6 +55,7 @@ struct RetrievalResult {
     std::vector<records::ChatCitation>
         passages; // best first; they may only be quoted when the evidence isn't Incorrect
     std::vector<TdRrfScoreDetail> score_details;
+    std::vector<records::KgEntity> graph_entities; // what the question is about, as far as the graph knows
     CragEvaluation evidence;
     std::vector<std::string> related; // documents to offer instead when nothing answers
     ScopeDirectives scope;

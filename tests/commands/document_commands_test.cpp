@@ -41,6 +41,19 @@ TEST(DocumentCommands, store_list_and_search_a_file)
     std::string const found = call("hybrid_rag_search", R"({"query": "what do roses need", "limit": 3})").value();
     EXPECT_TRUE(found.starts_with(R"([[{"citationIndex":1,)")) << found;
     EXPECT_NE(found.find(R"(}],{"passagesSearched":)"), std::string::npos) << found;
+    std::string const context = call("retrieve_cognitive_context", R"({"query": "what do roses need"})").value();
+    EXPECT_NE(context.find(R"("graphEntities":[],"tdRrfScores":[{"itemId":"documentchunk:)"), std::string::npos)
+        << context;
+    std::string const passage = found.substr(
+        found.find("chunkId") + 10, found.find("\"", found.find("chunkId") + 10) - found.find("chunkId") - 10);
+    std::string const checked = call("verify_grounded_answer",
+        R"({"answerText": "Roses need water every morning.", )"
+        R"("retrievedChunkIds": ["missing", ")"
+            + passage + "\"]}")
+                                    .value();
+    EXPECT_NE(checked.find(R"("hasCitation":true)"), std::string::npos) << checked;
+    EXPECT_EQ(call("semantic_vector_search", R"({"query": " "})").value(), "[]");
+    EXPECT_EQ(call("search_workstream", R"({"query": "?"})").value(), "[]");
     EXPECT_EQ(call("get_document_chunks_v2", R"({"artifactId": "doc_0"})").value(), "[]");
     EXPECT_EQ(call("ingest_document_path", R"({"filePath": "/missing"})").error().message,
         "Could not extract document from path: /missing");

@@ -1,3 +1,4 @@
+#include "rag/query/coreference.h"
 #include "rag/query/intents.h"
 #include "rag/query/phrases.h"
 #include "rag/query/small_talk.h"
@@ -125,4 +126,34 @@ TEST(TaskClassifier, compares_with_examples_where_the_wording_says_nothing)
     TaskClassification const found = classify_task_archetype("table please", embed);
     EXPECT_TRUE(found.from_exemplar);
     EXPECT_EQ(found.archetype, TaskArchetype::MetaRefinement);
+}
+
+TEST(Coreference, gives_a_follow_up_the_subject_that_it_lacks)
+{
+    auto const turn = [](char const* role, std::string content, std::string cited = "") {
+        records::ChatMessage message {.role = role, .content = std::move(content)};
+        if (!cited.empty())
+            message.citations.push_back({.title = std::move(cited)});
+        return message;
+    };
+    std::vector<records::ChatMessage> const plan {turn("user", "summarise @doc:\"the plan.pdf\", please")};
+    std::vector<records::ChatMessage> const decision {
+        turn("user", "why SQLCipher"), turn("assistant", "Because.", "Decision: Adopt SQLCipher (Document Passage)")};
+    std::vector<records::ChatMessage> const branch {
+        turn("assistant", "See there.", "Release notes"), turn("user", "@branch:main what is new")};
+    struct Case {
+        char const* question;
+        std::vector<records::ChatMessage> const& earlier;
+        char const* resolved;
+    };
+    Case const cases[] = {
+        {" why that? ", {}, " why that? "},
+        {"what about @doc:budget.xlsx", plan, "what about @doc:budget.xlsx"},
+        {"what are its risks?", plan, "@doc:\"the plan.pdf\" what are its risks?"},
+        {"why that?", decision, "why that? (Adopt SQLCipher)"},
+        {"tell me more", branch, "@branch:main tell me more (Release notes)"},
+        {"How does the parser work?", decision, "How does the parser work?"},
+    };
+    for (Case const& one : cases)
+        EXPECT_EQ(resolve_coreference(one.question, one.earlier), one.resolved) << one.question;
 }

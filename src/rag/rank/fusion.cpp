@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "rag/query/phrases.h"
+#include "records/record.h"
 
 #include <algorithm>
 #include <cmath>
@@ -40,6 +41,29 @@ double recency(Question const& question, RetrievalCandidate const& candidate)
         : 1;
 }
 } // namespace
+
+records::RecordTable const& TdRrfScoreDetail::record()
+{
+    using records::field;
+    using D = TdRrfScoreDetail;
+    static records::RecordTable const table("TdRrfScoreDetail", "",
+        {
+            field(&D::item_id, "item_id"),
+            field(&D::title, "title"),
+            field(&D::fts_rank, "fts_rank"),
+            field(&D::vector_rank, "vector_rank"),
+            field(&D::graph_rank, "graph_rank"),
+            field(&D::fts_reciprocal, "fts_reciprocal"),
+            field(&D::vector_reciprocal, "vector_reciprocal"),
+            field(&D::graph_reciprocal, "graph_reciprocal"),
+            field(&D::rrf_base_score, "rrf_base_score"),
+            field(&D::recency_decay, "recency_decay"),
+            field(&D::scope_multiplier, "scope_multiplier"),
+            field(&D::final_score, "final_score"),
+            field(&D::is_working_memory_anchor, "is_working_memory_anchor"),
+        });
+    return table;
+}
 
 std::vector<TdRrfScoreDetail> fuse(Question const& question, CandidateSet const& candidates)
 {
