@@ -105,6 +105,7 @@ CommandRegistry const& registry()
         add_model_commands(result);
         add_privacy_commands(result);
         add_search_commands(result);
+        add_reranker_commands(result);
         add_storage_commands(result);
         add_thread_commands(result);
         add_user_key_commands(result);

@@ -26,6 +26,7 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_active_vault(load_vault(m_storage, VaultId::personal()))
     , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
           vector::EmbeddingOptions::from_environment(), net::make_http_client(), net::Endpoints(), clock))
+    , m_reranker(vector::EmbeddingOptions::from_environment().models_folder, clock)
     , m_ingestor(m_storage, m_storage->hlc().device_id(), m_embedder)
     , m_privacy_gate(*m_storage, clock)
     , m_capture_mode(*m_storage)

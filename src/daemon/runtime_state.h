@@ -15,6 +15,7 @@
 #include "rag/find_passages.h"
 #include "resolver/git.h"
 #include "storage/storage.h"
+#include "vector/cross_encoder.h"
 #include "vector/local_embedding_engine.h"
 
 #include <atomic>
@@ -36,6 +37,7 @@ public:
     StorageHealth& storage_health() { return m_storage_health; }
     ingestor::Ingestor& ingestor() { return m_ingestor; }
     vector::LocalEmbeddingEngine& embedder() { return *m_embedder; }
+    vector::CrossEncoder& reranker() { return m_reranker; }
     protocol::HlcClock& hlc() { return m_storage->hlc(); }
     llm::LlmBridge& llm() { return m_llm; }
     Clock& clock() { return m_clock; }
@@ -48,7 +50,7 @@ public:
     DaemonWorker& worker() { return m_worker; } // for what takes longer than a tick
     rag::RagEngineContext rag_engine()
     {
-        return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get()};
+        return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get(), .reranker = &m_reranker};
     }
 
     int64_t started_at_ms() const { return m_started_at_ms; }
@@ -86,6 +88,7 @@ private:
     mutable std::mutex m_vault_mutex;
     ActiveVault m_active_vault;
     std::shared_ptr<vector::LocalEmbeddingEngine> m_embedder;
+    vector::CrossEncoder m_reranker;
     ingestor::Ingestor m_ingestor;
     resolver::git::ResolverCaches m_resolver_caches;
     std::mutex m_noted_projects_mutex;

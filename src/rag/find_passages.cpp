@@ -102,14 +102,14 @@ std::vector<std::string> nearest(
     return titles;
 }
 
-void judge(Question const& question, RetrievalResult& result)
+void judge(RagEngineContext const& engine, Question const& question, RetrievalResult& result)
 {
-    WordScorer by_words;
-    result.evidence = evaluate_crag(question, result.passages, by_words);
+    auto const scorer = scorer_of(engine);
+    result.evidence = evaluate_crag(question, result.passages, *scorer);
     result.stats.confidence_percent = confidence_percent(result.evidence.score);
     result.stats.crag_verdict = std::string(name_of(result.evidence.verdict));
     if (result.evidence.verdict == CragVerdict::Incorrect)
-        result.related = nearest(question, result.passages, by_words);
+        result.related = nearest(question, result.passages, *scorer);
 }
 } // namespace
 
@@ -134,7 +134,7 @@ RetrievalResult decompose_query(RagEngineContext const& engine, std::string_view
     if (result.passages.empty())
         result = rag_retrieve(engine, reader, question, limit);
     label_result_versions(result.passages);
-    judge(question, result);
+    judge(engine, question, result);
     if (reader.failure())
         result.stats.diagnostic_message = explain(*reader.failure(), vault);
     result.scope = std::move(question.scope);

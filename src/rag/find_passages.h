@@ -12,8 +12,9 @@ class Storage;
 }
 
 namespace vembra::vector {
+class CrossEncoder;
 class Embedder;
-}
+} // namespace vembra::vector
 
 // From a question in a person's own words to the passages of one vault that answer it. Begin to read here: question.h
 // is what is understood of the question, search.cpp the way to its passages, rank/judge.h whether they answer it.
@@ -32,6 +33,7 @@ struct RagEngineContext {
     Clock& clock = system_clock();
     TimeZone zone = TimeZone::local();
     vector::Embedder* embedder = nullptr; // without one, what means the same in other words isn't found
+    vector::CrossEncoder* reranker = nullptr; // without one, the words alone tell what answers
     // Hears how long each stage of a question took.
     std::function<void(std::string_view stage, int64_t nanoseconds)> on_stage = {};
 

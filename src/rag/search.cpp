@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "rag/heads/heads.h"
 #include "rag/rank/fusion.h"
+#include "rag/rank/reranking.h"
 #include "rag/rank/selection.h"
 #include "rag/scope_checks.h"
 #include "rag/timeline.h"
@@ -68,8 +69,10 @@ RetrievalResult find(Search& search, Stages& stages)
     }
     for (RetrievalCandidate& candidate : search.candidates)
         note_matches(search.question, search.vault, candidate);
-    auto const ranking = fuse(search.question, search.candidates);
+    auto ranking = fuse(search.question, search.candidates);
     stages.finish("fusion");
+    rerank(search, ranking);
+    stages.finish("reranking");
     RetrievalResult result = select_passages(search, ranking);
     stages.finish("selection");
     return result;

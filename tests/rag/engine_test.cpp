@@ -4,8 +4,10 @@
 #include "storage/documents/documents.h"
 #include "storage/documents/embeddings.h"
 #include "support/documents.h"
+#include "support/embedding_model.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_storage.h"
+#include "vector/cross_encoder.h"
 #include "vector/embedder.h"
 
 #include <gmock/gmock.h>
@@ -241,4 +243,23 @@ TEST_F(Engine, finds_the_windows_of_a_branch)
     }
     EXPECT_EQ(titles(ask("@branch:dev parser.cpp")), std::vector<std::string> {"Code - parser.cpp on refs/heads/dev"});
     EXPECT_EQ(ask("@activity parser.cpp").passages.size(), 2);
+}
+
+TEST_F(Engine, lets_a_model_that_reads_passages_decide_what_answers)
+{
+    std::filesystem::path const models = m_storage.home() / "models";
+    test::make_cross_encoder(models, "weighs kilograms");
+    vector::CrossEncoder model(models);
+    store("/home/ann/lamp.txt", {"The lamp is heavy to lift, heavy to clean.", "It weighs 310 kilograms."});
+    store("/home/ann/door.txt", {"How heavy is the lamp? Nobody knows how heavy the lamp is."});
+    auto const ask_with = [&](std::string_view question) {
+        return decompose_query({.storage = *m_storage, .reranker = &model}, question, {}, nullptr, 8);
+    };
+    RetrievalResult const result = ask_with("how heavy is the lamp");
+    ASSERT_FALSE(result.passages.empty());
+    EXPECT_EQ(result.passages[0].title, "lamp.txt");
+    EXPECT_EQ(result.stats.crag_verdict, "Correct");
+    EXPECT_EQ(ask("who cleans the lamp").stats.crag_verdict, "Correct");
+    store("/home/ann/lamp.txt", {"The lamp is heavy to lift, heavy to clean."});
+    EXPECT_EQ(ask_with("who cleans the heavy lamp").stats.crag_verdict, "Incorrect"); // whatever the words
 }

@@ -1,10 +1,13 @@
 #include "rag/rank/judge.h"
 
 #include "base/lists.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "rag/query/own_work.h"
 #include "rag/query/phrases.h"
 #include "rag/rank/named_details.h"
+#include "storage/search/excerpts.h"
+#include "vector/cross_encoder.h"
 
 #include <algorithm>
 #include <cmath>
@@ -101,6 +104,28 @@ std::vector<double> WordScorer::score(Question const& question, std::span<std::s
         shares.push_back(all > 0 ? weight / all : 1);
     }
     return shares;
+}
+
+std::vector<double> ModelScorer::score(Question const& question, std::span<std::string const> texts)
+{
+    constexpr size_t READ = 800; // characters, about what the model takes
+    std::vector<std::string> parts;
+    for (std::string const& text : texts)
+        parts.push_back(storage::documents::Excerpts(question.words, READ).next(text, 0, {}).value_or(text));
+    std::vector<std::string_view> const views(parts.begin(), parts.end());
+    auto const scores = m_model.score(question.search_text, views);
+    if (!scores) {
+        log::warn("vembra_core::rag", "Passages are judged by their words: {}", scores.error().message);
+        return WordScorer().score(question, texts);
+    }
+    return {scores->begin(), scores->end()};
+}
+
+std::unique_ptr<AnswerScorer> scorer_of(RagEngineContext const& engine)
+{
+    if (engine.reranker && engine.reranker->is_available())
+        return std::make_unique<ModelScorer>(*engine.reranker);
+    return std::make_unique<WordScorer>();
 }
 
 CragEvaluation evaluate_crag(Question const& question, Citations citations, AnswerScorer& scorer)

@@ -2,6 +2,7 @@
 
 #include "rag/question.h"
 
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -21,6 +22,22 @@ class WordScorer : public AnswerScorer {
 public:
     std::vector<double> score(Question const&, std::span<std::string const> texts) override;
 };
+
+// By a model that reads the question with the part of the text that fits it, or by words where the model fails.
+class ModelScorer : public AnswerScorer {
+public:
+    explicit ModelScorer(vector::CrossEncoder& model)
+        : m_model(model)
+    {
+    }
+    std::vector<double> score(Question const&, std::span<std::string const> texts) override;
+
+private:
+    vector::CrossEncoder& m_model;
+};
+
+// The model's when there is one.
+std::unique_ptr<AnswerScorer> scorer_of(RagEngineContext const&);
 
 // What a passage says, with its title and place.
 std::string text_of(records::ChatCitation const&);
