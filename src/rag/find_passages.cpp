@@ -6,6 +6,7 @@
 #include "rag/rank/judge.h"
 #include "rag/rank/version_labels.h"
 #include "rag/search.h"
+#include "rag/statistics.h"
 #include "vector/embedder.h"
 
 #include <algorithm>
@@ -111,6 +112,16 @@ void judge(RagEngineContext const& engine, Question const& question, RetrievalRe
     if (result.evidence.verdict == CragVerdict::Incorrect)
         result.related = nearest(question, result.passages, *scorer);
 }
+// The vault's own figures are right, whatever was found beside them.
+void accept(RetrievalResult& result)
+{
+    result.evidence = {
+        .distinct_sources = result.evidence.distinct_sources + 1, .score = 1, .verdict = CragVerdict::Correct};
+    result.related.clear();
+    result.stats.passages_selected = result.passages.size();
+    result.stats.confidence_percent = 100;
+    result.stats.crag_verdict = std::string(name_of(CragVerdict::Correct));
+}
 } // namespace
 
 EmbedText RagEngineContext::embed_text() const
@@ -135,6 +146,12 @@ RetrievalResult decompose_query(RagEngineContext const& engine, std::string_view
         result = rag_retrieve(engine, reader, question, limit);
     label_result_versions(result.passages);
     judge(engine, question, result);
+    if (auto figures = count_up(question, reader)) {
+        result.passages.insert(result.passages.begin(), std::move(*figures));
+        for (size_t i = 0; i < result.passages.size(); ++i)
+            result.passages[i].citation_index = i + 1;
+        accept(result);
+    }
     if (reader.failure())
         result.stats.diagnostic_message = explain(*reader.failure(), vault);
     result.scope = std::move(question.scope);

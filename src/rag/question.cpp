@@ -6,6 +6,7 @@
 #include "rag/query/document_references.h"
 #include "rag/query/own_work.h"
 #include "rag/query/small_talk.h"
+#include "rag/working_context.h"
 #include "storage/search/quoted_text.h"
 
 #include <algorithm>
@@ -123,6 +124,7 @@ Question understand(
     question.restricts_time |= question.is_about_own_work && question.scope.start_ms;
     take_project_names(question.scope, vault);
     drop_unknown_documents(question.scope, question.lowered, vault);
+    take_working_context(question, vault);
     question.scope.clean_query = without_wishes(question.scope.clean_query);
     question.search_text = search_text_of(question.scope, foreground, text);
     look_up(question, vault);

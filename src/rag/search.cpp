@@ -23,6 +23,8 @@ struct Head {
 };
 constexpr Head HEADS[] = {
     {"edits", heads::find_edits},
+    {"uncommitted changes", heads::find_uncommitted_changes},
+    {"focus blocks", heads::find_focus_blocks},
     {"records", heads::find_records},
     {"sessions", heads::find_sessions},
     {"named documents", heads::find_in_named_documents},

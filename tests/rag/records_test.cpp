@@ -119,5 +119,24 @@ TEST_F(Records, are_found_when_the_question_speaks_of_their_kind)
         EXPECT_EQ(ask(question).stats.crag_verdict, "Correct") << question;
     }
     EXPECT_EQ(ask("list our decisions").passages.size(), 2);
+    EXPECT_EQ(first("how much time did I spend in my editor"), "Deterministic Vault Analytics Rollup");
     EXPECT_EQ(ask("did I see the zebra").stats.crag_verdict, "Incorrect");
+}
+
+TEST_F(Records, the_document_in_front_of_the_user_is_meant_by_this_document)
+{
+    ASSERT_TRUE(storage::save_document(*m_storage, test::artifact("lease", "Lease"),
+        {test::chunk("lease", 0, "The flat is let for two years."), test::chunk("lease", 1, "Pets are welcome.")}));
+    rag::ForegroundSample const window {"Viewer", "Lease - Viewer", {}};
+    auto const ask_there = [&](std::string_view question) {
+        return rag::decompose_query(
+            {.storage = *m_storage, .clock = m_clock, .zone = TimeZone::utc()}, question, {}, &window, 8);
+    };
+    for (std::string_view question : {"What is this document about?", "what does this document say about pets"}) {
+        rag::RetrievalResult const result = ask_there(question);
+        ASSERT_FALSE(result.passages.empty()) << question;
+        EXPECT_EQ(result.passages[0].title, "Lease") << question;
+        EXPECT_EQ(result.stats.crag_verdict, "Correct") << question;
+    }
+    EXPECT_EQ(ask("What is this document about?").stats.crag_verdict, "Incorrect");
 }

@@ -4,8 +4,13 @@
 #include "rag/heads/heads.h"
 #include "rag/heads/ranking.h"
 #include "rag/query/intents.h"
+#include "rag/query/phrases.h"
+#include "resolver/git_changes.h"
+#include "rules/personal_data.h"
+#include "storage/activity/focus_blocks.h"
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
+#include "storage/vaults/vault_profiles.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -117,6 +122,92 @@ void find_edits(Search& search)
         question.scope.start_ms.value_or(question.now_ms - LATELY_MS), question.scope.end_ms.value_or(question.now_ms));
     std::ranges::reverse(edits);
     add_best(search, std::move(edits), 0, search.top_k);
+}
+
+void find_focus_blocks(Search& search)
+{
+    constexpr size_t MOST = 8;
+    constexpr size_t MOST_FILES = 5;
+    Question const& question = search.question;
+    if (!question.is_about_own_work && !question.restricts_time)
+        return;
+    std::vector<RetrievalCandidate> found;
+    for (records::FocusBlock const &block :
+        search.vault.read_rows([&](storage::Connection&db, storage::ColumnCipher const&cipher) {
+            return storage::documents::load_focus_blocks(
+                db, cipher, question.search_text, question.scope.start_ms, question.scope.end_ms, MOST);
+        })) {
+        std::string const label(text::trim(block.project_name.value_or("")));
+        std::vector<std::string> files = block.touched_files;
+        files.resize(std::min(files.size(), MOST_FILES));
+        RetrievalCandidate& candidate = found.emplace_back(RetrievalCandidate {
+            .item_id = text::ascii_lower("focusblock:" + block.id),
+            .source_kind = "FocusBlock",
+            .title = fmt::format("Focus Episode: {} ({}m)", label.empty() ? block.dominant_app : label,
+                (std::max<int64_t>(block.duration_seconds, 60) + 30) / 60),
+            .file_path_or_url = !files.empty() ? files[0] : block.workspace_path.value_or(""),
+            .snippet = block.summary_text + (files.empty() ? "" : " | Touched files: " + text::join(files, ", ")),
+            .locator_label =
+                block.git_branch ? "branch: " + *block.git_branch : fmt::format("{} sessions", block.session_count),
+            .project_name = block.project_name,
+            .workspace_path = block.workspace_path,
+            .git_branch = block.git_branch,
+            .timestamp_ms = epoch_ms(block.start_time),
+        });
+        if (candidate.file_path_or_url.empty())
+            candidate.file_path_or_url =
+                fmt::format("vembra://vault/{}/focus-blocks/{}", search.vault.vault().text(), block.id);
+    }
+    add_best(search, std::move(found), 0.3, MOST);
+}
+
+void find_uncommitted_changes(Search& search)
+{
+    constexpr size_t MOST_PROJECTS = 10;
+    constexpr size_t MOST_FILES = 6;
+    constexpr std::string_view CUES[] = {"uncommitted", "working tree", "git diff", "git diffs", "open diffs"};
+    Question const& question = search.question;
+    if (!search.vault.vault().is_personal() || question.scope.active_window
+        || (!contains_any_phrase_bounded(question.text, CUES) && !is_handoff_query(question.text)))
+        return;
+    resolver::git::ResolverCaches caches;
+    bool const is_strict = keeps_personal_data_strictly(
+        storage::vault_profile_in_force(search.engine.storage, search.vault.vault()).compliance_mode);
+    std::vector<RetrievalCandidate> found;
+    size_t examined = 0;
+    for (storage::projects::ProjectPlace const& project : search.vault.projects()) {
+        if (project.root_path.empty() || examined == MOST_PROJECTS || found.size() >= MOST_FILES)
+            continue;
+        ++examined;
+        std::string const branch = resolver::git::read_git_head_branch(project.root_path).value_or("HEAD");
+        for (resolver::git::GitFileDiffStat const& change :
+            resolver::git::cached_repo_context(caches, project.root_path)
+                .value_or(std::vector<resolver::git::GitFileDiffStat>())) {
+            if (found.size() == MOST_FILES)
+                break;
+            // Stored texts have lost their secrets, and what is shown of a file must have lost them too.
+            std::string const diff = rules::redact_secrets_and_phi(change.diff_snippet.value_or(""), is_strict);
+            std::string const head = fmt::format("Project: {} | Git Branch: {} | File: {} (+{}/-{} lines)",
+                project.name, branch, change.file_path, change.lines_added, change.lines_removed);
+            found.push_back(
+                {.item_id = text::ascii_lower(fmt::format("livegitdiff:{}:{}", project.name, change.file_path)),
+                    .source_kind = "WorkAction",
+                    .title = fmt::format(
+                        "Uncommitted Git Diff: {} ({}) [branch: {}]", change.file_path, project.name, branch),
+                    .file_path_or_url = project.root_path + "/" + change.file_path,
+                    .snippet = diff.empty() ? head : head + "\n" + diff,
+                    .locator_label =
+                        fmt::format("branch {} • +{}/-{} lines", branch, change.lines_added, change.lines_removed),
+                    .project_name = project.name,
+                    .workspace_path = project.root_path,
+                    .git_branch = branch,
+                    .diff_text = diff.empty() ? std::nullopt : std::optional(diff),
+                    .lines_added = change.lines_added,
+                    .lines_removed = change.lines_removed,
+                    .timestamp_ms = question.now_ms});
+        }
+    }
+    search.add(std::move(found));
 }
 
 } // namespace vembra::rag::heads

@@ -81,17 +81,18 @@ void find_passages(Search& search)
 
 void find_in_named_documents(Search& search)
 {
-    DocumentNames const& named = search.question.named;
-    if (named.empty())
+    Question const& question = search.question;
+    if (question.names.empty())
         return;
     DocumentIds const documents = documents_that(search, [&](DocumentArtifact const& document) {
-        return named.match(document.file_path_or_url, document.title)
-            || is_one_of(document.artifact_id, search.question.scope.doc_scopes);
+        return question.named.match(document.file_path_or_url, document.title)
+            || is_one_of(document.artifact_id, question.scope.doc_scopes);
     });
     if (documents.empty())
         return;
     size_t const before = search.candidates.size();
-    add_best_passages(search, search.question.subject(), documents);
+    if (!question.lists)
+        add_best_passages(search, question.subject(), documents);
     if (search.candidates.size() == before)
         add_first_passages(search, documents);
 }

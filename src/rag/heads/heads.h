@@ -14,6 +14,8 @@ void find_documents_of_kind(Search&); // "the spreadsheet"
 void find_overviews(Search&); // for a summary of everything
 void find_sessions(Search&); // windows that the user had in front of them
 void find_edits(Search&); // of files
+void find_uncommitted_changes(Search&); // in the repositories of the user's projects
+void find_focus_blocks(Search&); // pieces of work that took a while
 void find_records(Search&); // decisions, notes, meetings, facts and other short records
 void find_by_meaning(Search&);
 

@@ -142,7 +142,10 @@ CragEvaluation evaluate_crag(Question const& question, Citations citations, Answ
     }
     result.distinct_sources = sources.size();
     // Who asks for a list, and gets one, has the answer.
-    bool const is_list = question.lists && !citations.front().chunk_id;
+    ChatCitation const& first = citations.front();
+    bool const is_named = question.named.match(first.file_path_or_url, first.title)
+        || (first.artifact_id && is_one_of(*first.artifact_id, question.scope.doc_scopes));
+    bool const is_list = question.lists && (!first.chunk_id || is_named);
     double score = is_list ? 1 : score_of(question, citations, scorer);
     result.hard_fail = misses_a_named_detail(question, citations);
     if (result.hard_fail)

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "rag/question.h"
+
+#include <optional>
+
+namespace vembra::rag {
+
+// "How much time did I spend …": no passage tells, so the vault's figures are put in front. Nothing when the question
+// asks for none, or when they can't be read.
+std::optional<records::ChatCitation> count_up(Question const&, VaultReader&);
+
+} // namespace vembra::rag
