@@ -5,6 +5,7 @@
 #include "platform/secret_protector.h"
 #include "storage/databases/database_key.h"
 #include "storage/databases/full_text.h"
+#include "storage/databases/plaintext_conversion.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/device_id.h"
 #include "storage/program/settings.h"
@@ -38,7 +39,7 @@ static Result<std::shared_ptr<Database>> keyed_open(
     fs::path const& path, platform::SecretProtector& protector, Database::Role role)
 {
     SecretBytes const key = TRY(load_or_protect_sqlcipher_key(path, protector));
-    auto database = Database::open(path.string(), key, protector, role);
+    auto database = open_or_convert(path, key, protector, role);
     if (!database)
         return fail(database.error().prefixed(fmt::format("{} can't be opened: ", path.string())));
     return database;
@@ -102,6 +103,8 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
         // Two programs that start together must end with one set of keys.
         auto const opening = TRY(lock_opening(opening_lock));
         fs::path const personal = vaults / "personal.db";
+        for (fs::path const& file : {database, personal})
+            TRY(take_back_unfinished_conversion(file));
         TRY(refuse_to_replace(database, personal));
         state.system = TRY(keyed_open(database, *state.options.protector, Database::Role::System));
         TRY(refuse_lost_vault(*state.system->reader(), personal));
@@ -273,6 +276,21 @@ Result<bool> Storage::has_database(VaultId const& vault)
 Clock const& Storage::clock() const
 {
     return *m_state->options.clock;
+}
+
+Result<void> Storage::compact_system()
+{
+    TRY(compact_database(*m_state->system->writer()));
+    return {};
+}
+
+Result<void> Storage::write_unlinked(VaultId const& vault, std::function<Result<void>(Connection&)> const& fn)
+{
+    Database::Locked const database = TRY(lock_vault(vault, Access::Write));
+    TRY(database->execute("PRAGMA foreign_keys = OFF"));
+    auto const written = in_transaction(*database, fn);
+    TRY(database->execute("PRAGMA foreign_keys = ON"));
+    return written;
 }
 
 protocol::HlcClock& Storage::hlc()

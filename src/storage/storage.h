@@ -80,9 +80,12 @@ public:
     }
 
     Result<std::vector<VaultId>> list_vault_ids(); // "personal" first; without those that can't be opened for now
+    // Like write(), for rows that come together with what they refer to, or refer to what stayed behind.
+    Result<void> write_unlinked(VaultId const&, std::function<Result<void>(Connection&)> const&);
     // Makes a vault's file as small as what it holds, so that nothing deleted is left in it. Not within a read or a
     // write.
     Result<void> compact(VaultId const&);
+    Result<void> compact_system();
     Result<void> truncate_log(VaultId const&); // which has older states of the file; the same holds for it
     Result<bool> has_database(VaultId const&);
     // The first failing vault ends it.

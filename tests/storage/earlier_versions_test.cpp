@@ -3,9 +3,13 @@
 #include "records/activity.h"
 #include "records/projects.h"
 #include "records/record.h"
+#include "storage/activity/projects.h"
+#include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
+#include "storage/search/chunk_search.h"
 #include "support/temporary_storage.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
 
 using namespace vembra;
@@ -52,6 +56,85 @@ TEST_F(EarlierVersions, rows_stamped_with_dates_or_nothing_get_the_stamp_of_thei
     run("UPDATE chat_threads SET hlc_timestamp = '2024-03-01T10:00:00Z' WHERE id = 'blank'"); // by an older program
     storage.reopen();
     EXPECT_EQ(stamp("chat_threads", "blank"), "018df974d500:0000:localmig");
+}
+
+// One file in clear for everything, with names that are unique among all vaults and passages without context.
+static void write_first_version(std::filesystem::path const& database)
+{
+    std::filesystem::create_directories(database.parent_path());
+    auto const db = Connection::open(database.string()).value();
+    auto const written = db->execute(R"(
+        PRAGMA journal_mode = WAL;
+        CREATE TABLE schema_migrations (version INTEGER PRIMARY KEY, applied_at_ms INTEGER, description TEXT);
+        INSERT INTO schema_migrations VALUES (5, 1, '');
+        CREATE TABLE projects (id TEXT PRIMARY KEY, vault_id TEXT, origin_device_id TEXT, hlc_timestamp TEXT,
+            name TEXT NOT NULL UNIQUE, root_path TEXT, git_remote TEXT, last_branch TEXT, color_hex TEXT,
+            created_at INTEGER, updated_at INTEGER);
+        INSERT INTO projects VALUES ('p', ' ', '', '', 'Apollo', '/home/ann/apollo', '', '', '#fff', 1, 1);
+        CREATE TABLE activity_sessions (id TEXT PRIMARY KEY, vault_id TEXT, app_name TEXT, window_title TEXT,
+            app_category TEXT, executable_path TEXT, project_id TEXT REFERENCES projects(id), start_time INTEGER,
+            end_time INTEGER, duration_seconds INTEGER, idle_seconds INTEGER, is_uwp INTEGER NOT NULL DEFAULT 0,
+            synced_at INTEGER);
+        INSERT INTO activity_sessions VALUES ('own', NULL, 'Word', 'Lighthouse plan', 'Writing', '', 'p', 1, 2, 1, 0, 0, 0),
+            ('theirs', 'org:acme', 'Excel', 'Harbour budget', 'Finance', '', 'p', 1, 2, 1, 0, 0, 0),
+            ('odd', 'Org:acme', 'Excel', 'Mast', 'Finance', '', 'p', 1, 2, 1, 0, 0, 0);
+        CREATE VIRTUAL TABLE session_fts USING fts5(window_title, content='activity_sessions');
+        CREATE TABLE document_artifacts (artifact_id TEXT PRIMARY KEY, vault_id TEXT DEFAULT 'personal',
+            source_kind TEXT, title TEXT, file_path_or_url TEXT, project_name TEXT, content_blake3 TEXT,
+            byte_len INTEGER, chunk_count INTEGER, first_seen_ms INTEGER, last_accessed_ms INTEGER, hlc_timestamp TEXT,
+            origin_device_id TEXT);
+        INSERT INTO document_artifacts VALUES ('d', 'personal', 'plainText', 'Keeper', '/k.txt', 'Apollo', '', 1, 1, 1, 1,
+            '', ''), ('e', 'personal', 'plainText', 'keeper', '/l.txt', 'Apollo', '', 1, 0, 1, 1, '', '');
+        CREATE TABLE document_chunks (chunk_id TEXT PRIMARY KEY, artifact_id TEXT, chunk_index INTEGER,
+            locator_label TEXT, text_content TEXT, text_blake3 TEXT, created_at_ms INTEGER);
+        INSERT INTO document_chunks VALUES ('d#0', 'd', 0, 'Line 1', 'The keeper lights the lamp.', '', 1);
+        CREATE TABLE compliance_audit_log (seq INTEGER PRIMARY KEY, timestamp_ms INTEGER, vault_id TEXT,
+            event_type TEXT, summary TEXT, prev_hash TEXT, entry_hash TEXT);
+        INSERT INTO compliance_audit_log VALUES (7, 1, 'org:acme', 'A', '', '', ''), (8, 1, '', 'B', '', '', '');
+    )");
+    ASSERT_TRUE(written) << written.error().message;
+}
+
+TEST(FirstVersion, its_one_file_in_clear_becomes_encrypted_databases_for_each_vault)
+{
+    test::TemporaryHome const home;
+    std::filesystem::path const database = home.path() / "data" / "vembra_workstream.db";
+    write_first_version(database);
+    // As after a crash between the two steps in which the encrypted file takes the other one's place.
+    std::filesystem::rename(database, database.string() + ".plaintext.old");
+    auto const opened = Storage::open({.database = database});
+    ASSERT_TRUE(opened) << opened.error().message;
+    std::shared_ptr<Storage> const storage = *opened;
+
+    auto const value = [&](VaultId const& vault, char const* sql) {
+        return storage->read(vault, [&](Connection& db) { return db.one<std::string>(sql); }).value_or("nothing");
+    };
+    VaultId const personal, organisation("org:acme");
+    EXPECT_EQ(storage::sessions::search_sessions_fts(*storage, personal, "lighthouse", 5, false)->size(), 1u);
+    EXPECT_EQ(storage::sessions::search_sessions_fts(*storage, personal, "harbour", 5, false)->size(), 0u);
+    EXPECT_EQ(storage::sessions::search_sessions_fts(*storage, organisation, "harbour", 5, false)->size(), 1u);
+    EXPECT_EQ(storage::documents::search_chunks_fts(*storage, personal, "lamp", 5)->size(), 1u);
+    EXPECT_EQ(value(personal, "SELECT count(*) FROM activity_sessions"), "2"); // no organisation's name
+    EXPECT_EQ(value(personal, "SELECT group_concat(seq || event_type) FROM compliance_audit_log"), "1B");
+    EXPECT_EQ(value(organisation, "SELECT group_concat(seq || event_type) FROM compliance_audit_log"), "1A");
+    EXPECT_EQ(
+        value(personal, "SELECT count(*) || ' of ' || (SELECT count(*) FROM kg_relations) FROM kg_entities"), "2 of 1");
+    EXPECT_TRUE(storage->write(personal, [](Connection& db) {
+        return storage::projects::upsert_project_by_name(db, {}, {.name = "Apollo", .time_ms = 5});
+    }));
+    EXPECT_EQ(
+        storage->read_system([](Connection& db) { return db.one<int>("SELECT count(*) FROM projects"); }).value(), 0);
+
+    std::string left;
+    for (auto const& entry : std::filesystem::recursive_directory_iterator(database.parent_path())) {
+        if (!entry.is_regular_file())
+            continue;
+        std::ifstream file(entry.path(), std::ios::binary);
+        std::string const content(std::istreambuf_iterator<char>(file), {});
+        if (content.find("ighthouse") != content.npos || content.find("SQLite format 3") != content.npos)
+            left += entry.path().filename().string() + " ";
+    }
+    EXPECT_EQ(left, "");
 }
 
 TEST_F(EarlierVersions, changes_logged_in_clear_are_sealed_as_the_records_are_now)

@@ -175,6 +175,15 @@ static std::string phrase_term(std::string_view text)
     return fmt::format("\"{}\"", text::replace_all(text, "\"", ""));
 }
 
+// What a path has for itself. The folders above are those of most other documents, and looking for their names in the
+// index takes longer the more the user has done.
+static std::string_view own_part_of(std::string_view path)
+{
+    std::string_view const name = text::file_name(path);
+    std::string_view const stem = name.substr(0, name.rfind('.'));
+    return text::alphanumeric_runs(stem).empty() ? path : stem;
+}
+
 // The program in which a document was last seen. The sessions' own columns are sealed, so their search entries tell.
 // CROSS JOIN lets the engine search once; otherwise it does so for each session of the vault.
 static Result<std::optional<AppUse>> find_app_use(
@@ -190,7 +199,7 @@ static Result<std::optional<AppUse>> find_app_use(
         [&](Row const& row) {
             use = {row.get<std::string>(0), row.integer(1)};
         },
-        fmt::format("file_path : {} OR window_title : {}*", phrase_term(document.file_path_or_url),
+        fmt::format("file_path : {} OR window_title : {}*", phrase_term(own_part_of(document.file_path_or_url)),
             phrase_term(document.title)),
         vault.text(), document.file_path_or_url, document.title));
     return use;

@@ -118,6 +118,21 @@ Result<std::unique_ptr<Connection>> Connection::open(std::string const& path_or_
     return std::unique_ptr<Connection>(new Connection(database));
 }
 
+WipedText raw_key_text(SecretBytes const& key)
+{
+    WipedText const digits(hex_encode(key.view()));
+    return WipedText(fmt::format("x'{}'", digits.text()));
+}
+
+Result<std::unique_ptr<Connection>> Connection::open_keyed(std::string const& path, SecretBytes const& key, Mode mode)
+{
+    std::unique_ptr<Connection> connection = TRY(open(path, mode));
+    WipedText const text = raw_key_text(key);
+    if (sqlite3_key(connection->m_database, text.text().data(), int(text.text().size())) != SQLITE_OK)
+        return fail(ErrorCode::Database, "SQLite error: the key of the database was refused");
+    return connection;
+}
+
 Connection::~Connection()
 {
     for (auto& [sql, statement] : m_statements)

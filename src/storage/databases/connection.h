@@ -2,6 +2,7 @@
 
 #include "base/hex.h"
 #include "base/result.h"
+#include "base/secret_bytes.h"
 #include "records/column_value.h"
 
 #include <atomic>
@@ -72,6 +73,8 @@ class Connection {
 public:
     enum class Mode { ReadWriteCreate, ReadWrite, ReadOnly };
     static Result<std::unique_ptr<Connection>> open(std::string const& path_or_uri, Mode = Mode::ReadWriteCreate);
+    static Result<std::unique_ptr<Connection>> open_keyed(
+        std::string const& path_or_uri, SecretBytes const& key, Mode = Mode::ReadWriteCreate);
     ~Connection();
     Connection(Connection const&) = delete;
     Connection& operator=(Connection const&) = delete;
@@ -216,6 +219,9 @@ private:
     mutable bool m_is_broken = false;
     bool m_clock_is_ahead = false; // of what is stored, for the rest of the transaction
 };
+
+// The engine uses these 32 bytes as they are, without deriving a key from a passphrase.
+WipedText raw_key_text(SecretBytes const& key);
 
 // "?2, ?3, ?4" for first = 2 and count = 3.
 std::string placeholders(size_t first, size_t count);

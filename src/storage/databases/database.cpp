@@ -7,7 +7,6 @@
 #include "storage/databases/vault_files.h"
 
 #include <fmt/format.h>
-#include <sqlite3.h>
 
 namespace vembra::storage {
 
@@ -35,17 +34,11 @@ void Database::Lock::unlock()
     note_unlock(this);
 }
 
-// The raw-key form: the engine uses these 32 bytes as they are, without deriving a key from a passphrase.
-static Result<std::unique_ptr<Connection>> open_keyed(
+static Result<std::unique_ptr<Connection>> open_with_settings(
     std::string const& path, SecretBytes const& key, Connection::Mode mode = Connection::Mode::ReadWriteCreate)
 {
-    std::unique_ptr<Connection> connection = TRY(Connection::open(path, mode));
-    if (!key.empty()) {
-        WipedText const digits(hex_encode(key.view()));
-        WipedText const raw_key(fmt::format("x'{}'", digits.text()));
-        if (sqlite3_key(connection->handle(), raw_key.text().data(), int(raw_key.text().size())) != SQLITE_OK)
-            return fail(ErrorCode::Database, "SQLite error: the key of the database was refused");
-    }
+    std::unique_ptr<Connection> connection =
+        TRY(key.empty() ? Connection::open(path, mode) : Connection::open_keyed(path, key, mode));
     TRY(apply_connection_settings(*connection));
     TRY(connection->one<int>("PRAGMA schema_version")); // the first look into the file
     return connection;
@@ -58,7 +51,7 @@ static bool is_about_space(Error const& error)
 
 Result<std::unique_ptr<Connection>> Database::connect() const
 {
-    auto connection = open_keyed(m_path, m_key);
+    auto connection = open_with_settings(m_path, m_key);
     if (connection || m_key.empty() || !is_about_space(connection.error()) || !has_content(m_path))
         return connection;
     auto reading = connect_for_reading();
@@ -70,10 +63,10 @@ Result<std::unique_ptr<Connection>> Database::connect() const
 Result<std::unique_ptr<Connection>> Database::connect_for_reading() const
 {
     if (has_content(m_path + "-wal"))
-        return open_keyed(m_path, m_key, Connection::Mode::ReadOnly);
+        return open_with_settings(m_path, m_key, Connection::Mode::ReadOnly);
     std::string path = text::replace_all(m_path, "%", "%25");
     path = text::replace_all(text::replace_all(path, "?", "%3f"), "#", "%23");
-    return open_keyed("file:" + path + "?immutable=1", m_key, Connection::Mode::ReadOnly);
+    return open_with_settings("file:" + path + "?immutable=1", m_key, Connection::Mode::ReadOnly);
 }
 
 Result<std::shared_ptr<Database>> Database::open(

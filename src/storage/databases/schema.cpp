@@ -5,6 +5,7 @@
 #include "platform/secret_protector.h"
 #include "protocol/hlc.h"
 #include "storage/databases/connection.h"
+#include "storage/databases/earlier_schemas.h"
 
 #include <fmt/format.h>
 #include <unordered_set>
@@ -181,12 +182,18 @@ Result<std::string> apply_schema_and_migrations(Connection& db, platform::Secret
         return journal_mode;
 
     // One transaction, so that a start that is cut short leaves the file as it was.
+    TRY(db.execute("PRAGMA foreign_keys = OFF"));
     Transaction transaction = TRY(db.transaction());
+    std::optional<EarlierSchema> const earlier = TRY(EarlierSchema::of(db));
+    if (earlier)
+        TRY(earlier->before_script(db));
     if (TRY(db.one<int>("PRAGMA user_version")) == 0)
         TRY(db.execute("PRAGMA user_version = 1"));
     std::vector<OldIndex> const old_indexes = TRY(set_old_indexes_aside(db));
     TRY(db.execute(SCHEMA_SCRIPT));
     TRY(refill(db, old_indexes));
+    if (earlier)
+        TRY(earlier->after_script(db));
     int64_t const now = now_ms();
     TRY(seed_device_id(db, now));
     TRY(seal_raw_vault_keys(db, protector));
@@ -195,6 +202,7 @@ Result<std::string> apply_schema_and_migrations(Connection& db, platform::Secret
                "ON CONFLICT(version) DO NOTHING",
         SCHEMA_VERSION, now, SCHEMA_DESCRIPTION));
     TRY(transaction.commit());
+    TRY(db.execute("PRAGMA foreign_keys = ON"));
     TRY(db.sync());
     return journal_mode;
 }

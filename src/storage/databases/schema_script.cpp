@@ -470,6 +470,7 @@ CREATE TABLE IF NOT EXISTS chat_threads (
     archived INTEGER NOT NULL DEFAULT 0
 );
 CREATE INDEX IF NOT EXISTS idx_chat_threads_vault ON chat_threads (vault_id, updated_at_ms DESC);
+CREATE INDEX IF NOT EXISTS idx_chat_threads_order ON chat_threads (vault_id, archived, pinned DESC, updated_at_ms DESC);
 CREATE INDEX IF NOT EXISTS idx_chat_threads_hlc ON chat_threads (hlc_timestamp);
 
 CREATE TABLE IF NOT EXISTS chat_messages (

@@ -3,6 +3,7 @@
 #include "storage/databases/full_text.h"
 #include "storage/databases/oplog_payloads.h"
 #include "storage/databases/sealing_migration.h"
+#include "storage/databases/single_database_split.h"
 #include "storage/databases/stamp_repair.h"
 #include "storage/erasure/noise.h"
 #include "storage/program/audit_log.h"
@@ -16,7 +17,9 @@ static Result<void> seed_audit_genesis(Storage& storage)
     bool const has_entries = TRY(storage.read(personal, [](Connection& db) {
         return db.one<bool>("SELECT EXISTS(SELECT 1 FROM compliance_audit_log WHERE vault_id = 'personal')");
     }));
-    return has_entries ? Result<void>() : compliance::ensure_vault_audit_genesis(storage, personal);
+    if (has_entries || TRY(awaits_split(storage))) // the first entry may be among the rows that come from there
+        return {};
+    return compliance::ensure_vault_audit_genesis(storage, personal);
 }
 
 static Result<void> fill_missing_full_text(Storage& storage)
@@ -29,6 +32,7 @@ static Result<void> fill_missing_full_text(Storage& storage)
 std::vector<UpkeepStep> startup_upkeep()
 {
     return {
+        {"Legacy single-DB physical split migration error", split_legacy_single_database},
         {"Startup v12 encryption/audit migration error", seal_rows_of_earlier_versions},
         {"Startup filling of full-text indexes encountered non-fatal error", fill_missing_full_text},
         {"Startup audit genesis seeding error", seed_audit_genesis},

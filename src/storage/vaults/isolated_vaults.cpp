@@ -6,6 +6,7 @@
 #include "crypto/hash.h"
 #include "crypto/labels.h"
 #include "platform/files.h"
+#include "storage/databases/plaintext_conversion.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/vaults/organisation_leases.h"
@@ -229,7 +230,7 @@ Result<std::shared_ptr<Database>> IsolatedVaults::open_file(
 {
     auto const opening = TRY(lock_opening(m_around.opening_lock));
     platform::secure_delete_file(database_key_file_path(path)); // of a version that kept this key on the disk
-    auto database = Database::open(path.string(), key, *m_around.protector);
+    auto database = open_or_convert(path, key, *m_around.protector, Database::Role::Vault);
     if (!database && database.error().code == ErrorCode::Unreadable)
         return fail(database.error().prefixed(fmt::format("The database of vault '{}' doesn't open with the key now in "
                                                           "force; it may have been made with an organisation's lease, "
