@@ -3,6 +3,7 @@
 #include "support/temporary_storage.h"
 
 #include <fstream>
+#include <future>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 #include <thread>
@@ -81,6 +82,24 @@ TEST(BadDisk, a_write_waits_until_another_program_has_stored_something_large)
         large.reset();
     });
     EXPECT_TRUE(own->transaction());
+}
+
+TEST(BadDisk, a_start_does_not_wait_for_another_programs_write)
+{
+    test::TemporaryStorage storage;
+    ASSERT_TRUE(add_project(*storage, "a"));
+    storage.reopen();
+    std::future<Result<int64_t>> read;
+    ASSERT_TRUE(storage->write_system([&](Connection&) {
+        return storage->write({}, [&](Connection&) -> Result<void> {
+            read = std::async(std::launch::async, [&] {
+                return length_of_names(*Storage::open({.database = storage.database_path()}).value(), "TRUE");
+            });
+            EXPECT_EQ(read.wait_for(std::chrono::seconds(4)), std::future_status::ready);
+            return {};
+        });
+    }));
+    EXPECT_EQ(read.get().value(), 1);
 }
 
 namespace {

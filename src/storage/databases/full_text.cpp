@@ -105,7 +105,11 @@ Result<bool> compact_database(Connection& db)
     if (!db.is_on_disk())
         return false;
     std::vector<int64_t> const before = TRY(greatest_numbers(db));
-    TRY(db.run("VACUUM"));
+    // The engine builds the new file beside the old one, encrypted as that is. In memory it could be too large.
+    TRY(db.run("PRAGMA temp_store = FILE"));
+    auto const rebuilt = db.run("VACUUM");
+    TRY(db.run("PRAGMA temp_store = MEMORY"));
+    TRY(rebuilt);
     bool const moved = TRY(greatest_numbers(db)) != before;
     if (moved) {
         Transaction transaction = TRY(db.transaction());
