@@ -300,14 +300,8 @@ std::vector<std::string_view> split(std::string_view text, std::string_view sepa
 std::vector<std::string_view> lines(std::string_view text)
 {
     std::vector<std::string_view> result;
-    for (size_t from = 0; from < text.size();) {
-        size_t const end = std::min(text.find('\n', from), text.size());
-        std::string_view line = text.substr(from, end - from);
-        if (end < text.size() && line.ends_with('\r'))
-            line.remove_suffix(1);
+    for (std::string_view const line : each_line(text))
         result.push_back(line);
-        from = end + 1;
-    }
     return result;
 }
 

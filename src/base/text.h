@@ -200,6 +200,44 @@ bool contains_any(std::string_view text, List const& needles)
 std::vector<std::string_view> split(std::string_view, std::string_view separator);
 std::vector<std::string_view> lines(std::string_view); // without "\n" or "\r\n"; no last empty line
 std::vector<std::string_view> words(std::string_view); // at white space
+// The lines one after the other, for text with millions of them: for (std::string_view line : each_line(text)).
+class EachLine {
+public:
+    explicit EachLine(std::string_view text)
+        : m_text(text)
+    {
+    }
+    class Iterator {
+    public:
+        Iterator(std::string_view text, size_t at)
+            : m_text(text)
+            , m_at(at)
+            , m_end(std::min(text.find('\n', at), text.size()))
+        {
+        }
+        std::string_view operator*() const
+        {
+            std::string_view const line = m_text.substr(m_at, m_end - m_at);
+            return m_end < m_text.size() && line.ends_with('\r') ? line.substr(0, line.size() - 1) : line;
+        }
+        Iterator& operator++() { return *this = Iterator(m_text, std::min(m_end + 1, m_text.size())); }
+        bool operator!=(Iterator const& other) const { return m_at != other.m_at; }
+
+    private:
+        std::string_view m_text;
+        size_t m_at;
+        size_t m_end;
+    };
+    Iterator begin() const { return {m_text, 0}; }
+    Iterator end() const { return {m_text, m_text.size()}; }
+
+private:
+    std::string_view m_text;
+};
+inline EachLine each_line(std::string_view text)
+{
+    return EachLine(text);
+}
 // Takes the next word off the front; empty when there is none. For text too long to list its words.
 std::string_view next_word(std::string_view& rest);
 std::vector<std::string_view> alphanumeric_runs(std::string_view); // letters and numbers; all else separates

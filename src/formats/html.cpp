@@ -344,7 +344,7 @@ private:
     {
         std::string result;
         bool after_text = true;
-        for (std::string_view line : text::lines(text)) {
+        for (std::string_view line : text::each_line(text)) {
             std::string const tidy = text::collapse_white_space(line);
             if (!tidy.empty() || after_text)
                 (result += tidy) += '\n';

@@ -22,9 +22,10 @@ TEST(Sections, packs_blocks_up_to_1200_bytes)
 TEST(Sections, packs_entries_and_tells_which)
 {
     Texts const entries {std::string(500, 'a'), std::string(500, 'b'), "c"};
-    EXPECT_EQ(pack_entries(entries, "Keys"),
+    std::vector<std::string_view> const views(entries.begin(), entries.end());
+    EXPECT_EQ(pack_entries(views, "Keys"),
         (Sections {{"Keys (Entries 1–2)", entries[0] + "\n" + entries[1]}, {"Keys (Entries 3–3)", "c"}}));
-    EXPECT_TRUE(pack_entries(Texts {" ", ""}, "Keys").empty());
+    EXPECT_TRUE(pack_entries(std::vector<std::string_view> {" ", ""}, "Keys").empty());
 }
 
 TEST(Sections, are_cut_behind_sentences_or_lines_when_they_are_long)

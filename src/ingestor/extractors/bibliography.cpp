@@ -23,7 +23,7 @@ public:
     std::vector<std::string> read(std::string_view text)
     {
         constexpr size_t TAG = 2, VALUE = 6;
-        for (std::string_view line : text::lines(text)) {
+        for (std::string_view line : text::each_line(text)) {
             line = text::trim(line);
             if (line == "ER  -")
                 end_reference();

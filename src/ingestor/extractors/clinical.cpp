@@ -128,10 +128,10 @@ std::string line_of(Segment const& s)
 Sections read_hl7(std::string_view text)
 {
     Separators const separators {text[3], text[4], text[5], text[6], text[7]};
-    std::vector<std::string> lines;
-    for (std::string_view const line : text::lines(text))
-        lines.push_back(line_of(Segment(text::trim(line), separators)));
-    return pack_titled_blocks(lines, "HL7 v2 Clinical Message", "\n");
+    std::string lines;
+    for (std::string_view const line : text::each_line(text))
+        (lines += line_of(Segment(text::trim(line), separators))) += '\n';
+    return pack_titled_lines(lines, "HL7 v2 Clinical Message");
 }
 
 Result<std::string> read_string(json::Reader& json)
@@ -252,7 +252,7 @@ struct Resource {
 };
 
 // A bundle's resources come before the bundle.
-Result<void> read_resource(json::Reader& json, std::vector<std::string>& blocks)
+Result<void> read_resource(json::Reader& json, std::string& lines)
 {
     Resource resource;
     auto const read_member = [&](std::string_view key) -> Result<void> {
@@ -303,23 +303,23 @@ Result<void> read_resource(json::Reader& json, std::vector<std::string>& blocks)
         if (key == "entry") {
             return read_list(json, [&] {
                 return read_members(json, [&](std::string_view part) {
-                    return part == "resource" ? read_resource(json, blocks) : json.skip();
+                    return part == "resource" ? read_resource(json, lines) : json.skip();
                 });
             });
         }
         return json.skip();
     };
     auto const read = read_members(json, read_member);
-    blocks.push_back(resource.text());
+    (lines += resource.text()) += '\n';
     return read;
 }
 
 Sections read_fhir(std::string_view text)
 {
-    std::vector<std::string> blocks;
+    std::string lines;
     json::Reader json(text);
-    (void)read_resource(json, blocks); // what stood before a fault is kept
-    return pack_titled_blocks(blocks, "FHIR Clinical Summary", "\n");
+    (void)read_resource(json, lines); // what stood before a fault is kept
+    return pack_titled_lines(lines, "FHIR Clinical Summary");
 }
 
 // The text that people read in a C-CDA document, section by section. Sections can stand in each other.
@@ -336,18 +336,14 @@ public:
                 close(xml.name());
         }
         std::string const title = text::collapse_white_space(m_title);
-        std::vector<std::string> blocks {title.empty() ? "" : "# " + title};
+        std::string lines = title.empty() ? "" : "# " + title + "\n";
         for (Part const& part : m_parts) {
-            std::vector<std::string> lines;
             if (std::string const heading = text::collapse_white_space(part.title); !heading.empty())
-                lines.push_back("## " + heading);
-            for (std::string_view const line : text::lines(part.text)) {
-                if (!text::trim(line).empty())
-                    lines.emplace_back(text::trim(line));
-            }
-            blocks.push_back(text::join(lines, "\n"));
+                lines += "## " + heading + "\n";
+            for (std::string_view const line : text::each_line(part.text))
+                (lines += text::trim(line)) += '\n';
         }
-        return {pack_titled_blocks(blocks, "C-CDA Clinical Document", "\n"), {title}};
+        return {pack_titled_lines(lines, "C-CDA Clinical Document"), {title}};
     }
 
 private:

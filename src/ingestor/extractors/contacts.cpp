@@ -81,7 +81,7 @@ std::vector<std::string> unfolded_lines(ByteView file)
     std::vector<std::string> lines;
     bool goes_on = false;
     std::string const text = formats::read_text(bytes_of(raw));
-    for (std::string_view const line : text::lines(text)) {
+    for (std::string_view const line : text::each_line(text)) {
         if (goes_on)
             lines.back() += line;
         else

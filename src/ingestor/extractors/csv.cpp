@@ -133,33 +133,36 @@ std::string row_line(Record const& record, char delimiter)
     return line;
 }
 
-Sections pack_rows(std::vector<std::string> const& lines)
+Sections pack_rows(std::string_view rows, size_t count)
 {
-    size_t const budget = lines.size() >= LARGE_TABLE_ROWS ? LARGE_TABLE_SECTION_BYTES : SECTION_BYTES;
+    size_t const budget = count >= LARGE_TABLE_ROWS ? LARGE_TABLE_SECTION_BYTES : SECTION_BYTES;
+    std::string_view const header = rows.substr(0, rows.find('\n'));
     Sections sections;
     std::string buffer;
     size_t first = 1;
+    size_t number = 0;
     size_t header_bytes_left = MAX_REPEATED_HEADER_BYTES;
-    auto const flush = [&](size_t last) {
+    auto const flush = [&] {
         std::string_view const text = text::trim(buffer);
         if (!text.empty())
-            sections.push_back({fmt::format("Rows {}–{}", first, last), std::string(text)});
+            sections.push_back({fmt::format("Rows {}–{}", first, number), std::string(text)});
         buffer.clear();
     };
-    for (size_t i = 0; i < lines.size(); ++i) {
-        if (!buffer.empty() && buffer.size() + lines[i].size() > budget) {
-            flush(i);
-            first = i + 1;
-            if (lines.front().size() <= header_bytes_left) {
-                buffer = lines.front();
+    for (std::string_view const row : text::each_line(rows)) {
+        if (!buffer.empty() && buffer.size() + row.size() > budget) {
+            flush();
+            first = number + 1;
+            if (header.size() <= header_bytes_left) {
+                buffer = header;
                 header_bytes_left -= buffer.size();
             }
         }
         if (!buffer.empty() && !buffer.ends_with('\n'))
             buffer += '\n';
-        buffer += lines[i];
+        buffer += row;
+        ++number;
     }
-    flush(lines.size());
+    flush();
     return sections;
 }
 
@@ -169,15 +172,16 @@ Sections extract_delimited_text(ByteView bytes)
 {
     std::string const text = rules::redact_secrets(formats::read_text(bytes));
     char const delimiter = detect_delimiter(text);
-    std::vector<std::string> lines;
+    std::string rows;
+    size_t count = 0;
     Parser(delimiter).parse(text, [&](Record& record) {
-        if (!lines.empty()) {
+        if (count++ > 0) {
             for (std::string& cell : record)
                 cell = data_cell(cell, delimiter);
         }
-        lines.push_back(row_line(record, delimiter));
+        (rows += row_line(record, delimiter)) += '\n';
     });
-    return pack_rows(lines);
+    return pack_rows(rows, count);
 }
 
 char detect_delimiter(std::string_view text)

@@ -100,7 +100,7 @@ std::string step_strings(std::string_view statement)
 
 Sections read_step(std::string_view text)
 {
-    std::vector<std::string> lines;
+    std::string lines;
     auto const add = [&](std::string_view statement) {
         size_t const name_end = statement.find('(');
         if (name_end == statement.npos)
@@ -115,7 +115,7 @@ Sections read_step(std::string_view text)
                     "IFCWINDOW", "IFCBEAM", "IFCCOLUMN", "IFCMATERIAL", "IFCPROPERTYSINGLEVALUE"}))
             return;
         if (std::string const strings = step_strings(statement); !strings.empty())
-            lines.push_back(name + ": " + strings);
+            lines += name + ": " + strings + "\n";
     };
     bool is_in_string = false;
     size_t begin = 0;
@@ -126,7 +126,7 @@ Sections read_step(std::string_view text)
             begin = i + 1;
         }
     }
-    return pack_titled_blocks(lines, "STEP / IFC Model Summary", "\n");
+    return pack_titled_lines(lines, "STEP / IFC Model Summary");
 }
 
 Sections read_kicad(std::string_view text)
@@ -137,17 +137,17 @@ Sections read_kicad(std::string_view text)
         std::string value;
         std::string footprint;
     } component;
-    std::vector<std::string> lines;
+    std::string lines;
     auto const end_component = [&] {
         // Those of the library have no number, those that aren't really parts begin with "#".
         bool const is_part = !component.reference.empty() && component.reference.front() != '#'
             && !text::is_ascii_letter(component.reference.back());
         if (is_part && !component.value.empty())
-            lines.push_back("Component " + component.reference + ": " + component.value
-                + (component.footprint.empty() ? "" : " (" + component.footprint + ")"));
+            lines += "Component " + component.reference + ": " + component.value
+                + (component.footprint.empty() ? "" : " (" + component.footprint + ")") + "\n";
         component = {};
     };
-    for (std::string_view line : text::lines(text)) {
+    for (std::string_view line : text::each_line(text)) {
         line = text::trim(line);
         if (!line.starts_with('('))
             continue;
@@ -162,15 +162,15 @@ Sections read_kicad(std::string_view text)
         if (strings.empty())
             continue;
         if (clause == "title")
-            lines.push_back("Title: " + strings[0]);
+            lines += "Title: " + strings[0] + "\n";
         else if (clause == "rev")
-            lines.push_back("Revision: " + strings[0]);
+            lines += "Revision: " + strings[0] + "\n";
         else if (clause == "company")
-            lines.push_back("Company: " + strings[0]);
+            lines += "Company: " + strings[0] + "\n";
         else if (is_one_of(clause, {"label", "global_label", "hierarchical_label"}))
-            lines.push_back("Net Label: " + strings[0]);
+            lines += "Net Label: " + strings[0] + "\n";
         else if (is_one_of(clause, {"text", "gr_text", "comment"}))
-            lines.push_back("Note: " + strings[0]);
+            lines += "Note: " + strings[0] + "\n";
         if (strings[0] == "Reference" && strings.size() > 1) {
             end_component();
             component.reference = strings[1];
@@ -185,7 +185,7 @@ Sections read_kicad(std::string_view text)
         }
     }
     end_component();
-    return pack_titled_blocks(lines, "KiCad Schematic / PCB", "\n");
+    return pack_titled_lines(lines, "KiCad Schematic / PCB");
 }
 
 // Without the codes for fonts, heights and colours. "\S1^2;" is a fraction.
@@ -230,7 +230,7 @@ std::string plain_drawing_text(std::string text)
 // Lines in pairs: what the value is, and the value.
 Sections read_dxf(std::string_view text)
 {
-    std::vector<std::string> lines;
+    std::string lines;
     std::string entity;
     std::string layer;
     std::string words;
@@ -239,7 +239,7 @@ Sections read_dxf(std::string_view text)
             ? plain_drawing_text(std::move(words))
             : "";
         if (!plain.empty())
-            lines.push_back((layer.empty() ? "" : "[Layer: " + layer + "] ") + entity + ": " + plain);
+            lines += (layer.empty() ? "" : "[Layer: " + layer + "] ") + entity + ": " + plain + "\n";
         words.clear();
         layer.clear();
     };
@@ -256,7 +256,7 @@ Sections read_dxf(std::string_view text)
         }
     }
     end_entity();
-    return pack_titled_blocks(lines, "AutoCAD DXF Annotations", "\n");
+    return pack_titled_lines(lines, "AutoCAD DXF Annotations");
 }
 } // namespace
 

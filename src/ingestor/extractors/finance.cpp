@@ -18,43 +18,67 @@ using formats::XmlReader;
 namespace {
 using Row = std::vector<std::string>;
 
-// What is said of the account, above the table of its payments.
-struct Statement {
-    std::vector<std::string> head;
-    std::vector<Row> rows;
+// What is said of the account, and below it the table of its payments.
+class Statement {
+public:
+    Statement(std::string_view title, Row columns)
+        : m_title(title)
+        , m_columns(std::move(columns))
+    {
+    }
 
     void add(std::string_view label, std::string_view value)
     {
         if (!value.empty())
-            head.push_back(std::string(label) + ": " + std::string(value));
+            m_head.push_back(std::string(label) + ": " + std::string(value));
     }
+    bool has_head() const { return !m_head.empty(); }
 
-    Sections sections(std::string_view title, Row const& columns) const
+    void add_row(Row row)
     {
-        constexpr size_t ROWS_OF_SECTION = 30;
-        std::vector<std::string> blocks {text::join(head, " | ")};
-        for (size_t first = 0; first < rows.size(); first += ROWS_OF_SECTION) {
-            formats::PipeTable table;
-            table.add_row(columns);
-            for (size_t i = first; i < std::min(first + ROWS_OF_SECTION, rows.size()); ++i) {
-                Row row = rows[i];
-                for (std::string& cell : row)
-                    cell = text::replace_all(cell, "\n", " ");
-                table.add_row(std::move(row));
-            }
-            if (first == 0 && !head.empty())
-                blocks.front() += "\n\n" + table.render();
-            else
-                blocks.push_back(table.render());
-        }
+        constexpr size_t ROWS_OF_TABLE = 30;
+        if (m_rows.size() == ROWS_OF_TABLE)
+            end_table();
+        m_rows.push_back(std::move(row));
+    }
+    Row* last_row() { return m_rows.empty() ? nullptr : &m_rows.back(); }
+
+    Sections sections()
+    {
+        end_table();
+        if (has_head() && m_tables.empty())
+            m_tables.emplace_back();
+        if (has_head())
+            m_tables.front() = std::string(text::trim(text::join(m_head, " | ") + "\n\n" + m_tables.front()));
         Sections sections;
-        for (std::string const& block : blocks) {
+        for (std::string& table : m_tables) {
             std::string const part = sections.empty() ? "" : fmt::format(" (Part {})", sections.size() + 1);
-            if (!block.empty())
-                sections.push_back({std::string(title) + part, block});
+            sections.push_back({m_title + part, std::move(table)});
         }
         return sections;
     }
+
+private:
+    void end_table()
+    {
+        if (m_rows.empty())
+            return;
+        formats::PipeTable table;
+        table.add_row(m_columns);
+        for (Row& row : m_rows) {
+            for (std::string& cell : row)
+                cell = text::replace_all(cell, "\n", " ");
+            table.add_row(std::move(row));
+        }
+        m_rows.clear();
+        m_tables.push_back(table.render());
+    }
+
+    std::string m_title;
+    Row m_columns;
+    std::vector<std::string> m_head;
+    std::vector<Row> m_rows; // of the table that isn't finished yet
+    std::vector<std::string> m_tables;
 };
 
 std::string account(std::string_view number, bool masks)
@@ -71,12 +95,12 @@ Sections read_ofx(std::string_view text, bool masks)
     constexpr std::string_view FIELDS[] = {"DTPOSTED", "TRNTYPE", "NAME", "MEMO", "TRNAMT", "FITID"};
     constexpr std::pair<std::string_view, std::string_view> HEAD[] = {{"ACCTID", "Account"}, {"ACCTTYPE", "Type"},
         {"BANKID", "Bank ID"}, {"CURDEF", "Currency"}, {"BALAMT", "Ledger Balance"}};
-    Statement statement;
+    Statement statement("OFX Bank Statement", {"Date", "Type", "Name", "Memo", "Amount", "FITID"});
     std::string head[std::size(HEAD)];
     Row payment; // empty outside of one
     auto const end_payment = [&] {
         if (!payment.empty() && !(payment[0] + payment[2] + payment[4]).empty())
-            statement.rows.push_back(payment);
+            statement.add_row(payment);
         payment.clear();
     };
     for (size_t at = text.find('<'); at != text.npos;) { // values often lack an end tag
@@ -103,7 +127,7 @@ Sections read_ofx(std::string_view text, bool masks)
     end_payment();
     for (size_t i = 0; i < std::size(HEAD); ++i)
         statement.add(HEAD[i].second, head[i]);
-    return statement.sections("OFX Bank Statement", {"Date", "Type", "Name", "Memo", "Amount", "FITID"});
+    return statement.sections();
 }
 
 Sections read_qif(std::string_view text)
@@ -111,14 +135,14 @@ Sections read_qif(std::string_view text)
     enum : size_t { Date, Payee, Category, Memo, Amount, Width };
     constexpr std::string_view TYPE = "!Type:";
     std::string type;
-    Statement statement;
+    Statement statement("QIF Ledger", {"Date", "Payee", "Category", "Memo", "Amount"});
     Row payment(Width);
     auto const end_payment = [&] {
         if (!(payment[Date] + payment[Payee] + payment[Amount]).empty())
-            statement.rows.push_back(payment);
+            statement.add_row(payment);
         payment.assign(Width, "");
     };
-    for (std::string_view line : text::lines(text)) {
+    for (std::string_view line : text::each_line(text)) {
         line = text::trim(line);
         if (line.empty())
             continue;
@@ -133,9 +157,9 @@ Sections read_qif(std::string_view text)
             payment[Amount] = value;
     }
     end_payment();
-    if (!statement.rows.empty())
+    if (statement.last_row())
         statement.add("QIF Account Type", type);
-    return statement.sections("QIF Ledger", {"Date", "Payee", "Category", "Memo", "Amount"});
+    return statement.sections();
 }
 
 void add_mt940_field(Statement& statement, std::string_view tag, std::string_view value, bool masks)
@@ -148,11 +172,11 @@ void add_mt940_field(Statement& statement, std::string_view tag, std::string_vie
     if (tag == "25") {
         statement.add("Account", account(value, masks));
     } else if (tag == "61") {
-        statement.rows.push_back({std::string(value), ""});
-    } else if (tag == "86" && statement.rows.empty()) {
+        statement.add_row({std::string(value), ""});
+    } else if (tag == "86" && !statement.last_row()) {
         statement.add("Narrative", value);
     } else if (tag == "86") {
-        std::string& narrative = statement.rows.back()[1];
+        std::string& narrative = statement.last_row()->at(1);
         narrative += (narrative.empty() ? "" : " ") + std::string(value);
     }
     for (auto const& [name, label] : HEAD) {
@@ -163,10 +187,10 @@ void add_mt940_field(Statement& statement, std::string_view tag, std::string_vie
 
 Sections read_mt940(std::string_view text, bool masks)
 {
-    Statement statement;
+    Statement statement("SWIFT MT940 Statement", {"Statement Line (:61:)", "Remittance Narrative (:86:)"});
     std::string_view tag;
     std::string value;
-    for (std::string_view const line : text::lines(text)) {
+    for (std::string_view const line : text::each_line(text)) {
         size_t const end = line.starts_with(':') ? line.find(':', 1) : line.npos;
         std::string_view const name = end == line.npos ? "" : line.substr(1, end - 1);
         if (!name.empty() && name.size() <= 4 && std::ranges::all_of(name, text::is_ascii_letter_or_digit)) {
@@ -178,20 +202,20 @@ Sections read_mt940(std::string_view text, bool masks)
         }
     }
     add_mt940_field(statement, tag, value, masks);
-    return statement.sections("SWIFT MT940 Statement", {"Statement Line (:61:)", "Remittance Narrative (:86:)"});
+    return statement.sections();
 }
 
 Sections read_camt(std::string_view text, bool masks)
 {
     enum : size_t { Date, Direction, Amount, Remittance, Width };
-    Statement statement;
+    Statement statement("ISO 20022 Bank Statement (camt.053)", {"Date", "CR/DR", "Amount", "Remittance Info"});
     Row entry; // empty outside of one
     std::string currency;
     for (XmlReader xml(text, XmlReader::Prefixes::Dropped); xml.next();) {
         if (xml.is_start("Ntry"))
             entry.assign(Width, "");
         else if (xml.is_end("Ntry") && !entry.empty())
-            statement.rows.push_back(std::exchange(entry, {}));
+            statement.add_row(std::exchange(entry, {}));
         else if (xml.is_start("Amt"))
             currency = xml.attribute_text("Ccy");
         if (xml.event() != XmlReader::Event::Text)
@@ -199,7 +223,7 @@ Sections read_camt(std::string_view text, bool masks)
         std::string const value = text::collapse_white_space(xml.text().value_or(""));
         if (value.empty())
             continue;
-        if (xml.is_text_of("IBAN") && statement.head.empty())
+        if (xml.is_text_of("IBAN") && !statement.has_head())
             statement.add("ISO 20022 Account IBAN", account(value, masks));
         if (entry.empty())
             continue;
@@ -212,11 +236,11 @@ Sections read_camt(std::string_view text, bool masks)
         else if (xml.is_text_of("Ustrd") || xml.is_text_of("Nm") || xml.is_text_of("AddtlNtryInf"))
             entry[Remittance] += (entry[Remittance].empty() ? "" : " ") + value;
     }
-    return statement.sections("ISO 20022 Bank Statement (camt.053)", {"Date", "CR/DR", "Amount", "Remittance Info"});
+    return statement.sections();
 }
 
 // Each figure with its name, unit and period: "- us-gaap:Revenues [USD] (FY2023): 12".
-std::vector<std::string> read_facts(std::string_view text, bool is_inline)
+std::string read_facts(std::string_view text, bool is_inline)
 {
     struct Fact {
         std::string_view element;
@@ -227,7 +251,7 @@ std::vector<std::string> read_facts(std::string_view text, bool is_inline)
         std::string text;
     };
     std::vector<Fact> open; // facts can stand in each other
-    std::vector<std::string> lines;
+    std::string lines;
     for (XmlReader xml(text); xml.next();) {
         bool const is_marked =
             is_one_of(text::ascii_lower(xml.name()), {"ix:nonfraction", "ix:nonnumeric"}) && is_inline;
@@ -243,8 +267,8 @@ std::vector<std::string> read_facts(std::string_view text, bool is_inline)
             Fact const& fact = open.back();
             std::string const value = text::collapse_white_space(fact.text);
             if (!fact.name.empty() && !value.empty())
-                lines.push_back("- " + fact.name + (fact.unit.empty() ? "" : " [" + fact.unit + "]")
-                    + (fact.context.empty() ? "" : " (" + fact.context + ")") + ": " + value);
+                lines += "- " + fact.name + (fact.unit.empty() ? "" : " [" + fact.unit + "]")
+                    + (fact.context.empty() ? "" : " (" + fact.context + ")") + ": " + value + "\n";
             open.pop_back();
         }
     }
@@ -269,8 +293,8 @@ Sections extract_financial_document(ByteView file, bool masks_accounts)
     if (!is_inline && !text::contains(lower, "<xbrl") && !text::contains(lower, ":xbrl"))
         return read_camt(text, masks_accounts);
     Sections sections = is_inline ? html_email::extract_html(file).sections : Sections();
-    for (ExtractedSection& section : pack_titled_blocks(read_facts(text, is_inline),
-             is_inline ? "iXBRL Tagged Financial Facts" : "XBRL Tagged Financial Facts", "\n"))
+    for (ExtractedSection& section : pack_titled_lines(
+             read_facts(text, is_inline), is_inline ? "iXBRL Tagged Financial Facts" : "XBRL Tagged Financial Facts"))
         sections.push_back(std::move(section));
     return sections;
 }

@@ -23,29 +23,51 @@ std::string_view without(std::string_view text, std::string_view quote)
     return text::trim(text);
 }
 
+std::vector<std::string> fields_in(std::string_view line, bool has_field_ends)
+{
+    constexpr size_t MOST_FIELDS = 1'000; // the last takes the rest
+    std::string_view const separator = has_field_ends ? FIELD_END : THORN;
+    std::vector<std::string> fields;
+    for (size_t end = 0; end != line.npos;) {
+        end = fields.size() + 1 < MOST_FIELDS ? line.find(separator) : line.npos;
+        std::string_view const field = line.substr(0, end);
+        fields.push_back(has_field_ends ? text::replace_all(without(field, THORN), REGISTERED, "; ")
+                                        : std::string(without(field, REGISTERED)));
+        line.remove_prefix(end == line.npos ? 0 : end + separator.size());
+    }
+    return fields;
+}
+
 Sections read_concordance(std::string_view text)
 {
     constexpr size_t ROWS_OF_SECTION = 25;
     bool const has_field_ends = text::contains(text, FIELD_END);
-    std::vector<std::vector<std::string>> rows;
-    for (std::string_view const line : text::lines(text)) {
+    Sections sections;
+    std::vector<std::string> header;
+    formats::PipeTable table;
+    size_t first = 1;
+    size_t next = 1;
+    auto const end_table = [&] {
+        std::string const rows = next == 1 ? "Header" : fmt::format("Rows {}\u2013{}", first, next - 1);
+        sections.push_back({"Concordance Load File (" + rows + ")", std::exchange(table, {}).render()});
+        first = next;
+    };
+    for (std::string_view const line : text::each_line(text)) {
         if (text::trim(line).empty())
             continue;
-        auto& row = rows.emplace_back();
-        for (std::string_view const field : text::split(line, has_field_ends ? FIELD_END : THORN))
-            row.push_back(has_field_ends ? text::replace_all(without(field, THORN), REGISTERED, "; ")
-                                         : std::string(without(field, REGISTERED)));
+        std::vector<std::string> fields = fields_in(line, has_field_ends);
+        if (header.empty()) {
+            header = fields;
+        } else {
+            if (next == first + ROWS_OF_SECTION) {
+                end_table();
+                table.add_row(header);
+            }
+            ++next;
+        }
+        table.add_row(std::move(fields));
     }
-    Sections sections;
-    for (size_t first = 1; first < std::max<size_t>(rows.size(), 2); first += ROWS_OF_SECTION) {
-        size_t const end = std::min(first + ROWS_OF_SECTION, rows.size());
-        formats::PipeTable table;
-        table.add_row(rows.front());
-        for (size_t i = first; i < end; ++i)
-            table.add_row(rows[i]);
-        std::string const part = rows.size() == 1 ? "Header" : fmt::format("Rows {}\u2013{}", first, end - 1);
-        sections.push_back({"Concordance Load File (" + part + ")", table.render()});
-    }
+    end_table();
     return sections;
 }
 
@@ -69,10 +91,10 @@ std::optional<Picture> picture_in(std::string_view line)
         fields[0], fields[1], fields[2], text::equals_ignoring_ascii_case(fields[3], "y"), std::max<size_t>(pages, 1)};
 }
 
-bool is_opticon(std::vector<std::string_view> const& lines)
+bool is_opticon(std::string_view text)
 {
     size_t seen = 0;
-    for (std::string_view const line : lines) {
+    for (std::string_view const line : text::each_line(text)) {
         if (text::trim(line).empty())
             continue;
         auto const fields = text::split(line, ",");
@@ -85,30 +107,33 @@ bool is_opticon(std::vector<std::string_view> const& lines)
     return false;
 }
 
-Sections read_opticon(std::vector<std::string_view> const& lines)
+Sections read_opticon(std::string_view text)
 {
-    struct Document {
-        Picture first;
-        std::string_view last_key;
-        size_t pages;
+    std::string lines;
+    std::optional<Picture> document; // its first page
+    std::string_view last_key;
+    size_t pages = 0;
+    size_t number = 0;
+    auto const end_document = [&] {
+        if (document)
+            lines += fmt::format("Doc {}: {}\u2013{} ({} pages) | Vol: {} | Path: {}\n", ++number, document->key,
+                last_key, pages, document->volume, document->path);
     };
-    std::vector<Document> documents;
-    for (std::string_view const line : lines) {
+    for (std::string_view const line : text::each_line(text)) {
         auto const picture = picture_in(line);
         if (!picture)
             continue;
-        if (picture->begins_document || documents.empty()) {
-            documents.push_back({*picture, picture->key, picture->pages});
+        if (picture->begins_document || !document) {
+            end_document();
+            document = picture;
+            pages = picture->pages;
         } else {
-            documents.back().last_key = picture->key;
-            ++documents.back().pages;
+            ++pages;
         }
+        last_key = picture->key;
     }
-    std::vector<std::string> entries;
-    for (auto const& [first, last_key, pages] : documents)
-        entries.push_back(fmt::format("Doc {}: {}\u2013{} ({} pages) | Vol: {} | Path: {}", entries.size() + 1,
-            first.key, last_key, pages, first.volume, first.path));
-    return pack_titled_blocks(entries, "Opticon Image Cross-Reference", "\n");
+    end_document();
+    return pack_titled_lines(lines, "Opticon Image Cross-Reference");
 }
 
 // "PAGE 12" and "--- Page 3 ---".
@@ -124,7 +149,7 @@ std::optional<uint64_t> page_in(std::string_view line)
 }
 
 // Who reads a transcript quotes it by page and line, so each turn keeps them.
-Sections read_deposition(std::vector<std::string_view> const& lines)
+Sections read_deposition(std::string_view text)
 {
     constexpr size_t SECTION_BYTES = 1'200;
     constexpr int LINES_OF_PAGE = 25;
@@ -141,7 +166,7 @@ Sections read_deposition(std::vector<std::string_view> const& lines)
                 .page = first_page});
         first_page = page;
     };
-    for (std::string_view line : lines) {
+    for (std::string_view line : text::each_line(text)) {
         line = text::trim(line);
         std::string const upper = text::ascii_upper(line);
         if (is_one_of(upper, {"WORD INDEX", "CONCORDANCE", "ALPHABETICAL INDEX"})
@@ -156,14 +181,15 @@ Sections read_deposition(std::vector<std::string_view> const& lines)
         std::string_view rest = line;
         auto const number = text::number<int>(text::next_word(rest));
         bool const is_numbered = number && *number >= 1 && *number <= LINES_OF_PAGE;
-        std::string text(is_numbered ? text::trim(rest) : line);
-        if (text.empty())
+        std::string words(is_numbered ? text::trim(rest) : line);
+        if (words.empty())
             continue;
-        if (text::starts_with_any(text, {"Q.", "A.", "THE WITNESS:", "THE COURT:", "MR. ", "MS. ", "COUNSEL:"}))
-            text = (is_numbered ? fmt::format("[Page {}:{}] ", page, *number) : fmt::format("[Page {}] ", page)) + text;
-        if (!buffer.empty() && buffer.size() + text.size() >= SECTION_BYTES)
+        if (text::starts_with_any(words, {"Q.", "A.", "THE WITNESS:", "THE COURT:", "MR. ", "MS. ", "COUNSEL:"}))
+            words =
+                (is_numbered ? fmt::format("[Page {}:{}] ", page, *number) : fmt::format("[Page {}] ", page)) + words;
+        if (!buffer.empty() && buffer.size() + words.size() >= SECTION_BYTES)
             flush();
-        buffer += (buffer.empty() ? "" : "\n") + text;
+        buffer += (buffer.empty() ? "" : "\n") + words;
     }
     flush();
     return sections;
@@ -180,8 +206,7 @@ Sections extract_legal_load_file(ByteView file)
         : formats::read_text(file);
     if (text::contains(text, FIELD_END) || (text::contains(text, THORN) && text::contains(text, REGISTERED)))
         return read_concordance(text);
-    auto const lines = text::lines(text);
-    return is_opticon(lines) ? read_opticon(lines) : read_deposition(lines);
+    return is_opticon(text) ? read_opticon(text) : read_deposition(text);
 }
 
 } // namespace vembra::ingestor::extractors::legal

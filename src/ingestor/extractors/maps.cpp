@@ -41,13 +41,13 @@ struct Feature {
 
 Sections read_geojson(std::string_view text)
 {
-    std::vector<std::string> lines;
+    std::string lines;
     size_t number = 0;
     auto const add = [&](Feature const& feature) {
         ++number;
         if (!feature.properties.empty())
-            lines.push_back(
-                fmt::format("Feature {} ({}): {}", number, feature.geometry, text::join(feature.properties, ", ")));
+            lines +=
+                fmt::format("Feature {} ({}): {}\n", number, feature.geometry, text::join(feature.properties, ", "));
     };
     json::Reader json(text);
     Feature whole; // the file can also be a single one
@@ -64,12 +64,12 @@ Sections read_geojson(std::string_view text)
         });
     });
     add(whole);
-    return pack_titled_blocks(lines, "GeoJSON Feature Properties", "\n");
+    return pack_titled_lines(lines, "GeoJSON Feature Properties");
 }
 
 ExtractedDocument read_kml_or_gpx(std::string_view text)
 {
-    std::vector<std::string> lines;
+    std::string lines;
     std::vector<std::string> titles;
     bool is_in_feature = false;
     std::string label; // of what else is stored with a place
@@ -94,16 +94,16 @@ ExtractedDocument read_kml_or_gpx(std::string_view text)
                 continue;
             std::string line;
             if (name == "name")
-                line = "Name: " + value;
+                line = "Name: " + value + "\n";
             else if (is_one_of(name, {"description", "desc", "cmt"}))
-                line = "Description: " + std::string(text::trim(formats::html_to_text(value)));
+                line = "Description: " + std::string(text::trim(formats::html_to_text(value))) + "\n";
             else if ((name == "value" || name == "SimpleData") && !label.empty())
-                line = std::exchange(label, "") + ": " + value;
-            if (!line.empty() && (lines.empty() || lines.back() != line)) // some programs write it twice
-                lines.push_back(std::move(line));
+                line = std::exchange(label, "") + ": " + value + "\n";
+            if (!lines.ends_with(line)) // some programs write it twice
+                lines += line;
         }
     }
-    return {pack_titled_blocks(lines, "GIS Spatial Metadata", "\n"), std::move(titles)};
+    return {pack_titled_lines(lines, "GIS Spatial Metadata"), std::move(titles)};
 }
 } // namespace
 

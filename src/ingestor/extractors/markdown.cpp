@@ -9,7 +9,6 @@ namespace vembra::ingestor::extractors::markdown {
 
 namespace {
 
-
 struct Heading {
     size_t level;
     std::string_view title;
@@ -57,32 +56,36 @@ std::optional<Heading> hash_heading(std::string_view trimmed)
 class Sectioniser {
 public:
     explicit Sectioniser(std::string_view text)
-        : m_lines(text::lines(text))
+        : m_text(text)
     {
+        for (std::string_view const line : text::each_line(text))
+            m_starts.push_back(uint32_t(line.data() - text.data()));
+        m_count = m_starts.size();
+        m_starts.push_back(uint32_t(text.size()));
     }
 
     Sections run()
     {
         read_front_matter();
-        while (m_at < m_lines.size())
+        while (m_at < m_count)
             read_line();
         std::ranges::move(m_writer.finish(), std::back_inserter(m_sections));
         return std::move(m_sections);
     }
 
 private:
-    std::string_view trimmed(size_t at) const { return at < m_lines.size() ? text::trim(m_lines[at]) : ""; }
+    std::string_view trimmed(size_t at) const { return at < m_count ? text::trim(lines(at, at + 1)) : ""; }
 
     void read_front_matter()
     {
         std::string_view const delimiter = trimmed(0);
         if (delimiter != "---" && delimiter != "+++")
             return;
-        for (size_t end = 1; end < m_lines.size(); ++end) {
+        for (size_t end = 1; end < m_count; ++end) {
             if (trimmed(end) != delimiter)
                 continue;
             if (end > 1)
-                m_sections.push_back({"Frontmatter", joined_lines(1, end)});
+                m_sections.push_back({"Frontmatter", std::string(lines(1, end))});
             m_at = end + 1;
             return;
         }
@@ -102,11 +105,13 @@ private:
             size_t const run = run_length(line, m_fence);
             if (run >= m_fence_length && run == line.size())
                 m_fence_length = 0;
-            m_writer.add_line(m_lines[m_at++]);
+            m_writer.add_line(lines(m_at, m_at + 1));
+            ++m_at;
         } else if (size_t const run = underlines_line_above(line) ? 0 : fence_length(line)) {
             m_fence = line.front();
             m_fence_length = run;
-            m_writer.add_line(m_lines[m_at++]);
+            m_writer.add_line(lines(m_at, m_at + 1));
+            ++m_at;
         } else if (size_t const level = underline_level(trimmed(m_at + 1));
                    level > 0 && !line.empty() && !line.starts_with('#') && line.size() <= MAX_HEADING_BYTES) {
             m_writer.add_heading(level, line, line);
@@ -118,19 +123,22 @@ private:
             size_t end = m_at;
             while (is_table_line(trimmed(end)))
                 ++end;
-            m_writer.add_block(joined_lines(m_at, end));
+            m_writer.add_block(lines(m_at, end));
             m_at = end;
         } else {
-            m_writer.add_block(m_lines[m_at++]);
+            m_writer.add_block(lines(m_at, m_at + 1));
+            ++m_at;
         }
     }
 
-    std::string joined_lines(size_t from, size_t end) const
+    std::string_view lines(size_t from, size_t end) const
     {
-        return text::join(std::vector(m_lines.begin() + ptrdiff_t(from), m_lines.begin() + ptrdiff_t(end)), "\n");
+        return text::trim_end_chars(m_text.substr(m_starts[from], m_starts[end] - m_starts[from]), "\r\n");
     }
 
-    std::vector<std::string_view> m_lines;
+    std::string_view m_text;
+    std::vector<uint32_t> m_starts; // of the lines, and the end
+    size_t m_count = 0;
     size_t m_at = 0;
     SectionWriter m_writer;
     char m_fence = 0;
@@ -139,13 +147,14 @@ private:
 };
 
 // "title:" between the two "---" lines at the start of the file.
-std::optional<std::string> title_in_front_matter(std::vector<std::string_view> const& lines)
+std::optional<std::string> title_in_front_matter(std::string_view text)
 {
-    auto line = std::ranges::find_if(lines, [](auto line) { return !text::trim(line).empty(); });
-    if (line == lines.end() || text::trim(*line) != "---")
+    text = text::trim_start(text);
+    size_t const end = std::min(text.find('\n'), text.size());
+    if (text::trim(text.substr(0, end)) != "---")
         return std::nullopt;
-    for (++line; line != lines.end(); ++line) {
-        std::string_view const trimmed = text::trim(*line);
+    for (std::string_view const line : text::each_line(text.substr(end))) {
+        std::string_view const trimmed = text::trim(line);
         if (trimmed == "---" || trimmed == "...")
             break;
         if (!trimmed.starts_with("title:"))
@@ -158,9 +167,9 @@ std::optional<std::string> title_in_front_matter(std::vector<std::string_view> c
     return std::nullopt;
 }
 
-std::optional<std::string> title_in_heading(std::vector<std::string_view> const& lines)
+std::optional<std::string> title_in_heading(std::string_view text)
 {
-    for (std::string_view const line : lines) {
+    for (std::string_view const line : text::each_line(text)) {
         std::string_view const trimmed = text::trim(line);
         if (!trimmed.starts_with("# "))
             continue;
@@ -181,9 +190,8 @@ Sections extract_markdown(std::string_view text)
 
 std::vector<std::string> titles_in(std::string_view text)
 {
-    std::vector<std::string_view> const lines = text::lines(text);
     std::vector<std::string> titles;
-    for (auto const& title : {title_in_front_matter(lines), title_in_heading(lines)}) {
+    for (auto const& title : {title_in_front_matter(text), title_in_heading(text)}) {
         if (title)
             titles.push_back(*title);
     }

@@ -60,7 +60,7 @@ std::string convert_latex(std::string_view text)
     static Pattern const names(R"(^\\(?:title|author)\{([^}]*)\})");
     Lines lines;
     bool in_body = !text::contains(text, BEGIN);
-    for (std::string_view line : text::lines(text)) {
+    for (std::string_view line : text::each_line(text)) {
         if (size_t const comment = line.find('%'); comment != line.npos && (comment == 0 || line[comment - 1] != '\\'))
             line = line.substr(0, comment);
         line = text::trim(line);
@@ -81,7 +81,7 @@ std::string convert_latex(std::string_view text)
             lines.add_heading(2, "Abstract");
         } else if (!text::starts_with_any(line, {"\\begin{", "\\end{", "\\usepackage", "\\documentclass"})) {
             std::string const plain = without_commands(line);
-            for (std::string_view const piece : text::lines(plain)) {
+            for (std::string_view const piece : text::each_line(plain)) {
                 if (!text::trim(piece).empty())
                     lines.add(text::trim(piece));
             }
@@ -94,20 +94,24 @@ std::string convert_latex(std::string_view text)
 
 std::string convert_rst(std::string_view text)
 {
-    std::vector<std::string_view> const all = text::lines(text);
     Lines lines;
-    for (size_t i = 0; i < all.size(); ++i) {
-        std::string_view const line = text::trim_end(all[i]);
-        std::string_view const below = i + 1 < all.size() ? text::trim(all[i + 1]) : "";
-        if (text::trim_start(line).starts_with(".. "))
+    std::optional<std::string_view> above;
+    for (std::string_view const line : text::each_line(text)) {
+        std::string_view const trimmed = text::trim(line);
+        bool const is_underline = trimmed.size() >= 3 && trimmed.find_first_not_of("+-=^~") == trimmed.npos;
+        if (above && !above->empty() && is_underline) {
+            lines.add_heading(trimmed.front() == '=' ? 1 : trimmed.front() == '-' ? 2 : 3, *above);
+            above.reset();
             continue;
-        if (!line.empty() && below.size() >= 3 && below.find_first_not_of("+-=^~") == below.npos) {
-            lines.add_heading(below.front() == '=' ? 1 : below.front() == '-' ? 2 : 3, line);
-            ++i;
-        } else {
-            lines.add(line);
         }
+        if (above)
+            lines.add(*above);
+        above.reset();
+        if (!trimmed.starts_with(".. "))
+            above = text::trim_end(line);
     }
+    if (above)
+        lines.add(*above);
     return lines.take();
 }
 
@@ -115,7 +119,7 @@ std::string convert_asciidoc(std::string_view text)
 {
     Lines lines;
     bool is_literal = false;
-    for (std::string_view const line : text::lines(text)) {
+    for (std::string_view const line : text::each_line(text)) {
         std::string_view const trimmed = text::trim(line);
         if (trimmed == "----") {
             lines.add("```");
@@ -132,7 +136,7 @@ std::string convert_org(std::string_view text)
     constexpr std::string_view TITLE = "#+title:";
     Lines lines;
     bool in_drawer = false;
-    for (std::string_view const line : text::lines(text)) {
+    for (std::string_view const line : text::each_line(text)) {
         std::string_view const trimmed = text::trim(line);
         std::string const lowered = text::ascii_lower(trimmed);
         if (lowered == ":properties:" || lowered == ":end:" || in_drawer)

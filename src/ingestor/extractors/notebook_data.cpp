@@ -156,7 +156,8 @@ private:
 
 ExtractedDocument packed(Flattener const& values, std::string_view title)
 {
-    ExtractedDocument result(pack_entries(values.lines(), title));
+    ExtractedDocument result(
+        pack_entries(std::vector<std::string_view>(values.lines().begin(), values.lines().end()), title));
     if (values.is_full())
         result.warnings.push_back(fmt::format("Only the first {} values were read.", values.lines().size()));
     return result;
@@ -165,13 +166,15 @@ ExtractedDocument packed(Flattener const& values, std::string_view title)
 Flattener flatten_json_lines(std::string_view text)
 {
     Flattener values;
-    std::vector<std::string_view> const lines = text::lines(text);
-    for (size_t i = 0; i < lines.size() && !values.is_full(); ++i) {
-        std::string const path = fmt::format("record[{}]", i);
+    size_t number = 0;
+    for (std::string_view line : text::each_line(text)) {
+        std::string const path = fmt::format("record[{}]", number++);
         size_t const before = values.lines().size();
-        if (std::string_view const line = text::trim(lines[i]);
-            !line.empty() && !values.add(line, path) && values.lines().size() == before)
+        line = text::trim(line);
+        if (!line.empty() && !values.add(line, path) && values.lines().size() == before)
             values.add_line(path + ": " + std::string(line));
+        if (values.is_full())
+            break;
     }
     return values;
 }
@@ -183,9 +186,9 @@ Sections read_toml(std::string_view text)
     std::vector<std::string_view> lines;
     auto const end_section = [&] {
         if (!lines.empty())
-            sections.push_back({"Section: " + name, text::join(std::exchange(lines, {}), "\n")});
+            add_section(sections, {"Section: " + name, text::join(std::exchange(lines, {}), "\n")});
     };
-    for (std::string_view line : text::lines(text)) {
+    for (std::string_view line : text::each_line(text)) {
         line = text::trim(line);
         if (line.starts_with('[') && line.ends_with(']')) {
             end_section();
@@ -200,8 +203,8 @@ Sections read_toml(std::string_view text)
 
 Sections read_lines(std::string_view text, std::string_view extension)
 {
-    std::vector<std::string> lines;
-    for (std::string_view const line : text::lines(text)) {
+    std::vector<std::string_view> lines;
+    for (std::string_view const line : text::each_line(text)) {
         if (std::string_view const trimmed = text::trim(line); !trimmed.empty() && !trimmed.starts_with('#'))
             lines.emplace_back(text::trim_end(line));
     }

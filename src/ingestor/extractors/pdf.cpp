@@ -163,7 +163,7 @@ static void add_title_on_page(std::vector<std::string>& titles, PdfPage const& p
     if (rules::score_text_quality(text) < CLEAN_ENOUGH)
         return;
     std::string repaired;
-    for (std::string_view const line : text::lines(text)) {
+    for (std::string_view const line : text::each_line(text)) {
         if (std::string const mended = rules::repair_extracted_text(line); !text::trim(mended).empty())
             (repaired += mended) += '\n';
     }

@@ -4,6 +4,7 @@
 #include "formats/text_decoding.h"
 #include "formats/xml_reader.h"
 #include "ingestor/extractors/rtf.h"
+#include "ingestor/sections.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -39,7 +40,7 @@ private:
     void end()
     {
         if (!m_lines.empty())
-            m_sections.push_back({"Scene: " + m_title, text::join(std::exchange(m_lines, {}), "\n")});
+            add_section(m_sections, {"Scene: " + m_title, text::join(std::exchange(m_lines, {}), "\n")});
     }
 
     std::string m_title;
@@ -89,7 +90,7 @@ Sections read_fountain(std::string_view text)
 {
     Scenes scenes("Title & Opening");
     std::string const script = without_comments(text);
-    for (std::string_view line : text::lines(script)) {
+    for (std::string_view line : text::each_line(script)) {
         line = text::trim(line);
         bool const is_place = text::starts_with_any(text::ascii_upper(line), {"INT.", "EXT.", "EST.", "INT./EXT."});
         if (is_place || (line.starts_with('.') && !line.starts_with("..")))

@@ -84,16 +84,15 @@ Sections read_x12(ByteView file)
     std::string_view const text = text::trim_start(decoded);
     if (text.size() < ENVELOPE_BYTES || !text.starts_with("ISA"))
         return {};
-    std::vector<std::string> lines;
+    std::string lines;
     std::string code;
     for (std::string_view const part : text::split(text, text.substr(105, 1))) {
         Segment const segment(part, text.substr(3, 1));
         if (segment[0] == "ST")
             code = segment[1];
-        if (std::string line = line_of(segment, text.substr(104, 1)); !line.empty())
-            lines.push_back(std::move(line));
+        (lines += line_of(segment, text.substr(104, 1))) += '\n';
     }
-    return pack_titled_blocks(lines, code.empty() ? "X12 EDI Summary" : "X12 EDI " + code + " Summary", "\n");
+    return pack_titled_lines(lines, code.empty() ? "X12 EDI Summary" : "X12 EDI " + code + " Summary");
 }
 
 } // namespace vembra::ingestor::extractors::healthcare
