@@ -11,6 +11,7 @@
 #include "daemon/compliance_status.h"
 #include "daemon/gdpr_export.h"
 #include "daemon/runtime_state.h"
+#include "daemon/status.h"
 #include "storage/erasure/purge.h"
 
 namespace vembra::commands {
@@ -31,9 +32,9 @@ void let_go_of_sessions(daemon::DaemonRuntimeState& daemon)
     daemon.activity().forget([](records::ActivitySession const&) { return true; });
 }
 
+// The change is made whether it can be told or not.
 void tell_of_new_state(Context const& context)
 {
-    // The change is made; whoever shows it asks again later.
     if (auto const status = ComplianceStatusSnapshot::build_for_active_vault(context.daemon))
         context.emit("compliance-state-changed", *status);
 }
@@ -72,6 +73,8 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
     auto receipt = TRY(storage::documents::gdpr_purge(
         context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
     tell_of_new_state(context);
+    if (auto const privacy = daemon::privacy_snapshot(context.daemon))
+        context.emit("privacy-state-changed", *privacy);
     return receipt;
 }
 

@@ -1,5 +1,6 @@
 #include "daemon/compliance.h"
 
+#include "base/log.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/enterprise_state.h"
@@ -55,6 +56,20 @@ Result<uint64_t> enforce_retention_ttl(Storage& storage, VaultId const& vault)
     if (purged)
         storage::wipe_traces(storage, vault);
     return purged;
+}
+
+void enforce_all_retention(Storage& storage, std::stop_token stop)
+{
+    auto const profiles = storage::list_vault_profiles(storage);
+    if (!profiles)
+        return log::warn("daemon_state", "Startup retention TTL enforcement failed: {}", profiles.error().message);
+    for (VaultProfile const& profile : *profiles) {
+        if (!profile.retention_days || stop.stop_requested())
+            continue;
+        if (auto const purged = enforce_retention_ttl(storage, VaultId(profile.vault_id)); !purged)
+            log::warn("daemon_state", "Startup retention TTL enforcement failed for vault '{}': {}", profile.vault_id,
+                purged.error().message);
+    }
 }
 
 Result<uint64_t> purge_expired_rows(Connection& db, ExpiryContext const& context)

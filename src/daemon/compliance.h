@@ -4,6 +4,8 @@
 #include "records/vault_profile.h"
 #include "storage/erasure/erasure.h"
 
+#include <stop_token>
+
 namespace vembra::storage {
 class Storage;
 }
@@ -16,6 +18,7 @@ Result<records::VaultProfile> update_compliance_policy(
 
 // Erases what is older than the vault keeps, and gives the number of records. A failure erases nothing.
 Result<uint64_t> enforce_retention_ttl(storage::Storage&, VaultId const&);
+void enforce_all_retention(storage::Storage&, std::stop_token); // in every vault; what fails is logged
 
 struct ExpiryContext {
     VaultId vault;

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "daemon/activity/tracker.h"
+#include "daemon/compliance.h"
 #include "ingestor/passage_vectors.h"
 #include "platform/core_dumps.h"
 
@@ -41,6 +42,7 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
             m_active_vault.missing_key->message);
     m_embedder->downloads().on_installed([this] { embed_missing_documents(); });
     embed_missing_documents();
+    m_retention.start([this](std::stop_token stop) { compliance::enforce_all_retention(*m_storage, stop); });
 }
 
 DaemonRuntimeState::~DaemonRuntimeState()

@@ -98,6 +98,7 @@ private:
     WorkActionRecorder m_work_actions {*this};
     llm::LlmBridge m_llm;
     BackgroundJob m_embedding;
+    BackgroundJob m_retention; // takes out what the vaults no longer keep
     std::unique_ptr<ActivityTracker> m_activity;
     DaemonWorker m_worker;
 };

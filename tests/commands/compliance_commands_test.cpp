@@ -77,8 +77,9 @@ TEST_F(ComplianceCommands, a_purge_is_followed_by_the_new_state)
         testing::StartsWith(R"({"vaultId":"personal","purgedSessions":1,"purgedFocusBlocks":0,)"
                             R"("purgedEmbeddings":0,"tombstonesEmitted":1,"cryptoShredded":false,)"
                             R"("newKeyGeneration":null,"elapsedMs":)"));
-    ASSERT_EQ(events.emitted.size(), 1U);
+    ASSERT_EQ(events.emitted.size(), 2U);
     EXPECT_EQ(events.emitted[0].first, "compliance-state-changed");
+    EXPECT_EQ(events.emitted[1].first, "privacy-state-changed");
     EXPECT_EQ(events.emitted[0].second["vaultProfile"]["vaultId"], "personal");
 
     auto const status =

@@ -80,6 +80,15 @@ TEST_F(Retention, takes_what_ended_before_and_tells_it_once)
         "procedures in vault 'personal' ");
 }
 
+TEST_F(Retention, is_enforced_at_each_start)
+{
+    ASSERT_TRUE(update_compliance_policy(*storage, {}, ComplianceMode::Standard, 30, true));
+    ASSERT_TRUE(sessions::save_activity_session(
+        *storage, {.id = "s1", .app_name = "Editor", .window_title = "x", .end_time = cutoff - 1}));
+    daemon::compliance::enforce_all_retention(*storage, {});
+    EXPECT_EQ(all("SELECT id FROM activity_sessions"), "");
+}
+
 TEST_F(Retention, keeps_to_its_bounds)
 {
     EXPECT_EQ(update_compliance_policy(*storage, {}, ComplianceMode::Standard, 3651, true).error().message,
