@@ -12,6 +12,7 @@
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
 #include "storage/knowledge/memories.h"
+#include "storage/meetings/meetings.h"
 #include "storage/program/audit_log.h"
 #include "storage/sync/merge.h"
 
@@ -152,6 +153,36 @@ Result<uint64_t> merge(Storage& storage, VaultId const& vault, RecordKind kind, 
     });
 }
 
+Result<void> restore_meeting(Storage& storage, VaultId const& vault, DecisionOrNote const& carrier)
+{
+    auto detail = deserialize<MeetingDetailPayload>(carrier.content);
+    if (!detail) {
+        log::warn("vembra_sync", "Failed to deserialize meeting carrier: {} id={}", detail.error().message, carrier.id);
+        return {};
+    }
+    MeetingRecord& meeting = detail->meeting;
+    meeting.vault_id = vault.text();
+    bool const is_wanted = TRY(storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<bool> {
+        TRY(drop_unless_there(db, "SELECT 1 FROM projects WHERE id = ?1", meeting.project_id));
+        std::vector<std::string> const id {meeting.id};
+        auto const plan = crdt::merge_records(TRY(storage::load_by_ids<MeetingRecord>(db, cipher, id)),
+            std::vector<MeetingRecord> {meeting}, TRY(storage::sync::load_tombstones_by_entity_ids(db, vault, id)),
+            storage.clock().now_ms());
+        return !plan.upserts.empty();
+    }));
+    if (!is_wanted)
+        return {};
+    TRY(storage::meetings::create_meeting(storage, meeting));
+    for (MeetingUtteranceRecord& utterance : detail->utterances) {
+        utterance.vault_id = vault.text();
+        utterance.meeting_id = meeting.id;
+        TRY(storage::store_utterance(storage, utterance));
+    }
+    for (MeetingActionItemRecord& item : detail->action_items)
+        item.vault_id = vault.text();
+    return storage::replace_meeting_action_items(storage, vault, meeting.id, detail->action_items);
+}
+
 Result<Bytes> read_archive(std::string const& path)
 {
     auto const content = platform::read_file(path);
@@ -187,9 +218,10 @@ Result<void> restore(Storage& storage, VaultId const& vault, VbzPayload const& p
         tombstone.vault_id = vault.text();
     auto const sessions = TRY(decode_columnar_sessions(payload.sessions, payload.dictionary, vault.text()));
     UnpackedDecisions carried = apply_memory_carriers(payload.decisions_and_notes);
-    // Segments between devices also carry meetings so, which are no decisions.
-    std::erase_if(carried.decisions,
-        [](DecisionOrNote const& decision) { return decision.category.starts_with("__vembra_sync_"); });
+    auto const first_meeting = std::ranges::stable_partition(
+        carried.decisions, [](DecisionOrNote const& decision) { return decision.category != CARRIED_MEETING; });
+    std::vector<DecisionOrNote> const meetings(first_meeting.begin(), first_meeting.end());
+    carried.decisions.erase(first_meeting.begin(), first_meeting.end());
 
     receipt.imported_tombstones += TRY(storage::sync::store_inbound_tombstones(storage, tombstones));
     // What others refer to goes first.
@@ -204,6 +236,8 @@ Result<void> restore(Storage& storage, VaultId const& vault, VbzPayload const& p
     receipt.imported_decisions += TRY(merge(storage, vault, RecordKind::Decision, carried.decisions));
     TRY(merge(storage, vault, RecordKind::SemanticFact, carried.facts));
     TRY(merge(storage, vault, RecordKind::ProceduralMemory, carried.playbooks));
+    for (DecisionOrNote const& carrier : meetings)
+        TRY(restore_meeting(storage, vault, carrier));
     receipt.imported_document_chunks += TRY(merge(storage, vault, RecordKind::Passage, payload.document_chunks));
     return {};
 }

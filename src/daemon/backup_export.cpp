@@ -5,6 +5,7 @@
 #include "platform/files.h"
 #include "protocol/vbz.h"
 #include "storage/databases/record_rows.h"
+#include "storage/meetings/meetings.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/sync_state.h"
 #include "storage/sync/tombstones.h"
@@ -65,32 +66,37 @@ public:
     {
     }
 
-    // All records of one kind, which `keep` puts into the payload. Gives their number.
-    template <typename T, typename Keep> Result<uint64_t> add(Keep const& keep)
+    // All records of one kind. `make` gives each the form in which it travels, and `keep` puts that into the payload.
+    template <typename T, typename Make, typename Keep> Result<uint64_t> add(Make const& make, Keep const& keep)
     {
         std::optional<ChangeCursor> cursor;
         for (uint64_t count = 0;;) {
             std::vector<T> page = TRY(load_page<T>(cursor));
             if (page.empty())
                 return count;
-            for (T& record : page) {
-                TRY(make_room(records::serialize(record).size()));
-                cursor = place_of(record);
-                m_range.widen(cursor->stamp);
-                keep(m_payload, std::move(record));
-            }
             count += page.size();
+            for (T& record : page) {
+                cursor = place_of(record);
+                auto made = TRY(make(std::move(record)));
+                TRY(make_room(records::serialize(made).size()));
+                m_range.widen(cursor->stamp);
+                keep(std::move(made));
+            }
         }
     }
-    // The same where the payload has a list for them.
     template <typename T> Result<uint64_t> add(std::vector<T> VbzPayload::*list)
     {
-        return add<T>([&](VbzPayload& payload, T record) { (payload.*list).push_back(std::move(record)); });
+        return add<T>(as_it_is<T>, [&](T record) { (m_payload.*list).push_back(std::move(record)); });
+    }
+    template <typename T, typename Make> Result<uint64_t> add_carriers(Make const& make)
+    {
+        return add<T>(
+            make, [&](DecisionOrNote carrier) { m_payload.decisions_and_notes.push_back(std::move(carrier)); });
     }
     Result<uint64_t> add_sessions()
     {
         return add<ActivitySession>(
-            [&](VbzPayload&, ActivitySession session) { m_sessions.push_back(std::move(session)); });
+            as_it_is<ActivitySession>, [&](ActivitySession session) { m_sessions.push_back(std::move(session)); });
     }
     Result<void> write();
     void remove_following(); // of an earlier backup that was larger
@@ -98,6 +104,8 @@ public:
     BackupReceipt& receipt() { return m_receipt; }
 
 private:
+    template <typename T> static Result<T> as_it_is(T record) { return record; }
+
     template <typename T> Result<std::vector<T>> load_page(std::optional<ChangeCursor> const& cursor)
     {
         constexpr size_t PAGE = 500;
@@ -204,14 +212,15 @@ Result<BackupReceipt> export_vbz_backup(
     receipt.kg_entity_count = TRY(archives.add(&VbzPayload::kg_entities));
     receipt.kg_relation_count = TRY(archives.add(&VbzPayload::kg_relations));
     receipt.decision_count = TRY(archives.add(&VbzPayload::decisions_and_notes));
-    auto const carry = [](VbzPayload& payload, std::vector<DecisionOrNote> carriers) {
-        payload.decisions_and_notes.push_back(std::move(carriers.front()));
-    };
-    TRY(archives.add<SemanticFactRecord>([&](VbzPayload& payload, SemanticFactRecord fact) {
-        carry(payload, pack_memory_carriers({}, {std::move(fact)}, {}));
+    TRY(archives.add_carriers<SemanticFactRecord>([](SemanticFactRecord fact) -> Result<DecisionOrNote> {
+        return pack_memory_carriers({}, {std::move(fact)}, {}).front();
     }));
-    TRY(archives.add<ProceduralMemoryRecord>([&](VbzPayload& payload, ProceduralMemoryRecord playbook) {
-        carry(payload, pack_memory_carriers({}, {}, {std::move(playbook)}));
+    TRY(archives.add_carriers<ProceduralMemoryRecord>([](ProceduralMemoryRecord playbook) -> Result<DecisionOrNote> {
+        return pack_memory_carriers({}, {}, {std::move(playbook)}).front();
+    }));
+    TRY(archives.add_carriers<MeetingRecord>([&](MeetingRecord meeting) -> Result<DecisionOrNote> {
+        auto detail = TRY(storage::read_meeting_detail(daemon.storage(), vault.id, meeting.id));
+        return meeting_carrier(detail ? *detail : MeetingDetailPayload {.meeting = std::move(meeting)});
     }));
     receipt.document_chunk_count = TRY(archives.add(&VbzPayload::document_chunks));
     TRY(archives.write());

@@ -57,6 +57,21 @@ std::vector<DecisionOrNote> pack_memory_carriers(std::vector<DecisionOrNote> dec
     return decisions;
 }
 
+DecisionOrNote meeting_carrier(MeetingDetailPayload const& detail)
+{
+    MeetingRecord const& meeting = detail.meeting;
+    return {.id = "__sync_mtg:" + meeting.id,
+        .vault_id = meeting.vault_id,
+        .project_id = meeting.project_id,
+        .project_name = detail.project_name,
+        .title = meeting.title,
+        .content = serialize(detail),
+        .category = std::string(CARRIED_MEETING),
+        .created_at = meeting.started_at_ms,
+        .updated_at = meeting.ended_at_ms.value_or(meeting.started_at_ms),
+        .updated_at_hlc = meeting.hlc_timestamp};
+}
+
 template <typename Record>
 static void unpack(DecisionOrNote const& carrier, std::string_view kind, std::vector<Record>& unpacked)
 {

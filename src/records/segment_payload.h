@@ -4,6 +4,7 @@
 #include "records/documents.h"
 #include "records/graph.h"
 #include "records/knowledge.h"
+#include "records/meetings.h"
 #include "records/session_columns.h"
 #include "records/sync.h"
 
@@ -38,11 +39,16 @@ inline constexpr std::string_view CARRIED_FACT = "__vembra_sync_semantic_fact_v1
 inline constexpr std::string_view CARRIED_PLAYBOOK = "__vembra_sync_procedural_memory_v1";
 std::vector<DecisionOrNote> pack_memory_carriers(std::vector<DecisionOrNote> decisions,
     std::vector<SemanticFactRecord> const&, std::vector<ProceduralMemoryRecord> const&);
+// A meeting travels so, too, with all that belongs to it.
+inline constexpr std::string_view CARRIED_MEETING = "__vembra_sync_meeting_bundle_v1";
+DecisionOrNote meeting_carrier(MeetingDetailPayload const&);
+
 struct UnpackedDecisions {
     std::vector<DecisionOrNote> decisions;
     std::vector<SemanticFactRecord> facts;
     std::vector<ProceduralMemoryRecord> playbooks;
 };
-UnpackedDecisions apply_memory_carriers(std::vector<DecisionOrNote>); // what can't be read is left out
+// What can't be read is left out. Meetings stay among the decisions.
+UnpackedDecisions apply_memory_carriers(std::vector<DecisionOrNote>);
 
 } // namespace vembra::records

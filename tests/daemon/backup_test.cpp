@@ -6,6 +6,7 @@
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
+#include "storage/meetings/meetings.h"
 #include "support/documents.h"
 #include "support/temporary_home.h"
 
@@ -107,6 +108,10 @@ TEST_F(Backup, of_a_large_vault_goes_on_in_files_beside_the_first)
         ASSERT_TRUE(sessions::save_activity_session(
             daemon->storage(), {.id = id, .app_name = "Editor", .window_title = "title of " + id}));
     }
+    ASSERT_TRUE(
+        meetings::create_meeting(daemon->storage(), {.id = "meet", .title = "Harbour", .capture_mode = "pipewire"}));
+    ASSERT_TRUE(
+        store_utterance(daemon->storage(), {.id = "u1", .meeting_id = "meet", .channel = "mic", .text = "Set sail"}));
     std::string const path = home.path() / "large.vbz";
     auto const receipt = daemon::sync::export_vbz_backup(*daemon, path, 1000);
     ASSERT_TRUE(receipt) << receipt.error().message;
@@ -117,11 +122,13 @@ TEST_F(Backup, of_a_large_vault_goes_on_in_files_beside_the_first)
     // The same key, but nothing else.
     ASSERT_TRUE(daemon->storage().write({}, [](Connection& db) {
         return db.execute("DELETE FROM activity_sessions; DELETE FROM session_fts; DELETE FROM document_artifacts; "
-                          "DELETE FROM document_chunks_fts_v2");
+                          "DELETE FROM document_chunks_fts_v2; DELETE FROM meetings; "
+                          "DELETE FROM meeting_utterances_fts");
     }));
     ASSERT_TRUE(daemon::sync::import_vbz_backup(*daemon, path));
     EXPECT_EQ(all("SELECT id FROM session_fts WHERE session_fts MATCH 'title' ORDER BY id"), "doc_0 doc_1 doc_2 ");
     EXPECT_EQ(all("SELECT chunk_id FROM document_chunks_v2 ORDER BY 1"), "doc_0#0 doc_1#0 doc_2#0 ");
+    EXPECT_EQ(all("SELECT meeting_id FROM meeting_utterances_fts WHERE text MATCH 'sail'"), "meet ");
 
     ASSERT_TRUE(daemon::sync::export_vbz_backup(*daemon, path));
     EXPECT_FALSE(std::filesystem::exists(home.path() / "large.2.vbz"));
