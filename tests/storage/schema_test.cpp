@@ -59,14 +59,14 @@ TEST(Schema, every_table_and_index_exists_in_every_file)
     ASSERT_TRUE(storage->write(VaultId("org:acme"), check));
 }
 
-// Deleting a document or a session, as every edit of a file does, looks for all that refers to it.
-TEST(Schema, references_to_documents_and_sessions_have_an_index)
+// Deleting a record looks for all that refers to it, and a purge deletes thousands. Projects are few.
+TEST(Schema, references_to_records_have_an_index)
 {
     test::TemporaryStorage storage;
     auto const without = storage->read(VaultId(), [](Connection& db) {
         return db.one<std::string>(R"(SELECT COALESCE(GROUP_CONCAT(t.name || '.' || f."from"), '')
             FROM sqlite_master t, pragma_foreign_key_list(t.name) f
-            WHERE t.type = 'table' AND f."table" IN ('document_artifacts', 'activity_sessions') AND NOT EXISTS
+            WHERE t.type = 'table' AND f."table" <> 'projects' AND NOT EXISTS
                 (SELECT 1 FROM pragma_index_list(t.name) i, pragma_index_info(i.name) c
                 WHERE c.seqno = 0 AND c.name = f."from"))");
     });

@@ -562,6 +562,8 @@ CREATE INDEX IF NOT EXISTS idx_kg_relations_type ON kg_relations (vault_id, rela
 CREATE INDEX IF NOT EXISTS idx_kg_relations_hlc ON kg_relations (hlc_timestamp);
 CREATE INDEX IF NOT EXISTS idx_kg_relations_artifact ON kg_relations (origin_artifact_id);
 CREATE INDEX IF NOT EXISTS idx_kg_relations_session ON kg_relations (origin_session_id);
+CREATE INDEX IF NOT EXISTS idx_kg_relations_source ON kg_relations (source_id);
+CREATE INDEX IF NOT EXISTS idx_kg_relations_target ON kg_relations (target_id);
 
 CREATE TABLE IF NOT EXISTS semantic_facts (
     fact_id TEXT PRIMARY KEY,
@@ -654,6 +656,7 @@ CREATE TABLE IF NOT EXISTS meeting_action_items (
     external_ref TEXT,
     created_at_ms INTEGER NOT NULL
 );
+CREATE INDEX IF NOT EXISTS idx_action_items_meeting ON meeting_action_items (meeting_id);
 CREATE INDEX IF NOT EXISTS idx_action_items_vault_status ON meeting_action_items (vault_id, status, due_at_ms);
 
 CREATE VIRTUAL TABLE IF NOT EXISTS meeting_utterances_fts USING fts5(
