@@ -1,7 +1,10 @@
 #include "commands/activity_commands.h"
 
+#include "base/text.h"
 #include "commands/registry.h"
 #include "daemon/activity/focus.h"
+#include "daemon/reports/open_loops.h"
+#include "daemon/reports/reports.h"
 #include "daemon/runtime_state.h"
 #include "storage/activity/work_actions.h"
 
@@ -30,6 +33,27 @@ Result<uint64_t> reindex_session_embeddings(Context const& context)
 {
     return TRY(daemon::rebuild_focus_blocks_with_embeddings(context.daemon, context.daemon.active_vault_id()));
 }
+
+Result<std::vector<daemon::OpenLoopItem>> list_open_loops(
+    Context const& context, std::optional<std::string> vault_id, std::optional<uint64_t> limit)
+{
+    constexpr uint64_t DEFAULT_LIMIT = 20;
+    return daemon::collect_open_loops(context.daemon.storage(),
+        vault_id ? VaultId(*vault_id) : context.daemon.active_vault_id(), limit.value_or(DEFAULT_LIMIT));
+}
+
+Result<daemon::StandupReport> generate_live_standup(Context const& context)
+{
+    return daemon::build_standup_report(
+        context.daemon, context.daemon.active_vault_id(), context.daemon.clock().now_ms());
+}
+
+Result<daemon::StandupReport> get_evening_handoff(Context const& context, std::optional<std::string> vault_id)
+{
+    bool const is_given = vault_id && !text::trim(*vault_id).empty();
+    return daemon::build_evening_handoff(context.daemon,
+        is_given ? VaultId(*vault_id) : context.daemon.active_vault_id(), context.daemon.clock().now_ms());
+}
 } // namespace
 
 void add_activity_commands(CommandRegistry& commands)
@@ -37,6 +61,9 @@ void add_activity_commands(CommandRegistry& commands)
     commands.add("get_today_sessions", "Today sessions", {}, get_today_sessions);
     commands.add("get_focus_blocks", "Focus blocks", {}, get_focus_blocks);
     commands.add("get_recent_work_actions", "Recent work actions", {"sessionId", "limit"}, get_recent_work_actions);
+    commands.add("list_open_loops", "List open loops", {"vaultId", "limit"}, list_open_loops);
+    commands.add("generate_live_standup", "Standup", {}, generate_live_standup);
+    commands.add("get_evening_handoff", "Evening handoff", {"vaultId"}, get_evening_handoff);
     commands.add("reindex_session_embeddings", "Reindex session embeddings", {}, reindex_session_embeddings);
 }
 

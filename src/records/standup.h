@@ -9,14 +9,15 @@ namespace vembra::records {
 
 class RecordTable;
 
-// A file of a repository with changes that aren't committed.
+// Changes of one file of a repository that aren't committed yet, staged or not.
 struct GitFileDiffStat {
-    std::string file_path;
+    std::string file_path; // below the repository's root
     uint32_t lines_added = 0;
     uint32_t lines_removed = 0;
-    std::optional<std::string> diff_snippet;
+    std::optional<std::string> diff_snippet; // the first 100 lines of it
 
     static RecordTable const& record();
+    bool operator==(GitFileDiffStat const&) const = default;
 };
 
 // What a day brought for one project.

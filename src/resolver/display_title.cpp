@@ -62,6 +62,18 @@ constexpr ProgramEnding PROGRAM_ENDINGS[] = {
     {"Waterfox", {HYPHEN, EM_DASH}},
     {"Zen Browser", {HYPHEN, EM_DASH}},
     {"Arc", {HYPHEN, EM_DASH}},
+    // as Linux has them
+    {"gedit", {HYPHEN}},
+    {"Text Editor", {HYPHEN}},
+    {"Mousepad", {HYPHEN}},
+    {"Kate", {EM_DASH}},
+    {"Okular", {EM_DASH}},
+    {"Konsole", {EM_DASH}},
+    {"LibreOffice Writer", {HYPHEN, EM_DASH}},
+    {"LibreOffice Calc", {HYPHEN, EM_DASH}},
+    {"LibreOffice Impress", {HYPHEN, EM_DASH}},
+    {"Mozilla Thunderbird", {HYPHEN, EM_DASH}},
+    {"Thunderbird", {HYPHEN, EM_DASH}},
 };
 
 constexpr std::string_view PLACE_MARKS[] = {" (Workspace)", " [Administrator]", " (Administrator)"};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/lru_cache.h"
+#include "records/standup.h"
 #include "resolver/shared_cache.h"
 #include "resolver/workspace_names.h"
 
@@ -16,10 +17,6 @@
 
 // What git repositories tell about the work in them. They are read without trusting them: nothing that stands in a
 // repository can make a program run.
-namespace vembra::records {
-class RecordTable;
-}
-
 namespace vembra::resolver::git {
 
 struct RepositoryLocation {
@@ -40,16 +37,7 @@ struct RepositoryInfo {
     bool is_detached_head = false;
 };
 
-// Changes of one file that aren't committed yet, staged or not.
-struct GitFileDiffStat {
-    std::string file_path; // below the repository's root
-    uint32_t lines_added = 0;
-    uint32_t lines_removed = 0;
-    std::optional<std::string> diff_snippet; // the first 100 lines of it
-
-    static records::RecordTable const& record();
-    bool operator==(GitFileDiffStat const&) const = default;
-};
+using records::GitFileDiffStat;
 
 // What is known about repositories, for all threads.
 class ResolverCaches {

@@ -1,7 +1,6 @@
 #include "resolver/git_changes.h"
 
 #include "base/text.h"
-#include "records/record.h"
 #include "resolver/git_command.h"
 
 #include <algorithm>
@@ -122,19 +121,6 @@ std::vector<GitFileDiffStat> staged_diff_numstat(fs::path const& root)
     return files;
 }
 } // namespace
-
-records::RecordTable const& GitFileDiffStat::record()
-{
-    using F = GitFileDiffStat;
-    static records::RecordTable const table("GitFileDiffStat", "",
-        {
-            records::field(&F::file_path, "file_path"),
-            records::field(&F::lines_added, "lines_added"),
-            records::field(&F::lines_removed, "lines_removed"),
-            records::field(&F::diff_snippet, "diff_snippet"),
-        });
-    return table;
-}
 
 std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches& caches, fs::path const& path)
 {

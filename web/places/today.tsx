@@ -1,9 +1,9 @@
 // The day as one band of time, and beneath it what was worked on.
 import { computed, signal } from "@preact/signals";
-import { longWeekday } from "../parts/dates";
+import { longWeekday, shortDay } from "../parts/dates";
 import { duration, minuteOfDay, timeOfDay } from "../parts/durations";
 import { call, listen } from "../program";
-import type { ActivitySession, WorkAction } from "../program_types";
+import type { ActivitySession, OpenLoopItem, StandupReport, WorkAction } from "../program_types";
 import { type DayDocument, type DayProject, projectsOfDay } from "./day";
 
 const sessions = signal<ActivitySession[] | null>(null);
@@ -11,11 +11,32 @@ const projects = computed(() => projectsOfDay(sessions.value ?? []));
 const opened = signal<{ document: DayDocument; actions: WorkAction[] } | null>(null);
 const pointedAt = signal<DayDocument | null>(null);
 
+const REPORTS = { "Hand-off": "get_evening_handoff", "Stand-up": "generate_live_standup" } as const;
+type ReportName = keyof typeof REPORTS;
+const reportName = signal<ReportName>("Hand-off");
+const report = signal<StandupReport | null>(null);
+const openEnds = signal<OpenLoopItem[]>([]);
+const copied = signal(false);
+
 async function load() {
   sessions.value = await call("get_today_sessions");
+  openEnds.value = await call("list_open_loops");
+}
+async function loadReport() {
+  report.value = await call(REPORTS[reportName.value]);
 }
 load();
+loadReport();
 listen("recent-activity-updated", load);
+
+async function copyReport() {
+  await loadReport();
+  await navigator.clipboard.writeText(report.value?.markdownContent ?? "");
+  copied.value = true;
+  setTimeout(() => {
+    copied.value = false;
+  }, 2000);
+}
 
 async function open(document: DayDocument) {
   const lists = await Promise.all(
@@ -52,7 +73,7 @@ export function Today() {
           ))}
         </section>
       </main>
-      {opened.value && <OpenedDocument {...opened.value} />}
+      {opened.value ? <OpenedDocument {...opened.value} /> : <Report />}
     </>
   );
 }
@@ -169,6 +190,58 @@ function OpenedDocument({ document, actions }: { document: DayDocument; actions:
               <li key={action.actionId} class="row">
                 <span class="note">{timeOfDay(action.timestampMs)}</span>
                 <span>{action.summary}</span>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+    </aside>
+  );
+}
+
+function Report() {
+  return (
+    <aside aria-label={reportName.value}>
+      <div class="row">
+        {(Object.keys(REPORTS) as ReportName[]).map((name) =>
+          name === reportName.value ? (
+            <h2 key={name}>
+              <b>{name}</b>
+            </h2>
+          ) : (
+            <button
+              key={name}
+              type="button"
+              class="grey"
+              onClick={() => {
+                reportName.value = name;
+                loadReport();
+              }}
+            >
+              {name}
+            </button>
+          ),
+        )}
+        <button type="button" class="do" onClick={copyReport}>
+          {copied.value ? "Copied" : "Copy"}
+        </button>
+      </div>
+      {report.value?.projectSummaries.map((project) => (
+        <p key={project.projectName}>
+          <span class="note">{duration(project.durationSeconds)}</span>
+          <b>{project.projectName}</b>
+          <br />
+          {project.achievements.join(", ")}
+        </p>
+      ))}
+      {openEnds.value.length > 0 && (
+        <section>
+          <h2 class="row grey">Open ends</h2>
+          <ul>
+            {openEnds.value.map((item) => (
+              <li key={item.id} class="row">
+                <span class="note">{shortDay(item.createdAtMs)}</span>
+                <span>{item.title}</span>
               </li>
             ))}
           </ul>

@@ -1,0 +1,109 @@
+#include "daemon/reports/reports.h"
+
+#include "daemon/reports/open_loops.h"
+#include "daemon/runtime_state.h"
+#include "storage/activity/sessions.h"
+#include "storage/knowledge/decisions.h"
+#include "support/git_repository.h"
+#include "support/stopped_clock.h"
+#include "support/temporary_home.h"
+
+#include <gmock/gmock.h>
+
+using namespace vembra;
+using namespace vembra::daemon;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+struct Reports : ::testing::Test {
+    void work(int64_t start_ms, int64_t seconds, std::string title, std::optional<std::string> project = {},
+        std::optional<std::string> workspace = {})
+    {
+        records::ActivitySession session;
+        session.id = "s" + std::to_string(start_ms);
+        session.app_name = "gedit";
+        session.app_category = records::AppCategory::Writing;
+        session.window_title = std::move(title);
+        session.project_name = std::move(project);
+        session.workspace_path = std::move(workspace);
+        session.start_time = start_ms;
+        session.end_time = start_ms + seconds * SECOND_MS;
+        session.duration_seconds = seconds;
+        ASSERT_TRUE(storage::sessions::save_activity_session(runtime->storage(), session));
+    }
+    int64_t at(int day, int hour) const { return zone.ms({2026, 3, day, hour}); }
+
+    test::TemporaryHome home;
+    test::StoppedClock clock;
+    TimeZone const zone = TimeZone::local();
+    std::shared_ptr<DaemonRuntimeState> const runtime =
+        DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+    VaultId const vault = VaultId::personal();
+};
+} // namespace
+
+// 12 March 2026 is a Thursday.
+TEST_F(Reports, before_noon_the_standup_tells_of_the_last_working_day)
+{
+    work(at(13, 15), 61, "Friday's letter");
+    work(at(15, 15), 60, "Sunday's walk");
+    work(at(16, 9), 600, "plan.md - gedit", "roof");
+    struct Case {
+        int day, hour;
+        std::string_view label;
+        std::vector<std::string_view> past, today;
+    };
+    Case const cases[] = {
+        {16, 11, "Friday–Sunday (2026-03-15)", {"Friday's letter", "Sunday's walk"}, {"plan.md"}},
+        {16, 12, "Today (2026-03-16)", {"plan.md"}, {}},
+        {14, 8, "Friday (2026-03-13)", {"Friday's letter"}, {}},
+        {15, 8, "Saturday (2026-03-14)", {}, {}},
+        {17, 8, "Yesterday (2026-03-16)", {"plan.md"}, {}},
+    };
+    auto const titles = [](std::vector<records::StandupProjectSummary> const& projects) {
+        std::vector<std::string_view> titles;
+        for (auto const& project : projects)
+            titles.insert(titles.end(), project.achievements.rbegin(), project.achievements.rend());
+        return titles;
+    };
+    for (Case const& one : cases) {
+        StandupReport const report = build_standup_report(*runtime, vault, at(one.day, one.hour));
+        EXPECT_EQ(report.temporal_lookback_mode, one.label);
+        EXPECT_EQ(titles(report.project_summaries), one.past) << one.label;
+        EXPECT_EQ(titles(report.today_in_progress), one.today) << one.label;
+    }
+    StandupReport const monday = build_standup_report(*runtime, vault, at(16, 11));
+    EXPECT_THAT(
+        monday.markdown_content, HasSubstr("### gedit (Writing) (3 min)\n- Sunday's walk\n- Friday's letter\n"));
+    EXPECT_THAT(monday.markdown_content, HasSubstr("### Today (In-Progress)\n#### roof (10 min)\n- plan.md\n"));
+    EXPECT_THAT(monday.linear_content, HasSubstr("- [ ] plan.md"));
+    EXPECT_THAT(monday.teams_content, HasSubstr("\"$schema\""));
+}
+
+TEST_F(Reports, the_handoff_tells_what_is_left_open)
+{
+    test::GitRepository repository(home.path() / "roof");
+    repository.write("plan.md", "one\n");
+    repository.git("add . && git -c user.name=a -c user.email=a@b commit -qm First");
+    repository.write("plan.md", "one\ntwo\n");
+    work(at(12, 9), 600, "plan.md - gedit", "roof", repository.folder());
+    auto const note = [&](std::string_view title, std::string_view category) {
+        ASSERT_TRUE(storage::save_decision_or_note(
+            runtime->storage(), storage::new_decision_or_note("personal", "roof", title, title, category, {})));
+    };
+    note("Who receives the crates?", "note");
+    note("Ask for the skylights", "task");
+    note("We take slate", "decision");
+    StandupReport const report = build_evening_handoff(*runtime, vault, at(12, 18)).value();
+    EXPECT_THAT(report.markdown_content, HasSubstr("- **roof**: `main` (HEAD `"));
+    EXPECT_THAT(report.markdown_content, HasSubstr("- **roof** — `plan.md` (+1/-0)\n  ```diff\n"));
+    EXPECT_THAT(report.markdown_content, HasSubstr("- [roof] Who receives the crates?\n"));
+    EXPECT_THAT(report.markdown_content, Not(HasSubstr("slate")));
+    EXPECT_THAT(report.slack_content, HasSubstr("_Today's Focus Time: 10m_"));
+
+    auto const loops = collect_open_loops(runtime->storage(), vault, 5).value();
+    ASSERT_EQ(loops.size(), 1u);
+    EXPECT_EQ(loops[0].title, "Ask for the skylights");
+}
