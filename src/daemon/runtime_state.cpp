@@ -40,6 +40,7 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     else if (m_active_vault.missing_key)
         log::warn(TARGET, "The key of the active vault '{}' can't be read: {}", m_active_vault.id.text(),
             m_active_vault.missing_key->message);
+    m_ingestor.on_stored([this](std::string const& artifact_id) { m_overviews.post_ingest(artifact_id); });
     m_embedder->downloads().on_installed([this] { embed_missing_documents(); });
     embed_missing_documents();
     m_retention.start([this](std::stop_token stop) { compliance::enforce_all_retention(*m_storage, stop); });

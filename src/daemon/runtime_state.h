@@ -6,6 +6,7 @@
 #include "base/time.h"
 #include "daemon/active_vault.h"
 #include "daemon/capture_mode.h"
+#include "daemon/document_overviews.h"
 #include "daemon/privacy_gate.h"
 #include "daemon/storage_health.h"
 #include "daemon/work_actions.h"
@@ -45,6 +46,7 @@ public:
     resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
     PrivacyGate& privacy_gate() { return m_privacy_gate; }
     ContentCaptureMode capture_mode() { return m_capture_mode.get(); } // for whoever captures
+    DocumentOverviews& overviews() { return m_overviews; }
     ActivityTracker& activity() { return *m_activity; }
     WorkActionRecorder& work_actions() { return m_work_actions; }
     DaemonWorker& worker() { return m_worker; } // for what takes longer than a tick
@@ -99,6 +101,7 @@ private:
     llm::LlmBridge m_llm;
     BackgroundJob m_embedding;
     BackgroundJob m_retention; // takes out what the vaults no longer keep
+    DocumentOverviews m_overviews {*this};
     std::unique_ptr<ActivityTracker> m_activity;
     DaemonWorker m_worker;
 };
