@@ -2,6 +2,12 @@
 
 #include "crypto/labels.h"
 #include "storage/databases/save_records.h"
+#include "vector/embedder.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <map>
+#include <set>
 
 namespace vembra::graph {
 
@@ -9,7 +15,8 @@ using records::KgEntity;
 using storage::ColumnCipher;
 using storage::Connection;
 
-Result<int64_t> upsert_kg_entity(Connection& db, ColumnCipher const& cipher, KgEntity entity)
+// Gives it the identifier under which it is stored.
+static Result<int64_t> merge_entity(Connection& db, ColumnCipher const& cipher, KgEntity& entity)
 {
     auto const stored = TRY(storage::load_first<KgEntity>(db, &cipher,
         "WHERE vault_id = ?1 AND canonical_name_hmac = ?2 AND entity_type = ?3", cipher.vault().text(),
@@ -21,9 +28,57 @@ Result<int64_t> upsert_kg_entity(Connection& db, ColumnCipher const& cipher, KgE
     return storage::upsert(db, cipher, entity);
 }
 
+Result<int64_t> upsert_kg_entity(Connection& db, ColumnCipher const& cipher, KgEntity entity)
+{
+    return merge_entity(db, cipher, entity);
+}
+
 Result<void> upsert_kg_entities(storage::Storage& storage, std::span<KgEntity const> entities)
 {
     return storage::save_records(storage, entities, upsert_kg_entity);
+}
+
+static void embed(std::vector<KgEntity>& entities, vector::Embedder& embedder)
+{
+    std::vector<std::string> texts;
+    for (KgEntity const& entity : entities)
+        texts.push_back(
+            fmt::format("{}: {} — {}", entity.entity_type, entity.canonical_name, entity.summary.value_or("")));
+    auto const embeddings = embedder.embed({texts.begin(), texts.end()});
+    for (size_t i = 0; embeddings && i < std::min(entities.size(), embeddings->size()); ++i) {
+        ByteView const values = vector::blob_of((*embeddings)[i].values);
+        entities[i].embedding_int8 = Bytes(values.begin(), values.end());
+    }
+}
+
+Result<size_t> write_graph(storage::Storage& storage, VaultId const& vault, std::vector<KgEntity> entities,
+    std::vector<records::KgRelation> relations, vector::Embedder* embedder)
+{
+    if (embedder)
+        embed(entities, *embedder);
+    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<size_t> {
+        std::map<std::string, std::string> stored_ids;
+        for (KgEntity& entity : entities) {
+            std::string const given = entity.entity_id;
+            TRY(merge_entity(db, cipher, entity));
+            stored_ids[given] = entity.entity_id;
+        }
+        auto const is_known = [&](std::string const& id) {
+            return db.one<bool>("SELECT EXISTS(SELECT 1 FROM kg_entities WHERE entity_id = ?1)", id);
+        };
+        std::set<std::string> written;
+        for (records::KgRelation& relation : relations) {
+            for (std::string* end : {&relation.source_id, &relation.target_id}) {
+                if (auto const stored = stored_ids.find(*end); stored != stored_ids.end())
+                    *end = stored->second;
+            }
+            if (relation.source_id == relation.target_id || !TRY(is_known(relation.source_id))
+                || !TRY(is_known(relation.target_id)) || !written.insert(relation.relation_id).second)
+                continue;
+            TRY(storage::upsert(db, cipher, relation));
+        }
+        return written.size();
+    });
 }
 
 } // namespace vembra::graph

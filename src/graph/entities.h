@@ -2,14 +2,19 @@
 
 #include "base/result.h"
 #include "records/graph.h"
+#include "records/vault_id.h"
 
 #include <span>
+#include <vector>
 
 namespace vembra::storage {
 class ColumnCipher;
 class Connection;
 class Storage;
 } // namespace vembra::storage
+namespace vembra::vector {
+class Embedder;
+}
 
 namespace vembra::graph {
 
@@ -17,5 +22,10 @@ namespace vembra::graph {
 Result<int64_t> upsert_kg_entity(storage::Connection&, storage::ColumnCipher const&, records::KgEntity);
 // Writes entities in their vaults, each vault's whole or not at all, in the order of the vaults' texts.
 Result<void> upsert_kg_entities(storage::Storage&, std::span<records::KgEntity const>);
+
+// A batch of things with what connects them, in one transaction. Relations whose ends aren't known are left out. Gives
+// the number of relations written.
+Result<size_t> write_graph(storage::Storage&, VaultId const&, std::vector<records::KgEntity>,
+    std::vector<records::KgRelation>, vector::Embedder* = nullptr);
 
 } // namespace vembra::graph

@@ -1,5 +1,6 @@
 #include "graph/entities.h"
 
+#include "graph/identifiers.h"
 #include "storage/databases/record_rows.h"
 #include "support/temporary_storage.h"
 
@@ -36,4 +37,28 @@ TEST(Entities, one_of_the_same_name_and_type_is_the_stored_one)
     EXPECT_EQ(moved[0].canonical_name, "Search");
     EXPECT_EQ(moved[0].summary, std::nullopt);
     EXPECT_GT(moved[0].updated_at_hlc, all[0].updated_at_hlc);
+}
+
+TEST(Entities, a_relation_needs_both_its_ends)
+{
+    test::TemporaryStorage storage;
+    VaultId const vault("personal");
+    auto const relation = [](std::string id, std::string from, std::string to) {
+        return records::KgRelation {
+            .relation_id = id, .vault_id = "personal", .source_id = from, .target_id = to, .relation_type = "USES"};
+    };
+    auto const written = graph::write_graph(*storage, vault,
+        {{"a", "personal", "Lens", "Concept", {}, {}, 1, 1}, {"b", "personal", "Lamp", "Concept", {}, {}, 1, 1}},
+        {relation("1", "a", "b"), relation("2", "a", "gone"), relation("3", "b", "b"), relation("1", "b", "a")});
+    ASSERT_TRUE(written);
+    EXPECT_EQ(*written, 1u);
+}
+
+TEST(GraphNames, are_the_same_on_every_device)
+{
+    EXPECT_EQ(graph::slugify("  My Module.rs "), "my-module-rs");
+    EXPECT_EQ(graph::slugify("C++ / Größe"), "c-größe");
+    VaultId const vault("personal");
+    EXPECT_EQ(graph::entity_id(vault, "Person", " Ada "), graph::entity_id(vault, "person", "Ada"));
+    EXPECT_NE(graph::entity_id(vault, "concept", "C++"), graph::entity_id(vault, "concept", "C"));
 }

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "crypto/hash.h"
 #include "llm/documents/executive_summary.h"
+#include "llm/documents/graph_harvest.h"
 #include "records/record.h"
 #include "rules/secrets.h"
 #include "storage/documents/documents.h"
@@ -151,6 +152,7 @@ Result<void> publish_overview(storage::Storage& storage, vector::Embedder* embed
         }}));
     if (embedder)
         embed(storage, *embedder, clock, artifact, chunk_id, text);
+    harvest_graph(storage, embedder, artifact, record, now_ms);
     return {};
 }
 
