@@ -1,8 +1,61 @@
 // A question beside another program. The round button beneath belongs to the window itself.
+import { signal } from "@preact/signals";
+import { call } from "./program";
+import type { ChatCitation } from "./program_types";
+
+const typed = signal("");
+const found = signal<{ sentence: string; citation: ChatCitation } | "nothing" | null>(null);
+
+async function answer(question: string) {
+  const [citations] = await call("hybrid_rag_search", { query: question, limit: 8 });
+  const key = await call("find_key_sentence", { question, citations });
+  const citation = citations.find(({ citationIndex }) => citationIndex === key?.citationIndex) ?? citations[0];
+  found.value = citation ? { sentence: key?.text ?? citation.snippet, citation } : "nothing";
+}
+
 export function Companion() {
   return (
     <main class="companion">
-      <input class="write" autofocus placeholder="Ask" aria-label="Ask" />
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (typed.value.trim()) answer(typed.value.trim());
+        }}
+      >
+        <input
+          class="write"
+          autofocus
+          placeholder="Ask"
+          aria-label="Ask"
+          value={typed.value}
+          onInput={(event) => {
+            typed.value = event.currentTarget.value;
+            found.value = null;
+          }}
+        />
+      </form>
+      {found.value === "nothing" && <p class="grey">Nothing is kept about that.</p>}
+      {found.value && found.value !== "nothing" && <Found {...found.value} />}
     </main>
+  );
+}
+
+function Found({ sentence, citation }: { sentence: string; citation: ChatCitation }) {
+  return (
+    <>
+      <p>{sentence}</p>
+      <div class="row">
+        <span class="grey">{citation.title}</span>
+        {/^(\/|https?:)/.test(citation.filePathOrUrl) && (
+          <button
+            type="button"
+            class="do"
+            onClick={() => call("open_target_path_or_url", { target: citation.filePathOrUrl })}
+          >
+            Open
+          </button>
+        )}
+      </div>
+    </>
   );
 }

@@ -1,12 +1,14 @@
 import { render } from "preact";
 import { Companion } from "./companion";
-import { Ask } from "./places/ask";
+import { FirstStart, isFirstStart } from "./first";
+import { Ask, Conversations } from "./places/ask";
 import { Memory } from "./places/memory";
 import { Projects } from "./places/projects";
 import { Settings } from "./places/settings";
 import { Shield } from "./places/shield";
 import { Today } from "./places/today";
 import { windowName } from "./program";
+import { Spotlight } from "./spotlight";
 import { type Place, place } from "./state";
 
 const PLACES: Record<Place, { name: string; View: () => preact.JSX.Element }> = {
@@ -19,6 +21,7 @@ const PLACES: Record<Place, { name: string; View: () => preact.JSX.Element }> = 
 };
 
 function Window() {
+  if (isFirstStart()) return <FirstStart />;
   const { View } = PLACES[place.value];
   return (
     <>
@@ -28,8 +31,10 @@ function Window() {
             {name}
           </a>
         ))}
+        {place.value === "ask" && <Conversations />}
       </nav>
       <View />
+      <Spotlight />
     </>
   );
 }

@@ -3,7 +3,6 @@
 #include "base/identifiers.h"
 #include "commands/registry.h"
 #include "commands/typed_record.h"
-#include "commands/user_keys.h"
 #include "daemon/chats.h"
 #include "daemon/decisions.h"
 #include "daemon/foreground.h"
@@ -156,7 +155,7 @@ Result<ChatMessage> send_chat_message(
         .question = message,
         .found = {},
         .is_small_talk = is_small_talk(daemon, message),
-        .cloud_key = user_key(storage, settings),
+        .cloud_key = llm::user_key(storage, settings),
     };
     if (!request.is_small_talk)
         request.found = find_passages(daemon, vault, rag::resolve_coreference(message, request.history));

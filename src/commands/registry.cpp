@@ -5,8 +5,10 @@
 #include "commands/chat_commands.h"
 #include "commands/compliance_commands.h"
 #include "commands/document_commands.h"
+#include "commands/knowledge_commands.h"
 #include "commands/model_commands.h"
 #include "commands/search_commands.h"
+#include "commands/session_commands.h"
 #include "commands/storage_commands.h"
 #include "commands/thread_commands.h"
 #include "commands/user_keys.h"
@@ -102,10 +104,12 @@ CommandRegistry const& registry()
         add_chat_commands(result);
         add_compliance_commands(result);
         add_document_commands(result);
+        add_knowledge_commands(result);
         add_model_commands(result);
         add_privacy_commands(result);
         add_search_commands(result);
         add_reranker_commands(result);
+        add_session_commands(result);
         add_storage_commands(result);
         add_thread_commands(result);
         add_user_key_commands(result);

@@ -6,6 +6,8 @@
 #include "daemon/runtime_state.h"
 #include "daemon/status.h"
 #include "llm/answer/citation_verifier.h"
+#include "llm/answer/focused_blocks.h"
+#include "llm/answer/replies.h"
 #include "rag/find_passages.h"
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
@@ -178,6 +180,41 @@ Result<std::vector<llm::AttributedSentence>> verify_grounded_answer(
     }
     return llm::verify_long_citations(answer, passages, context.daemon.rag_engine().embed_text());
 }
+struct KeySentence {
+    std::string text; // as it stands in the passage
+    uint64_t citation_index = 0;
+
+    static records::RecordTable const& record()
+    {
+        static records::RecordTable const table("KeySentence", "",
+            {records::field(&KeySentence::text, "text"),
+                records::field(&KeySentence::citation_index, "citation_index")});
+        return table;
+    }
+};
+
+// The sentence that answers a question, out of the passages that were found for it. Nothing when no single one does, or
+// when the given answer doesn't quote it: then it says something else, in words of its own.
+Result<std::optional<KeySentence>> find_key_sentence(Context const& context, std::string question,
+    std::optional<std::string> answer, std::vector<ChatCitation> citations)
+{
+    constexpr double LEAST_SHARE = 0.5;
+    if (answer && !text::contains(*answer, llm::replies::SYNTHESIS_HEADING))
+        return std::nullopt;
+    auto words = storage::documents::question_words(question);
+    TRY(context.daemon.storage().read(context.daemon.active_vault_id(),
+        [&](storage::Connection& db) { return storage::documents::weigh(db, words); }));
+    llm::Citations documents;
+    for (ChatCitation const& citation : citations)
+        documents.push_back(&citation);
+    std::string const sentence = llm::best_sentence(words, documents, LEAST_SHARE);
+    auto const source = std::ranges::find_if(
+        citations, [&](ChatCitation const& citation) { return text::contains(citation.snippet, sentence); });
+    if (sentence.empty() || source == citations.end() || (answer && !text::contains(*answer, sentence)))
+        return std::nullopt;
+    return KeySentence {sentence, source->citation_index};
+}
+
 } // namespace
 
 void add_search_commands(CommandRegistry& commands)
@@ -189,6 +226,7 @@ void add_search_commands(CommandRegistry& commands)
     commands.add("search_workstream", "Workstream search", {"query"}, search_workstream);
     commands.add("verify_grounded_answer", "Verify grounded answer", {"answerText", "retrievedChunkIds"},
         verify_grounded_answer);
+    commands.add("find_key_sentence", "Key sentence", {"question", "answer", "citations"}, find_key_sentence);
 }
 
 } // namespace vembra::commands

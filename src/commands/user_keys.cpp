@@ -19,22 +19,17 @@ namespace {
 struct Provider {
     std::string_view id;
     std::string_view second_spelling;
-    std::optional<llm::LlmProvider> model_provider;
     bool llm::LlmSettings::*has_key; // tells the user interface
 };
 constexpr Provider PROVIDERS[] = {
-    {"openai", "open_ai", llm::LlmProvider::OpenAi, &llm::LlmSettings::has_openai_key},
-    {"anthropic", "claude", llm::LlmProvider::Claude, &llm::LlmSettings::has_claude_key},
-    {"gemini", "gemini", llm::LlmProvider::Gemini, &llm::LlmSettings::has_gemini_key},
-    {"groq", "groq", {}, nullptr},
-    {"openrouter", "open_router", {}, nullptr},
-    {"custom", "custom", {}, nullptr},
+    {"openai", "open_ai", &llm::LlmSettings::has_openai_key},
+    {"anthropic", "claude", &llm::LlmSettings::has_claude_key},
+    {"gemini", "gemini", &llm::LlmSettings::has_gemini_key},
+    {"groq", "groq", nullptr},
+    {"openrouter", "open_router", nullptr},
+    {"custom", "custom", nullptr},
 };
 
-std::string secret_setting(std::string_view provider)
-{
-    return fmt::format("byok_secret_v1:{}", provider);
-}
 std::string about_setting(std::string_view provider)
 {
     return fmt::format("byok_meta_v1:{}", provider);
@@ -131,7 +126,7 @@ Result<Statuses> list_byok_provider_statuses(storage::Storage& storage)
 {
     Statuses statuses;
     for (Provider const& provider : PROVIDERS) {
-        auto const secret = storage::get_setting(storage, secret_setting(provider.id));
+        auto const secret = storage::get_setting(storage, llm::user_key_setting(provider.id));
         if (!secret)
             return fail(
                 secret.error().prefixed(fmt::format("Failed to inspect BYOK secret status for '{}': ", provider.id)));
@@ -177,7 +172,7 @@ Result<void> store_key(
     if (key.empty())
         return fail(ErrorCode::Invalid, fmt::format("API key for provider '{}' cannot be empty", provider.id));
     StoredByokMetadata const about {if_any(input.label), masked_ending(key), if_any(input.base_url), now_ms};
-    if (auto const stored = storage::set_protected_setting(storage, secret_setting(provider.id), bytes_of(key));
+    if (auto const stored = storage::set_protected_setting(storage, llm::user_key_setting(provider.id), bytes_of(key));
         !stored)
         return fail(stored.error().prefixed(fmt::format("Failed to store encrypted BYOK key for '{}': ", provider.id)));
     if (auto const stored = storage::set_setting(storage, about_setting(provider.id), records::serialize(about));
@@ -206,7 +201,7 @@ Result<Statuses> delete_byok_credential(Context const& context, std::string name
     storage::Storage& storage = context.daemon.storage();
     std::string_view const provider = TRY(normalize_byok_provider(name))->id;
     for (auto const& [setting, what] :
-        {std::pair(secret_setting(provider), "secret"), std::pair(about_setting(provider), "metadata")}) {
+        {std::pair(llm::user_key_setting(provider), "secret"), std::pair(about_setting(provider), "metadata")}) {
         if (auto const deleted = storage::set_setting(storage, setting, ""); !deleted)
             return fail(deleted.error().prefixed(fmt::format("Failed to delete BYOK {} for '{}': ", what, provider)));
     }
@@ -219,15 +214,6 @@ Result<Statuses> get_byok_provider_status(Context const& context)
     return list_byok_provider_statuses(context.daemon.storage());
 }
 } // namespace
-
-SecretBytes user_key(storage::Storage& storage, llm::LlmSettings const& settings)
-{
-    auto const* const provider = std::ranges::find(PROVIDERS, settings.active_provider, &Provider::model_provider);
-    if (settings.active_tier != records::ModelTier::ByokCloud || provider == std::end(PROVIDERS))
-        return {};
-    auto key = storage::get_protected_setting(storage, secret_setting(provider->id));
-    return key && *key ? std::move(**key) : SecretBytes();
-}
 
 void add_user_key_commands(CommandRegistry& commands)
 {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/background_job.h"
+#include "records/intelligence.h"
 
 #include <deque>
 #include <mutex>
@@ -12,7 +13,8 @@ namespace vembra::daemon {
 
 class DaemonRuntimeState;
 
-// Writes down what stored documents are about, one after the other, behind everybody's back.
+// Writes down what stored documents are about, one after the other, behind everybody's back. Each gets a record at
+// once, and a better one when a language model has read it.
 class DocumentOverviews {
 public:
     explicit DocumentOverviews(DaemonRuntimeState& daemon)
@@ -23,14 +25,23 @@ public:
     void post_ingest(std::string artifact_id); // a document was stored, or stored anew
     void wait() { m_work.wait(); }
 
+    // Now, with the model that is chosen.
+    Result<records::NeuralDocumentIntelligence> analyze(std::string const& artifact_id, std::stop_token const&);
+
 private:
+    struct Task {
+        std::string artifact_id;
+        bool is_for_model = false;
+    };
     void work(std::stop_token const&);
-    std::optional<std::string> next();
+    std::optional<Task> next();
+    Result<void> write_first_overview(std::string const& artifact_id);
 
     DaemonRuntimeState& m_daemon;
     std::mutex m_mutex;
     std::deque<std::string> m_waiting;
     std::set<std::string> m_known_waiting;
+    std::deque<std::string> m_for_model; // when no document waits for its first record
     bool m_is_working = false;
     BackgroundJob m_work;
 };

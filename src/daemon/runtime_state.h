@@ -8,6 +8,7 @@
 #include "daemon/capture_mode.h"
 #include "daemon/document_overviews.h"
 #include "daemon/privacy_gate.h"
+#include "daemon/project_intelligence.h"
 #include "daemon/storage_health.h"
 #include "daemon/work_actions.h"
 #include "daemon/worker.h"
@@ -46,6 +47,7 @@ public:
     resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
     PrivacyGate& privacy_gate() { return m_privacy_gate; }
     ContentCaptureMode capture_mode() { return m_capture_mode.get(); } // for whoever captures
+    ProjectIntelligence& projects() { return m_projects; }
     DocumentOverviews& overviews() { return m_overviews; }
     ActivityTracker& activity() { return *m_activity; }
     WorkActionRecorder& work_actions() { return m_work_actions; }
@@ -101,6 +103,7 @@ private:
     llm::LlmBridge m_llm;
     BackgroundJob m_embedding;
     BackgroundJob m_retention; // takes out what the vaults no longer keep
+    ProjectIntelligence m_projects {*this};
     DocumentOverviews m_overviews {*this};
     std::unique_ptr<ActivityTracker> m_activity;
     DaemonWorker m_worker;

@@ -81,4 +81,16 @@ Result<size_t> write_graph(storage::Storage& storage, VaultId const& vault, std:
     });
 }
 
+Result<void> close_superseded_relations(storage::Storage& storage, records::KgRelation const& current)
+{
+    VaultId const vault(current.vault_id);
+    return storage.write(vault, [&](Connection& db) -> Result<void> {
+        TRY(db.run("UPDATE kg_relations SET valid_to = ?1, hlc_timestamp = ?2 WHERE vault_id = ?3 AND valid_to IS NULL "
+                   "AND relation_id <> ?4 AND (source_id, relation_type) = "
+                   "(SELECT source_id, relation_type FROM kg_relations WHERE relation_id = ?4)",
+            current.valid_from, TRY(db.stamp()), vault.text(), current.relation_id));
+        return {};
+    });
+}
+
 } // namespace vembra::graph

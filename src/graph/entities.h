@@ -28,4 +28,7 @@ Result<void> upsert_kg_entities(storage::Storage&, std::span<records::KgEntity c
 Result<size_t> write_graph(storage::Storage&, VaultId const&, std::vector<records::KgEntity>,
     std::vector<records::KgRelation>, vector::Embedder* = nullptr);
 
+// Ends every other relation of this kind that a thing has: a project is worked on in one branch at a time.
+Result<void> close_superseded_relations(storage::Storage&, records::KgRelation const& current);
+
 } // namespace vembra::graph

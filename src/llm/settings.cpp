@@ -7,6 +7,7 @@
 #include "records/record.h"
 #include "storage/program/settings.h"
 #include "storage/storage.h"
+#include "storage/vaults/protected_settings.h"
 
 #include <filesystem>
 #include <fstream>
@@ -181,6 +182,23 @@ Result<LlmSettings> settings_with_activated_model(DiscoveredSystemModel const& m
     else if (model.provider == LlmProvider::LmStudio)
         settings.local_endpoint = model.endpoint.empty() ? std::string(LM_STUDIO_ENDPOINT) + "/v1" : model.endpoint;
     return settings;
+}
+
+std::string user_key_setting(std::string_view service)
+{
+    return "byok_secret_v1:" + std::string(service);
+}
+
+SecretBytes user_key(storage::Storage& storage, LlmSettings const& settings)
+{
+    std::string_view const service = settings.active_provider == LlmProvider::OpenAi ? "openai"
+        : settings.active_provider == LlmProvider::Claude                            ? "anthropic"
+        : settings.active_provider == LlmProvider::Gemini                            ? "gemini"
+                                                                                     : "";
+    if (settings.active_tier != records::ModelTier::ByokCloud || service.empty())
+        return {};
+    auto key = storage::get_protected_setting(storage, user_key_setting(service));
+    return key && *key ? std::move(**key) : SecretBytes();
 }
 
 } // namespace vembra::llm

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/result.h"
+#include "base/secret_bytes.h"
 #include "records/chat.h"
 
 #include <cstdint>
@@ -52,6 +53,11 @@ Result<void> save_llm_settings(storage::Storage&, LlmSettings);
 // The settings with a model that was found on this machine. A model file from elsewhere is first brought into the
 // models folder.
 Result<LlmSettings> settings_with_activated_model(DiscoveredSystemModel const&, LlmSettings);
+
+// The setting in which the user's own key of a cloud service is kept, sealed: "openai", "anthropic", "gemini".
+std::string user_key_setting(std::string_view service);
+// The key for the cloud service that the settings choose; empty when there is none.
+SecretBytes user_key(storage::Storage&, LlmSettings const&);
 
 bool is_auto_endpoint(std::string_view endpoint); // stands for the program's own server
 bool names_model_file(std::string_view model);

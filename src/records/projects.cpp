@@ -44,7 +44,7 @@ RecordTable const& ProjectIntelligenceRecord::record()
             field(&P::raw_metadata_json, "raw_metadata_json").encrypted(),
             field(&P::updated_at_ms, "updated_at_ms"),
             field(&P::hlc_timestamp, "hlc_timestamp").as_stamp(),
-            field(&P::architecture_summary, "architecture_summary"),
+            field(&P::architecture_summary, "architecture_summary").encrypted(),
             field(&P::technologies_json, "technologies_json"),
             field(&P::key_modules_json, "key_modules_json"),
         });

@@ -128,7 +128,7 @@ class Page:
         desktop.environment["WEBKIT_INSPECTOR_SERVER"] = f"127.0.0.1:{port}"
         self.program = desktop.start([desktop.bin / "vembra", "--automation", *arguments])
         del desktop.environment["WEBKIT_INSPECTOR_SERVER"]
-        until(lambda: socket.create_connection(("127.0.0.1", port)).close(), OSError)
+        until(lambda: socket.create_connection(("127.0.0.1", port)).close(), OSError, patience=30)
         until(lambda: self.connect(desktop, port), OSError, patience=30)
 
     def connect(self, desktop, inspected):

@@ -6,6 +6,8 @@ from desktop import Desktop, Tray, missing, wait_until
 
 SAMPLES = pathlib.Path(__file__).resolve().parents[1] / "support/samples"
 WINDOW = "Vembra — Personal"
+ENTER = "\ue007"
+DELETE = "\ue017"
 
 if missing():
     print(f"Not tried, because these programs aren't installed: {', '.join(missing())}")
@@ -23,6 +25,17 @@ with Desktop(sys.argv[1]) as desktop:
     tray = Tray(desktop)
     page = desktop.open_window()
     tray.wait_for_icon()
+    page.click("label + label input")
+    page.click("Begin")
+
+    # A question, its answer, and the sentence in its source.
+    page.write("Ask", "When does the roof repair start?" + ENTER)
+    page.waits_for("The roof repair starts on 7 April and takes three weeks.")
+    page.click("ol button")
+    page.find("aside mark")
+    assert page.run("return document.querySelector('aside mark').textContent").startswith("The roof repair starts")
+    page.write("nav section button + button", DELETE)
+    wait_until(lambda: "roof repair" not in page.text())
 
     page.click("Memory")
     page.write("Filter", "harbour")

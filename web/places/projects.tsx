@@ -1,9 +1,194 @@
+// Where each project stands.
+import { computed, signal } from "@preact/signals";
+import { shortDay } from "../parts/dates";
+import { duration } from "../parts/durations";
+import { call, listen } from "../program";
+import type { DecisionOrNote, NeuralWorkspaceIntelligence, OpenLoopItem, ProjectRecord } from "../program_types";
+
+const projects = signal<ProjectRecord[] | null>(null);
+const opened = signal<{ project: ProjectRecord; decisions: DecisionOrNote[]; openEnds: OpenLoopItem[] } | null>(null);
+const isDescribing = signal(false);
+const problem = signal("");
+
+async function load() {
+  projects.value = await call("get_tracked_projects");
+}
+load();
+listen("project-intelligence-updated", load);
+
+/** What was worked out about a project; nothing before its first description. */
+function described(project: ProjectRecord): NeuralWorkspaceIntelligence | null {
+  return project.neuralMetadataJson ? JSON.parse(project.neuralMetadataJson) : null;
+}
+
+const isOf = (project: ProjectRecord) => (item: { projectName: string | null }) =>
+  item.projectName?.trim().toLowerCase() === project.name.toLowerCase();
+
+async function open(project: ProjectRecord) {
+  const [decisions, openEnds] = await Promise.all([
+    call("list_decisions", { projectName: project.name, limit: 20 }),
+    call("list_open_loops", { limit: 200 }),
+  ]);
+  const ends = openEnds.filter(isOf(project));
+  const isOpenEnd = new Set(ends.map(({ id }) => id));
+  opened.value = { project, decisions: decisions.filter(({ id }) => !isOpenEnd.has(id)), openEnds: ends };
+  problem.value = "";
+}
+
+async function describe(project: ProjectRecord) {
+  isDescribing.value = true;
+  try {
+    await call("analyze_workspace_intelligence", { projectName: project.name });
+    await load();
+    const now = projects.value?.find(({ id }) => id === project.id);
+    if (now && opened.value?.project.id === now.id) await open(now);
+  } catch (error) {
+    problem.value = (error as Error).message;
+  } finally {
+    isDescribing.value = false;
+  }
+}
+
+const worked = computed(() => (projects.value ?? []).filter(({ sessionCount }) => sessionCount > 0));
+const others = computed(() => (projects.value ?? []).filter(({ sessionCount }) => sessionCount === 0));
+
 export function Projects() {
+  if (!projects.value) return <main />;
+  if (projects.value.length === 0)
+    return (
+      <main>
+        <div class="row">
+          <h1>No project is known yet.</h1>
+        </div>
+        <p class="grey">A folder or repository that you work in becomes one by itself.</p>
+      </main>
+    );
+  const count = projects.value.length;
   return (
-    <main>
+    <>
+      <main>
+        <div class="row">
+          <h1>{count === 1 ? "One project" : `${count.toLocaleString()} projects`}</h1>
+        </div>
+        <section>
+          <ul class="groups">
+            {worked.value.map((project) => (
+              <ProjectRow key={project.id} {...project} />
+            ))}
+          </ul>
+        </section>
+        {others.value.length > 0 && (
+          <section>
+            <h2 class="row grey">Known from documents</h2>
+            <ul>
+              {others.value.map((project) => (
+                <ProjectRow key={project.id} {...project} />
+              ))}
+            </ul>
+          </section>
+        )}
+      </main>
+      {opened.value && <OpenedProject {...opened.value} />}
+    </>
+  );
+}
+
+function ProjectRow(project: ProjectRecord) {
+  const isOpened = opened.value?.project.id === project.id;
+  const name = <b>{project.name}</b>;
+  const about = described(project);
+  // Only a model knows what a project is for; else its files tell.
+  const focus = about?.primaryObjective ? about.activeFocusState : about?.componentsOrArtifacts.slice(0, 3).join(", ");
+  return (
+    <li>
+      <button type="button" class="row" aria-current={isOpened || undefined} onClick={() => open(project)}>
+        {project.totalDurationSeconds > 0 && <span class="note">{duration(project.totalDurationSeconds)}</span>}
+        <span>
+          {isOpened ? <mark>{name}</mark> : name}
+          {focus && (
+            <>
+              <br />
+              {focus}
+            </>
+          )}
+        </span>
+      </button>
+    </li>
+  );
+}
+
+function OpenedProject({ project, decisions, openEnds }: NonNullable<typeof opened.value>) {
+  const about = described(project);
+  return (
+    <aside aria-label={project.name}>
       <div class="row">
-        <h1>No project is known yet.</h1>
+        <h2>
+          <b>{project.name}</b>
+        </h2>
+        {project.rootPath && (
+          <button
+            type="button"
+            class="do"
+            onClick={() => call("open_target_path_or_url", { target: project.rootPath as string })}
+          >
+            Open
+          </button>
+        )}
+        <button type="button" class="do" disabled={isDescribing.value} onClick={() => describe(project)}>
+          {isDescribing.value ? "Describing …" : about ? "Describe again" : "Describe"}
+        </button>
       </div>
-    </main>
+      {problem.value && <p role="alert">{problem.value}</p>}
+      {about?.primaryObjective && <p>{about.executiveSummary}</p>}
+      {openEnds.length > 0 ? (
+        <Dated name="Next" items={openEnds.map(({ id, title, createdAtMs }) => ({ id, title, at: createdAtMs }))} />
+      ) : (
+        about && <Listed name="Next" items={about.nextStepsAndTodos} />
+      )}
+      <Dated name="Decided" items={decisions.map(({ id, title, createdAt }) => ({ id, title, at: createdAt }))} />
+      {about && <Listed name="Files" items={about.componentsOrArtifacts} />}
+      {about && <Listed name="Made with" items={[about.techStackAndTools.join(", ")]} />}
+      {(project.lastBranch || project.gitRemote) && (
+        <Listed
+          name="Repository"
+          items={[project.lastBranch && `On the branch ${project.lastBranch}`, project.gitRemote].filter(
+            (line) => line !== null && line !== "",
+          )}
+        />
+      )}
+    </aside>
+  );
+}
+
+function Dated({ name, items }: { name: string; items: { id: string; title: string; at: number }[] }) {
+  if (items.length === 0) return null;
+  return (
+    <section>
+      <h2 class="row grey">{name}</h2>
+      <ul>
+        {items.map(({ id, title, at }) => (
+          <li key={id} class="row">
+            <span class="note">{shortDay(at)}</span>
+            {title}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function Listed({ name, items }: { name: string; items: (string | null)[] }) {
+  if (items.length === 0) return null;
+  return (
+    <section>
+      <h2 class="row grey">{name}</h2>
+      <ul>
+        {items.map((item) => (
+          <li key={item} class="row">
+            {item}
+          </li>
+        ))}
+      </ul>
+    </section>
   );
 }

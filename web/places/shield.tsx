@@ -74,25 +74,33 @@ export function Shield() {
 
       <section>
         <h2 class="row grey">Keeps</h2>
-        {MODES.map((one) => (
-          <label key={one.mode} class="row">
-            <input
-              class="note"
-              type="radio"
-              name="mode"
-              checked={one.mode === mode.value}
-              onChange={() => call("set_content_capture_mode", { mode: one.mode })}
-            />
-            <span>
-              {one.name}
-              <small>{one.meaning}</small>
-            </span>
-          </label>
-        ))}
+        <CaptureModes />
       </section>
 
       {privacy.value && <LeftOut {...privacy.value} />}
     </main>
+  );
+}
+
+export function CaptureModes() {
+  return (
+    <>
+      {MODES.map((one) => (
+        <label key={one.mode} class="row">
+          <input
+            class="note"
+            type="radio"
+            name="mode"
+            checked={one.mode === mode.value}
+            onChange={() => call("set_content_capture_mode", { mode: one.mode })}
+          />
+          <span>
+            {one.name}
+            <small>{one.meaning}</small>
+          </span>
+        </label>
+      ))}
+    </>
   );
 }
 

@@ -17,6 +17,7 @@ const reportName = signal<ReportName>("Hand-off");
 const report = signal<StandupReport | null>(null);
 const openEnds = signal<OpenLoopItem[]>([]);
 const copied = signal(false);
+const outcome = signal(""); // of going on with earlier work
 
 async function load() {
   sessions.value = await call("get_today_sessions");
@@ -38,7 +39,13 @@ async function copyReport() {
   }, 2000);
 }
 
+/** The files and the folder of that time are opened again, in the editor where they were. */
+async function goOn({ id }: ActivitySession) {
+  outcome.value = (await call("restore_session_context", { sessionId: id })).message;
+}
+
 async function open(document: DayDocument) {
+  outcome.value = "";
   const lists = await Promise.all(
     document.sessions.map(({ id }) => call("get_recent_work_actions", { sessionId: id, limit: 20 })),
   );
@@ -168,6 +175,9 @@ function OpenedDocument({ document, actions }: { document: DayDocument; actions:
         <h2>
           <b>{document.title}</b>
         </h2>
+        <button type="button" class="do" onClick={() => goOn(last)}>
+          Go on
+        </button>
         <button
           type="button"
           class="do"
@@ -178,6 +188,7 @@ function OpenedDocument({ document, actions }: { document: DayDocument; actions:
           Close
         </button>
       </div>
+      {outcome.value && <p role="status">{outcome.value}</p>}
       <p class="grey">
         {timeOfDay(first.startTime)} to {timeOfDay(last.endTime)} in {first.appName}
         {document.project && `, for ${document.project}`}

@@ -1,6 +1,7 @@
 #include "app/commands/window_commands.h"
 
 #include "app/commands/navigation.h"
+#include "app/commands/restore_session.h"
 #include "app/commands/window_events.h"
 #include "app/shell/desktop_open.h"
 #include "app/shell/main_thread.h"
@@ -8,6 +9,8 @@
 #include "app/start/autostart.h"
 #include "commands/open_target.h"
 #include "commands/registry.h"
+#include "daemon/runtime_state.h"
+#include "storage/program/settings.h"
 
 #include <filesystem>
 
@@ -73,6 +76,17 @@ Result<std::vector<std::string>> open_file_dialog(Context const& context, std::s
     return ask_main([&] { return context.shell->choose_files(title); });
 }
 
+// Whether the window shall explain itself, which it does once.
+Result<bool> take_first_start(Context const& context)
+{
+    constexpr std::string_view SETTING = "first_start_shown";
+    storage::Storage& storage = context.daemon.storage();
+    bool const is_first = !TRY(storage::get_setting(storage, SETTING));
+    if (is_first)
+        TRY(storage::set_setting(storage, SETTING, "true"));
+    return is_first;
+}
+
 Result<AutostartStatus> get_autostart_status(Context const&)
 {
     return autostart_status();
@@ -103,6 +117,8 @@ commands::CommandRegistry const& page_commands()
         result.add("expand_widget_to_dashboard", "Companion", {"threadId"}, expand_widget_to_dashboard);
         result.add("plugin:dialog|open", "Choose files", {"title"}, open_file_dialog);
         result.add("open_target_path_or_url", "Open", {"target"}, open_target_path_or_url);
+        result.add("restore_session_context", "Context restore", {"sessionId"}, restore_session_context);
+        result.add("take_first_start", "First start", {}, take_first_start);
         result.add("get_autostart_status", "Autostart status", {}, get_autostart_status);
         result.add("set_autostart_enabled", "Set autostart", {"enabled"}, set_autostart_enabled);
         result.add("take_pending_deep_links", "Links", {}, take_pending_deep_links);

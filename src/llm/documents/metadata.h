@@ -1,7 +1,7 @@
 #pragma once
 
-#include "records/document_intelligence.h"
 #include "records/documents.h"
+#include "records/intelligence.h"
 
 #include <optional>
 #include <string>

@@ -1,15 +1,12 @@
 #include "llm/documents/overview.h"
 
-#include "base/log.h"
 #include "base/text.h"
-#include "crypto/hash.h"
 #include "llm/documents/executive_summary.h"
 #include "llm/documents/graph_harvest.h"
+#include "llm/documents/written_passage.h"
 #include "records/record.h"
 #include "rules/secrets.h"
 #include "storage/documents/documents.h"
-#include "storage/documents/embeddings.h"
-#include "vector/embedder.h"
 
 #include <fmt/format.h>
 #include <nlohmann/json.hpp>
@@ -20,7 +17,6 @@ using records::DocumentArtifact;
 using records::NeuralDocumentIntelligence;
 using storage::Connection;
 
-static constexpr std::string_view TARGET = "vembra_neural";
 static constexpr std::string_view HEADING = "Neural Intelligence Overview"; // by which readers know the passage
 
 std::string overview_chunk_id(std::string_view artifact_id)
@@ -76,31 +72,6 @@ static Result<void> write_title(
     return {};
 }
 
-static void embed(storage::Storage& storage, vector::Embedder& embedder, Clock const& clock,
-    DocumentArtifact const& artifact, std::string const& chunk_id, std::string const& text)
-{
-    auto const embedding = embedder.embed_one(text);
-    if (!embedding)
-        return; // no model yet: the document is embedded whole when there is one
-    std::string const model = embedder.model_name();
-    storage::Int8EmbeddingRow const row {
-        .target_id = chunk_id,
-        .target_kind = records::EmbeddingTargetKind::DocumentChunk,
-        .vault = VaultId(artifact.vault_id),
-        .model_name = model,
-        .embedding = *embedding,
-        .summary_text = text,
-        .project_name = artifact.project_name,
-        .git_branch = HEADING,
-        .app_name = artifact.title,
-        .app_category = records::AppCategory::Research,
-        .start_time = clock.now_ms(),
-    };
-    if (auto const stored = storage::upsert_int8_embeddings(storage, {&row, 1}, clock); !stored)
-        log::warn(TARGET, "Failed to upsert int8 embedding for artifact '{}': {}", artifact.artifact_id,
-            stored.error().message);
-}
-
 Result<void> publish_overview(storage::Storage& storage, vector::Embedder* embedder, Clock const& clock,
     std::string_view artifact_id, NeuralDocumentIntelligence record)
 {
@@ -121,38 +92,19 @@ Result<void> publish_overview(storage::Storage& storage, vector::Embedder* embed
         [&](Connection& db) { return write_title(db, artifact_id, record.document_title, metadata); }));
     artifact.title = record.document_title;
 
-    std::string const text = overview_markdown(record);
-    std::string const chunk_id = overview_chunk_id(artifact_id);
-    int64_t const now_ms = clock.now_ms();
     std::string const source =
         artifact.file_path_or_url.empty() ? "" : fmt::format(" | Source: {}", artifact.file_path_or_url);
-    TRY(storage::save_legacy_document_chunks(storage,
-        {{
-            .chunk_id = chunk_id,
-            .artifact_id = artifact.artifact_id,
-            .vault_id = artifact.vault_id,
-            .locator_label = std::string(HEADING),
-            .text_content = text,
-            .text_blake3 = crypto::blake3_hex(bytes_of(text)),
-            .created_at_ms = now_ms,
-        }}));
-    TRY(storage::save_document_chunks_v2(storage,
-        {{
-            .chunk_id = chunk_id,
-            .artifact_id = artifact.artifact_id,
-            .vault_id = artifact.vault_id,
-            .raw_text = text,
-            .contextual_text =
-                fmt::format("[Document: {} | Section: {}{}]\n{}", record.document_title, HEADING, source, text),
-            .section_heading = std::string(HEADING),
-            .byte_end = text.size(),
-            .created_at_ms = now_ms,
-            .app_name = artifact.app_name,
-            .source_path = artifact.source_path,
-        }}));
-    if (embedder)
-        embed(storage, *embedder, clock, artifact, chunk_id, text);
-    harvest_graph(storage, embedder, artifact, record, now_ms);
+    TRY(store_written_passage(storage, embedder, clock,
+        {
+            .document = artifact,
+            .chunk_id = overview_chunk_id(artifact_id),
+            .heading = HEADING,
+            .context = fmt::format("[Document: {} | Section: {}{}]", record.document_title, HEADING, source),
+            .text = overview_markdown(record),
+            .label = HEADING,
+            .category = records::AppCategory::Research,
+        }));
+    harvest_graph(storage, embedder, artifact, record, clock.now_ms());
     return {};
 }
 

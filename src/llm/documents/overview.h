@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/time.h"
-#include "records/document_intelligence.h"
+#include "records/intelligence.h"
 #include "records/vault_id.h"
 
 #include <string>

@@ -35,6 +35,8 @@ Json gemini_body(ModelRequest const& request)
         contents.push_back({{"role", turn.role == "user" ? "user" : "model"}, {"parts", parts(turn.content)}});
     Json body = {
         {"contents", std::move(contents)}, {"generationConfig", {{"temperature", number(request.temperature)}}}};
+    if (request.wants_json)
+        body["generationConfig"]["responseMimeType"] = "application/json";
     if (!text::trim(request.system_prompt).empty())
         body["systemInstruction"] = {{"parts", parts(request.system_prompt)}};
     return body;

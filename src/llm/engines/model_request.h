@@ -30,6 +30,7 @@ struct ModelRequest {
     std::vector<ChatTurn> turns;
     float temperature = 0.2f;
     std::optional<LocalGenerationGuards> guards = {};
+    bool wants_json = false; // one object, where the server can hold its model to that
 };
 
 // Takes the text of an answer as it comes. Its error ends the answer: whoever reads it is gone.

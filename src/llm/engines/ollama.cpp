@@ -20,8 +20,11 @@ static Json chat_body(ModelRequest const& request)
         if (!guards.stop.empty())
             options["stop"] = guards.stop;
     }
-    return {{"model", request.model}, {"messages", messages_with_system(request.system_prompt, request.turns)},
+    Json body = {{"model", request.model}, {"messages", messages_with_system(request.system_prompt, request.turns)},
         {"stream", true}, {"keep_alive", "15m"}, {"options", std::move(options)}};
+    if (request.wants_json)
+        body["format"] = "json";
+    return body;
 }
 
 Result<void> stream_ollama_chat(

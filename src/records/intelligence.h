@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -31,7 +32,27 @@ struct NeuralDocumentIntelligence {
     bool operator==(NeuralDocumentIntelligence const&) const = default;
 };
 
+// What one project is about, and how far it is.
+struct NeuralWorkspaceIntelligence {
+    std::string project_name;
+    std::string domain; // "Software Engineering"
+    std::string primary_objective;
+    std::string executive_summary;
+    std::string active_focus_state;
+    std::vector<std::string> tech_stack_and_tools;
+    std::vector<std::string> components_or_artifacts;
+    std::vector<std::string> methodologies;
+    std::vector<std::string> recent_achievements;
+    std::vector<std::string> next_steps_and_todos;
+    std::vector<std::string> suggested_questions;
+    int64_t updated_at_ms = 0;
+
+    static RecordTable const& record();
+    bool operator==(NeuralWorkspaceIntelligence const&) const = default;
+};
+
 // Also what a model writes, whose keys have underscores.
 Result<NeuralDocumentIntelligence> read_document_intelligence(std::string_view json);
+Result<NeuralWorkspaceIntelligence> read_workspace_intelligence(std::string_view json);
 
 } // namespace vembra::records

@@ -1,4 +1,4 @@
-#include "records/document_intelligence.h"
+#include "records/intelligence.h"
 
 #include "base/text.h"
 #include "records/record.h"
@@ -29,6 +29,27 @@ RecordTable const& NeuralDocumentIntelligence::record()
     return table;
 }
 
+RecordTable const& NeuralWorkspaceIntelligence::record()
+{
+    using I = NeuralWorkspaceIntelligence;
+    static RecordTable const table("NeuralWorkspaceIntelligence", "",
+        {
+            field(&I::project_name, "project_name"),
+            field(&I::domain, "domain"),
+            field(&I::primary_objective, "primary_objective"),
+            field(&I::executive_summary, "executive_summary"),
+            field(&I::active_focus_state, "active_focus_state"),
+            field(&I::tech_stack_and_tools, "tech_stack_and_tools").or_default(),
+            field(&I::components_or_artifacts, "components_or_artifacts").or_default(),
+            field(&I::methodologies, "methodologies").or_default(),
+            field(&I::recent_achievements, "recent_achievements").or_default(),
+            field(&I::next_steps_and_todos, "next_steps_and_todos").or_default(),
+            field(&I::suggested_questions, "suggested_questions").or_default(),
+            field(&I::updated_at_ms, "updated_at_ms").or_default(),
+        });
+    return table;
+}
+
 // "document_title" is "documentTitle".
 static std::string in_camel_case(std::string_view key)
 {
@@ -42,11 +63,11 @@ static std::string in_camel_case(std::string_view key)
     return result;
 }
 
-Result<NeuralDocumentIntelligence> read_document_intelligence(std::string_view json)
+template <typename Record> static Result<Record> read_in_any_spelling(std::string_view json)
 {
     json::Reader reader(json);
     if (reader.peek() != json::Reader::Kind::Object)
-        return deserialize<NeuralDocumentIntelligence>(json);
+        return deserialize<Record>(json);
     std::string plain;
     json::Writer writer(plain);
     writer.begin_object();
@@ -57,7 +78,17 @@ Result<NeuralDocumentIntelligence> read_document_intelligence(std::string_view j
     }));
     TRY(reader.finish());
     writer.end_object();
-    return deserialize<NeuralDocumentIntelligence>(plain);
+    return deserialize<Record>(plain);
+}
+
+Result<NeuralDocumentIntelligence> read_document_intelligence(std::string_view json)
+{
+    return read_in_any_spelling<NeuralDocumentIntelligence>(json);
+}
+
+Result<NeuralWorkspaceIntelligence> read_workspace_intelligence(std::string_view json)
+{
+    return read_in_any_spelling<NeuralWorkspaceIntelligence>(json);
 }
 
 } // namespace vembra::records

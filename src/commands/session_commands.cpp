@@ -1,0 +1,276 @@
+#include "commands/session_commands.h"
+
+#include "base/text.h"
+#include "commands/registry.h"
+#include "daemon/reports/open_loops.h"
+#include "daemon/runtime_state.h"
+#include "daemon/work_span.h"
+#include "platform/environment.h"
+#include "storage/activity/projects.h"
+#include "storage/activity/timeline.h"
+#include "storage/documents/documents.h"
+#include "storage/program/settings.h"
+#include "storage/vaults/protected_settings.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <set>
+
+namespace vembra::commands {
+
+using records::field;
+using records::RecordTable;
+
+struct SessionFileChip {
+    std::string file_name;
+    std::optional<std::string> file_path;
+    std::optional<std::string> role;
+    uint32_t lines_added = 0;
+    uint32_t lines_removed = 0;
+
+    static RecordTable const& record()
+    {
+        using C = SessionFileChip;
+        static RecordTable const table("SessionFileChip", "",
+            {field(&C::file_name, "file_name"), field(&C::file_path, "file_path"), field(&C::role, "role"),
+                field(&C::lines_added, "lines_added"), field(&C::lines_removed, "lines_removed")});
+        return table;
+    }
+};
+
+// All that is known about one stretch of work.
+struct SessionCardDetails {
+    std::string session_id;
+    int64_t start_time = 0;
+    int64_t end_time = 0;
+    std::string device_name;
+    std::string title;
+    std::string description;
+    std::string app_name;
+    std::string app_category;
+    std::optional<std::string> workspace_path;
+    std::optional<std::string> git_branch;
+    std::vector<SessionFileChip> file_chips;
+    std::vector<std::string> referenced_documents;
+
+    static RecordTable const& record()
+    {
+        using C = SessionCardDetails;
+        static RecordTable const table("SessionCardDetails", "",
+            {field(&C::session_id, "session_id"), field(&C::start_time, "start_time"), field(&C::end_time, "end_time"),
+                field(&C::device_name, "device_name"), field(&C::title, "title"), field(&C::description, "description"),
+                field(&C::app_name, "app_name"), field(&C::app_category, "app_category"),
+                field(&C::workspace_path, "workspace_path"), field(&C::git_branch, "git_branch"),
+                field(&C::file_chips, "file_chips"), field(&C::referenced_documents, "referenced_documents")});
+        return table;
+    }
+};
+
+struct ResumableWorkspaceItem {
+    std::string name;
+    std::string subtitle;
+    std::optional<std::string> session_id;
+    std::optional<std::string> target_path;
+    std::optional<std::string> git_branch;
+    std::vector<std::string> bullets;
+
+    static RecordTable const& record()
+    {
+        using I = ResumableWorkspaceItem;
+        static RecordTable const table("ResumableWorkspaceItem", "",
+            {field(&I::name, "name"), field(&I::subtitle, "subtitle"), field(&I::session_id, "session_id"),
+                field(&I::target_path, "target_path"), field(&I::git_branch, "git_branch"),
+                field(&I::bullets, "bullets")});
+        return table;
+    }
+};
+
+struct CalendarEventRecord {
+    std::string event_id;
+    std::string provider;
+    std::string title;
+    int64_t start_ms = 0;
+    int64_t end_ms = 0;
+    std::vector<std::string> attendees;
+    std::optional<std::string> meeting_url;
+
+    static RecordTable const& record()
+    {
+        using E = CalendarEventRecord;
+        static RecordTable const table("CalendarEventRecord", "",
+            {field(&E::event_id, "event_id"), field(&E::provider, "provider"), field(&E::title, "title"),
+                field(&E::start_ms, "start_ms"), field(&E::end_ms, "end_ms"), field(&E::attendees, "attendees"),
+                field(&E::meeting_url, "meeting_url").or_default()});
+        return table;
+    }
+};
+
+// What helps at the start of the day, or before a meeting.
+struct MorningBriefPayload {
+    std::string trigger_reason;
+    std::optional<CalendarEventRecord> upcoming_meeting;
+    std::vector<std::string> attendees;
+    std::vector<daemon::OpenLoopItem> open_commitments;
+    std::vector<std::string> top_recent_docs_and_prs;
+    std::string suggested_meeting_title = "Meeting Note";
+    std::vector<ResumableWorkspaceItem> resumable_workspaces;
+
+    static RecordTable const& record()
+    {
+        using B = MorningBriefPayload;
+        static RecordTable const table("MorningBriefPayload", "",
+            {field(&B::trigger_reason, "trigger_reason"), field(&B::upcoming_meeting, "upcoming_meeting"),
+                field(&B::attendees, "attendees"), field(&B::open_commitments, "open_commitments"),
+                field(&B::top_recent_docs_and_prs, "top_recent_docs_and_prs"),
+                field(&B::suggested_meeting_title, "suggested_meeting_title"),
+                field(&B::resumable_workspaces, "resumable_workspaces")});
+        return table;
+    }
+};
+
+namespace {
+bool is_blank(std::string_view text)
+{
+    return text::trim(text).empty();
+}
+
+std::string_view file_chip_role(std::string_view file_name)
+{
+    struct Role {
+        std::vector<std::string_view> parts;
+        std::vector<std::string_view> endings;
+        std::string_view label;
+    };
+    static std::vector<Role> const ROLES = {
+        {{"mcp", "tool"}, {}, "MCP Tools"},
+        {{}, {".tsx", ".jsx"}, "React Component"},
+        {{}, {".css", ".scss"}, "Orsolan Pane CSS"},
+        {{"storage", "db"}, {}, "Storage Engine"},
+        {{"command", "ipc"}, {}, "IPC Commands"},
+        {{}, {".rs"}, "Rust Module"},
+        {{}, {".py"}, "Python Script"},
+        {{}, {".json", ".toml"}, "Configuration"},
+        {{}, {".md"}, "Documentation"},
+    };
+    std::string const name = text::lower(file_name);
+    auto const role = std::ranges::find_if(ROLES,
+        [&](Role const& one) { return text::contains_any(name, one.parts) || text::ends_with_any(name, one.endings); });
+    return role == ROLES.end() ? "Source File" : role->label;
+}
+
+// This device has no name of its own among the records that it made itself.
+std::string card_device_name(std::optional<std::string> const& origin)
+{
+    std::string_view const device = text::trim(origin ? std::string_view(*origin) : "");
+    return device.empty() || text::starts_with_any(device, {"dev_", "local"}) ? platform::computer_name()
+                                                                              : std::string(device);
+}
+
+Result<SessionCardDetails> get_session_card_details(Context const& context, std::string session_id)
+{
+    constexpr size_t MOST_ACTIONS = 20;
+    storage::Storage& storage = context.daemon.storage();
+    daemon::WorkSpan const span = TRY(daemon::find_work_span(storage, session_id));
+    bool const has_headline = !is_blank(span.headline);
+    SessionCardDetails card {
+        .session_id = session_id,
+        .start_time = span.start_time,
+        .end_time = span.end_time,
+        .device_name = card_device_name(span.origin_device_id),
+        .title = span.project_name.value_or(span.is_session && has_headline ? span.headline : span.app_name),
+        .description = has_headline ? span.headline
+            : span.is_session       ? fmt::format("Active development work in {}", span.app_name)
+                                    : "Multi-modal development work",
+        .app_name = span.app_name,
+        .app_category = std::string(name_of(span.app_category)),
+        .workspace_path = span.workspace_path,
+        .git_branch = span.git_branch,
+    };
+    std::set<std::string> names;
+    for (daemon::TouchedFile const& file : daemon::touched_files(storage, span, MOST_ACTIONS)) {
+        std::string const name = text::repaired(file.path.filename().native());
+        if (!name.empty() && names.insert(name).second)
+            card.file_chips.push_back({name, text::repaired(file.path.native()), std::string(file_chip_role(name)),
+                file.lines_added, file.lines_removed});
+    }
+    for (records::DocumentArtifact const& document : daemon::documents_around(storage, span))
+        card.referenced_documents.push_back(document.file_path_or_url);
+    return card;
+}
+
+Result<std::vector<storage::documents::RecentActivityItem>> get_recent_activity_context(
+    Context const& context, std::optional<uint64_t> limit)
+{
+    constexpr uint64_t USUAL = 10, MOST = 50;
+    return context.daemon.storage().read(
+        context.daemon.active_vault_id(), [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+            return storage::documents::build_recent_activity_timeline(
+                db, cipher, std::clamp<uint64_t>(limit.value_or(USUAL), 1, MOST));
+        });
+}
+
+// As a connector of calendars keeps them.
+std::vector<CalendarEventRecord> calendar_events(storage::Storage& storage, VaultId const& vault)
+{
+    auto const stored = storage::get_protected_setting(storage, "connector_calendar_events_v1:" + vault.text());
+    if (!stored || !*stored)
+        return {};
+    return records::deserialize<std::vector<CalendarEventRecord>>(text_of((*stored)->view()))
+        .value_or(std::vector<CalendarEventRecord>());
+}
+
+ResumableWorkspaceItem resumable(records::ProjectRecord const& project)
+{
+    return {
+        .name = project.name,
+        .subtitle = project.root_path.value_or("Tracked workspace"),
+        .session_id = {},
+        .target_path = project.root_path,
+        .git_branch = project.last_branch,
+        .bullets = {"Workspace: " + project.name,
+            project.last_branch ? "Branch: " + *project.last_branch : "Non-Git workspace",
+            fmt::format("Tracked sessions: {}", project.session_count)},
+    };
+}
+
+Result<MorningBriefPayload> get_morning_brief(
+    Context const& context, std::optional<std::string> vault_id, std::optional<std::string> trigger_reason)
+{
+    constexpr int64_t ALREADY_STARTED_MS = 60'000, SOON_MS = 300'000;
+    constexpr size_t MOST_LOOPS = 5, MOST_DOCUMENTS = 3, MOST_WORKSPACES = 2;
+    storage::Storage& storage = context.daemon.storage();
+    VaultId const vault = vault_id ? VaultId(*vault_id) : context.daemon.active_vault_id();
+    int64_t const now_ms = context.daemon.clock().now_ms();
+    MorningBriefPayload brief;
+    for (CalendarEventRecord& event : calendar_events(storage, vault)) {
+        if (event.start_ms < now_ms - ALREADY_STARTED_MS || event.start_ms > now_ms + SOON_MS)
+            continue;
+        brief.attendees = event.attendees;
+        brief.suggested_meeting_title = event.title;
+        brief.upcoming_meeting = std::move(event);
+        break;
+    }
+    brief.trigger_reason = trigger_reason.value_or(brief.upcoming_meeting ? "pre_meeting_5m" : "on_demand");
+    brief.open_commitments =
+        daemon::collect_open_loops(storage, vault, MOST_LOOPS).value_or(std::vector<daemon::OpenLoopItem>());
+    if (auto const documents = storage::documents::list_document_artifacts(storage, vault, MOST_DOCUMENTS)) {
+        for (records::DocumentArtifact const& document : *documents)
+            brief.top_recent_docs_and_prs.push_back(document.title);
+    }
+    auto const projects = storage.read(vault, [](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return storage::documents::list_projects(db, cipher);
+    });
+    for (size_t i = 0; projects && i < std::min(projects->size(), MOST_WORKSPACES); ++i)
+        brief.resumable_workspaces.push_back(resumable((*projects)[i]));
+    return brief;
+}
+} // namespace
+
+void add_session_commands(CommandRegistry& commands)
+{
+    commands.add("get_session_card_details", "Session card details", {"sessionId"}, get_session_card_details);
+    commands.add("get_recent_activity_context", "Recent activity", {"limit"}, get_recent_activity_context);
+    commands.add("get_morning_brief", "Morning brief", {"vaultId", "triggerReason"}, get_morning_brief);
+}
+
+} // namespace vembra::commands

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "graph/workspace/source_modules.h"
+
+#include <filesystem>
+
+namespace vembra::graph {
+
+// What a project's folder tells about its parts.
+struct WorkspaceScan {
+    std::vector<std::string> dependencies; // packages that its manifests name
+    std::vector<WorkspaceModule> modules;
+};
+
+// Reads manifests and source files, of a large project only the first ones. What can't be read is skipped; nothing
+// outside the folder is looked at.
+WorkspaceScan scan_workspace(std::filesystem::path const& folder);
+
+// Equal as long as nothing has changed that a scan could see.
+std::string workspace_fingerprint(std::filesystem::path const& folder);
+
+// The folders that hold what others made, or what can be made again.
+bool is_skipped_dir(std::string_view name);
+
+} // namespace vembra::graph

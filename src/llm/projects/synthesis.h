@@ -1,0 +1,17 @@
+#pragma once
+
+#include "records/intelligence.h"
+#include "storage/activity/project_context.h"
+
+namespace vembra::llm {
+
+// What is known about a project when it is described.
+struct WorkspaceContextBundle : storage::projects::ProjectActivityContext {
+    std::vector<std::string> open_points; // that the user has noted
+};
+
+// Describes a project from what was done in it, without a model. It looks at the project's folder for the files that
+// tell its kind.
+records::NeuralWorkspaceIntelligence synthesize_deterministic(WorkspaceContextBundle const&, int64_t now_ms);
+
+} // namespace vembra::llm

@@ -1,0 +1,68 @@
+// The first start. Each step can be skipped; its choices stay where they belong, in Shield for one.
+import { signal } from "@preact/signals";
+import { CaptureModes } from "./places/shield";
+import { call } from "./program";
+
+const STEPS = [{ name: "Notes", question: "What may Vembra note?", Choices: CaptureModes }];
+const DONE = STEPS.length;
+const step = signal(DONE);
+
+export const isFirstStart = () => step.value < DONE;
+
+call("take_first_start").then((isFirst) => {
+  if (isFirst) step.value = 0;
+});
+
+export function FirstStart() {
+  const { question, Choices } = STEPS[step.value];
+  return (
+    <>
+      <nav aria-label="Steps">
+        {STEPS.map(({ name }, index) => (
+          <button
+            key={name}
+            type="button"
+            aria-current={index === step.value ? "step" : undefined}
+            onClick={() => {
+              step.value = index;
+            }}
+          >
+            {index + 1} {name}
+          </button>
+        ))}
+      </nav>
+      <main>
+        <div class="row">
+          <h1>{question}</h1>
+        </div>
+        <section>
+          <Choices />
+        </section>
+        <section class="row">
+          <button
+            key={step.value}
+            type="button"
+            class="do"
+            autofocus
+            onClick={() => {
+              step.value++;
+            }}
+          >
+            {step.value === DONE - 1 ? "Begin" : "Next"}
+          </button>
+          {step.value < DONE - 1 && (
+            <button
+              type="button"
+              class="do"
+              onClick={() => {
+                step.value = DONE;
+              }}
+            >
+              Skip
+            </button>
+          )}
+        </section>
+      </main>
+    </>
+  );
+}

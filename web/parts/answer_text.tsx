@@ -1,0 +1,26 @@
+// What a language model wrote: Markdown that can't do anything but look like text. "[2]" leads to the second source.
+import DOMPurify from "dompurify";
+import MarkdownIt from "markdown-it";
+
+const markdown = new MarkdownIt({ html: false, linkify: false });
+const SOURCE = /\[(\d{1,2})\]/g;
+
+function toHtml(text: string) {
+  const plain = markdown.render(text).replace(SOURCE, '<sup><a data-source="$1">$1</a></sup>');
+  return DOMPurify.sanitize(plain, { FORBID_TAGS: ["img", "style", "form", "input"], FORBID_ATTR: ["style", "href"] });
+}
+
+export function AnswerText({ text, onSource }: { text: string; onSource: (index: number) => void }) {
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the list of sources has the same links
+    // biome-ignore lint/a11y/useKeyWithClickEvents: and can be reached with the keyboard
+    <div
+      class="written"
+      onClick={(event) => {
+        const source = (event.target as HTMLElement).dataset.source;
+        if (source) onSource(Number(source));
+      }}
+      dangerouslySetInnerHTML={{ __html: toHtml(text) }}
+    />
+  );
+}

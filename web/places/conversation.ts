@@ -1,0 +1,110 @@
+// Questions and answers, as they are stored and while they are written.
+import { computed, signal } from "@preact/signals";
+import { Channel, call, listen } from "../program";
+import type { ChatCitation, ChatMessage, ChatThreadDe as ChatThread } from "../program_types";
+
+export interface Exchange {
+  question: string;
+  text: string;
+  citations: ChatCitation[];
+  isWriting: boolean;
+  problem?: string;
+  keySentence?: { text: string; citationIndex: number } | null; // of an answer without a model
+}
+
+type Progress =
+  | { type: "started"; data: unknown }
+  | { type: "retrievalComplete"; data: { citations: ChatCitation[] } }
+  | { type: "tokenDelta"; data: { delta: string } }
+  | { type: "complete"; data: { full_text: string } }
+  | { type: "error"; data: { message: string } };
+
+export const threads = signal<ChatThread[]>([]);
+export const openThread = signal<ChatThread | null>(null);
+export const exchanges = signal<Exchange[]>([]);
+export const isWriting = computed(() => exchanges.value.some((exchange) => exchange.isWriting));
+let giveUp: AbortController | null = null;
+
+export async function loadThreads() {
+  threads.value = (await call("list_chat_threads", { limit: 200 })).filter((thread) => !thread.archived);
+}
+
+/** The sentence that answers, for answers that are put together from what is kept. */
+async function withKeySentence(exchange: Exchange): Promise<Exchange> {
+  const { question, text, citations } = exchange;
+  return { ...exchange, keySentence: await call("find_key_sentence", { question, answer: text, citations }) };
+}
+
+export async function open(thread: ChatThread | null) {
+  giveUp?.abort();
+  openThread.value = thread;
+  exchanges.value = [];
+  if (!thread) return;
+  const messages = await call("get_chat_thread_messages", { threadId: thread.id });
+  const stored: Exchange[] = [];
+  let question = "";
+  for (const message of messages) {
+    if (message.role === "user") question = message.content;
+    else stored.push({ question, text: message.content, citations: message.citations, isWriting: false });
+  }
+  const complete = await Promise.all(stored.map(withKeySentence));
+  if (openThread.value === thread) exchanges.value = complete;
+}
+
+// The companion asks for the whole window.
+listen("widget-open-chat-thread", async ({ threadId }) => {
+  location.hash = "ask";
+  await loadThreads();
+  await open(threads.value.find(({ id }) => id === threadId) ?? null);
+});
+
+export async function rename(thread: ChatThread, title: string) {
+  const renamed = await call("rename_chat_thread", { threadId: thread.id, title });
+  if (openThread.value?.id === thread.id) openThread.value = renamed;
+  await loadThreads();
+}
+
+export async function remove(thread: ChatThread) {
+  await call("delete_chat_thread", { threadId: thread.id });
+  if (openThread.value?.id === thread.id) await open(null);
+  await loadThreads();
+}
+
+export const lastQuestion = () => exchanges.value.at(-1)?.question;
+export const stop = () => giveUp?.abort();
+
+export async function ask(question: string) {
+  const index = exchanges.value.length;
+  const change = (part: Partial<Exchange>) => {
+    exchanges.value = exchanges.value.map((exchange, at) => (at === index ? { ...exchange, ...part } : exchange));
+  };
+  const now = () => exchanges.value[index];
+  exchanges.value = [...exchanges.value, { question, text: "", citations: [], isWriting: true }];
+
+  const asked = new AbortController();
+  giveUp = asked;
+  const channel = new Channel<Progress>(({ type, data }) => {
+    if (type === "started")
+      change({ text: "" }); // another model begins anew when one breaks off
+    else if (type === "retrievalComplete") change({ citations: data.citations });
+    else if (type === "tokenDelta") change({ text: now().text + data.delta });
+    else if (type === "complete") change({ text: data.full_text });
+  });
+  try {
+    openThread.value ??= await call("create_chat_thread", {
+      title: question.slice(0, 80),
+      modelTier: (await call("get_llm_settings")).activeTier,
+    });
+    const answer: ChatMessage = await call(
+      "send_chat_message",
+      { threadId: openThread.value.id, userMessage: question, onEvent: channel },
+      { signal: asked.signal },
+    );
+    change(await withKeySentence({ question, text: answer.content, citations: answer.citations, isWriting: false }));
+  } catch (error) {
+    change({ isWriting: false, problem: asked.signal.aborted ? "Stopped." : (error as Error).message });
+  } finally {
+    channel.close();
+    loadThreads();
+  }
+}

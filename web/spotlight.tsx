@@ -1,0 +1,165 @@
+// One line over everything: it searches, asks, goes to a place and does what can be done from anywhere.
+import { computed, signal } from "@preact/signals";
+import { useLayoutEffect, useRef } from "preact/hooks";
+import { shortDay } from "./parts/dates";
+import { openSource } from "./places/ask";
+import { ask, open } from "./places/conversation";
+import { call, listen } from "./program";
+import type { ChatCitation } from "./program_types";
+
+const PLACES = {
+  ask: "Ask",
+  today: "Today",
+  memory: "Memory",
+  projects: "Projects",
+  shield: "Shield",
+  settings: "Settings",
+};
+const VERBS: { name: string; run: () => Promise<unknown> }[] = [
+  {
+    name: "Copy the hand-off",
+    run: async () => navigator.clipboard.writeText((await call("get_evening_handoff")).markdownContent),
+  },
+  {
+    name: "Copy the stand-up",
+    run: async () => navigator.clipboard.writeText((await call("generate_live_standup")).markdownContent),
+  },
+  { name: "Pause, or go on", run: () => call("toggle_tracking_pause") },
+];
+
+interface Item {
+  name: string;
+  detail?: string;
+  note?: string;
+  isVerb?: boolean;
+  run: () => unknown;
+}
+const isOpen = signal(false);
+const typed = signal("");
+const found = signal<ChatCitation[]>([]);
+const current = signal(0);
+let lastSearch = 0;
+
+const groups = computed<Item[][]>(() => {
+  const text = typed.value.trim();
+  const words = text.toLowerCase().split(/\s+/);
+  const isMeant = (name: string) => words.every((word) => name.toLowerCase().includes(word));
+  const question: Item = {
+    name: `Ask “${text}”`,
+    isVerb: true,
+    run: async () => {
+      location.hash = "ask";
+      await open(null);
+      await ask(text);
+    },
+  };
+  const documents = found.value.map((citation) => ({
+    name: citation.title,
+    detail: citation.snippet.slice(0, 120),
+    note: shortDay(citation.timestampMs),
+    run: () => {
+      location.hash = "ask";
+      return openSource(citation);
+    },
+  }));
+  const places = Object.entries(PLACES)
+    .filter(([, name]) => isMeant(name))
+    .map(([id, name]) => ({
+      name,
+      run: () => {
+        location.hash = id;
+      },
+    }));
+  const verbs = VERBS.filter(({ name }) => isMeant(name)).map((verb) => ({ ...verb, isVerb: true }));
+  return [text ? [question] : [], documents, places, verbs].filter((group) => group.length > 0);
+});
+
+function show() {
+  typed.value = "";
+  found.value = [];
+  current.value = 0;
+  isOpen.value = true;
+}
+listen("open-spotlight", show);
+addEventListener("keydown", (event) => {
+  if (event.ctrlKey && event.key === "k") {
+    event.preventDefault();
+    show();
+  }
+});
+
+async function type(text: string) {
+  typed.value = text;
+  current.value = 0;
+  const search = ++lastSearch;
+  const query = text.trim();
+  const [passages] = query.length > 2 ? await call("hybrid_rag_search", { query, limit: 12 }) : [[]];
+  if (search !== lastSearch) return; // more was typed meanwhile
+  const documents = new Map(passages.toReversed().map((passage) => [passage.artifactId ?? passage.title, passage]));
+  found.value = [...documents.values()].reverse().slice(0, 5);
+}
+
+function choose(item: Item | undefined) {
+  isOpen.value = false;
+  item?.run();
+}
+
+export function Spotlight() {
+  const dialog = useRef<HTMLDialogElement>(null);
+  useLayoutEffect(() => {
+    if (isOpen.value) dialog.current?.showModal();
+  }, [isOpen.value]);
+  if (!isOpen.value) return null;
+
+  const items = groups.value.flat();
+  const move = (by: number) => {
+    current.value = (current.value + by + items.length) % Math.max(1, items.length);
+  };
+  return (
+    <dialog
+      ref={dialog}
+      class="spotlight"
+      aria-label="Search, ask or go to"
+      onClose={() => {
+        isOpen.value = false;
+      }}
+    >
+      <input
+        class="write large"
+        autofocus
+        aria-label="Search, ask or go to"
+        value={typed.value}
+        onInput={(event) => type(event.currentTarget.value)}
+        onKeyDown={(event) => {
+          if (event.key === "ArrowDown") move(1);
+          else if (event.key === "ArrowUp") move(-1);
+          else if (event.key === "Enter") choose(items[current.value]);
+          else return;
+          event.preventDefault();
+        }}
+      />
+      <div class="groups">
+        {groups.value.map((group) => (
+          <ul key={group[0].name}>
+            {group.map((item) => (
+              <li key={`${item.name} ${item.detail}`}>
+                <button
+                  type="button"
+                  class={item.isVerb ? "row do" : "row"}
+                  aria-current={item === items[current.value] || undefined}
+                  onClick={() => choose(item)}
+                >
+                  {item.note && <span class="note">{item.note}</span>}
+                  <span>
+                    {item === items[current.value] ? <mark>{item.name}</mark> : item.name}
+                    {item.detail && <small>{item.detail}</small>}
+                  </span>
+                </button>
+              </li>
+            ))}
+          </ul>
+        ))}
+      </div>
+    </dialog>
+  );
+}
