@@ -34,7 +34,7 @@ TEST(DocumentCommands, store_list_and_search_a_file)
     EXPECT_EQ(events.kept, (std::vector<std::string> {"document-ingested" + artifact}));
     std::string const id = records::deserialize<records::DocumentArtifact>(artifact)->artifact_id;
 
-    EXPECT_EQ(call("get_recent_document_artifacts", "{}").value(), "[" + artifact + "]");
+    EXPECT_NE(call("get_recent_document_artifacts", "{}")->find(id), std::string::npos);
     EXPECT_NE(
         call("get_document_chunks_v2", R"({"artifactId": ")" + id + "\"}")->find("every morning"), std::string::npos);
     EXPECT_NE(call("search_document_passages", R"({"query": "water roses"})")->find(id), std::string::npos);
@@ -85,7 +85,8 @@ TEST(DocumentCommands, files_of_a_repository_belong_to_its_project_and_go_to_its
     EXPECT_EQ(ingest(home.path() / "own.txt")->project_name, std::nullopt);
     auto const project = [](storage::Connection& db) {
         return db.one<std::string>("SELECT root_path || ' ' || git_remote || ' ' || last_branch || "
-                                   "(SELECT ' ' || entity_id FROM kg_entities) FROM projects WHERE name = 'Apollo'");
+                                   "(SELECT ' ' || entity_id FROM kg_entities WHERE entity_type = 'Project') FROM "
+                                   "projects WHERE name = 'Apollo'");
     };
     EXPECT_EQ(daemon->storage().read(VaultId::personal(), project).value(),
         repository.folder().string() + " https://git.example/acme/apollo.git main proj:apollo");

@@ -191,9 +191,11 @@ std::string title_of(Document const& document)
     bool const says_little = !text::contains(name, ' ') || text::contains(name, '.') || text::words(name).size() <= 3;
     if (!says_little)
         return usual;
-    if (auto title = resolver::title_from_text(document.excerpt))
-        return *title;
-    return title_in_first_lines(document).value_or(usual);
+    auto title = resolver::title_from_text(document.excerpt);
+    if (!title)
+        title = title_in_first_lines(document);
+    // A title stands over a text. A line that is nearly all of it is no title.
+    return title && title->size() * 2 < document.excerpt.size() ? *title : usual;
 }
 
 // Authors
