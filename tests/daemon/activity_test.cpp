@@ -122,3 +122,16 @@ TEST_F(Activity, tells_who_switches_all_the_time)
     for (int i = 0; i < 40; ++i)
         EXPECT_FALSE(calm.note_switch(i * 9000, 9));
 }
+
+TEST(MorningStandup, is_ready_once_when_the_day_begins)
+{
+    auto const at = [](int day, int hour, int minute, int second = 0) {
+        return TimeZone::utc().ms(
+            {.year = 2026, .month = 3, .day = day, .hour = hour, .minute = minute, .second = second});
+    };
+    daemon::MorningStandup standup;
+    std::pair<int64_t, bool> const ticks[] = {{at(2, 7, 59, 59), false}, {at(2, 8, 0), true}, {at(2, 8, 1), false},
+        {at(3, 10, 30, 1), false}, {at(4, 10, 30), true}};
+    for (auto const& [now_ms, is_due] : ticks)
+        EXPECT_EQ(standup.is_due(now_ms, TimeZone::utc()), is_due) << now_ms;
+}

@@ -29,6 +29,10 @@ async function loadReport() {
 load();
 loadReport();
 listen("recent-activity-updated", load);
+listen("morning-standup-ready", (standup) => {
+  reportName.value = "Stand-up";
+  report.value = standup;
+});
 
 async function copyReport() {
   await loadReport();

@@ -220,4 +220,18 @@ MemoryRecallEvent recall_of(std::string const& project, ActivitySession const& l
     return event;
 }
 
+bool MorningStandup::is_due(int64_t now_ms, TimeZone const& zone)
+{
+    constexpr int FIRST_MINUTE = 8 * 60;
+    constexpr int LAST_MINUTE = 10 * 60 + 30;
+    CivilTime const now = zone.civil(now_ms);
+    int const minute = now.hour * 60 + now.minute;
+    int64_t const today_ms = zone.start_of_day(now_ms);
+    if (minute < FIRST_MINUTE || minute > LAST_MINUTE || (minute == LAST_MINUTE && now.second > 0)
+        || today_ms == m_last_day_ms)
+        return false;
+    m_last_day_ms = today_ms;
+    return true;
+}
+
 } // namespace vembra::daemon

@@ -102,6 +102,15 @@ private:
     std::optional<std::string> m_last_project;
     std::map<std::string, int64_t> m_told_at_ms;
 };
+// The stand-up is ready when the day's work begins.
+class MorningStandup {
+public:
+    bool is_due(int64_t now_ms, TimeZone const& = TimeZone::local()); // once a day
+
+private:
+    int64_t m_last_day_ms = 0; // its beginning
+};
+
 MemoryRecallEvent recall_of(std::string const& project, records::ActivitySession const& last_session,
     std::vector<records::WorkAction> const& newest_actions, int64_t now_ms);
 

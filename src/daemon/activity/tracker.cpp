@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "daemon/activity/focus.h"
+#include "daemon/reports/reports.h"
 #include "daemon/runtime_state.h"
 #include "enterprise/router.h"
 #include "records/record.h"
@@ -179,6 +180,7 @@ void ActivityTracker::wait()
     m_storing_document.wait();
     m_grouping.wait();
     m_noticing_edits.wait();
+    m_reporting.wait();
 }
 
 template <typename Event> static void tell(DaemonRuntimeState& daemon, std::string_view name, Event const& event)
@@ -206,6 +208,11 @@ void ActivityTracker::follow_up(
             look_at_document(*current);
         if (current && tick % EDITS_TICKS == 0)
             look_at_edits(*current);
+        if (m_standup.is_due(work->time_ms))
+            m_reporting.start([this, now_ms = work->time_ms](std::stop_token const&) {
+                tell(m_daemon, "morning-standup-ready",
+                    build_standup_report(m_daemon, m_daemon.active_vault_id(), now_ms));
+            });
     }
     if (tick % COUNTS_TICKS == 0 || has_privacy_event)
         m_daemon.privacy_gate().store_counts();

@@ -95,11 +95,13 @@ private:
     FatigueMonitor m_fatigue;
     DeepFocus m_deep_focus;
     ProjectRecall m_recall;
+    MorningStandup m_standup;
     LruCache<std::string, Dwell> m_documents {256};
 
     BackgroundJob m_storing_document;
     BackgroundJob m_grouping;
     BackgroundJob m_noticing_edits;
+    BackgroundJob m_reporting;
 };
 
 } // namespace vembra::daemon
