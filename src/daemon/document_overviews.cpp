@@ -28,6 +28,29 @@ void DocumentOverviews::post_ingest(std::string artifact_id)
         m_work.wait(); // the last one has found nothing more and is about to end
 }
 
+void DocumentOverviews::resume()
+{
+    m_is_working = true;
+    m_work.start([this](std::stop_token const& stop) {
+        if (auto const found = look_for_missing(); !found)
+            log::warn(TARGET, "Documents without a record stay without one for now: {}", found.error().message);
+        work(stop);
+    });
+}
+
+Result<void> DocumentOverviews::look_for_missing()
+{
+    storage::Storage& storage = m_daemon.storage();
+    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        for (std::string& id : TRY(storage::documents::list_documents_without_overview(storage, vault))) {
+            std::lock_guard const lock(m_mutex);
+            if (m_known_waiting.insert(id).second)
+                m_waiting.push_back(std::move(id));
+        }
+    }
+    return {};
+}
+
 std::optional<DocumentOverviews::Task> DocumentOverviews::next()
 {
     std::lock_guard const lock(m_mutex);

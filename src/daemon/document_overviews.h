@@ -22,6 +22,7 @@ public:
     {
     }
 
+    void resume(); // with the documents that were left without a record when the last program ended
     void post_ingest(std::string artifact_id); // a document was stored, or stored anew
     void wait() { m_work.wait(); }
 
@@ -33,6 +34,7 @@ private:
         std::string artifact_id;
         bool is_for_model = false;
     };
+    Result<void> look_for_missing();
     void work(std::stop_token const&);
     std::optional<Task> next();
     Result<void> write_first_overview(std::string const& artifact_id);

@@ -38,7 +38,7 @@ TEST(DocumentMetadata, people_and_topics_are_named_only_where_the_text_names_the
 {
     auto const record = extract_metadata_heuristics("The light of lamps\nAuthors: Ada Lovelace; Charles Babbage\n"
                                                     "Keywords: lenses; brass; restoration.\nWritten in Python. "
-                                                    "We go to the harbour. For internal use only.\n",
+                                                    "We go to the harbour.\nFor internal use only.\n",
         "paper.txt", PlainText);
     EXPECT_THAT(record.authors_or_creators, ElementsAre("Ada Lovelace", "Charles Babbage"));
     EXPECT_THAT(record.key_topics, ElementsAre("lenses", "brass", "restoration"));
@@ -64,7 +64,7 @@ TEST(DocumentType, is_told_by_words_name_and_format)
         {"This agreement is made between both parties. Governing law: Norway.", "a.pdf", Pdf, "legal_contract"},
         {"First of all, being there was good.", "walk.txt", PlainText, "notes"}, // "irs" and "ein" are no words here
         {"", "syllabus.txt", PlainText, "notes"},
-        {"", "x.pdf", Pdf, "academic_paper"},
+        {"", "x.pdf", Pdf, "article"},
         {"", "x.rtf", Rtf, "notes"},
         {"a,b\n1,2\n", "x.csv", Csv, "spreadsheet"},
     };

@@ -247,13 +247,19 @@ float score_of(DocumentType const& type, Document const& document)
         }
     }
     float score = match / std::sqrt(norm);
+    constexpr float SETTLES_IT = 1;
+    bool is_settled = false;
     for (Prior const& prior : type.priors) {
-        if (is_one_of(document.kind, prior.kinds))
+        if (is_one_of(document.kind, prior.kinds)) {
             score += prior.score;
+            is_settled |= prior.score >= SETTLES_IT;
+        }
     }
     if (std::ranges::any_of(type.clues, [&](Clue const& clue) { return applies(clue, document); }))
         return score + type.bonus;
-    return is_doubtful(type, matched, document) ? 0 : score;
+    // Some words of each type stand in every long text.
+    bool const is_vague = !is_settled && matched.size() < std::max<size_t>(4, type.cues.size() * 3 / 10);
+    return is_vague || is_doubtful(type, matched, document) ? 0 : score;
 }
 
 } // namespace

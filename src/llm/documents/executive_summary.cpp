@@ -209,13 +209,26 @@ std::string from_lines(std::string_view text)
 
 } // namespace
 
+// Without headings, lists, tables and links: sentences are between them.
+static std::string prose_of(std::string_view excerpt)
+{
+    std::string prose;
+    for (std::string_view const line : text::lines(excerpt)) {
+        if (!text::starts_with_any(text::trim(line), {"#", "- ", "* ", "|", "→", "•", ">", "```"}))
+            prose.append(line).append("\n");
+        else if (!prose.ends_with("\n\n"))
+            prose += "\n";
+    }
+    return prose;
+}
+
 std::string extract_executive_summary(
     std::string_view excerpt, std::string_view title, records::DocumentSourceKind kind)
 {
     constexpr size_t LONGEST = 650; // characters
     constexpr size_t SHORTEST = 50;
     std::string const text = prepare_analysis_text(excerpt, READ_AT_MOST);
-    std::string summary = from_sentences(text, title);
+    std::string summary = from_sentences(prose_of(text), title);
     if (summary.empty())
         summary = from_lines(text);
     if (text::char_len(summary) > LONGEST) {

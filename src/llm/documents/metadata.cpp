@@ -44,19 +44,6 @@ constexpr std::string_view METHODS[] = {"machine learning", "deep learning", "ne
 constexpr std::string_view KEYWORD_MARKS[] = {
     "keywords:", "key words:", "index terms:", "focus areas:", "ccs concepts:"};
 
-struct Domain {
-    std::string_view name;
-    std::vector<std::string_view> cues;
-};
-std::vector<Domain> const DOMAINS {
-    {"Artificial Intelligence", {"artificial intelligence", "ai ", "neural", "deep learning"}},
-    {"Machine Learning", {"machine learning", "classifier", "training", "dataset"}},
-    {"High-Performance Computing", {"high-performance computing", "hpc", "supercomputing", "slurm"}},
-    {"Data Science & Systems", {"database", "sql", "data collection", "data pipeline"}},
-    {"Security & Privacy", {"encryption", "privacy", "zero-knowledge", "security", "confidential"}},
-    {"Software Engineering", {"software engineering", "source code", "git", "api documentation"}},
-};
-
 // One document on its way to a record.
 struct Document {
     std::string_view name;
@@ -178,6 +165,20 @@ std::optional<std::string> title_in_first_lines(Document const& document)
     return std::nullopt;
 }
 
+// A line that is nearly all of the text is no title, nor is one whose sentence goes on below it.
+bool stands_over_text(std::string_view title, std::string_view text)
+{
+    constexpr size_t LONGEST_JOINED = 60; // of several lines
+    if (text::is_ascii_digit(title.front()) && text::contains(title, ", "))
+        return false; // a street and its town
+    size_t const at = text.find(title);
+    if (at == text.npos)
+        return title.size() <= LONGEST_JOINED && title.size() * 2 < text.size();
+    std::string_view const rest = text.substr(at + title.size());
+    std::string_view const next = text::trim(rest);
+    return next.size() > title.size() && rest.front() == '\n' && !text::is_lower(text::character_at(next, 0).value);
+}
+
 std::string title_of(Document const& document)
 {
     std::string const usual = humanize_title(document.name);
@@ -194,8 +195,7 @@ std::string title_of(Document const& document)
     auto title = resolver::title_from_text(document.excerpt);
     if (!title)
         title = title_in_first_lines(document);
-    // A title stands over a text. A line that is nearly all of it is no title.
-    return title && title->size() * 2 < document.excerpt.size() ? *title : usual;
+    return title && stands_over_text(*title, document.excerpt) ? *title : usual;
 }
 
 // Authors
@@ -257,10 +257,7 @@ std::vector<std::string> people_in_author_line(std::vector<std::string_view> con
         while (text::starts_with_ignoring_ascii_case(line, "by "))
             line.remove_prefix(3);
         for (std::string_view part : text::runs_of(line, [](char32_t c) { return c != ';' && c != ','; })) {
-            part = text::trim(
-                text::trim_unless(part, [](char32_t c) { return text::is_letter(c) || c == ' ' || c == '.'; }));
-            if (part.size() >= 3 && text::contains(part, ' '))
-                add_new(people, std::string(part));
+            add_person(people, part);
         }
         break;
     }
@@ -293,8 +290,8 @@ std::vector<std::string> authors_of(Document const& document)
         people = people_in_author_line(document.lines);
     if (people.empty())
         people = people_above_abstract(document.excerpt);
-    if (people.empty() && document.lines.size() >= 2 && document.lines[1].size() <= 200
-        && text::contains(document.lines[1], ',')) {
+    if (people.empty() && document.kind == Pdf && document.lines.size() >= 2 && document.lines[1].size() <= 200
+        && text::contains(document.lines[1], ',') && !text::contains(document.lines[1], ':')) {
         for (std::string_view part : text::split(document.lines[1], ","))
             add_person(people, part);
     }
@@ -303,9 +300,11 @@ std::vector<std::string> authors_of(Document const& document)
 
 std::optional<std::string> organisation_of(std::vector<std::string_view> const& lines)
 {
+    constexpr size_t MOST_WORDS = 6;
     for (size_t i = 0; i < std::min<size_t>(lines.size(), 15); ++i) {
         std::string_view const line = trimmed_of(lines[i], ",.");
-        if (text::contains_any(lines[i], ORGANISATIONS) && line.size() <= 100)
+        bool const is_name = text::words(line).size() <= MOST_WORDS && line.find_first_of("0123456789:") == line.npos;
+        if (is_name && text::contains_any(line, ORGANISATIONS))
             return std::string(line);
     }
     return std::nullopt;
@@ -354,20 +353,23 @@ std::vector<std::string> topics_of(Document const& document, std::vector<std::st
 {
     std::vector<std::string> topics = stated_keywords(document);
     add_up_to_most(topics, phrases);
-    if (topics.empty()) {
-        for (Domain const& domain : DOMAINS) {
-            if (text::contains_any(document.lowered, domain.cues))
-                topics.emplace_back(domain.name);
-        }
-    }
     return topics;
 }
 
-std::string confidentiality_of(std::string_view lowered)
+// A document says so of itself in a line of its own. What merely speaks of secrets is none.
+std::optional<std::string> confidentiality_of(std::vector<std::string_view> const& lines)
 {
-    if (text::contains_any(lowered, {"confidential", "proprietary"}))
-        return "confidential";
-    return text::contains_any(lowered, {"internal use only", "restricted"}) ? "internal" : "public";
+    constexpr size_t LONGEST = 60;
+    for (std::string_view const line : lines) {
+        std::string const lowered = text::lower(line.substr(0, LONGEST));
+        if (line.size() > LONGEST)
+            continue;
+        if (text::contains_any(lowered, {"internal use only", "restricted"}))
+            return "internal";
+        if (text::contains_any(lowered, {"confidential", "proprietary"}))
+            return "confidential";
+    }
+    return std::nullopt;
 }
 
 } // namespace
@@ -442,14 +444,12 @@ NeuralDocumentIntelligence extract_metadata_heuristics(
     found.organization_or_source = organisation_of(document.lines);
     found.document_type = classify_document_type(document.excerpt, name, kind);
     found.executive_summary = extract_executive_summary(document.excerpt, found.document_title, kind);
-    CapitalizedPhrases const phrases = extract_capitalized_phrases(document.excerpt, found.authors_or_creators);
     found.technologies_and_tools = technologies_in(document.excerpt, name, kind);
-    add_up_to_most(found.technologies_and_tools, phrases.tools);
     for (std::string_view method : METHODS) {
         if (text::contains(document.lowered, method))
             found.methodologies.push_back(in_title_case(method));
     }
-    found.key_topics = topics_of(document, phrases.topics);
+    found.key_topics = topics_of(document, extract_capitalized_phrases(document.excerpt, found.authors_or_creators));
     found.key_takeaways.push_back("Core Focus: " + found.document_title);
     if (!found.technologies_and_tools.empty())
         found.key_takeaways.push_back("Key Tech Stack: " + text::join(found.technologies_and_tools, ", "));
@@ -458,7 +458,7 @@ NeuralDocumentIntelligence extract_metadata_heuristics(
     for (std::string_view question : {"What are the main findings of {}?",
              "Who are the authors and contributors of {}?", "What methodologies and technologies are used in {}?"})
         found.suggested_questions.push_back(fmt::format(fmt::runtime(question), found.document_title));
-    found.confidentiality = confidentiality_of(document.lowered);
+    found.confidentiality = confidentiality_of(document.lines);
     found.is_extractive_fallback = true;
     return found;
 }

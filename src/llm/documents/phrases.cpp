@@ -19,12 +19,6 @@ constexpr std::string_view STOP_WORDS[] = {"the", "this", "that", "these", "thos
     "february", "march", "april", "june", "july", "august", "september", "october", "november", "december", "open",
     "access", "creative", "commons", "attribution", "review"};
 
-constexpr std::string_view TECHNICAL_WORDS[] = {"ai", "llm", "llms", "rag", "sql", "sqlite", "gpu", "cpu", "hpc", "api",
-    "sdk", "onnx", "cuda", "gguf", "fts5", "system", "systems", "framework", "engine", "network", "networks", "model",
-    "models", "platform", "database", "storage", "scheduler", "scheduling", "compiler", "runtime", "pipeline",
-    "algorithm", "algorithms", "architecture", "quantization", "embedding", "embeddings", "classifier", "index",
-    "protocol", "server", "client", "cloud", "cluster", "agent", "agents", "agentic", "autonomous"};
-
 constexpr std::string_view TECHNOLOGIES[] = {"Python", "Rust", "C++", "C", "Go", "Java", "TypeScript", "JavaScript",
     "SQLite", "PostgreSQL", "SQL", "Docker", "Kubernetes", "Linux", "Windows", "PyTorch", "TensorFlow", "React",
     "Slurm", "CUDA", "ONNX", "SentenceTransformers"};
@@ -52,41 +46,48 @@ void count_phrase(std::vector<Phrase>& phrases, std::string const& words)
 
 } // namespace
 
-CapitalizedPhrases extract_capitalized_phrases(std::string_view text, std::vector<std::string> const& people)
+std::vector<std::string> extract_capitalized_phrases(std::string_view text, std::vector<std::string> const& people)
 {
     constexpr size_t MOST = 8;
+    constexpr size_t LONGEST_PHRASE = 4; // words
     std::set<std::string, std::less<>> names;
     for (std::string const& person : people) {
         for (std::string_view word : text::alphanumeric_runs(person))
             names.insert(text::lower(word));
     }
     std::vector<Phrase> phrases;
+    std::vector<std::string_view> run;
+    auto const end_run = [&] {
+        if (run.size() >= 2 && run.size() <= LONGEST_PHRASE)
+            count_phrase(phrases, text::join(run, " "));
+        run.clear();
+    };
     for (std::string_view line : text::lines(text)) {
-        std::string_view before;
+        bool begins_sentence = true; // where every word has a capital
         for (std::string_view const written : text::words(line)) {
             std::string_view const word = text::trim_unless(
                 written, [](char32_t c) { return text::is_letter_or_number(c) || c == '#' || c == '+' || c == '-'; });
             std::string const lowered = text::lower(word);
-            if (!is_capitalized(word) || is_one_of(lowered, STOP_WORDS) || names.contains(lowered)) {
-                before = {};
-                continue;
-            }
-            if (!before.empty())
-                count_phrase(phrases, std::string(before) + " " + std::string(word));
-            before = text::contains(".,;:)", written.back()) ? std::string_view() : word;
+            bool const is_name = !begins_sentence && is_capitalized(word) && !is_one_of(lowered, STOP_WORDS)
+                && !names.contains(lowered) && !text::contains(written, "REDACTED");
+            if (is_name)
+                run.push_back(word);
+            if (!is_name || text::contains(".,;:)", written.back()))
+                end_run();
+            begins_sentence = text::contains(".!?:", written.back()) || (begins_sentence && word.empty());
         }
+        end_run();
     }
     std::ranges::stable_sort(phrases, std::greater(), &Phrase::count);
 
-    CapitalizedPhrases found;
+    // In a long text a name that it is about comes back.
+    int const least = text.size() < 1500 ? 1 : text.size() < 6000 ? 2 : 3;
+    std::vector<std::string> topics;
     for (Phrase const& phrase : phrases) {
-        auto const is_technical = [](std::string_view word) { return is_one_of(text::lower(word), TECHNICAL_WORDS); };
-        if (found.topics.size() < MOST)
-            found.topics.push_back(phrase.words);
-        if (found.tools.size() < MOST && std::ranges::any_of(text::alphanumeric_runs(phrase.words), is_technical))
-            found.tools.push_back(phrase.words);
+        if (phrase.count >= least && topics.size() < MOST)
+            topics.push_back(phrase.words);
     }
-    return found;
+    return topics;
 }
 
 std::vector<std::string> technologies_in(std::string_view text, std::string_view name, records::DocumentSourceKind kind)

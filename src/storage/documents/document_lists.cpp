@@ -38,6 +38,19 @@ Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage& storage
     return std::nullopt;
 }
 
+Result<std::vector<std::string>> list_documents_without_overview(Storage& storage, VaultId const& vault)
+{
+    return storage.read(vault, [&](Connection& db) -> Result<std::vector<std::string>> {
+        std::vector<std::string> ids;
+        TRY(db.each(
+            "SELECT artifact_id FROM document_artifacts a WHERE vault_id = ?1 AND NOT EXISTS "
+            "(SELECT 1 FROM document_chunks_v2 WHERE chunk_id = a.artifact_id || '#intel_overview') "
+            "ORDER BY last_accessed_ms DESC",
+            [&](Row const& row) { ids.emplace_back(row.text(0)); }, vault.text()));
+        return ids;
+    });
+}
+
 Result<std::optional<DocumentArtifact>> find_artifact_by_path(
     Storage& storage, VaultId const& vault, std::string_view path_or_url)
 {

@@ -52,6 +52,9 @@ Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage&, VaultId 
 Result<std::vector<DocumentArtifact>> list_artifacts_touched_between(
     Connection&, VaultId const&, int64_t start_ms, int64_t end_ms, size_t limit);
 
+// Those that nothing has been written about yet, the most recently used first.
+Result<std::vector<std::string>> list_documents_without_overview(Storage&, VaultId const&);
+
 // Titles and projects of the vault that the lower-cased terms may mean, the likeliest first. To offer when nothing
 // better was found, so what can't be read is just not offered.
 std::vector<std::string> list_recent_documents_and_projects(
