@@ -204,6 +204,10 @@ Result<std::optional<KeySentence>> find_key_sentence(Context const& context, std
     auto words = storage::documents::question_words(question);
     TRY(context.daemon.storage().read(context.daemon.active_vault_id(),
         [&](storage::Connection& db) { return storage::documents::weigh(db, words); }));
+    // What was written about a document repeats its sentences.
+    std::erase_if(citations, [](ChatCitation const& citation) {
+        return citation.chunk_id && citation.chunk_id->ends_with("#intel_overview");
+    });
     llm::Citations documents;
     for (ChatCitation const& citation : citations)
         documents.push_back(&citation);

@@ -3,6 +3,7 @@ import { signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { longDay } from "../parts/dates";
+import { passagesOf } from "../parts/passages";
 import { call } from "../program";
 import type { ChatCitation, ChatThreadDe as ChatThread, DocumentChunkV2 } from "../program_types";
 import {
@@ -28,8 +29,8 @@ openThread.subscribe(() => {
 loadThreads();
 
 export async function openSource(citation: ChatCitation, marked = citation.snippet) {
-  const all = citation.artifactId ? await call("get_document_chunks_v2", { artifactId: citation.artifactId }) : [];
-  const at = all.findIndex((chunk) => chunk.chunkId === citation.chunkId);
+  const all = citation.artifactId ? await passagesOf(citation.artifactId) : [];
+  const at = all.findIndex((chunk) => chunk.chunkId === citation.chunkId || chunk.rawText.includes(marked));
   source.value = { citation, chunks: all.slice(Math.max(0, at - 1), at + 3), marked };
 }
 
@@ -189,7 +190,7 @@ function Source({ citation, chunks, marked }: { citation: ChatCitation; chunks: 
       </div>
       {chunks.length === 0 && <p>{citation.snippet}</p>}
       {chunks.map((chunk) => (
-        <p key={chunk.chunkId}>
+        <p key={chunk.chunkId} class="kept">
           {chunk.pageNumber !== null && <span class="note">p.&nbsp;{chunk.pageNumber}</span>}
           <Marked text={chunk.rawText} marked={marked} />
         </p>

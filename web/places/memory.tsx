@@ -3,6 +3,7 @@ import { computed, signal } from "@preact/signals";
 import { longDay, shortDay } from "../parts/dates";
 import { FoundWords, wordsOf } from "../parts/found_words";
 import { LongList } from "../parts/long_list";
+import { passagesOf } from "../parts/passages";
 import { call, listen } from "../program";
 import type { DocumentArtifact, DocumentChunkV2 } from "../program_types";
 
@@ -25,7 +26,7 @@ load();
 listen("document-ingested", load);
 
 async function open(document: DocumentArtifact) {
-  opened.value = { document, chunks: await call("get_document_chunks_v2", { artifactId: document.artifactId }) };
+  opened.value = { document, chunks: await passagesOf(document.artifactId) };
 }
 
 async function add(paths: string[]) {
@@ -96,7 +97,9 @@ function OpenedDocument({ document, chunks }: { document: DocumentArtifact; chun
       </div>
       <p class="grey">Kept since {longDay(document.firstSeenMs)}</p>
       {chunks.map((chunk) => (
-        <p key={chunk.chunkId}>{chunk.rawText}</p>
+        <p key={chunk.chunkId} class="kept">
+          {chunk.rawText}
+        </p>
       ))}
     </aside>
   );
