@@ -1,9 +1,13 @@
 // The first start. Each step can be skipped; its choices stay where they belong, in Shield for one.
 import { signal } from "@preact/signals";
+import { AnswerSources, BesideSources } from "./places/settings";
 import { CaptureModes } from "./places/shield";
 import { call } from "./program";
 
-const STEPS = [{ name: "Notes", question: "What may Vembra note?", Choices: CaptureModes }];
+const STEPS = [
+  { name: "Notes", question: "What may Vembra note?", Choices: CaptureModes, Beside: null },
+  { name: "Answers", question: "Where do answers come from?", Choices: AnswerSources, Beside: BesideSources },
+];
 const DONE = STEPS.length;
 const step = signal(DONE);
 
@@ -14,7 +18,7 @@ call("take_first_start").then((isFirst) => {
 });
 
 export function FirstStart() {
-  const { question, Choices } = STEPS[step.value];
+  const { question, Choices, Beside } = STEPS[step.value];
   return (
     <>
       <nav aria-label="Steps">
@@ -63,6 +67,7 @@ export function FirstStart() {
           )}
         </section>
       </main>
+      {Beside && <Beside />}
     </>
   );
 }

@@ -26,6 +26,7 @@ with Desktop(sys.argv[1]) as desktop:
     page = desktop.open_window()
     tray.wait_for_icon()
     page.click("label + label input")
+    page.click("Next")
     page.click("Begin")
 
     # A question, its answer, and the sentence in its source.

@@ -51,33 +51,22 @@ async function choose(tier: Tier, now: LlmSettings) {
 }
 
 export function Settings() {
+  const now = settings.value;
   useEffect(() => {
     load();
-    lookForModels();
   }, []);
-  const now = settings.value;
   if (!now) return <main />;
-  const cloud = cloudInUse(now);
-  const isCloud = now.activeTier === "byokCloud" && cloud;
+  const cloud = now.activeTier === "byokCloud" && cloudInUse(now);
   return (
     <>
       <main>
         <div class="row">
-          <h1>{isCloud ? `Questions go to ${cloud.name}.` : "Nothing leaves this machine."}</h1>
+          <h1>{cloud ? `Questions go to ${cloud.name}.` : "Nothing leaves this machine."}</h1>
         </div>
 
         <section>
           <h2 class="row grey">Answers come from</h2>
-          <Source tier="offlineExtractive" now={now} name="Your own sentences">
-            Vembra shows the one that answers.
-          </Source>
-          <Source tier="local" now={now} name="A model on this machine">
-            <ModelInUse settings={now} /> <Opens what="models">{hasModel.value ? "Change" : "Choose one"}</Opens>
-          </Source>
-          <Source tier="byokCloud" now={now} name="A cloud, with your key">
-            {cloud && hasKey(cloud) && `${cloud.name}. `}
-            <Opens what="keys">{CLOUDS.some(hasKey) ? "Change" : "Add a key"}</Opens>
-          </Source>
+          <AnswerSources />
         </section>
 
         <section>
@@ -96,20 +85,50 @@ export function Settings() {
           {storage.value && <Place {...storage.value} />}
         </section>
       </main>
-      {beside.value === "models" && (
-        <Models
-          settings={now}
-          onChange={(changed) => {
-            settings.value = changed;
-          }}
-        />
-      )}
-      {beside.value === "keys" && (
-        <CloudKeys keys={keys.value} onUse={(activeProvider) => use({ activeTier: "byokCloud", activeProvider })} />
-      )}
-      {!beside.value && <WhatLeaves />}
+      {beside.value ? <BesideSources /> : <WhatLeaves />}
     </>
   );
+}
+
+/** The first start asks this, too. What a choice needs stands beside it. */
+export function AnswerSources() {
+  useEffect(() => {
+    load();
+    lookForModels();
+  }, []);
+  const now = settings.value;
+  if (!now) return null;
+  const cloud = cloudInUse(now);
+  return (
+    <>
+      <Source tier="offlineExtractive" now={now} name="Your own sentences">
+        Vembra shows the one that answers.
+      </Source>
+      <Source tier="local" now={now} name="A model on this machine">
+        <ModelInUse settings={now} /> <Opens what="models">{hasModel.value ? "Change" : "Choose one"}</Opens>
+      </Source>
+      <Source tier="byokCloud" now={now} name="A cloud, with your key">
+        {cloud && hasKey(cloud) && `${cloud.name}. `}
+        <Opens what="keys">{CLOUDS.some(hasKey) ? "Change" : "Add a key"}</Opens>
+      </Source>
+    </>
+  );
+}
+
+export function BesideSources() {
+  const now = settings.value;
+  if (now && beside.value === "models")
+    return (
+      <Models
+        settings={now}
+        onChange={(changed) => {
+          settings.value = changed;
+        }}
+      />
+    );
+  if (beside.value === "keys")
+    return <CloudKeys keys={keys.value} onUse={(activeProvider) => use({ activeTier: "byokCloud", activeProvider })} />;
+  return null;
 }
 
 interface SourceProps {

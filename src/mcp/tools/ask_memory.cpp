@@ -1,5 +1,4 @@
 #include "base/text.h"
-#include "commands/user_keys.h"
 #include "daemon/foreground.h"
 #include "daemon/runtime_state.h"
 #include "llm/answer/extractive_answer.h"
@@ -54,7 +53,7 @@ Result<records::ChatMessage> ask_model(
         .history = {},
         .question = question,
         .found = found,
-        .cloud_key = commands::user_key(storage, settings),
+        .cloud_key = llm::user_key(storage, settings),
         .needs_model = true};
     llm::AnswerEvents const nobody([](std::string_view) { return true; });
     return call.daemon.llm().generate(call.daemon.rag_engine(), std::move(request), nobody);
