@@ -8,3 +8,13 @@ export function FoundWords({ text, words }: { text: string; words: string[] }) {
 }
 
 export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean);
+
+const SENTENCES = new Intl.Segmenter(undefined, { granularity: "sentence" });
+
+/** The sentence that has most of the words. */
+export function sentenceWith(text: string, words: string[]) {
+  const count = (sentence: string) => words.filter((word) => sentence.toLowerCase().includes(word)).length;
+  const unbroken = text.replace(/\n(?=\p{Ll})/gu, " "); // the lines of mails end within sentences
+  const sentences = [...SENTENCES.segment(unbroken)].map(({ segment }) => segment.trim());
+  return sentences.reduce((best, one) => (count(one) > count(best) ? one : best), "") || text;
+}

@@ -1,13 +1,25 @@
 // What is kept. Typing filters at once by title; a moment later come the passages that hold the words.
-import { computed, signal } from "@preact/signals";
+import { computed, effect, signal } from "@preact/signals";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import { longDay, shortDay } from "../parts/dates";
-import { FoundWords, wordsOf } from "../parts/found_words";
+import { FoundWords, sentenceWith, wordsOf } from "../parts/found_words";
+import { kindName } from "../parts/kinds";
 import { LongList } from "../parts/long_list";
 import { passagesOf } from "../parts/passages";
 import { call, listen } from "../program";
-import type { DocumentArtifact, DocumentChunkV2 } from "../program_types";
+import type { DocumentArtifact, DocumentChunkV2, DocumentSearchResult } from "../program_types";
 
 const MOST = 10_000;
+const MOST_PASSAGES = 8;
+const FIRST_TITLES = 5; // while something is looked for, so that the passages are in sight
+const PAUSE_MS = 120; // in typing
+
+interface Opened {
+  document: DocumentArtifact;
+  chunks: DocumentChunkV2[];
+  chunkId?: string; // the passage that was looked for
+}
+
 const documents = signal<DocumentArtifact[] | null>(null);
 const filter = signal("");
 const words = computed(() => wordsOf(filter.value));
@@ -17,7 +29,10 @@ const found = computed(() =>
     return words.value.every((word) => text.includes(word));
   }),
 );
-const opened = signal<{ document: DocumentArtifact; chunks: DocumentChunkV2[] } | null>(null);
+const passages = signal<DocumentSearchResult[]>([]);
+const showsAllTitles = signal(false);
+const opened = signal<Opened | null>(null);
+const problem = signal("");
 
 async function load() {
   documents.value = await call("get_recent_document_artifacts", { limit: MOST });
@@ -25,13 +40,28 @@ async function load() {
 load();
 listen("document-ingested", load);
 
-async function open(document: DocumentArtifact) {
-  opened.value = { document, chunks: await passagesOf(document.artifactId) };
+effect(() => {
+  const query = filter.value.trim();
+  showsAllTitles.value = false;
+  if (!query) passages.value = [];
+  const pause = setTimeout(async () => {
+    const answer = query ? await call("search_document_passages", { query, limit: MOST_PASSAGES }) : [];
+    if (filter.peek().trim() === query) passages.value = answer;
+  }, PAUSE_MS);
+  return () => clearTimeout(pause);
+});
+
+async function open(document: DocumentArtifact, chunkId?: string) {
+  opened.value = { document, chunks: await passagesOf(document.artifactId), chunkId };
+}
+
+function openPassage({ artifactId, chunkId }: DocumentSearchResult) {
+  const document = documents.value?.find((one) => one.artifactId === artifactId);
+  if (document) open(document, chunkId);
 }
 
 async function add(paths: string[]) {
-  const failures = await call("ingest_document_paths", { filePaths: paths });
-  if (failures.length > 0) throw new Error(failures.join("\n"));
+  problem.value = (await call("ingest_document_paths", { filePaths: paths })).join("\n");
 }
 listen("files-dropped", add);
 const choose = async () => add(await call("plugin:dialog|open", { title: "Add documents" }));
@@ -45,12 +75,13 @@ export function Memory() {
         </div>
         <p class="grey">Documents come here when you open them, decisions when you write them down.</p>
         <div class="row">
-          <button type="button" class="do" autofocus onClick={choose}>
-            Add documents
-          </button>
+          <Add />
         </div>
+        {problem.value && <p role="alert">{problem.value}</p>}
       </main>
     );
+  const isFiltered = words.value.length > 0;
+  const titles = isFiltered && !showsAllTitles.value ? found.value.slice(0, FIRST_TITLES) : found.value;
   return (
     <>
       <main>
@@ -64,15 +95,47 @@ export function Memory() {
             filter.value = event.currentTarget.value;
           }}
         />
-        <section>
-          <h2 class="row grey">Documents</h2>
-          <LongList items={found.value} row={DocumentRow} />
-        </section>
+        {titles.length > 0 && (
+          <section>
+            <div class="row">
+              <h2 class="grey">Documents</h2>
+              {!isFiltered && <Add />}
+            </div>
+            {problem.value && <p role="alert">{problem.value}</p>}
+            <LongList items={titles} row={DocumentRow} />
+            {titles.length < found.value.length && (
+              <button
+                type="button"
+                class="row do"
+                onClick={() => {
+                  showsAllTitles.value = true;
+                }}
+              >
+                {(found.value.length - titles.length).toLocaleString()} more
+              </button>
+            )}
+          </section>
+        )}
+        {passages.value.length > 0 && (
+          <section>
+            <h2 class="row grey">In their text</h2>
+            <ul>{passages.value.map(PassageRow)}</ul>
+          </section>
+        )}
+        {isFiltered && titles.length === 0 && passages.value.length === 0 && (
+          <p class="grey">Nothing that is kept has these words.</p>
+        )}
       </main>
       {opened.value && <OpenedDocument {...opened.value} />}
     </>
   );
 }
+
+const Add = () => (
+  <button type="button" class="do" onClick={choose}>
+    Add documents
+  </button>
+);
 
 function DocumentRow(document: DocumentArtifact) {
   const isOpened = opened.value?.document.artifactId === document.artifactId;
@@ -87,18 +150,51 @@ function DocumentRow(document: DocumentArtifact) {
   );
 }
 
-function OpenedDocument({ document, chunks }: { document: DocumentArtifact; chunks: DocumentChunkV2[] }) {
+function PassageRow(passage: DocumentSearchResult) {
+  const text = sentenceWith(passage.snippet.replace(/<\/?b>/g, ""), words.value);
+  return (
+    <li key={passage.chunkId}>
+      <button type="button" class="row" onClick={() => openPassage(passage)}>
+        <span class="note">{shortDay(passage.lastAccessedMs)}</span>
+        <span>
+          <FoundWords text={text} words={words.value} />
+          <small>{passage.title}</small>
+        </span>
+      </button>
+    </li>
+  );
+}
+
+function OpenedDocument({ document, chunks, chunkId }: Opened) {
+  const wanted = useRef<HTMLParagraphElement>(null);
+  useLayoutEffect(() => wanted.current?.scrollIntoView({ block: "center" }), [document, chunkId]);
+  const pages = Math.max(0, ...chunks.map(({ pageNumber }) => pageNumber ?? 0));
+  const about = [kindName(document.sourceKind), pages > 1 && `${pages}\u00a0pages`, document.projectName];
   return (
     <aside aria-label={document.title}>
       <div class="row">
         <h2>
           <b>{document.title}</b>
         </h2>
+        {/^(\/|https?:)/.test(document.filePathOrUrl) && (
+          <button
+            type="button"
+            class="do"
+            onClick={() => call("open_target_path_or_url", { target: document.filePathOrUrl })}
+          >
+            Open
+          </button>
+        )}
       </div>
-      <p class="grey">Kept since {longDay(document.firstSeenMs)}</p>
-      {chunks.map((chunk) => (
-        <p key={chunk.chunkId} class="kept">
-          {chunk.rawText}
+      <p class="grey">
+        {about.filter(Boolean).join(", ")}, kept since {longDay(document.firstSeenMs)}
+      </p>
+      {chunks.map((chunk, index) => (
+        <p key={chunk.chunkId} class="kept" ref={chunk.chunkId === chunkId ? wanted : undefined}>
+          {chunk.pageNumber !== null && chunk.pageNumber !== chunks[index - 1]?.pageNumber && (
+            <span class="note">p.&nbsp;{chunk.pageNumber}</span>
+          )}
+          <FoundWords text={chunk.rawText} words={words.value} />
         </p>
       ))}
     </aside>
