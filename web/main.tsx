@@ -1,3 +1,5 @@
+import "./keys";
+
 import { render } from "preact";
 import { Companion } from "./companion";
 import { FirstStart, isFirstStart } from "./first";
