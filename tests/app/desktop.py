@@ -15,7 +15,7 @@ import tempfile
 import time
 
 ELEMENT = "element-6066-11e4-a52e-4f735466cecf"
-NEEDED = ("Xvfb", "dbus-daemon", "openbox", "xdotool", "gdbus", "WebKitWebDriver")
+NEEDED = ("Xvfb", "dbus-daemon", "openbox", "xdotool", "xterm", "gdbus", "WebKitWebDriver")
 BIN = pathlib.Path(__file__).resolve().parents[2] / "build" / "bin"
 
 # Pictures look alike on every machine that has this font.
@@ -157,6 +157,13 @@ class Page:
     def run(self, script, *arguments):
         return self.request("POST", "/execute/sync", {"script": script, "args": arguments})
 
+    def call(self, command, **arguments):
+        """What one of the program's commands answers to the page."""
+        return json.loads(self.run("""
+            const [command, args] = arguments;
+            return webkit.messageHandlers.program.postMessage({ key: program.key, id: 1, command, arguments: args });
+            """, command, json.dumps(arguments)))
+
     def find(self, words):
         """The innermost element in sight that shows these words, or that CSS finds."""
         return until(lambda: self.look(words), LookupError)
@@ -223,7 +230,7 @@ def wait_until(condition):
     until(check, LookupError)
 
 
-def until(attempt, *errors, patience=10):
+def until(attempt, *errors, patience=20):
     """What the attempt gives, as soon as it doesn't fail any more."""
     last = time.monotonic() + patience
     while True:

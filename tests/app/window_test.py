@@ -1,8 +1,9 @@
 """Uses the real program like a person, on a desktop of its own."""
 import pathlib
+import subprocess
 import sys
 
-from desktop import Desktop, Tray, missing, wait_until
+from desktop import Desktop, Tray, end, missing, wait_until
 
 SAMPLES = pathlib.Path(__file__).resolve().parents[1] / "support/samples"
 WINDOW = "Vembra — Personal"
@@ -53,27 +54,31 @@ with Desktop(sys.argv[1]) as desktop:
 
     # What is forbidden stays forbidden.
     page.click("Shield")
-    page.write("Leave out", "salary.example")
+    page.write("Leave out", "salary")
     page.click("Leave out from now on")
-    page.waits_for("salary.example")
+    page.waits_for("“salary” in the title")
+    secret = desktop.start(["xterm", "-T", "salary list"], stderr=subprocess.DEVNULL)
+    wait_until(lambda: page.call("get_privacy_state")["blockedEventsCount"] > 0)
+    assert "salary" not in str(page.call("get_today_sessions"))
+    end(secret)
 
     # Closing the window leaves a button on the desktop, and the icon brings the window back as it was.
     desktop.press("alt+F4")
     wait_until(lambda: desktop.shows("Vembra Companion") and not desktop.shows(WINDOW))
     tray.click()
     wait_until(lambda: desktop.shows(WINDOW) and not desktop.shows("Vembra Companion"))
-    page.waits_for("salary.example")
+    page.waits_for("“salary” in the title")
 
     # A second start hands over what it was started for, and ends.
     desktop.run(desktop.bin / "vembra", "vembra://tab/docs")
-    page.waits_for("Kept since")
+    page.waits_for("kept since")
 
     # Whatever ends the program, what was shown as kept is kept.
     page.program.kill()
     page = desktop.open_window()
     tray.wait_for_icon()
     page.click("Shield")
-    page.waits_for("salary.example")
+    page.waits_for("“salary” in the title")
 
     tray.choose("Pause Activity Tracking")
     page.waits_for("Paused")
