@@ -220,7 +220,8 @@ class Tray:
     def choose(self, label):
         menu = self.call("/MenuBar", "com.canonical.dbusmenu.GetLayout", 0, -1, "[]")
         entry = re.search(r"\((\d+), \{[^}]*'label': <'" + re.escape(label), menu)
-        self.call("/MenuBar", "com.canonical.dbusmenu.Event", entry[1], "clicked", "<0>", 0)
+        with contextlib.suppress(subprocess.CalledProcessError):  # a program that quits may not answer any more
+            self.call("/MenuBar", "com.canonical.dbusmenu.Event", entry[1], "clicked", "<0>", 0)
 
 
 def wait_until(condition):
