@@ -58,6 +58,30 @@ TEST(WorkstreamLoop, keeps_the_key_out_of_memory_while_the_screen_is_locked)
     EXPECT_TRUE(daemon->active_vault().key->holds_key());
 }
 
+TEST(WorkstreamLoop, tells_once_that_nothing_can_be_kept_and_once_that_it_can_again)
+{
+    test::TemporaryHome const home;
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "memory.db"}).value();
+    auto const events = std::make_shared<KeptEvents>();
+    daemon->events().connect(events);
+    bool is_locked = false;
+    WorkstreamLoop loop(*daemon,
+        std::make_unique<collector::ActivityCollector>(
+            std::make_unique<EmptyDesktop>(is_locked), nullptr, daemon->clock()),
+        [](WorkstreamLoop::Shown const&) {});
+
+    daemon->storage_health().record_failure(Error(ErrorCode::Full, "database or disk is full"));
+    loop.tick();
+    EXPECT_THAT(
+        events->kept["storage-degraded"], testing::StartsWith(R"({"code":"SQLITE_FULL","message":"database or disk)"));
+    events->kept.clear();
+    loop.tick();
+    EXPECT_FALSE(events->kept.contains("storage-degraded"));
+    ASSERT_TRUE(daemon->storage_health().write_canary());
+    loop.tick();
+    EXPECT_EQ(events->kept["storage-recovered"], "true");
+}
+
 TEST(WorkstreamLoop, the_tray_tells_what_matters_most)
 {
     LiveWorkstreamTick tick;

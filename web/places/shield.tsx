@@ -21,6 +21,8 @@ async function load() {
   ]);
 }
 load();
+listen("storage-degraded", load);
+listen("storage-recovered", load);
 listen("daemon-status-changed", (now) => {
   status.value = now;
 });
