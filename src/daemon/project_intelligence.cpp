@@ -10,6 +10,7 @@
 #include "llm/projects/prompt.h"
 #include "resolver/editor_workspace.h"
 #include "resolver/project_name.h"
+#include "rules/secrets.h"
 #include "storage/activity/projects.h"
 
 #include <fmt/format.h>
@@ -55,6 +56,10 @@ Result<llm::WorkspaceContextBundle> ProjectIntelligence::gather_context(
             bundle.git_remote = found.repository->remote_url;
         if (found.repository && !bundle.last_branch)
             bundle.last_branch = found.repository->branch;
+    }
+    if (std::string const folder(text::trim(bundle.root_path.value_or(""))); !folder.empty()) {
+        bundle.introduction = rules::redact_secrets(graph::workspace_introduction(folder));
+        bundle.languages = graph::workspace_languages(folder);
     }
     return bundle;
 }

@@ -57,6 +57,9 @@ TEST_F(KnowledgeCommandsTest, a_project_is_described_from_the_work_in_it)
     std::filesystem::create_directories(folder / "src");
     std::ofstream(folder / "Cargo.toml") << "[dependencies]\nserde = \"1\"\n";
     std::ofstream(folder / "src/dimmer.rs") << "pub fn dim() {}\n";
+    std::ofstream(folder / "README.md")
+        << "# Lamp\n\n```\nmake a lamp that nobody has seen before, with all parts\n```\n\n"
+           "Lamp dims the light of the old\nlighthouse. It runs by itself.\n";
     ASSERT_TRUE(storage::sessions::save_activity_session(daemon->storage(),
         {.id = "s",
             .vault_id = "personal",
@@ -72,6 +75,8 @@ TEST_F(KnowledgeCommandsTest, a_project_is_described_from_the_work_in_it)
 
     Json const described = call("analyze_workspace_intelligence", {{"projectName", " Lamp "}});
     EXPECT_EQ(described["domain"], "Software Engineering");
+    EXPECT_EQ(described["primaryObjective"], "Lamp dims the light of the old lighthouse");
+    EXPECT_EQ(described["techStackAndTools"], Json({"Rust", "code"}));
     EXPECT_THAT(std::string(described["executiveSummary"]), HasSubstr("1.0 hours of logged focus across 1 workspace"));
     EXPECT_EQ(described["componentsOrArtifacts"], Json({"dimmer.rs"}));
     EXPECT_EQ(described["nextStepsAndTodos"], Json({"Order the glass"}));

@@ -1,9 +1,11 @@
 #include "graph/workspace/workspace_scan.h"
 
 #include "base/hex.h"
+#include "base/lists.h"
 #include "base/text.h"
 #include "crypto/hash.h"
 #include "graph/workspace/manifests.h"
+#include "rules/language.h"
 
 #include <algorithm>
 #include <array>
@@ -212,6 +214,60 @@ WorkspaceScan scan_workspace(fs::path const& folder)
     scan.read_manifests();
     scan.read_modules();
     return std::move(scan.result);
+}
+
+std::vector<std::string> workspace_languages(fs::path const& folder)
+{
+    constexpr size_t LEAST_SHARE = 20; // of all files, one in so many
+    std::vector<fs::path> files;
+    auto const is_code = [](std::string_view path) { // a header belongs to two languages
+        auto const language = rules::language_for_path(path);
+        return language && !path.ends_with(".h")
+            && !is_one_of(*language,
+                {"Markdown", "JSON", "YAML", "TOML", "XML", "HTML", "CSS", "Plain Text", "Word", "PDF", "Spreadsheet",
+                    "Presentation"});
+    };
+    collect_files(folder, is_code, files);
+    std::map<std::string_view, size_t> counts;
+    for (fs::path const& file : files)
+        ++counts[*rules::language_for_path(file.native())];
+    std::vector<std::pair<size_t, std::string>> ranked;
+    for (auto const& [language, count] : counts) {
+        if (count * LEAST_SHARE >= files.size())
+            ranked.emplace_back(count, language);
+    }
+    std::ranges::sort(ranked, std::greater());
+    std::vector<std::string> languages;
+    for (auto& [count, language] : ranked)
+        languages.push_back(std::move(language));
+    return languages;
+}
+
+std::string workspace_introduction(fs::path const& folder)
+{
+    constexpr size_t SHORTEST = 40;
+    constexpr size_t LONGEST = 400;
+    for (fs::path const& file : entries_of(folder, fs::file_type::regular)) {
+        std::string const name = text::ascii_lower(file.filename().native());
+        if (name != "readme" && name != "readme.md" && name != "readme.txt" && name != "readme.rst")
+            continue;
+        std::string const source = read_source(file).value_or("");
+        bool is_code = false;
+        for (std::string_view const paragraph : text::split(source, "\n\n")) {
+            std::string const said = text::collapse_white_space(paragraph);
+            bool const has_fence = text::contains(said, "```");
+            if (!is_code && !has_fence && said.size() >= SHORTEST
+                && text::is_letter(text::character_at(said, 0).value)) {
+                if (said.size() <= LONGEST)
+                    return said;
+                size_t const stop = said.rfind(". ", LONGEST);
+                return stop == said.npos ? std::string(said.substr(0, text::char_boundary(said, LONGEST)))
+                                         : said.substr(0, stop + 1);
+            }
+            is_code = has_fence && (is_code != (text::split(said, "```").size() % 2 == 0));
+        }
+    }
+    return {};
 }
 
 std::string workspace_fingerprint(fs::path const& folder)

@@ -16,6 +16,12 @@ struct WorkspaceScan {
 // outside the folder is looked at.
 WorkspaceScan scan_workspace(std::filesystem::path const& folder);
 
+// What its files are written in, the most of them first.
+std::vector<std::string> workspace_languages(std::filesystem::path const& folder);
+
+// How the project introduces itself: the first paragraph of its README. Empty when there is none.
+std::string workspace_introduction(std::filesystem::path const& folder);
+
 // Equal as long as nothing has changed that a scan could see.
 std::string workspace_fingerprint(std::filesystem::path const& folder);
 

@@ -27,6 +27,8 @@ std::string workspace_prompt(WorkspaceContextBundle const& bundle)
         bundle.project_name, bundle.root_path.value_or("None"), bundle.git_remote.value_or("None"),
         bundle.last_branch.value_or("None"), bundle.total_seconds, bundle.session_count, text::join(bundle.apps, ", "));
     text += listed(bundle.window_titles, MOST_WINDOWS);
+    if (!bundle.introduction.empty())
+        text += fmt::format("\nIntroduction in its README:\n{}\n", bundle.introduction);
     if (!bundle.work_summaries.empty())
         text += "\nRecent Code & Work Diffs:\n" + listed(bundle.work_summaries, MOST_SUMMARIES);
     if (!bundle.document_titles.empty())

@@ -137,7 +137,7 @@ std::string text_about_tools(WorkspaceContextBundle const& bundle)
     return text::lower(kept);
 }
 
-std::vector<std::string> tools_of(WorkspaceContextBundle const& bundle, Domain domain)
+std::vector<std::string> tools_of(WorkspaceContextBundle const& bundle)
 {
     struct Tool {
         std::string_view label;
@@ -170,7 +170,7 @@ std::vector<std::string> tools_of(WorkspaceContextBundle const& bundle, Domain d
     constexpr size_t MOST_WITH_APPS = 8;
 
     std::string const all = text_about_tools(bundle);
-    std::set<std::string> labels;
+    std::set<std::string> labels(bundle.languages.begin(), bundle.languages.end());
     for (Tool const& tool : TOOLS) {
         if (std::ranges::any_of(tool.files, [&](std::string_view ending) { return names_file(all, ending); })
             || std::ranges::any_of(tool.words, [&](std::string_view word) { return has_word(all, word); }))
@@ -184,12 +184,6 @@ std::vector<std::string> tools_of(WorkspaceContextBundle const& bundle, Domain d
         }
         if (!app.empty() && !COMMON.contains(text::lower(app)) && labels.size() < MOST_WITH_APPS)
             labels.emplace(app);
-    }
-    if (labels.empty()) {
-        labels.emplace(domain == Domain::Design ? "Figma"
-                : domain == Domain::Creative    ? "Creative Suite"
-                : domain == Domain::Research    ? "Document Analysis"
-                                                : "General Workspace");
     }
     return {labels.begin(), labels.end()};
 }
@@ -238,25 +232,35 @@ std::vector<std::string> achievements(WorkspaceContextBundle const& bundle)
     return done;
 }
 
+std::string summary_of(WorkspaceContextBundle const& bundle, Domain domain, std::vector<std::string> const& tools)
+{
+    std::string summary = bundle.introduction.empty() ? "" : bundle.introduction + " ";
+    summary +=
+        fmt::format("{} is an active {} initiative{} with {:.1f} hours of logged focus across {} workspace sessions.",
+            bundle.project_name, name_of(domain),
+            bundle.last_branch ? fmt::format(" on active branch '{}'", *bundle.last_branch) : "",
+            double(bundle.total_seconds) / 3600, bundle.session_count);
+    if (!tools.empty())
+        summary += fmt::format(" The primary operational environment leverages {}.", text::join(tools, ", "));
+    if (bundle.session_count > 0)
+        summary += fmt::format(" Current development velocity is concentrated on: {}.", focus_of(bundle));
+    return summary;
+}
+
 } // namespace
 
+// What the work doesn't tell is left open: a project's aim, unless it tells that itself, and its methods.
 records::NeuralWorkspaceIntelligence synthesize_deterministic(WorkspaceContextBundle const& bundle, int64_t now_ms)
 {
     Domain const domain = domain_of(bundle);
     std::string const& name = bundle.project_name;
-    std::vector<std::string> const tools = tools_of(bundle, domain);
-    std::string const tool_list = text::join(tools, ", ");
-    std::string const focus = focus_of(bundle);
+    std::vector<std::string> const tools = tools_of(bundle);
     return {
         .project_name = name,
         .domain = std::string(name_of(domain)),
-        .primary_objective = {}, // what the work doesn't tell is left open, like its methods
-        .executive_summary = fmt::format(
-            "{} is an active {} initiative{} with {:.1f} hours of logged focus across {} workspace sessions. The "
-            "primary operational environment leverages {}. Current development velocity is concentrated on: {}.",
-            name, name_of(domain), bundle.last_branch ? fmt::format(" on active branch '{}'", *bundle.last_branch) : "",
-            double(bundle.total_seconds) / 3600, bundle.session_count, tool_list, focus),
-        .active_focus_state = focus,
+        .primary_objective = bundle.introduction.substr(0, bundle.introduction.find(". ")),
+        .executive_summary = summary_of(bundle, domain, tools),
+        .active_focus_state = focus_of(bundle),
         .tech_stack_and_tools = tools,
         .components_or_artifacts = components_of(bundle),
         .methodologies = {},

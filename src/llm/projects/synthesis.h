@@ -8,6 +8,8 @@ namespace vembra::llm {
 // What is known about a project when it is described.
 struct WorkspaceContextBundle : storage::projects::ProjectActivityContext {
     std::vector<std::string> open_points; // that the user has noted
+    std::string introduction; // by which the project introduces itself
+    std::vector<std::string> languages; // that its files are written in
 };
 
 // Describes a project from what was done in it, without a model. It looks at the project's folder for the files that
