@@ -1,6 +1,6 @@
 // The first start. Each step can be skipped; its choices stay where they belong, in Shield for one.
 import { signal } from "@preact/signals";
-import { AnswerSources, BesideSources } from "./places/settings";
+import { AnswerSources, BesideSources, loadSettings } from "./places/settings";
 import { CaptureModes } from "./places/shield";
 import { call } from "./program";
 
@@ -14,7 +14,9 @@ const step = signal(DONE);
 export const isFirstStart = () => step.value < DONE;
 
 call("take_first_start").then((isFirst) => {
-  if (isFirst) step.value = 0;
+  if (!isFirst) return;
+  step.value = 0;
+  loadSettings(); // before they are shown
 });
 
 export function FirstStart() {

@@ -16,7 +16,7 @@ const autostart = signal<AutostartStatus | null>(null);
 const storage = signal<StorageDiagnostics | null>(null);
 const beside = signal<"models" | "keys" | null>(null);
 
-async function load() {
+export async function loadSettings() {
   [settings.value, keys.value, autostart.value] = await Promise.all([
     call("get_llm_settings"),
     call("get_byok_provider_status"),
@@ -53,7 +53,7 @@ async function choose(tier: Tier, now: LlmSettings) {
 export function Settings() {
   const now = settings.value;
   useEffect(() => {
-    load();
+    loadSettings();
   }, []);
   if (!now) return <main />;
   const cloud = now.activeTier === "byokCloud" && cloudInUse(now);
@@ -93,7 +93,7 @@ export function Settings() {
 /** The first start asks this, too. What a choice needs stands beside it. */
 export function AnswerSources() {
   useEffect(() => {
-    load();
+    loadSettings();
     lookForModels();
   }, []);
   const now = settings.value;
