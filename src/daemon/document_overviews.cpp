@@ -5,6 +5,7 @@
 #include "daemon/runtime_state.h"
 #include "llm/documents/analysis.h"
 #include "llm/documents/overview.h"
+#include "platform/files.h"
 #include "storage/documents/documents.h"
 #include "storage/vaults/vault_profiles.h"
 
@@ -32,7 +33,10 @@ void DocumentOverviews::resume()
 {
     m_is_working = true;
     m_work.start([this](std::stop_token const& stop) {
-        if (auto const found = look_for_missing(); !found)
+        // Each assistant starts a program of its own; one of them is enough for this.
+        auto const lock = platform::FileLock::acquire(
+            m_daemon.storage().database_path().string() + ".overviews.lock", std::chrono::milliseconds(0));
+        if (auto const found = lock ? look_for_missing() : Result<void>(); !found)
             log::warn(TARGET, "Documents without a record stay without one for now: {}", found.error().message);
         work(stop);
     });

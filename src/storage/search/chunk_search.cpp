@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <set>
 
 namespace vembra::storage::documents {
 
@@ -102,6 +103,19 @@ Result<Hits> scan_latest(Connection& db, ColumnCipher const& cipher, std::span<Q
     std::ranges::stable_sort(hits, std::greater(), &DocumentSearchHit::score);
     return hits;
 }
+// What was written about a document repeats its sentences: it counts only where none of its own passages was found.
+Hits without_repetitions(Hits hits)
+{
+    auto const is_overview = [](DocumentSearchHit const& hit) { return hit.chunk_id.ends_with("#intel_overview"); };
+    std::set<std::string> documents; // with a passage of their own
+    for (DocumentSearchHit const& hit : hits) {
+        if (!is_overview(hit))
+            documents.insert(hit.artifact_id);
+    }
+    std::erase_if(
+        hits, [&](DocumentSearchHit const& hit) { return is_overview(hit) && documents.contains(hit.artifact_id); });
+    return hits;
+}
 } // namespace
 
 Result<std::vector<DocumentSearchHit>> rank_passages(Connection& db, VaultId const& vault, PassageQuery const& query)
@@ -111,7 +125,7 @@ Result<std::vector<DocumentSearchHit>> rank_passages(Connection& db, VaultId con
     if (query.words.empty() && query.phrases.empty())
         return Hits();
     Hits hits = TRY(rank(db, vault, current, query));
-    return hits.empty() ? rank(db, vault, legacy, query) : Result<Hits>(std::move(hits));
+    return without_repetitions(hits.empty() ? TRY(rank(db, vault, legacy, query)) : std::move(hits));
 }
 
 Result<std::optional<std::string>> excerpt_of(
