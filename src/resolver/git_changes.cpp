@@ -11,8 +11,7 @@ namespace vembra::resolver::git {
 namespace fs = std::filesystem;
 
 namespace {
-constexpr std::chrono::milliseconds PATIENCE_WITH_COUNTS(1000);
-constexpr std::chrono::milliseconds PATIENCE_WITH_TEXT(1500);
+constexpr std::chrono::milliseconds PATIENCE(5000);
 constexpr std::chrono::seconds REUSE_FOR(5);
 
 using Snippets = std::map<std::string, std::string>;
@@ -84,12 +83,11 @@ Snippets parse_unified_diff(std::string_view output)
 void attach_diff_snippets(fs::path const& root, std::vector<GitFileDiffStat>& files)
 {
     Snippets snippets;
-    if (auto const all = ask_for_changes(root, {"-p", "-U2"}, PATIENCE_WITH_TEXT, "HEAD")) {
+    if (auto const all = ask_for_changes(root, {"-p", "-U2"}, PATIENCE, "HEAD")) {
         snippets = parse_unified_diff(*all);
     } else {
         for (std::string_view const which : {"--cached", ""}) // a staged change goes before a later one
-            snippets.merge(
-                parse_unified_diff(ask_for_changes(root, {"-p", "-U2"}, PATIENCE_WITH_TEXT, which).value_or("")));
+            snippets.merge(parse_unified_diff(ask_for_changes(root, {"-p", "-U2"}, PATIENCE, which).value_or("")));
     }
     for (GitFileDiffStat& file : files) {
         if (auto const found = snippets.find(file.file_path); found != snippets.end() && !found->second.empty())
@@ -100,11 +98,11 @@ void attach_diff_snippets(fs::path const& root, std::vector<GitFileDiffStat>& fi
 std::vector<GitFileDiffStat> staged_diff_numstat(fs::path const& root)
 {
     std::vector<GitFileDiffStat> files;
-    if (auto const all = ask_for_changes(root, {"--numstat"}, PATIENCE_WITH_COUNTS, "HEAD")) {
+    if (auto const all = ask_for_changes(root, {"--numstat"}, PATIENCE, "HEAD")) {
         files = parse_numstat(*all);
     } else {
         for (std::string_view const which : {"--cached", ""}) {
-            auto const changes = ask_for_changes(root, {"--numstat"}, PATIENCE_WITH_COUNTS, which).value_or("");
+            auto const changes = ask_for_changes(root, {"--numstat"}, PATIENCE, which).value_or("");
             for (GitFileDiffStat& file : parse_numstat(changes)) {
                 auto const known = std::ranges::find(files, file.file_path, &GitFileDiffStat::file_path);
                 if (known == files.end()) {
