@@ -44,7 +44,6 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     m_embedder->downloads().on_installed([this] { embed_missing_documents(); });
     embed_missing_documents();
     m_retention.start([this](std::stop_token stop) { compliance::enforce_all_retention(*m_storage, stop); });
-    m_overviews.resume();
 }
 
 DaemonRuntimeState::~DaemonRuntimeState()

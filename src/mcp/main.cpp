@@ -74,6 +74,7 @@ int main(int count, char** values)
         return 1;
     }
 
+    (*daemon)->overviews().resume();
     log::info(
         TARGET, "Vembra MCP Server initialized with {} tools over stdio transport", mcp::tools::all_tools().size());
     mcp::McpServerHandler handler(*daemon);
