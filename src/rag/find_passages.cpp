@@ -79,6 +79,8 @@ RetrievalResult retrieve_parts(
         result.stats.retrieval_duration_ms += part.stats.retrieval_duration_ms;
         if (result.score_details.empty())
             result.score_details = std::move(part.score_details);
+        if (result.graph_entities.empty())
+            result.graph_entities = std::move(part.graph_entities);
     }
     result.passages = merge(parts, limit);
     result.stats.passages_selected = result.passages.size();

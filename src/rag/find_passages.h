@@ -20,6 +20,8 @@ class Embedder;
 // is what is understood of the question, search.cpp the way to its passages, rank/judge.h whether they answer it.
 namespace vembra::rag {
 
+class KgGraphCache;
+
 // What the user has in front of them while they ask.
 struct ForegroundSample {
     std::string app_name;
@@ -33,6 +35,7 @@ struct RagEngineContext {
     Clock& clock = system_clock();
     TimeZone zone = TimeZone::local();
     vector::Embedder* embedder = nullptr; // without one, what means the same in other words isn't found
+    KgGraphCache* graphs = nullptr; // without one, the vault's graph is read for each question that needs it
     vector::CrossEncoder* reranker = nullptr; // without one, the words alone tell what answers
     // Hears how long each stage of a question took.
     std::function<void(std::string_view stage, int64_t nanoseconds)> on_stage = {};

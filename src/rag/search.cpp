@@ -32,6 +32,7 @@ constexpr Head HEADS[] = {
     {"documents of a kind", heads::find_documents_of_kind},
     {"overviews", heads::find_overviews},
     {"meaning", heads::find_by_meaning},
+    {"graph", heads::find_by_graph},
 };
 
 // Tells how long each stage takes.
@@ -76,6 +77,7 @@ RetrievalResult find(Search& search, Stages& stages)
     rerank(search, ranking);
     stages.finish("reranking");
     RetrievalResult result = select_passages(search, ranking);
+    result.graph_entities = std::move(search.graph_entities);
     stages.finish("selection");
     return result;
 }

@@ -140,3 +140,21 @@ TEST_F(Records, the_document_in_front_of_the_user_is_meant_by_this_document)
     }
     EXPECT_EQ(ask("What is this document about?").stats.crag_verdict, "Incorrect");
 }
+
+TEST_F(Records, what_the_graph_ties_to_the_question_is_found_too)
+{
+    ASSERT_TRUE(storage::save_document(
+        *m_storage, test::artifact("offer", "Quay Print"), {test::chunk("offer", 0, "Posters are 90 crowns each.")}));
+    for (auto const& [id, name] : {std::pair("p:museum", "Harbour Museum"), std::pair("doc:offer", "Quay Print")})
+        store(KgEntity {.entity_id = id, .vault_id = "personal", .canonical_name = name, .entity_type = "thing"});
+    store(KgRelation {.relation_id = "r",
+        .vault_id = "personal",
+        .source_id = "p:museum",
+        .target_id = "doc:offer",
+        .relation_type = "orders_from",
+        .hlc_timestamp = "h"});
+    rag::RetrievalResult const result = ask("who works for the Harbour Museum");
+    EXPECT_EQ(result.graph_entities.size(), 2);
+    EXPECT_THAT(result.passages, testing::Contains(testing::Field(&ChatCitation::title, "Quay Print")));
+    EXPECT_TRUE(ask("how does the boiler work").graph_entities.empty());
+}

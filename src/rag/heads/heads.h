@@ -18,5 +18,6 @@ void find_uncommitted_changes(Search&); // in the repositories of the user's pro
 void find_focus_blocks(Search&); // pieces of work that took a while
 void find_records(Search&); // decisions, notes, meetings, facts and other short records
 void find_by_meaning(Search&);
+void find_by_graph(Search&); // what is near to the things that the question names
 
 } // namespace vembra::rag::heads
