@@ -9,7 +9,7 @@ foreach(source IN LISTS fuzzers)
     add_executable(fuzz-${name} EXCLUDE_FROM_ALL ${source} ${CMAKE_SOURCE_DIR}/tests/support/compound_files.cpp
         ${CMAKE_SOURCE_DIR}/tests/support/zip_files.cpp)
     target_include_directories(fuzz-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(fuzz-${name} PRIVATE ${VEMBRA_LIBRARIES})
+    target_link_libraries(fuzz-${name} PRIVATE vembra_ingestor)
     target_link_options(fuzz-${name} PRIVATE -fsanitize=fuzzer)
     list(APPEND programs fuzz-${name})
 endforeach()

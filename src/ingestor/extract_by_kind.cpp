@@ -126,9 +126,19 @@ template <auto extract> Extraction from_file_and_rules(Document const& document)
     return extract(document.file, document.strict);
 }
 
-// One row for each kind. Whoever changes what a reader gives counts its version up, and files which an older version
-// read are read again when they are next met. Version 0 has no reader of its own yet: to add one, write a function in
-// extractors/ that makes an ExtractedDocument from the bytes of a file, and name it here.
+// Some kinds come in more forms than their reader knows. Of such a file, the text is kept as it stands.
+template <auto read> Extraction or_as_text(Document const& document)
+{
+    Extraction result = read(document);
+    if (!result || !result->sections.empty())
+        return result;
+    bool const is_xml = text::trim_start(text_of(document.file)).starts_with('<');
+    return is_xml ? from_file<extractors::extract_xml>(document) : read_text_or_strings(document);
+}
+
+// One row for each kind. A reader is a function in extractors/ that makes an ExtractedDocument from the bytes of a
+// file. Whoever changes what it gives counts its version up: files that an older version read are read again when they
+// are next met.
 struct Reader {
     Kind kind;
     unsigned version;
@@ -158,15 +168,15 @@ constexpr Reader READERS[] = {
     {Kind::AppleIwork, 1, read_iwork},
     {Kind::ContactCalendar, 1, from_file<extractors::crm_comms::extract_vcard_ical>},
     {Kind::Transcript, 1, from_file<extractors::crm_comms::read_transcript>},
-    {Kind::ClinicalRecord, 1, from_file<extractors::healthcare::extract_clinical_document>},
+    {Kind::ClinicalRecord, 1, or_as_text<from_file<extractors::healthcare::extract_clinical_document>>},
     {Kind::MedicalImagingMeta, 1, from_file_and_rules<extractors::healthcare::read_dicom_header>},
-    {Kind::EdiTransaction, 1, from_file<extractors::healthcare::read_x12>},
-    {Kind::LegalLoadFile, 1, from_file<extractors::legal::extract_legal_load_file>},
-    {Kind::FinancialLedger, 1, from_file_and_rules<extractors::finance::extract_financial_document>},
+    {Kind::EdiTransaction, 1, or_as_text<from_file<extractors::healthcare::read_x12>>},
+    {Kind::LegalLoadFile, 1, or_as_text<from_file<extractors::legal::extract_legal_load_file>>},
+    {Kind::FinancialLedger, 1, or_as_text<from_file_and_rules<extractors::finance::extract_financial_document>>},
     {Kind::CadBim, 1, from_file<extractors::engineering_gis::extract_model>},
     {Kind::Geospatial, 1, from_file<extractors::engineering_gis::extract_map>},
     {Kind::Screenplay, 1, from_file_and_path<extractors::writers_academic::extract_writing_document>},
-    {Kind::Bibliography, 1, from_file<extractors::writers_academic::extract_bibliography>},
+    {Kind::Bibliography, 1, or_as_text<from_file<extractors::writers_academic::extract_bibliography>>},
     {Kind::Diagram, 1, from_file<extractors::diagrams::extract_diagram>},
 };
 static_assert(std::ranges::equal(READERS, std::views::iota(0, 33), {}, [](Reader const& r) { return int(r.kind); }));

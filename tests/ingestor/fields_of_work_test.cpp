@@ -1,3 +1,4 @@
+#include "ingestor/extract_by_kind.h"
 #include "ingestor/extractors/clinical.h"
 #include "ingestor/extractors/dicom.h"
 #include "ingestor/extractors/engineering.h"
@@ -84,7 +85,7 @@ TEST(Finance, payments_become_tables)
                               "| --- | --- | --- | --- | --- | --- |\n| 2024 |  | A&B\\|C | y |  |  |";
     EXPECT_EQ(read(ofx), "Account: 123456789" + table);
     EXPECT_EQ(read(ofx, true), "Account: ****6789" + table);
-    EXPECT_EQ(read("!Type:Bank\nD1/2\nT-5\nU-6\nPShop\n^\nPLast"),
+    EXPECT_EQ(read("!Account\nNHome\nTBank\n^\n!Type:Bank\nD1/2\nT-5\nU-6\nPShop\n^\nPLast"),
         "QIF Account Type: Bank\n\n| Date | Payee | Category | Memo | Amount |\n| --- | --- | --- | --- | --- |\n"
         "| 1/2 | Shop |  |  | -5 |\n|  | Last |  |  |  |");
     EXPECT_EQ(read(":20:R\n:25:12345\n:86:first\n:61:one\ntwo\n:86:rent\nMay\n:86:more\n-}", true),
@@ -155,4 +156,13 @@ TEST(Maps, places_are_named)
              "<value>12</value><value>no</value></Data></ExtendedData></Placemark><name>no</name>");
     EXPECT_EQ(text_in(map), "Name: Pier\nDescription: Old pier\ndepth: 12");
     EXPECT_EQ(map.titles.front(), "Trip");
+}
+
+TEST(FieldsOfWork, forms_that_no_reader_knows_keep_their_text)
+{
+    auto const read = [](std::string_view file, records::DocumentSourceKind kind) {
+        return text_in(extract_by_kind(kind, bytes_of(file), "a.dat", false).value_or(Sections()));
+    };
+    EXPECT_EQ(read("UNB+UNOA:1+SENDER'", records::DocumentSourceKind::EdiTransaction), "UNB+UNOA:1+SENDER'");
+    EXPECT_EQ(read("<Document><Nm>Miller</Nm></Document>", records::DocumentSourceKind::FinancialLedger), "Nm: Miller");
 }

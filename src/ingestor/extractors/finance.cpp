@@ -137,6 +137,7 @@ Sections read_qif(std::string_view text)
     std::string type;
     Statement statement("QIF Ledger", {"Date", "Payee", "Category", "Memo", "Amount"});
     Row payment(Width);
+    bool is_payment = true;
     auto const end_payment = [&] {
         if (!(payment[Date] + payment[Payee] + payment[Amount]).empty())
             statement.add_row(payment);
@@ -147,10 +148,14 @@ Sections read_qif(std::string_view text)
         if (line.empty())
             continue;
         std::string_view const value = text::trim(line.substr(1));
+        if (line.starts_with('!'))
+            is_payment = line.starts_with(TYPE); // or it is about accounts
+        if (line.starts_with(TYPE))
+            type = text::trim(line.substr(TYPE.size()));
+        if (line.starts_with('!') || !is_payment)
+            continue;
         if (line == "^")
             end_payment();
-        else if (line.starts_with(TYPE))
-            type = text::trim(line.substr(TYPE.size()));
         else if (size_t const field = std::string_view("DPLM").find(line.front()); field != line.npos)
             payment[field] = value;
         else if ((line.front() == 'T' || line.front() == 'U') && payment[Amount].empty())
@@ -283,7 +288,7 @@ Sections extract_financial_document(ByteView file, bool masks_accounts)
     std::string const lower = text::ascii_lower(text);
     if (lower.starts_with("ofxheader:") || text::contains(lower, "<ofx>"))
         return read_ofx(text, masks_accounts);
-    if (lower.starts_with("!type:"))
+    if (lower.starts_with('!') && text::contains(lower, "!type:"))
         return read_qif(text);
     if (text::contains(text, ":20:") && text::contains(text, ":25:") && text::contains_any(text, {":60F:", ":61:"}))
         return read_mt940(text, masks_accounts);
