@@ -239,7 +239,7 @@ TitleParts parse_editor_title(std::string_view app_name, std::string_view title)
             return {parts[0], parts[1], path};
     }
     if (!path)
-        return parse_dash_title(title);
+        return parse_dash_title(text::replace_all(title, " — ", " - "));
     TitleParts result = split_document_path(*path);
     if (!result.document)
         result.document = document_before_path(title);

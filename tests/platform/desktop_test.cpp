@@ -68,7 +68,7 @@ TEST(Desktop, notices_what_changed_for_a_moment)
         GTEST_SKIP() << missing;
     test::DesktopSession session;
     auto const desktop = open_desktop();
-    session.run(
+    pid_t const terminal = session.run(
         {"xterm", "-T", "first", "-e", "sh -c 'read a; printf \"\\033]0;other\\007\\033]0;first\\007\"; read b'"});
     ASSERT_TRUE(test::wait_until([&] { return desktop->foreground_window().has_value(); }));
     auto const window = *desktop->foreground_window();
@@ -79,4 +79,6 @@ TEST(Desktop, notices_what_changed_for_a_moment)
     EXPECT_TRUE(test::wait_until([&] { return desktop->change_count() >= before + 2; }));
     EXPECT_EQ(desktop->window_title(window.id), "first");
     EXPECT_LT(desktop->idle_seconds(), 30u);
+    session.end(terminal);
+    EXPECT_TRUE(test::wait_until([&] { return !desktop->foreground_window(); }));
 }
