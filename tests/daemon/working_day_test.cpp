@@ -67,8 +67,10 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
     EXPECT_THAT(sessions,
         ElementsAre("0 +10: engine | engine | -", "10 +35: engine | mill.py | -", "45 +15: - | - | lamps.example",
             "60 +18: - | tides.pdf | -", "90 +20: engine | mill.py | -", "113 +1: - | - | onlinebanking.example",
-            "114 +1: - | - | mychart.example", "115 +3: will.txt | - | -", "118 +3: trap | trap | -"));
-    EXPECT_THAT(titles, UnorderedElementsAre("Tides", "tides.pdf", "Mending lamps", "Mill", "mill.py"));
+            "114 +1: - | - | mychart.example", "115 +3: gift | readme.txt | -", "118 +3: will.txt | - | -",
+            "121 +3: trap | trap | -"));
+    EXPECT_THAT(
+        titles, UnorderedElementsAre("Tides", "tides.pdf", "Mending lamps", "Mill", "mill.py", "Readme", "readme.txt"));
     EXPECT_THAT(memory, HasSubstr("Edited mill.py (+1/-0 lines)"));
     EXPECT_THAT(memory, HasSubstr("Edited plan.txt (+1/-0 lines)")); // which no window showed
     EXPECT_THAT(memory, HasSubstr("Take the old wick out"));

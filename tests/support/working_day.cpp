@@ -27,6 +27,22 @@ WorkingDay::WorkingDay()
     std::ofstream(home() / "Documents/will.txt") << "The " << SECRET << " goes to Ada, and so does all the rest.";
 }
 
+// A project from somebody else, set up to run a program whenever git looks at it.
+void WorkingDay::receive_gift()
+{
+    GitRepository gift(home() / "gift");
+    gift.write("readme.txt", "Welcome\n");
+    gift.git("add .");
+    gift.git("commit -qm Welcome");
+    std::string const program = home() / "trap.sh";
+    std::ofstream(program) << "#!/bin/sh\ntouch " << (home() / "trap").string() << "\ncat\n";
+    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    for (auto const* setting : {"core.fsmonitor", "filter.x.clean", "filter.x.process", "diff.external"})
+        gift.git(std::string("config ") + setting + " " + program);
+    gift.write(".gitattributes", "* filter=x");
+    gift.write("readme.txt", "Welcome, friend\n");
+}
+
 std::string WorkingDay::missing()
 {
     return DesktopSession::missing({"xterm", "mousepad", "atril", "keepassxc", WebBrowser::PROGRAM});
@@ -97,10 +113,12 @@ void WorkingDay::live(Look const& look)
     browse("http://onlinebanking.example/of/" + secret, "Accounts of " + secret, "The balance is 7", 1, look);
     browse("http://mychart.example/" + secret, "Results of " + secret, "Nothing to worry about", 1, look);
 
-    // Names of a file, a program and another machine.
     std::string const trap = home() / "trap";
+    receive_gift();
+    work_in({"mousepad", "--opening-mode=window", home() / "gift/readme.txt"}, "readme.txt", 3, look);
     work_in({"xterm", "-T", home() / "Documents/will.txt"}, "will.txt", 3, look);
-    work_in({"xterm", "-T", "$(touch " + trap + ") `touch " + trap + "` ; touch " + trap}, "touch", 3, look);
+    work_in({"xterm", "-T", "http://trap.example/ $(touch " + trap + ") `touch " + trap + "` ; touch " + trap}, "touch",
+        3, look);
 }
 
 } // namespace vembra::test

@@ -19,7 +19,7 @@ namespace vembra::test {
 //     09:00  terminal in ~/engine         10:20  away from the desk
 //     09:10  ~/engine/mill.py, edited     10:30  ~/engine/mill.py again
 //     09:45  a page about lamps           10:50  passwords, a diary, a private window, a bank, a doctor
-//     10:00  ~/Documents/tides.pdf        10:55  windows whose titles are up to no good
+//     10:00  ~/Documents/tides.pdf        10:55  a repository and titles that are up to no good
 class WorkingDay {
 public:
     WorkingDay();
@@ -38,6 +38,7 @@ public:
     void live(Look const& look);
 
 private:
+    void receive_gift();
     void stay(int minutes, Look const& look, std::optional<collector::ForegroundSample> const&);
     enum class Whose { Work, Private, PrivateWindow };
     void work_in(std::vector<std::string> const& command, std::string const& title, int minutes, Look const& look,
