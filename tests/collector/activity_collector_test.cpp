@@ -53,7 +53,8 @@ private:
 // A browser that shows one page, and what happens while it is read.
 struct Page {
     std::optional<std::string> address = "https://example.org/lamps";
-    std::string text = "How to mend a lamp";
+    std::map<std::string, platform::ElementContent> elements {
+        {"", {.role = "document web", .is_showing = true, .text = "How to mend a lamp"}}};
     std::function<void()> while_read = [] {};
 };
 
@@ -69,10 +70,15 @@ public:
     std::optional<platform::Element> shown_page(platform::Element const& window) override { return window; }
     std::optional<std::string> page_address(platform::Element const&) override { return m_page.address; }
     std::vector<std::optional<platform::ElementContent>> read(
-        std::span<platform::Element const>, size_t, std::chrono::milliseconds) override
+        std::span<platform::Element const> elements, size_t, std::chrono::milliseconds) override
     {
         m_page.while_read();
-        return {platform::ElementContent {.role = "document web", .is_showing = true, .text = m_page.text}};
+        std::vector<std::optional<platform::ElementContent>> contents;
+        for (platform::Element const& element : elements) {
+            auto const found = m_page.elements.find(element.object);
+            contents.push_back(found == m_page.elements.end() ? std::nullopt : std::optional(found->second));
+        }
+        return contents;
     }
 
 private:
@@ -204,6 +210,33 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     }
 }
 
+TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
+{
+    auto const children = [](std::initializer_list<char const*> names) {
+        std::vector<platform::Element> elements;
+        for (char const* name : names)
+            elements.push_back({"", name});
+        return elements;
+    };
+    page.elements = {
+        {"", {.role = "frame", .is_showing = true, .children = children({"bar", "title", "text", "form", "hidden"})}},
+        {"bar", {.role = "menu bar", .is_showing = true, .text = "File"}},
+        {"title", {.role = "heading", .is_showing = true, .name = "How to mend a lamp"}},
+        {"text",
+            {.role = "paragraph", .is_showing = true, .text = "Take the \ufffc out.", .children = children({"link"})}},
+        {"link", {.role = "link", .is_showing = true, .text = "old \u200bwick"}},
+        {"form", {.role = "panel", .is_showing = true, .children = children({"gone", "typed", "shown", "typed"})}},
+        {"typed", {.role = "entry", .is_showing = true, .text = " typed\tby  me "}},
+        {"shown", {.role = "entry", .is_showing = true, .attributes = "id=new-Password ", .text = "hunter2"}},
+        {"hidden", {.role = "paragraph", .text = "another page"}},
+    };
+    auto const capture = collector.capture_viewport(1000).value();
+    EXPECT_EQ(capture.text, "How to mend a lamp\nTake the old wick out.\ntyped by me");
+    EXPECT_EQ(capture.heading, "How to mend a lamp");
+    page.elements[""] = {.role = "text", .is_showing = true, .text = "t\u00fcr"};
+    EXPECT_EQ(collector.capture_viewport(2)->text, "t");
+}
+
 TEST(RealWindows, are_seen_as_people_see_them)
 {
     if (auto const missing = test::DesktopSession::missing({"xterm", "mousepad", "atril", "keepassxc"});
@@ -280,9 +313,10 @@ TEST(RealWindows, are_seen_on_wayland_too)
     ASSERT_TRUE(test::wait_until([&] { return (sample = collector->sample()).has_value(); }));
     EXPECT_EQ(sample->app_name, "mousepad");
     EXPECT_EQ(sample->pid, uint32_t(editor));
-    auto const capture = collector->snapshot_window(sample->window, sample->app_name, sample->title, 1000);
-    ASSERT_TRUE(capture);
-    EXPECT_TRUE(text::contains(capture->text, "Mend the lamp")) << capture->text;
+    EXPECT_TRUE(test::wait_until([&] {
+        auto const capture = collector->capture_viewport(1000);
+        return capture && text::contains(capture->text, "Mend the lamp");
+    }));
     ::unsetenv("GDK_BACKEND");
 }
 
@@ -310,8 +344,9 @@ TEST(RealWindows, tell_their_text_but_no_secrets)
         "<input type=password value=hunter2><input id=shown-Password value=hunter3><textarea>typed by me</textarea>");
     ASSERT_TRUE(shows("Lamps"));
     EXPECT_EQ(sample->browser_url, "http://lamps.example/mending?token=[REDACTED]");
-    std::string const expected = "How to mend a lamp\nTake the old wick out.\ntyped by me";
-    EXPECT_TRUE(test::wait_until([&] { return text() == expected; })) << text(); // a busy machine gives only a part
+    std::string read; // on a busy machine only a part
+    EXPECT_TRUE(test::wait_until([&] { return text::contains(read = text(), "How to mend a lamp"); }));
+    EXPECT_FALSE(text::contains(read, "hunter")) << read;
 
     browser.open("http://onlinebanking.example/accounts", "<title>Accounts</title><p>Your balance is 7</p>");
     ASSERT_TRUE(shows("Accounts"));

@@ -10,7 +10,7 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
-#include <set>
+#include <map>
 
 using namespace vembra;
 using namespace vembra::daemon;
@@ -29,11 +29,11 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
     ASSERT_TRUE(storage::add_privacy_rule(runtime->storage(), rules::PrivacyRuleKind::UrlDomain, "diary.example", 1));
     ASSERT_TRUE(runtime->privacy_gate().load_rules());
 
-    std::set<std::string> read;
+    std::map<std::string, int> looks; // a busy machine may give only a part at first
     day.live([&](std::optional<collector::ForegroundSample> sample, int64_t seconds) {
         runtime->activity().tick(sample, seconds);
         runtime->activity().wait();
-        if (!sample || !read.insert(sample->title).second)
+        if (!sample || looks[sample->title]++ > 4)
             return;
         auto capture = day.collector().snapshot_window(sample->window, sample->app_name, sample->title, 16384);
         if (capture) {

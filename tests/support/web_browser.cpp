@@ -17,7 +17,13 @@ WebBrowser::WebBrowser(DesktopSession& desktop)
              {"network.proxy.http", "'127.0.0.1'"},
              {"network.proxy.http_port", port},
              {"network.proxy.ssl", "'127.0.0.1'"},
-             {"network.proxy.ssl_port", port},
+             {"network.proxy.ssl_port", "1"}, // where nobody answers
+             // The server takes one connection after the other, so that none may be opened in advance.
+             {"network.http.speculative-parallel-limit", "0"},
+             {"network.prefetch-next", "false"},
+             {"network.captive-portal-service.enabled", "false"},
+             {"network.connectivity-service.enabled", "false"},
+             {"browser.urlbar.speculativeConnect.enabled", "false"},
              {"dom.security.https_first", "false"},
              {"browser.aboutwelcome.enabled", "false"},
              {"browser.startup.homepage_override.mstone", "'ignore'"},

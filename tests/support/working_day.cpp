@@ -51,7 +51,14 @@ std::string WorkingDay::missing()
 std::optional<collector::ForegroundSample> WorkingDay::see(std::string const& title, Whose whose)
 {
     // The window manager tells what is in front, also where the collector must not.
-    if (!wait_until([&] { return text::contains(output_of("xdotool getactivewindow getwindowname"), title); }))
+    auto const is_in_front = [&] {
+        if (text::contains(output_of("xdotool getactivewindow getwindowname"), title))
+            return true;
+        // It may have been opened behind the others.
+        output_of("xdotool search --onlyvisible --name '" + title + "' windowactivate");
+        return false;
+    };
+    if (!wait_until(is_in_front))
         throw std::runtime_error("No window shows " + title);
     std::optional<collector::ForegroundSample> sample;
     // A browser tells the address a moment after the title. What is private would slip through in that moment.
@@ -72,11 +79,12 @@ void WorkingDay::stay(int minutes, Look const& look, std::optional<collector::Fo
     }
 }
 
-void WorkingDay::work_in(
+pid_t WorkingDay::work_in(
     std::vector<std::string> const& command, std::string const& title, int minutes, Look const& look, Whose whose)
 {
-    m_desktop.run(command);
+    pid_t const program = m_desktop.run(command);
     stay(minutes, look, see(title, whose));
+    return program;
 }
 
 void WorkingDay::browse(std::string const& address, std::string const& title, std::string const& text, int minutes,
@@ -92,7 +100,7 @@ void WorkingDay::live(Look const& look)
     std::string const mill = home() / "engine/mill.py";
     std::string const secret(SECRET);
     work_in({"xterm", "-T", "ada@box: ~/engine"}, "engine", 10, look);
-    work_in({"mousepad", mill}, "mill.py", 15, look);
+    pid_t editor = work_in({"mousepad", mill}, "mill.py", 15, look);
     m_project.write("mill.py", "print('turn')\nprint('grind')\n");
     m_project.write("plan.txt", "turn\ngrind\n");
     stay(20, look, m_collector->sample());
@@ -105,7 +113,9 @@ void WorkingDay::live(Look const& look)
         away->is_idle = true;
         stay(1, look, away);
     }
-    work_in({"mousepad", "--opening-mode=window", mill}, "mill.py", 20, look);
+    m_desktop.end(editor); // it would ask about the file that was changed under its eyes
+    editor = work_in({"mousepad", mill}, "mill.py", 20, look);
+    m_desktop.end(editor);
 
     work_in({"keepassxc"}, "KeePassXC", 1, look, Whose::Private);
     browse("http://diary.example/today", "Dear diary", "A " + secret + " sat on the fence.", 1, look, Whose::Private);
@@ -115,7 +125,7 @@ void WorkingDay::live(Look const& look)
 
     std::string const trap = home() / "trap";
     receive_gift();
-    work_in({"mousepad", "--opening-mode=window", home() / "gift/readme.txt"}, "readme.txt", 3, look);
+    work_in({"mousepad", home() / "gift/readme.txt"}, "readme.txt", 3, look);
     work_in({"xterm", "-T", home() / "Documents/will.txt"}, "will.txt", 3, look);
     work_in({"xterm", "-T", "http://trap.example/ $(touch " + trap + ") `touch " + trap + "` ; touch " + trap}, "touch",
         3, look);

@@ -41,7 +41,7 @@ private:
     void receive_gift();
     void stay(int minutes, Look const& look, std::optional<collector::ForegroundSample> const&);
     enum class Whose { Work, Private, PrivateWindow };
-    void work_in(std::vector<std::string> const& command, std::string const& title, int minutes, Look const& look,
+    pid_t work_in(std::vector<std::string> const& command, std::string const& title, int minutes, Look const& look,
         Whose = Whose::Work);
     void browse(std::string const& address, std::string const& title, std::string const& text, int minutes,
         Look const& look, Whose = Whose::Work);
