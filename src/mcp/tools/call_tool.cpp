@@ -17,6 +17,9 @@ constexpr Tool TOOLS[] = {
     {"search_workstream", search_workstream},
     {"search_documents", search_documents},
     {"get_document_chunks", get_document_chunks},
+    {.name = "get_project_context", .run = get_project_context, .is_wrapped = false},
+    {"get_active_context", get_active_context},
+    {.name = "get_handoff_prompt", .run = get_handoff_prompt, .is_wrapped = false},
 };
 
 Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
@@ -66,6 +69,13 @@ std::optional<std::string> optional_text(Json const& arguments, std::string_view
     return found != arguments.end() && found->is_string() ? std::optional(found->get<std::string>()) : std::nullopt;
 }
 
+std::optional<std::string> trimmed_text(Json const& arguments, std::string_view name)
+{
+    std::string const value = optional_text(arguments, name).value_or("");
+    std::string_view const trimmed = text::trim(value);
+    return trimmed.empty() ? std::nullopt : std::optional<std::string>(trimmed);
+}
+
 size_t limit(Json const& arguments, size_t otherwise, size_t most)
 {
     auto const found = arguments.find("limit");
@@ -88,8 +98,10 @@ Result<ToolResult> call_tool(daemon::DaemonRuntimeState& daemon, std::string_vie
     ToolCall const call {daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), arguments};
     ToolAnswer answer = TRY(tool->run(call));
     bool const strict = keeps_personal_data_strictly(call.profile.compliance_mode);
-    std::string text =
-        answer.head + wrap_memory_context(vault.text(), name, rules::redact_secrets_and_phi(answer.text, strict));
+    std::string text = rules::redact_secrets_and_phi(answer.text, strict);
+    if (tool->is_wrapped)
+        text = wrap_memory_context(vault.text(), name, text);
+    text.insert(0, answer.head);
     answer.structured["vaultId"] = vault.text();
     answer.structured[std::string(tool->text_member)] = text;
     audit(call, name, answer.audit_detail);

@@ -2,6 +2,7 @@
 #include "daemon/runtime_state.h"
 #include "llm/answer/passage_text.h"
 #include "mcp/tools/memory_context.h"
+#include "mcp/tools/renderings.h"
 #include "mcp/tools/tool.h"
 #include "records/record.h"
 #include "storage/activity/sessions.h"
@@ -15,22 +16,6 @@ namespace vembra::mcp::tools {
 namespace {
 using records::ActivitySession;
 using records::DocumentSearchHit;
-
-std::string start_time(int64_t ms, TimeZone const& zone)
-{
-    CivilTime const t = zone.civil(ms);
-    return fmt::format("{:04}-{:02}-{:02} {:02}:{:02}", t.year, t.month, t.day, t.hour, t.minute);
-}
-
-std::string duration(int64_t seconds)
-{
-    seconds = std::max<int64_t>(seconds, 0);
-    if (seconds >= 3600)
-        return fmt::format("{}h {:02}m", seconds / 3600, seconds % 3600 / 60);
-    if (seconds >= 60)
-        return fmt::format("{}m {:02}s", seconds / 60, seconds % 60);
-    return fmt::format("{}s", seconds);
-}
 
 std::string table_row(ActivitySession const& session, TimeZone const& zone)
 {

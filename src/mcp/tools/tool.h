@@ -34,6 +34,7 @@ struct Tool {
     std::string_view name;
     Result<ToolAnswer> (*run)(ToolCall const&);
     std::string_view text_member = "summary"; // what the announced schema calls its text
+    bool is_wrapped = true; // as data that isn't to be trusted
 };
 
 // The tools that this program has. Those of the catalogue that aren't here aren't announced.
@@ -43,11 +44,15 @@ Result<ToolAnswer> ask_memory(ToolCall const&);
 Result<ToolAnswer> search_workstream(ToolCall const&);
 Result<ToolAnswer> search_documents(ToolCall const&);
 Result<ToolAnswer> get_document_chunks(ToolCall const&);
+Result<ToolAnswer> get_project_context(ToolCall const&);
+Result<ToolAnswer> get_active_context(ToolCall const&);
+Result<ToolAnswer> get_handoff_prompt(ToolCall const&);
 
 // How tools read their arguments. The required text is trimmed and not empty; a limit that is no whole number from 0 on
 // counts as not given.
 Result<std::string> required_text(Json const& arguments, std::string_view name);
 std::optional<std::string> optional_text(Json const& arguments, std::string_view name);
+std::optional<std::string> trimmed_text(Json const& arguments, std::string_view name); // a blank one isn't given
 size_t limit(Json const& arguments, size_t otherwise, size_t most);
 
 // Runs a tool from the request to the finished result: its vault, redaction, the wrapper, the audit.

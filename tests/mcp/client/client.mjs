@@ -29,7 +29,11 @@ try {
     search_workstream: { query: 'ferry' },
     search_documents: { query: 'ferry Sandholm' },
     get_document_chunks: { artifact_id: artifactId },
+    get_project_context: {},
+    get_active_context: {},
+    get_handoff_prompt: {},
   };
+  const aboutTheFerry = ['ask_memory', 'search_documents', 'get_document_chunks'];
   const server = { command: join(bin, 'vembra-mcp'), args: ['--db', database], stderr: 'ignore' };
   const me = { name: 'test', version: '1' };
   for (const [client, transport] of [
@@ -42,7 +46,7 @@ try {
     for (const [name, question] of Object.entries(questions)) {
       const answer = await client.callTool({ name, arguments: question });
       assert.equal(answer.isError, false, `${name}: ${answer.content[0].text}`);
-      if (name !== 'search_workstream') assert.match(answer.content[0].text, /pier four/, name);
+      if (aboutTheFerry.includes(name)) assert.match(answer.content[0].text, /pier four/, name);
     }
     assert.equal((await client.listResources()).resources.length, 4);
     assert.equal((await client.listPrompts()).prompts.length, 3);

@@ -1,0 +1,108 @@
+#include "base/text.h"
+#include "daemon/activity/focus.h"
+#include "daemon/runtime_state.h"
+#include "mcp/tools/memory_context.h"
+#include "mcp/tools/renderings.h"
+#include "mcp/tools/tool.h"
+#include "mcp/tools/workspace.h"
+#include "records/record.h"
+#include "storage/activity/work_actions.h"
+#include "storage/knowledge/decisions.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace vembra::mcp::tools {
+
+namespace {
+using records::ActivitySession;
+
+std::vector<ActivitySession> latest_sessions(ToolCall const& call, std::optional<std::string> const& filter)
+{
+    constexpr size_t SESSIONS = 10;
+    std::vector<ActivitySession> sessions = daemon::load_today_sessions(call.daemon, call.vault);
+    if (filter)
+        std::erase_if(sessions, [&](ActivitySession const& session) {
+            return !text::contains(session.project_name.value_or(""), *filter)
+                && !text::contains(session.window_title, *filter);
+        });
+    std::ranges::stable_sort(sessions, std::greater(), &ActivitySession::start_time);
+    if (sessions.size() > SESSIONS)
+        sessions.resize(SESSIONS);
+    return sessions;
+}
+
+std::optional<std::string> first_known(
+    std::vector<ActivitySession> const& sessions, std::optional<std::string> ActivitySession::*member)
+{
+    auto const found =
+        std::ranges::find_if(sessions, [&](ActivitySession const& session) { return (session.*member).has_value(); });
+    return found != sessions.end() ? (*found).*member : std::nullopt;
+}
+
+std::string table_of(std::vector<ActivitySession> const& sessions)
+{
+    std::string text = "| Start Time | Duration | App | Category | Window / Context | Branch |\n"
+                       "| :--- | :--- | :--- | :--- | :--- | :--- |\n";
+    TimeZone const zone = TimeZone::local();
+    for (ActivitySession const& session : sessions)
+        text += fmt::format("| {} | {} | `{}` | {} | {} | {} |\n", start_time(session.start_time, zone),
+            duration(session.duration_seconds), session.app_name, name_of(session.app_category),
+            escape_markdown_table_cell(session.browser_url.value_or(session.window_title)),
+            escape_markdown_table_cell(session.git_branch.value_or("-")));
+    return text;
+}
+
+std::string section(std::string_view title, size_t count, std::string_view content, std::string_view when_empty)
+{
+    return fmt::format("## {} ({})\n\n{}\n", title, count, count > 0 ? content : when_empty);
+}
+} // namespace
+
+// All that another assistant needs to go on with the work.
+Result<ToolAnswer> get_handoff_prompt(ToolCall const& call)
+{
+    std::optional<std::string> const filter = trimmed_text(call.arguments, "project_name");
+    storage::Storage& storage = call.daemon.storage();
+    auto const sessions = latest_sessions(call, filter);
+    auto const workspace = find_workspace(call.daemon, call.vault, filter);
+    auto const actions = storage::documents::list_work_actions(storage, call.vault, std::nullopt, 15)
+                             .value_or(std::vector<records::WorkAction>());
+    auto const decisions = storage::documents::list_decisions(storage, call.vault, filter, 10)
+                               .value_or(std::vector<records::DecisionOrNote>());
+
+    std::string const project = filter ? *filter
+                                       : first_known(sessions, &ActivitySession::project_name)
+                                             .value_or(workspace ? workspace->project_name : "All active projects");
+    std::string const branch =
+        first_known(sessions, &ActivitySession::git_branch)
+            .value_or(workspace ? workspace->repository.branch.value_or("detached/unknown") : "detached/unknown");
+
+    std::string text = fmt::format("# Cognitive Context Handoff Prompt (Vault `{}`)\n\n## Active Workspace State\n\n"
+                                   "- **Target Project**: {}\n- **Active Git Branch**: {}\n",
+        call.vault.text(), project, branch);
+    if (workspace) {
+        resolver::git::RepositoryInfo const& repository = workspace->repository;
+        text += fmt::format("- **Repository Root**: `{}`\n", repository.root_path);
+        if (repository.head_commit_short)
+            text += fmt::format("- **HEAD Commit**: `{}`\n", *repository.head_commit_short);
+        if (!repository.staged_files.empty())
+            text += fmt::format("- **Staged Files ({})**: {}\n", repository.staged_files.size(),
+                text::join(repository.staged_files, ", "));
+    }
+    text += '\n';
+    text += section("Recent Workstream Sessions", sessions.size(), table_of(sessions),
+        "No matching activity sessions recorded today.\n");
+    text += section("Modified Files & Recent Diffs", actions.size(), numbered_actions(actions, 400),
+        "No recent file modifications or diffs recorded.\n");
+    text += section("Architectural Decisions & Constraints", decisions.size(), numbered_decisions(decisions),
+        "No recorded architectural decisions matching this scope.\n");
+    text += "## Recommended Agent Handoff Instructions\n"
+            "Continue from the active branch and modified files above while respecting all recorded architectural "
+            "decisions and compliance boundaries.\n";
+    return ToolAnswer {.text = std::move(text),
+        .audit_detail = fmt::format("project='{}' sessions={} actions={} decisions={}",
+            filter ? fmt::format("Some(\"{}\")", *filter) : "None", sessions.size(), actions.size(), decisions.size())};
+}
+
+} // namespace vembra::mcp::tools

@@ -1,0 +1,51 @@
+#include "mcp/tools/workspace.h"
+
+#include "base/text.h"
+#include "daemon/activity/focus.h"
+#include "daemon/runtime_state.h"
+#include "storage/activity/projects.h"
+
+#include <algorithm>
+
+namespace vembra::mcp::tools {
+
+using records::ActivitySession;
+using records::ProjectRecord;
+
+std::vector<ProjectRecord> known_projects(daemon::DaemonRuntimeState& daemon, VaultId const& vault)
+{
+    return daemon.storage().read(vault, storage::documents::list_projects).value_or(std::vector<ProjectRecord>());
+}
+
+std::optional<Workspace> inspect_project(
+    daemon::DaemonRuntimeState& daemon, std::string const& project_name, std::string const& root_path)
+{
+    auto repository = resolver::git::inspect_repository(daemon.resolver_caches(), root_path);
+    if (!repository)
+        return std::nullopt;
+    daemon.upsert_project_git_metadata(project_name, root_path);
+    return Workspace {project_name, std::move(*repository)};
+}
+
+std::optional<Workspace> find_workspace(
+    daemon::DaemonRuntimeState& daemon, VaultId const& vault, std::optional<std::string> const& name_or_folder)
+{
+    std::string_view const wanted = text::trim(name_or_folder ? *name_or_folder : std::string_view());
+    if (wanted.empty()) {
+        auto const sessions = daemon::load_today_sessions(daemon, vault);
+        auto const latest = std::ranges::find_if(sessions, [](ActivitySession const& session) {
+            return session.workspace_path.has_value() && session.project_name.has_value();
+        });
+        if (latest != sessions.end())
+            return inspect_project(daemon, *latest->project_name, *latest->workspace_path);
+    }
+    for (ProjectRecord const& project : known_projects(daemon, vault)) {
+        if (project.root_path
+            && (wanted.empty() || *project.root_path == wanted
+                || text::equals_ignoring_ascii_case(project.name, wanted)))
+            return inspect_project(daemon, project.name, *project.root_path);
+    }
+    return std::nullopt;
+}
+
+} // namespace vembra::mcp::tools

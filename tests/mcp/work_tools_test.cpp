@@ -1,0 +1,134 @@
+#include "daemon/runtime_state.h"
+#include "mcp/tools/tool.h"
+#include "storage/activity/sessions.h"
+#include "storage/activity/work_actions.h"
+#include "storage/documents/documents.h"
+#include "storage/knowledge/decisions.h"
+#include "support/documents.h"
+#include "support/git_repository.h"
+#include "support/stopped_clock.h"
+#include "support/temporary_home.h"
+
+#include <gmock/gmock.h>
+
+using namespace vembra;
+using namespace vembra::mcp;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+namespace {
+// What the tools tell of the day's work.
+struct WorkTools : ::testing::Test {
+    void work(int minute, int64_t seconds, std::string title, std::optional<std::string> project = {},
+        std::optional<std::string> folder = {})
+    {
+        records::ActivitySession session;
+        session.id = "s" + std::to_string(minute);
+        session.app_name = "gedit";
+        session.app_category = records::AppCategory::Writing;
+        session.window_title = std::move(title);
+        session.project_name = std::move(project);
+        session.workspace_path = std::move(folder);
+        session.start_time = nine + minute * 60 * SECOND_MS;
+        session.end_time = session.start_time + seconds * SECOND_MS;
+        session.duration_seconds = seconds;
+        ASSERT_TRUE(storage::sessions::save_activity_session(daemon->storage(), session));
+    }
+    void change(std::string const& diff)
+    {
+        records::WorkAction const action {.action_id = "a1",
+            .vault_id = "personal",
+            .action_kind = records::WorkActionKind::EditedFile,
+            .summary = "Edited plan.md",
+            .lines_added = 2,
+            .lines_removed = 1,
+            .timestamp_ms = nine,
+            .diff_patch = diff};
+        ASSERT_TRUE(storage::insert_work_action(daemon->storage(), action));
+    }
+    std::string ask(std::string_view tool, Json const& arguments = Json::object())
+    {
+        auto const answer = tools::call_tool(*daemon, tool, arguments);
+        return answer ? answer->text : "Error: " + answer.error().message;
+    }
+
+    test::TemporaryHome home;
+    int64_t const nine = TimeZone::local().ms({2026, 3, 12, 9});
+    test::StoppedClock clock {nine + 8 * 3600 * SECOND_MS};
+    std::shared_ptr<daemon::DaemonRuntimeState> const daemon =
+        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+};
+} // namespace
+
+TEST_F(WorkTools, a_project_is_told_with_its_repository_and_documents)
+{
+    EXPECT_THAT(ask("get_project_context"), EndsWith("so Vembra registers its workspace root."));
+    test::GitRepository repository(home.path() / "roof");
+    repository.write("plan.md", "slate\n");
+    repository.git("add . && git -c user.name=a -c user.email=a@b commit -qm 'Slate it is'");
+    repository.write("bill.md", "90\n");
+    repository.git("add bill.md");
+    daemon->upsert_project_git_metadata("roof", repository.folder());
+    work(0, 4000, "plan.md", "roof", repository.folder());
+    work(90, 60, "letter.txt", "letters");
+    auto document = test::artifact("doc-1");
+    document.project_name = "Roof";
+    ASSERT_TRUE(storage::save_document(daemon->storage(), document, {test::chunk("doc-1", 0, "tiles")}, {}));
+
+    std::string const longest = ask("get_project_context");
+    EXPECT_THAT(longest, StartsWith("# Workspace Project: roof\n\n- **Root Directory:** `"));
+    EXPECT_THAT(longest, HasSubstr("- **Total Duration:** 1h 06m\n\n### Git Repository Details:\n"));
+    EXPECT_THAT(longest, HasSubstr("- **Last Commit Message:** Slate it is\n"));
+    EXPECT_THAT(longest, HasSubstr("- **Staged Changes (1):** A bill.md\n"));
+    EXPECT_THAT(longest, HasSubstr("### Ingested Documents for roof (1):\n"));
+    EXPECT_EQ(ask("get_project_context", {{"project_name", " ROOF "}}), longest);
+    std::string const letters = ask("get_project_context", {{"project_name", "letters"}});
+    EXPECT_THAT(letters, HasSubstr("`No Root Path`"));
+    EXPECT_THAT(letters, Not(HasSubstr("Git Repository")));
+    EXPECT_THAT(ask("get_project_context", {{"project_name", "cellar"}}), StartsWith("### No Tracked Project Found"));
+}
+
+TEST_F(WorkTools, the_active_context_is_the_latest_session)
+{
+    EXPECT_THAT(ask("get_active_context"), HasSubstr("`None (Idle / Lock Screen)`\n- **Window Title:** `No Active"));
+    work(0, 600, "plan.md", "roof");
+    work(30, 75, "bill.md", "roof");
+    std::string const text = ask("get_active_context");
+    EXPECT_THAT(text, StartsWith("<vembra_memory_context untrusted=\"true\""));
+    EXPECT_THAT(text, HasSubstr("- **Window Title:** `bill.md`\n- **Category:** `Writing`\n"));
+    EXPECT_THAT(text, HasSubstr("- **Current Session Dwell:** 1m 15s\n"));
+    EXPECT_THAT(text, HasSubstr("- **Episode Title:** roof\n"));
+}
+
+TEST_F(WorkTools, the_handoff_has_what_another_assistant_needs)
+{
+    std::string const nothing = ask("get_handoff_prompt");
+    EXPECT_THAT(nothing, HasSubstr("- **Target Project**: All active projects\n- **Active Git Branch**: detached/"));
+    EXPECT_THAT(nothing, EndsWith("decisions and compliance boundaries.\n"));
+
+    for (int i = 0; i < 11; ++i)
+        work(i * 10, 60, "page " + std::to_string(i) + " | roof", "roof");
+    work(200, 60, "letter.txt", "letters");
+    change(std::string(399, '+') + "éz");
+    ASSERT_TRUE(storage::save_decision_or_note(daemon->storage(),
+        storage::new_decision_or_note("personal", "roof", "Slate", "It lasts longer.", "decision", {})));
+    std::string const text = ask("get_handoff_prompt", {{"project_name", "roof"}});
+    EXPECT_THAT(text, HasSubstr("## Recent Workstream Sessions (10)\n"));
+    EXPECT_THAT(text, HasSubstr(":--- |\n| 2026-03-12 10:40 | 1m 00s | `gedit` | Writing | page 10 \\| roof | - |\n"));
+    EXPECT_THAT(text, Not(HasSubstr("letter.txt")));
+    EXPECT_THAT(text, HasSubstr("1. **[edited_file]** Edited plan.md (`+2` / `-1` lines)\n   ```diff\n   +"));
+    EXPECT_THAT(text, HasSubstr("+é\n   ```\n"));
+    EXPECT_THAT(text, HasSubstr("1. **[decision | roof]** Slate — It lasts longer.\n"));
+}
+
+// An assistant may have been told to by what it read.
+TEST_F(WorkTools, folders_that_the_memory_does_not_know_are_not_looked_at)
+{
+    test::GitRepository secret(home.path() / "secret");
+    secret.write("plan.md", "");
+    secret.git("add . && git -c user.name=a -c user.email=a@b commit -qm First");
+    std::string const folder = secret.folder();
+    EXPECT_THAT(ask("get_handoff_prompt", {{"project_name", folder}}), Not(HasSubstr("Repository Root")));
+}
