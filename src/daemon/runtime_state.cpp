@@ -31,8 +31,8 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_ingestor(m_storage, m_storage->hlc().device_id(), m_embedder)
     , m_privacy_gate(*m_storage, clock)
     , m_capture_mode(*m_storage)
-    , m_activity(std::make_unique<ActivityTracker>(*this))
     , m_llm(m_storage)
+    , m_activity(std::make_unique<ActivityTracker>(*this))
 {
     if (m_active_vault.locked())
         log::info(TARGET, "Active vault '{}' is passphrase locked; starting in locked state without throwaway key",
