@@ -1,0 +1,126 @@
+#include "commands/client_configuration.h"
+#include "commands/registry.h"
+#include "daemon/runtime_state.h"
+#include "support/events.h"
+#include "support/temporary_home.h"
+
+#include <fmt/format.h>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <nlohmann/json.hpp>
+
+namespace vembra::commands {
+using Json = nlohmann::ordered_json;
+
+class AssistantCommands : public testing::Test {
+protected:
+    Result<std::string> call(std::string_view command, std::string const& arguments = "{}")
+    {
+        return registry().call({*m_daemon, m_events}, command, arguments);
+    }
+    void write(std::string const& name, std::string_view text)
+    {
+        std::filesystem::create_directories((m_home.path() / name).parent_path());
+        std::ofstream(m_home.path() / name) << text;
+    }
+    std::string read(std::string const& name)
+    {
+        std::ifstream file(m_home.path() / name);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    test::TemporaryHome m_home;
+    std::shared_ptr<daemon::DaemonRuntimeState> m_daemon =
+        daemon::DaemonRuntimeState::open({.database = m_home.path() / "data" / "vembra.db"}).value();
+    test::NoEvents m_events;
+};
+
+static std::string const SERVER = VEMBRA_BIN_DIR "/vembra-mcp";
+
+TEST_F(AssistantCommands, show_the_entry_for_each_client)
+{
+    struct {
+        std::string arguments;
+        std::string_view label;
+        std::string_view members; // of the entry, in their order
+    } const cases[] = {
+        {"{}", "Cursor", "mcpServers args command"},
+        {R"({"client": "CLAUDE"})", "Claude Desktop", "mcpServers args command"},
+        {R"({"client": " claude"})", "Cursor", "mcpServers args command"},
+        {R"({"client": "claude-code"})", "Claude Code", "mcpServers args command"},
+        {R"({"client": "GitHub-Copilot"})", "VS Code (Copilot MCP)", "servers args command type"},
+        {R"({"client": "HTTP"})", "Streamable HTTP (MCP)", "mcpServers type url"},
+    };
+    for (auto const& [arguments, label, members] : cases) {
+        Json const answer = Json::parse(call("get_mcp_client_config", arguments).value());
+        EXPECT_EQ(answer["client"], label);
+        EXPECT_EQ(answer["binaryPath"], SERVER);
+        EXPECT_EQ(answer["serverInstalled"], true);
+        Json const document = Json::parse(answer["configJson"].get<std::string>());
+        EXPECT_EQ(answer["configJson"], document.dump(2));
+        std::string found = document.begin().key();
+        for (auto const& [name, value] : document.front()["vembra-workstream"].items())
+            found += " " + name;
+        EXPECT_EQ(found, members);
+    }
+}
+
+TEST(ClientConfiguration, keeps_what_else_stands_in_a_file)
+{
+    struct {
+        std::string_view before;
+        std::string_view after;
+        std::string_view again; // when the server is taken out
+    } const cases[] = {
+        {"", "{\n  \"mcpServers\": {\n    \"vembra\": {\n      \"command\": \"new\"\n    }\n  }\n}\n",
+            "{\n  \"mcpServers\": {\n  }\n}\n"},
+        {"{\n  \"numStartups\": 12345678901234567890123,\n  \"tips\": {\"a\": 1.0}\n}",
+            "{\n  \"numStartups\": 12345678901234567890123,\n  \"tips\": {\"a\": 1.0},\n  \"mcpServers\": {\n    "
+            "\"vembra\": {\n      \"command\": \"new\"\n    }\n  }\n}",
+            "{\n  \"numStartups\": 12345678901234567890123,\n  \"tips\": {\"a\": 1.0},\n  \"mcpServers\": {\n  }\n}"},
+        {"{\n\t\"mcpServers\": {\n\t\t\"git\": {\"command\": \"}\\\",\"}\n\t},\n\t\"z\": 1\n}\n",
+            "{\n\t\"mcpServers\": {\n\t\t\"git\": {\"command\": \"}\\\",\"},\n\t\t\"vembra\": {\n\t\t  \"command\": "
+            "\"new\"\n\t\t}\n\t},\n\t\"z\": 1\n}\n",
+            "{\n\t\"mcpServers\": {\n\t\t\"git\": {\"command\": \"}\\\",\"}\n\t},\n\t\"z\": 1\n}\n"},
+        {R"({"mcpServers":{"vembra":{"command":"old"},"git":{}},"a":[]})",
+            R"({"mcpServers":{"vembra":{"command":"new"},"git":{}},"a":[]})", R"({"mcpServers":{"git":{}},"a":[]})"},
+    };
+    ServerEntry const entry {"mcpServers", "vembra"};
+    for (auto const& [before, after, again] : cases) {
+        EXPECT_EQ(with_server(before, entry, R"({"command":"new"})").value(), after);
+        EXPECT_EQ(without_server(after, entry).value(), again);
+    }
+    for (std::string_view const foreign : {"{ // mine\n}", "{\"a\": 1,}", "{\"a\": 1} x", "[]", "{\"mcpServers\": []}",
+             "{\"a\": /* b */ 1}", "{\"a\": 1"})
+        EXPECT_FALSE(with_server(foreign, entry, "{}")) << foreign;
+}
+
+TEST_F(AssistantCommands, connect_those_found_on_this_machine)
+{
+    EXPECT_EQ(call("list_assistants").value(), "[]");
+    write(".claude.json", R"({"projects":{"/home/me":{"history":[]}}})");
+    write(".config/Code/User/settings.json", "{}");
+    write("dotfiles/cursor.json", "{ // mine\n}");
+    std::filesystem::create_directories(m_home.path() / ".cursor");
+    std::filesystem::create_symlink(m_home.path() / "dotfiles/cursor.json", m_home.path() / ".cursor/mcp.json");
+
+    for (std::string_view const client : {"claude_code", "vscode"})
+        EXPECT_TRUE(call("connect_assistant", fmt::format(R"({{"client": "{}", "connected": true}})", client)));
+    EXPECT_FALSE(call("connect_assistant", R"({"client": "cursor", "connected": true})"));
+    EXPECT_EQ(read("dotfiles/cursor.json"), "{ // mine\n}");
+    EXPECT_EQ(Json::parse(read(".claude.json"))["mcpServers"]["vembra-workstream"]["command"], SERVER);
+    EXPECT_EQ(Json::parse(read(".config/Code/User/mcp.json"))["servers"]["vembra-workstream"]["type"], "stdio");
+
+    write("dotfiles/cursor.json", "{}");
+    EXPECT_TRUE(call("connect_assistant", R"({"client": "cursor", "connected": true})"));
+    EXPECT_TRUE(std::filesystem::is_symlink(m_home.path() / ".cursor/mcp.json"));
+    EXPECT_TRUE(call("connect_assistant", R"({"client": "vscode", "connected": false})"));
+    std::vector<std::string> connected;
+    for (Json const& assistant : Json::parse(call("list_assistants").value())) {
+        if (assistant["connected"])
+            connected.push_back(assistant["client"]);
+    }
+    EXPECT_THAT(connected, testing::ElementsAre("cursor", "claude_code"));
+}
+
+} // namespace vembra::commands
