@@ -187,3 +187,14 @@ TEST_F(Upkeep, vectors_without_their_record_go_and_passages_are_counted)
     EXPECT_EQ(all("SELECT target_id FROM session_embeddings_int8"), "doc_1#0\n");
     EXPECT_EQ(all("SELECT chunk_count FROM document_artifacts"), "2\n");
 }
+
+TEST_F(Upkeep, rows_in_clear_that_come_late_are_sealed_too)
+{
+    ASSERT_TRUE(storage->write_system([](Connection& system) {
+        return system.execute("INSERT INTO activity_sessions (id, app_name, app_category, window_title, start_time, "
+                              "end_time) VALUES ('s1', 'Editor', 'General', 'Budget', 1, 2)");
+    }));
+    storage.reopen();
+    EXPECT_EQ(all("SELECT id FROM activity_sessions WHERE window_title LIKE 'enc:v1:%'"), "s1\n");
+    EXPECT_EQ(all("SELECT id FROM session_fts WHERE session_fts MATCH 'budget'"), "s1\n");
+}

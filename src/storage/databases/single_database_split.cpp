@@ -126,6 +126,7 @@ Result<void> split_legacy_single_database(Storage& storage)
             TRY(storage.write_unlinked(vault, [&](Connection& db) -> Result<void> {
                 for (MovedTable const& table : TABLES)
                     TRY(copy_table(system, db, vault, table));
+                TRY(repeat_upkeep_of_earlier_rows(db));
                 // Their numbers are new, and so is their full text.
                 return db.execute("DELETE FROM session_fts; DELETE FROM document_chunks_fts_v2");
             }));

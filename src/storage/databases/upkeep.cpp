@@ -29,6 +29,12 @@ static Result<void> fill_missing_full_text(Storage& storage)
     return {};
 }
 
+Result<void> repeat_upkeep_of_earlier_rows(Connection& db)
+{
+    return db.execute("DELETE FROM daemon_kv_settings WHERE setting_key = 'all_rows_sealed'; "
+                      "DROP INDEX IF EXISTS idx_noisy_documents");
+}
+
 std::vector<UpkeepStep> startup_upkeep()
 {
     return {
