@@ -96,7 +96,7 @@ std::vector<std::string> scan_8bit_runs(ByteView bytes)
             continue;
         }
         auto const [character, from, length] = text::character_at(all, at);
-        bool const is_text = length > 1 && !text::is_control(character);
+        bool const is_text = length > 1 && character != 0xfffd && !text::is_control(character);
         if (is_text)
             run += all.substr(from, length);
         else

@@ -194,7 +194,13 @@ Extraction extract_by_kind(Kind kind, ByteView file, std::string_view path, bool
     // Pictures count as diagrams, but not every diagram is a picture.
     Extraction result =
         format_detector::is_image(file, path) ? read_image(document) : READERS[size_t(kind)].read(document);
-    if (result && kind != Kind::Csv) // rows of great tables are many, so more of them stand together
+    if (!result)
+        return result;
+    for (ExtractedSection& section : result->sections) {
+        if (!text::is_valid(section.text)) // it could be stored, but never be read again
+            section.text = text::repaired(section.text);
+    }
+    if (kind != Kind::Csv) // rows of great tables are many, so more of them stand together
         cut_long_sections(result->sections);
     return result;
 }

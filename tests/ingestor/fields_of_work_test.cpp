@@ -72,6 +72,7 @@ TEST(X12, says_what_was_claimed)
             "Transaction Set: 835 (Health Care Claim Payment/Remittance) | Control=1\nEntity (QC): DOE Q [ID: ]\n"
             "Service: HC:99213 | Charge=$9 | Paid=$8"}}));
     EXPECT_TRUE(healthcare::read_x12(bytes_of(envelope).first(105)).empty());
+    EXPECT_TRUE(healthcare::read_x12(bytes_of("ISA\u00e9" + envelope)).empty()); // half a character parts nothing
 }
 
 TEST(Finance, payments_become_tables)

@@ -426,7 +426,7 @@ ExtractedDocument extract_clinical_document(ByteView file)
     constexpr size_t SHORTEST_HEAD = 8;
     std::string const all = formats::read_text(file);
     std::string_view const text = text::trim(all);
-    if (text.starts_with("MSH") && text.size() >= SHORTEST_HEAD)
+    if (text.starts_with("MSH") && text.size() >= SHORTEST_HEAD && text::is_ascii(text.substr(0, SHORTEST_HEAD)))
         return read_hl7(text);
     if (text.starts_with('{'))
         return read_fhir(text);

@@ -151,7 +151,7 @@ private:
             else if (text::contains("\\{}", m_rest.front()) || (has_blank && m_rest.front() != '?'))
                 return;
             else
-                m_rest.remove_prefix(1);
+                m_rest.remove_prefix(m_is_utf8 ? text::character_at(m_rest, 0).length : 1);
         }
     }
 

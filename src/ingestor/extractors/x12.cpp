@@ -82,7 +82,7 @@ Sections read_x12(ByteView file)
     constexpr size_t ENVELOPE_BYTES = 106; // the first segment always has this length
     std::string const decoded = formats::decode_text(file).text;
     std::string_view const text = text::trim_start(decoded);
-    if (text.size() < ENVELOPE_BYTES || !text.starts_with("ISA"))
+    if (text.size() < ENVELOPE_BYTES || !text.starts_with("ISA") || !text::is_ascii(text.substr(0, ENVELOPE_BYTES)))
         return {};
     std::string lines;
     std::string code;
