@@ -42,7 +42,9 @@ public:
 
     Sections read()
     {
-        for (size_t at = 0; auto const record = record_at(at, m_stream.size()); at = record->end) {
+        size_t at = 0;
+        while (auto const record = record_at(at, m_stream.size())) {
+            at = record->end;
             if (record->kind == PLACES)
                 read_places(*record);
             else if (record->kind == DOCUMENT)
