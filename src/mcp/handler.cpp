@@ -1,6 +1,8 @@
 #include "mcp/handler.h"
 
 #include "mcp/catalogue.h"
+#include "mcp/prompts.h"
+#include "mcp/resources.h"
 #include "mcp/tools/tool.h"
 
 #include <fmt/format.h>
@@ -30,19 +32,20 @@ Answer McpServerHandler::handle_request(Request const& request)
         return Json {{"tools", m_tools}};
     if (method == "resources/list")
         return Json {{"resources", resource_list()}};
+    if (method == "resources/read")
+        return read_resource(request);
     if (method == "resources/templates/list")
         return Json {{"resourceTemplates", Json::array()}};
     if (method == "prompts/list")
         return Json {{"prompts", prompt_list()}};
+    if (method == "prompts/get")
+        return get_prompt(request);
     if (method == "server/discover")
         return discovery();
     if (method == "completion/complete")
         return Json {{"completion", {{"values", Json::array()}}}};
     if (method == "ping" && !request.is_stateless())
         return Json::object();
-    if (method == "resources/read" || method == "prompts/get") // announced already, so an assistant will try
-        return Refusal(ProtocolError {error_code::METHOD_NOT_FOUND,
-            method + " is not part of this version of Vembra yet. Ask with the tools instead."});
     return Refusal(ProtocolError {error_code::METHOD_NOT_FOUND, method});
 }
 
@@ -63,6 +66,23 @@ Answer McpServerHandler::call_tool(Request const& request)
     }
     return Json {{"content", Json::array({{{"type", "text"}, {"text", std::move(result->text)}}})},
         {"structuredContent", std::move(result->structured)}, {"isError", false}};
+}
+
+Answer McpServerHandler::read_resource(Request const& request)
+{
+    auto const uri = tools::optional_text(request.params, "uri");
+    if (!uri)
+        return Refusal(ProtocolError {error_code::INVALID_PARAMS, "The resource's address is missing"});
+    return mcp::read_resource(*m_daemon, *uri);
+}
+
+Answer McpServerHandler::get_prompt(Request const& request)
+{
+    auto const name = tools::optional_text(request.params, "name");
+    if (!name)
+        return Refusal(ProtocolError {error_code::INVALID_PARAMS, "The prompt's name is missing"});
+    Json const arguments = request.params.value("arguments", Json());
+    return mcp::get_prompt(*m_daemon, *name, arguments.is_object() ? arguments : Json::object());
 }
 
 } // namespace vembra::mcp

@@ -18,6 +18,8 @@ public:
 
 private:
     Answer call_tool(Request const&);
+    Answer read_resource(Request const&);
+    Answer get_prompt(Request const&);
 
     std::shared_ptr<daemon::DaemonRuntimeState> m_daemon;
     Json m_tools;

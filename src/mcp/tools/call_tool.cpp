@@ -34,18 +34,26 @@ Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
                     "your vault with your passphrase, then retry.",
             daemon.active_vault_id().text(), vault.error().message));
 }
+} // namespace
 
-// What the audit log can't take doesn't fail the call.
-void audit(ToolCall const& call, std::string_view tool, std::string_view detail)
+Result<ToolCall> open_call(daemon::DaemonRuntimeState& daemon, Json const& arguments)
 {
-    std::string const redacted =
-        rules::redact_secrets_and_phi(detail, keeps_personal_data_strictly(call.profile.compliance_mode));
+    VaultId const vault = TRY(open_vault(daemon));
+    return ToolCall {daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), arguments};
+}
+
+std::string redact(ToolCall const& call, std::string_view text)
+{
+    return rules::redact_secrets_and_phi(text, keeps_personal_data_strictly(call.profile.compliance_mode));
+}
+
+void audit(ToolCall const& call, std::string_view name, std::string_view detail)
+{
     auto const appended = storage::compliance::append_audit_event(call.daemon.storage(), call.vault, "MCP_TOOL_INVOKED",
-        fmt::format("tool={} client=mcp_stdio {}", tool, redacted));
+        fmt::format("tool={} client=mcp_stdio {}", name, redact(call, detail)));
     if (!appended)
         call.daemon.storage_health().record_failure(appended.error());
 }
-} // namespace
 
 std::span<Tool const> all_tools()
 {
@@ -89,20 +97,17 @@ Result<ToolResult> call_tool(daemon::DaemonRuntimeState& daemon, std::string_vie
         return fail(ErrorCode::Invalid,
             "Access denied: caller-supplied 'vault_id' overrides are disabled; MCP tools are strictly bound to the "
             "active authorized vault.");
-    VaultId const vault = TRY(open_vault(daemon));
-    auto const tool =
-        std::find_if(std::begin(TOOLS), std::end(TOOLS), [&](Tool const& known) { return known.name == name; });
+    ToolCall const call = TRY(open_call(daemon, arguments));
+    auto const tool = std::ranges::find(TOOLS, name, &Tool::name);
     if (tool == std::end(TOOLS))
         return fail(ErrorCode::NotFound, fmt::format("Unknown Vembra MCP tool '{}'", name));
 
-    ToolCall const call {daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), arguments};
     ToolAnswer answer = TRY(tool->run(call));
-    bool const strict = keeps_personal_data_strictly(call.profile.compliance_mode);
-    std::string text = rules::redact_secrets_and_phi(answer.text, strict);
+    std::string text = redact(call, answer.text);
     if (tool->is_wrapped)
-        text = wrap_memory_context(vault.text(), name, text);
+        text = wrap_memory_context(call.vault.text(), name, text);
     text.insert(0, answer.head);
-    answer.structured["vaultId"] = vault.text();
+    answer.structured["vaultId"] = call.vault.text();
     answer.structured[std::string(tool->text_member)] = text;
     audit(call, name, answer.audit_detail);
     return ToolResult {std::move(text), std::move(answer.structured)};

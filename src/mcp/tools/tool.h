@@ -15,13 +15,19 @@ class DaemonRuntimeState;
 
 namespace vembra::mcp::tools {
 
-// One call of a tool, bound to the vault that the server may serve.
+// One call of a tool, a resource or a prompt, bound to the vault that the server may serve.
 struct ToolCall {
     daemon::DaemonRuntimeState& daemon;
     VaultId vault;
     records::VaultProfile profile;
     Json const& arguments; // an object
 };
+
+// Fails when the vault's key isn't there, and says what to do then.
+Result<ToolCall> open_call(daemon::DaemonRuntimeState&, Json const& arguments);
+std::string redact(ToolCall const&, std::string_view text); // as strictly as the vault asks
+// What the audit log can't take doesn't fail the call.
+void audit(ToolCall const&, std::string_view name, std::string_view detail);
 
 struct ToolAnswer {
     std::string head = {}; // the server's own words before the memory's

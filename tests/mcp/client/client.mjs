@@ -48,8 +48,17 @@ try {
       assert.equal(answer.isError, false, `${name}: ${answer.content[0].text}`);
       if (aboutTheFerry.includes(name)) assert.match(answer.content[0].text, /pier four/, name);
     }
-    assert.equal((await client.listResources()).resources.length, 4);
-    assert.equal((await client.listPrompts()).prompts.length, 3);
+    const { resources } = await client.listResources();
+    assert.equal(resources.length, 4);
+    for (const { uri, mimeType } of resources.filter((resource) => resource.name !== 'standup')) {
+      const [content] = (await client.readResource({ uri })).contents;
+      assert.equal(content.mimeType, mimeType);
+      if (mimeType === 'application/json') JSON.parse(content.text);
+    }
+    const { prompts } = await client.listPrompts();
+    assert.equal(prompts.length, 3);
+    for (const { name } of prompts.filter((prompt) => prompt.name !== 'standup_synthesis'))
+      assert.match((await client.getPrompt({ name })).messages[0].content.text, /<vembra_memory_context /);
     const refused = await client.callTool({ name: 'search_documents', arguments: { query: 'x', vault_id: 'org:other' } });
     assert.equal(refused.isError, true);
     await client.close();

@@ -1,0 +1,78 @@
+#include "mcp/resources.h"
+
+#include "daemon/activity/focus.h"
+#include "daemon/runtime_state.h"
+#include "mcp/tools/memory_context.h"
+#include "mcp/tools/tool.h"
+#include "records/record.h"
+#include "storage/documents/documents.h"
+#include "storage/knowledge/decisions.h"
+
+#include <algorithm>
+
+namespace vembra::mcp {
+
+namespace {
+using tools::ToolCall;
+
+// In the order in which the records name their members.
+template <typename T> std::string indented(std::vector<T> const& records)
+{
+    return nlohmann::ordered_json::parse(records::serialize(records)).dump(2);
+}
+
+Result<std::string> today(ToolCall const& call)
+{
+    auto const blocks =
+        daemon::rebuild_focus_blocks(call.daemon, call.vault).value_or(std::vector<records::FocusBlock>());
+    Json const document = {
+        {"focusBlocks", Json::parse(records::serialize(blocks))},
+        {"sessions", Json::parse(records::serialize(daemon::load_today_sessions(call.daemon, call.vault)))},
+    };
+    return document.dump(2);
+}
+
+Result<std::string> recent_documents(ToolCall const& call)
+{
+    return indented(TRY(storage::documents::list_document_artifacts(call.daemon.storage(), call.vault, 30)));
+}
+
+Result<std::string> decisions(ToolCall const& call)
+{
+    return indented(TRY(storage::documents::list_decisions(call.daemon.storage(), call.vault, std::nullopt, 50)));
+}
+
+struct Resource {
+    std::string_view uri;
+    Result<std::string> (*text)(ToolCall const&);
+    bool is_markdown = false;
+};
+constexpr Resource RESOURCES[] = {
+    {"vembra://workstream/today", today},
+    {"vembra://documents/recent", recent_documents},
+    {"vembra://decisions", decisions},
+};
+} // namespace
+
+Answer read_resource(daemon::DaemonRuntimeState& daemon, std::string const& uri)
+{
+    Json const no_arguments = Json::object();
+    auto const call = tools::open_call(daemon, no_arguments);
+    if (!call)
+        return Refusal(ProtocolError {error_code::INVALID_REQUEST, call.error().message});
+    auto const resource = std::ranges::find(RESOURCES, uri.substr(0, uri.find('?')), &Resource::uri);
+    if (resource == std::end(RESOURCES))
+        return Refusal(ProtocolError {error_code::RESOURCE_NOT_FOUND, "Resource not found: " + uri});
+    auto const content = resource->text(*call);
+    if (!content)
+        return Refusal(ProtocolError {error_code::INTERNAL, content.error().message});
+
+    std::string text = tools::redact(*call, *content);
+    if (resource->is_markdown)
+        text = tools::wrap_memory_context(call->vault.text(), uri, text);
+    tools::audit(*call, "read_resource", "uri=" + uri);
+    std::string_view const type = resource->is_markdown ? "text/markdown" : "application/json";
+    return Json {{"contents", Json::array({{{"uri", uri}, {"mimeType", type}, {"text", std::move(text)}}})}};
+}
+
+} // namespace vembra::mcp
