@@ -1,14 +1,18 @@
 #include "mcp/resources.h"
 
+#include "base/text.h"
 #include "daemon/activity/focus.h"
+#include "daemon/reports/reports.h"
 #include "daemon/runtime_state.h"
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/tool.h"
 #include "records/record.h"
+#include "storage/activity/work_actions.h"
 #include "storage/documents/documents.h"
 #include "storage/knowledge/decisions.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace vembra::mcp {
 
@@ -32,6 +36,23 @@ Result<std::string> today(ToolCall const& call)
     return document.dump(2);
 }
 
+Result<std::string> standup(ToolCall const& call)
+{
+    std::string text =
+        daemon::build_standup_report(call.daemon, call.vault, call.daemon.clock().now_ms()).markdown_content;
+    auto const actions = storage::documents::list_work_actions(call.daemon.storage(), call.vault, std::nullopt, 8)
+                             .value_or(std::vector<records::WorkAction>());
+    if (!actions.empty())
+        text += "\n\n### Recent Work Actions & Code Changes\n";
+    for (records::WorkAction const& action : actions) {
+        text += fmt::format("- [{}] {} (+{} / -{} lines)\n", work_action_kind_as_str(action.action_kind),
+            action.summary, action.lines_added, action.lines_removed);
+        if (action.diff_patch)
+            text += fmt::format("  ```\n  {}\n  ```\n", text::trim(*action.diff_patch));
+    }
+    return text;
+}
+
 Result<std::string> recent_documents(ToolCall const& call)
 {
     return indented(TRY(storage::documents::list_document_artifacts(call.daemon.storage(), call.vault, 30)));
@@ -49,6 +70,7 @@ struct Resource {
 };
 constexpr Resource RESOURCES[] = {
     {"vembra://workstream/today", today},
+    {"vembra://workstream/standup", standup, true},
     {"vembra://documents/recent", recent_documents},
     {"vembra://decisions", decisions},
 };

@@ -132,3 +132,16 @@ TEST_F(WorkTools, folders_that_the_memory_does_not_know_are_not_looked_at)
     std::string const folder = secret.folder();
     EXPECT_THAT(ask("get_handoff_prompt", {{"project_name", folder}}), Not(HasSubstr("Repository Root")));
 }
+
+TEST_F(WorkTools, the_standup_comes_in_the_form_that_was_asked_for)
+{
+    work(0, 600, "plan.md", "roof");
+    std::string const report = ask("get_daily_standup");
+    EXPECT_THAT(report, HasSubstr("plan.md"));
+    EXPECT_EQ(ask("get_daily_standup", {{"target_platform", "html"}}), report);
+    EXPECT_NE(ask("get_daily_standup", {{"target_platform", "Slack"}}), report);
+    EXPECT_TRUE(Json::accept(ask("get_daily_standup", {{"target_platform", 3}, {"format", "json"}})));
+    change(std::string(500, '+'));
+    EXPECT_THAT(ask("get_daily_standup"), EndsWith("Today:\n- `edited_file` — Edited plan.md (+2 / -1 lines)\n"));
+    EXPECT_THAT(ask("get_morning_briefing"), HasSubstr("```diff\n   " + std::string(280, '+') + "\n   ```\n"));
+}

@@ -17,8 +17,10 @@ constexpr Tool TOOLS[] = {
     {"search_workstream", search_workstream},
     {"search_documents", search_documents},
     {"get_document_chunks", get_document_chunks},
+    {.name = "get_daily_standup", .run = get_daily_standup, .is_wrapped = false},
     {.name = "get_project_context", .run = get_project_context, .is_wrapped = false},
     {"get_active_context", get_active_context},
+    {.name = "get_morning_briefing", .run = get_morning_briefing, .is_wrapped = false},
     {.name = "get_handoff_prompt", .run = get_handoff_prompt, .is_wrapped = false},
 };
 

@@ -52,6 +52,8 @@ Result<ToolAnswer> search_documents(ToolCall const&);
 Result<ToolAnswer> get_document_chunks(ToolCall const&);
 Result<ToolAnswer> get_project_context(ToolCall const&);
 Result<ToolAnswer> get_active_context(ToolCall const&);
+Result<ToolAnswer> get_daily_standup(ToolCall const&);
+Result<ToolAnswer> get_morning_briefing(ToolCall const&);
 Result<ToolAnswer> get_handoff_prompt(ToolCall const&);
 
 // How tools read their arguments. The required text is trimmed and not empty; a limit that is no whole number from 0 on

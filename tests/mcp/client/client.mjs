@@ -29,6 +29,8 @@ try {
     search_workstream: { query: 'ferry' },
     search_documents: { query: 'ferry Sandholm' },
     get_document_chunks: { artifact_id: artifactId },
+    get_daily_standup: { target_platform: 'slack' },
+    get_morning_briefing: {},
     get_project_context: {},
     get_active_context: {},
     get_handoff_prompt: {},
@@ -50,14 +52,14 @@ try {
     }
     const { resources } = await client.listResources();
     assert.equal(resources.length, 4);
-    for (const { uri, mimeType } of resources.filter((resource) => resource.name !== 'standup')) {
+    for (const { uri, mimeType } of resources) {
       const [content] = (await client.readResource({ uri })).contents;
       assert.equal(content.mimeType, mimeType);
       if (mimeType === 'application/json') JSON.parse(content.text);
     }
     const { prompts } = await client.listPrompts();
     assert.equal(prompts.length, 3);
-    for (const { name } of prompts.filter((prompt) => prompt.name !== 'standup_synthesis'))
+    for (const { name } of prompts)
       assert.match((await client.getPrompt({ name })).messages[0].content.text, /<vembra_memory_context /);
     const refused = await client.callTool({ name: 'search_documents', arguments: { query: 'x', vault_id: 'org:other' } });
     assert.equal(refused.isError, true);
