@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "commands/activity_commands.h"
 #include "commands/assistant_commands.h"
+#include "commands/capture_commands.h"
 #include "commands/chat_commands.h"
 #include "commands/compliance_commands.h"
 #include "commands/document_commands.h"
@@ -103,6 +104,7 @@ CommandRegistry const& registry()
         CommandRegistry result;
         add_activity_commands(result);
         add_assistant_commands(result);
+        add_capture_commands(result);
         add_chat_commands(result);
         add_compliance_commands(result);
         add_document_commands(result);

@@ -1,0 +1,67 @@
+#include "commands/registry.h"
+#include "daemon/runtime_state.h"
+#include "support/git_repository.h"
+#include "support/kept_events.h"
+#include "support/temporary_home.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+#include <nlohmann/json.hpp>
+#include <unistd.h>
+
+using namespace vembra;
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+using Json = nlohmann::json;
+
+namespace {
+struct CaptureCommandsTest : testing::Test {
+    Json call(std::string const& command, Json const& arguments)
+    {
+        auto const answer = commands::registry().call({*daemon, events}, command, arguments.dump());
+        return answer ? Json::parse(*answer) : Json(answer.error().message);
+    }
+
+    test::TemporaryHome home;
+    std::shared_ptr<daemon::DaemonRuntimeState> daemon =
+        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    test::KeptEvents events;
+};
+} // namespace
+
+TEST_F(CaptureCommandsTest, copied_text_is_kept_without_its_secrets)
+{
+    Json const request = {{"text", "redis://:s3cret@cache:6379 is the address"}, {"sourceAppName", "xterm"},
+        {"sourceWindowTitle", "notes"}, {"sourceUrl", "HTTPS://Docs.Example/a"}, {"targetVaultId", " Personal "}};
+    Json const captured = call("capture_smart_clipboard", {{"req", request}});
+    EXPECT_EQ(captured["provenance"]["targetVaultId"], "personal") << captured;
+    Json const notes = call("list_decisions", Json::object());
+    ASSERT_EQ(notes.size(), 1u);
+    EXPECT_EQ(notes[0]["id"], captured["persistedRecordId"]);
+    EXPECT_EQ(notes[0]["category"], "smart_clipboard");
+    EXPECT_THAT(std::string(notes[0]["content"]), Not(HasSubstr("s3cret")));
+    EXPECT_THAT(std::string(call("capture_smart_clipboard", {{"req", {{"text", "x"}}}})), HasSubstr("sourceAppName"));
+}
+
+TEST_F(CaptureCommandsTest, a_project_is_inspected_by_its_folder_or_its_name)
+{
+    test::GitRepository repository(home.path() / "Apollo");
+    repository.write("plan.txt", "Land.");
+    repository.git("add .");
+    EXPECT_EQ(call("inspect_git_workspace", {{"path", "apollo"}}), Json());
+    Json const inspected = call("inspect_git_workspace", {{"path", repository.folder().string()}});
+    EXPECT_EQ(inspected["projectName"], "Apollo");
+    EXPECT_EQ(inspected["stagedFiles"], Json({"A plan.txt"}));
+    EXPECT_EQ(call("inspect_git_workspace", {{"path", "apollo"}})["repoRoot"], inspected["repoRoot"]);
+}
+
+TEST_F(CaptureCommandsTest, whoever_has_a_file_open_is_found)
+{
+    std::string const path = home.path() / "open.txt";
+    std::ofstream const file(path);
+    EXPECT_THAT(call("find_processes_locking_file", {{"filePath", path}}), Contains(getpid()));
+    EXPECT_THAT(call("get_process_open_documents", {{"pid", 0}}), testing::IsEmpty());
+    EXPECT_EQ(call("find_processes_locking_file", {{"filePath", "/gone"}}),
+        "The specified file does not exist on disk: /gone");
+}
