@@ -5,6 +5,7 @@ import { useEffect } from "preact/hooks";
 import { size } from "../parts/sizes";
 import { call, listen } from "../program";
 import type { AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
+import { Assistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, lookForModels, ModelInUse, Models } from "./models";
 
@@ -68,6 +69,8 @@ export function Settings() {
           <h2 class="row grey">Answers come from</h2>
           <AnswerSources />
         </section>
+
+        <Assistants />
 
         <section>
           <h2 class="row grey">Vembra</h2>

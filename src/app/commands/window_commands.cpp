@@ -2,6 +2,7 @@
 
 #include "app/commands/navigation.h"
 #include "app/commands/restore_session.h"
+#include "app/commands/server_info.h"
 #include "app/commands/window_events.h"
 #include "app/shell/desktop_open.h"
 #include "app/shell/main_thread.h"
@@ -110,6 +111,7 @@ commands::CommandRegistry const& page_commands()
 {
     static commands::CommandRegistry const all = [] {
         commands::CommandRegistry result = commands::registry();
+        add_server_info_command(result);
         result.add("hide_to_tray", "Hide to tray", {}, hide_to_tray);
         result.add("set_floating_widget_expanded", "Companion", {"expanded"}, set_floating_widget_expanded);
         result.add("update_floating_widget_position", "Companion", {"x", "y", "resetToDefault"},

@@ -1,0 +1,54 @@
+// Which other programs may ask the memory.
+import { signal } from "@preact/signals";
+import { useEffect } from "preact/hooks";
+import { call } from "../program";
+import type { Assistant } from "../program_types";
+
+const assistants = signal<Assistant[]>([]);
+const problem = signal("");
+
+async function load() {
+  assistants.value = await call("list_assistants");
+}
+
+async function connect(client: string, connected: boolean) {
+  problem.value = "";
+  try {
+    await call("connect_assistant", { client, connected });
+  } catch (error) {
+    problem.value = (error as Error).message;
+  }
+  await load();
+}
+
+export function Assistants() {
+  useEffect(() => {
+    load();
+  }, []);
+  if (!assistants.value.length) return null;
+  return (
+    <section>
+      <h2 class="row grey">Assistants that may ask your memory</h2>
+      {assistants.value.map(({ client, label, connected }) => (
+        <label class="row" key={client}>
+          <input
+            class="note"
+            type="checkbox"
+            checked={connected}
+            onChange={(event) => {
+              const box = event.currentTarget;
+              const wanted = box.checked;
+              box.checked = connected; // until its file says so
+              connect(client, wanted);
+            }}
+          />
+          <span>
+            {label}
+            <small>{connected ? "Asks from its next start on." : "Found on this machine."}</small>
+          </span>
+        </label>
+      ))}
+      {problem.value && <p class="row">{problem.value}</p>}
+    </section>
+  );
+}
