@@ -215,8 +215,9 @@ std::vector<WordParagraph> read_old_document(ByteView document)
     uint32_t const first = read32(document, 0x18);
     uint32_t const length =
         std::min(read32(document, 0x34), read32(document, 0x1c) - std::min(first, read32(document, 0x1c)));
+    std::string const decoded = decode_text(part(document, first, length)).text;
     Text text({});
-    for (auto const [character, at, size] : text::characters(decode_text(part(document, first, length)).text))
+    for (auto const [character, at, size] : text::characters(decoded))
         text.add(character, 0);
     return text.finish();
 }
