@@ -80,6 +80,14 @@ Snippets parse_unified_diff(std::string_view output)
     return snippets;
 }
 
+void attach(Snippets const& snippets, std::vector<GitFileDiffStat>& files)
+{
+    for (GitFileDiffStat& file : files) {
+        if (auto const found = snippets.find(file.file_path); found != snippets.end() && !found->second.empty())
+            file.diff_snippet = found->second;
+    }
+}
+
 void attach_diff_snippets(fs::path const& root, std::vector<GitFileDiffStat>& files)
 {
     Snippets snippets;
@@ -89,10 +97,7 @@ void attach_diff_snippets(fs::path const& root, std::vector<GitFileDiffStat>& fi
         for (std::string_view const which : {"--cached", ""}) // a staged change goes before a later one
             snippets.merge(parse_unified_diff(ask_for_changes(root, {"-p", "-U2"}, PATIENCE, which).value_or("")));
     }
-    for (GitFileDiffStat& file : files) {
-        if (auto const found = snippets.find(file.file_path); found != snippets.end() && !found->second.empty())
-            file.diff_snippet = found->second;
-    }
+    attach(snippets, files);
 }
 
 std::vector<GitFileDiffStat> staged_diff_numstat(fs::path const& root)
@@ -133,6 +138,22 @@ std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches& 
         return std::move(known->files);
     auto files = staged_diff_numstat(repository->root);
     caches.changes.put(repository->root, {files, staged_at, now});
+    return files;
+}
+
+std::vector<GitFileDiffStat> last_commit_changes(fs::path const& path)
+{
+    auto const repository = find_repository(path);
+    if (!repository)
+        return {};
+    auto const show = [&](std::vector<std::string> form) {
+        form.insert(form.begin(), "show");
+        form.insert(form.end(), {"--format=", "--no-renames", "--no-ext-diff", "--no-textconv", "HEAD", "--"});
+        return ask_git(repository->root, form, PATIENCE).value_or("");
+    };
+    auto files = parse_numstat(show({"--numstat"}));
+    if (!files.empty())
+        attach(parse_unified_diff(show({"-p", "-U2"})), files);
     return files;
 }
 

@@ -9,5 +9,6 @@ namespace vembra::resolver::git {
 
 // Of the repository around a path, at most 5 seconds old; nothing where there is none.
 std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches&, std::filesystem::path const&);
+std::vector<GitFileDiffStat> last_commit_changes(std::filesystem::path const&);
 
 } // namespace vembra::resolver::git

@@ -4,6 +4,7 @@
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
 #include "storage/program/privacy_rules.h"
+#include "support/git_repository.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
@@ -134,4 +135,39 @@ TEST(MorningStandup, is_ready_once_when_the_day_begins)
         {at(3, 10, 30, 1), false}, {at(4, 10, 30), true}};
     for (auto const& [now_ms, is_due] : ticks)
         EXPECT_EQ(standup.is_due(now_ms, TimeZone::utc()), is_due) << now_ms;
+}
+
+TEST(DecisionSuggestion, comes_after_an_hour_with_many_changes_and_then_rests)
+{
+    test::TemporaryHome const home;
+    auto const runtime = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    test::GitRepository repository(home.path() / "mill");
+    std::string code = "pub fn save_all(x: u8) {\n    let api_key = \"abcdef123456\";\n";
+    for (int i = 0; i < 60; ++i)
+        code += "    turn(" + std::to_string(i) + ");\n";
+    repository.write("mill.rs", code);
+    repository.git("add .");
+    repository.git("commit -qm turn");
+    records::ActivitySession session {.id = "s",
+        .vault_id = "personal",
+        .app_name = "code",
+        .project_name = "Mill",
+        .workspace_path = repository.folder(),
+        .end_time = 3'600'000,
+        .duration_seconds = 3599};
+
+    daemon::DecisionSuggestion suggestion;
+    EXPECT_FALSE(suggestion.look(*runtime, {session}));
+    session.duration_seconds = 3600;
+    session.app_category = records::AppCategory::Communication;
+    EXPECT_FALSE(suggestion.look(*runtime, {session}));
+    session.app_category = records::AppCategory::Coding;
+    auto const event = suggestion.look(*runtime, {session});
+    ASSERT_TRUE(event);
+    EXPECT_EQ(event->suggested_title, "ADR: Mill — pub fn save_all (mill.rs)");
+    EXPECT_THAT(
+        event->suggested_rationale, testing::HasSubstr("Sustained 60m of deep coding on Mill across 62 changed"));
+    EXPECT_THAT(event->suggested_rationale, testing::Not(testing::HasSubstr("abcdef")));
+    session.end_time += 3'600'000;
+    EXPECT_FALSE(suggestion.look(*runtime, {session}));
 }

@@ -3,7 +3,7 @@ import { computed, signal } from "@preact/signals";
 import { longWeekday, shortDay } from "../parts/dates";
 import { duration, minuteOfDay, timeOfDay } from "../parts/durations";
 import { call, listen } from "../program";
-import type { ActivitySession, OpenLoopItem, StandupReport, WorkAction } from "../program_types";
+import type { ActivitySession, AdrSuggestionEvent, OpenLoopItem, StandupReport, WorkAction } from "../program_types";
 import { type DayDocument, type DayProject, projectsOfDay } from "./day";
 
 const sessions = signal<ActivitySession[] | null>(null);
@@ -33,6 +33,16 @@ listen("morning-standup-ready", (standup) => {
   reportName.value = "Stand-up";
   report.value = standup;
 });
+
+// After long work something was decided that is worth a line.
+const suggestion = signal<AdrSuggestionEvent | null>(null);
+listen("adr-suggestion-triggered", (now) => {
+  suggestion.value = now;
+});
+async function keepSuggestion({ projectName, suggestedTitle, suggestedRationale }: AdrSuggestionEvent) {
+  await call("record_decision", { projectName, title: suggestedTitle, content: suggestedRationale });
+  suggestion.value = null;
+}
 
 async function copyReport() {
   await loadReport();
@@ -77,6 +87,7 @@ export function Today() {
         <div class="row">
           <h1>{longWeekday(now)}</h1>
         </div>
+        {suggestion.value && <Suggestion {...suggestion.value} />}
         <section class="groups">
           <Band projects={projects.value} />
           {projects.value.map((project) => (
@@ -86,6 +97,29 @@ export function Today() {
       </main>
       {opened.value ? <OpenedDocument {...opened.value} /> : <Report />}
     </>
+  );
+}
+
+function Suggestion(event: AdrSuggestionEvent) {
+  return (
+    <section role="status">
+      <p class="grey">Worth writing down?</p>
+      <p>{event.suggestedTitle}</p>
+      <div class="row">
+        <button type="button" class="do" onClick={() => keepSuggestion(event)}>
+          Keep as a decision
+        </button>
+        <button
+          type="button"
+          class="do"
+          onClick={() => {
+            suggestion.value = null;
+          }}
+        >
+          Not now
+        </button>
+      </div>
+    </section>
   );
 }
 

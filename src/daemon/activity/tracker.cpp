@@ -181,6 +181,7 @@ void ActivityTracker::wait()
     m_grouping.wait();
     m_noticing_edits.wait();
     m_reporting.wait();
+    m_suggesting.wait();
 }
 
 template <typename Event> static void tell(DaemonRuntimeState& daemon, std::string_view name, Event const& event)
@@ -220,6 +221,11 @@ void ActivityTracker::follow_up(
         m_grouping.start([this](std::stop_token) {
             if (auto const blocks = rebuild_focus_blocks(m_daemon, m_daemon.active_vault_id()); !blocks)
                 log::debug(TARGET, "The focus blocks stay as they are: {}", blocks.error().message);
+        });
+    if (tick % FOCUS_TICKS == 0)
+        m_suggesting.start([this](std::stop_token const&) {
+            if (auto const suggestion = m_suggestion.look(m_daemon, recent_sessions()))
+                tell(m_daemon, "adr-suggestion-triggered", *suggestion);
         });
     if (tick % FOCUS_TICKS == 0 || (work && work->is_idle))
         look_at_focus(work);

@@ -2,6 +2,7 @@
 
 #include "base/background_job.h"
 #include "base/lru_cache.h"
+#include "daemon/activity/decision_suggestion.h"
 #include "daemon/activity/nudges.h"
 #include "daemon/activity/recent_sessions.h"
 #include "daemon/privacy_gate.h"
@@ -96,12 +97,14 @@ private:
     DeepFocus m_deep_focus;
     ProjectRecall m_recall;
     MorningStandup m_standup;
+    DecisionSuggestion m_suggestion; // belongs to the work beside the ticks
     LruCache<std::string, Dwell> m_documents {256};
 
     BackgroundJob m_storing_document;
     BackgroundJob m_grouping;
     BackgroundJob m_noticing_edits;
     BackgroundJob m_reporting;
+    BackgroundJob m_suggesting;
 };
 
 } // namespace vembra::daemon
