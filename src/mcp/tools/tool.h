@@ -55,6 +55,8 @@ Result<ToolAnswer> get_active_context(ToolCall const&);
 Result<ToolAnswer> get_daily_standup(ToolCall const&);
 Result<ToolAnswer> get_morning_briefing(ToolCall const&);
 Result<ToolAnswer> get_handoff_prompt(ToolCall const&);
+// Writes, and so it isn't among the tools before the server can ask the user for consent.
+Result<ToolAnswer> record_decision(ToolCall const&);
 
 // How tools read their arguments. The required text is trimmed and not empty; a limit that is no whole number from 0 on
 // counts as not given.
