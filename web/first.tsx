@@ -1,5 +1,6 @@
 // The first start. Each step can be skipped; its choices stay where they belong, in Shield for one.
 import { signal } from "@preact/signals";
+import { AssistantChoices, loadAssistants } from "./places/assistants";
 import { AnswerSources, BesideSources, loadSettings } from "./places/settings";
 import { CaptureModes } from "./places/shield";
 import { call } from "./program";
@@ -7,6 +8,7 @@ import { call } from "./program";
 const STEPS = [
   { name: "Notes", question: "What may Vembra note?", Choices: CaptureModes, Beside: null },
   { name: "Answers", question: "Where do answers come from?", Choices: AnswerSources, Beside: BesideSources },
+  { name: "Assistants", question: "Who else may ask?", Choices: AssistantChoices, Beside: null },
 ];
 const DONE = STEPS.length;
 const step = signal(DONE);
@@ -17,6 +19,7 @@ call("take_first_start").then((isFirst) => {
   if (!isFirst) return;
   step.value = 0;
   loadSettings(); // before they are shown
+  loadAssistants();
 });
 
 export function FirstStart() {

@@ -28,6 +28,7 @@ with Desktop(sys.argv[1]) as desktop:
     tray.wait_for_icon()
     page.click("label + label input")
     page.click("Next")
+    page.click("Next")
     page.click("Begin")
 
     # A question, its answer, and the sentence in its source.

@@ -7,7 +7,7 @@ import type { Assistant } from "../program_types";
 const assistants = signal<Assistant[]>([]);
 const problem = signal("");
 
-async function load() {
+export async function loadAssistants() {
   assistants.value = await call("list_assistants");
 }
 
@@ -18,17 +18,28 @@ async function connect(client: string, connected: boolean) {
   } catch (error) {
     problem.value = (error as Error).message;
   }
-  await load();
+  await loadAssistants();
 }
 
 export function Assistants() {
   useEffect(() => {
-    load();
+    loadAssistants();
   }, []);
   if (!assistants.value.length) return null;
   return (
     <section>
       <h2 class="row grey">Assistants that may ask your memory</h2>
+      <AssistantChoices />
+    </section>
+  );
+}
+
+/** The first start asks this, too. */
+export function AssistantChoices() {
+  if (!assistants.value.length)
+    return <p class="grey">Programs that can ask your memory appear in Settings once they are on this machine.</p>;
+  return (
+    <>
       {assistants.value.map(({ client, label, connected }) => (
         <label class="row" key={client}>
           <input
@@ -49,6 +60,6 @@ export function Assistants() {
         </label>
       ))}
       {problem.value && <p class="row">{problem.value}</p>}
-    </section>
+    </>
   );
 }
