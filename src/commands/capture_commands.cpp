@@ -205,7 +205,8 @@ Result<SnipCaptureResult> capture(daemon::DaemonRuntimeState& daemon, KindOfCapt
         storage::vault_profile_in_force(storage, target).compliance_mode == ComplianceMode::HipaaStrict;
     std::string const kept = rules::redact_secrets_and_phi(text, is_strict);
     auto const note = storage::new_decision_or_note(target.text(), std::nullopt,
-        std::string(kind.title_prefix) + source.window_title, kept, kind.name, {std::string(kind.tag)});
+        std::string(kind.title_prefix) + daemon.privacy_gate().redact(source.window_title), kept, kind.name,
+        {std::string(kind.tag)});
     if (auto const saved = storage::save_decision_or_note(storage, note); !saved)
         return fail(saved.error().prefixed(kind.failure));
     return SnipCaptureResult {{

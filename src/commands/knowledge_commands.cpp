@@ -85,9 +85,9 @@ Result<void> delete_decision(Context const& context, std::string id)
     storage::Storage& storage = context.daemon.storage();
     VaultId const vault = context.daemon.active_vault_id();
     return storage.write(vault, [&](Connection& db) -> Result<void> {
-        TRY(storage::erase_record(db, vault, storage::RecordKind::Decision, id,
+        bool const was_there = TRY(storage::erase_record(db, vault, storage::RecordKind::Decision, id,
             TRY(storage::deletion_now(storage, db, "Deleted by the user"))));
-        return {};
+        return was_there ? Result<void>() : fail(ErrorCode::NotFound, "There is no such decision in this vault");
     });
 }
 

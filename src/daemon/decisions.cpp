@@ -40,8 +40,8 @@ static Result<size_t> harvest(DaemonRuntimeState& daemon, DecisionOrNote const& 
 {
     VaultId const vault(decision.vault_id);
     graph::GraphDraft draft({vault, decision.created_at, decision.created_at, std::nullopt});
-    auto const entity =
-        draft.add({"decision:" + decision.id, decision.id}, "Decision", decision.title, decision.content);
+    auto const entity = draft.add({"decision:" + decision.id, decision.id}, "Decision",
+        fmt::format("{} [{}]", decision.title, decision.id.substr(0, 8)), decision.content); // titles come back
     if (std::string const name(text::trim(decision.project_name.value_or(""))); !name.empty()) {
         auto const project = draft.add("proj", "Project", name, fmt::format("Project workspace: {}", name));
         draft.relate(project, {"pdec", "CONTAINS_ARTIFACT", 1.4f}, entity);

@@ -9,6 +9,7 @@
 #include "storage/documents/documents.h"
 #include "storage/vaults/vault_profiles.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vembra::daemon {
@@ -129,7 +130,8 @@ Result<void> DocumentOverviews::write_first_overview(std::string const& artifact
         TRY(publish(m_daemon, *document, record));
     }
     std::lock_guard const lock(m_mutex);
-    m_for_model.push_back(artifact_id);
+    if (std::ranges::find(m_for_model, artifact_id) == m_for_model.end())
+        m_for_model.push_back(artifact_id);
     return {};
 }
 

@@ -61,7 +61,7 @@ bool RecentSessions::join_recent_project(WindowWork& work) const
     std::string const address = text::ascii_lower(work.page_address.value_or(""));
     for (ActivitySession const& session : m_sessions | std::views::reverse) {
         if (!session.project_name || text::trim(*session.project_name).empty()
-            || work.time_ms - session.end_time > STILL_AT_IT_MS)
+            || VaultId(session.vault_id) != work.vault || work.time_ms - session.end_time > STILL_AT_IT_MS)
             continue;
         std::string const project = text::ascii_lower(*session.project_name);
         if (!is_manual && !text::contains(title, project) && !text::contains(address, project)
@@ -105,7 +105,8 @@ static std::string_view without_marks(std::string_view title)
 bool RecentSessions::goes_on(ActivitySession const& session, WindowWork const& work) const
 {
     constexpr int64_t UNSEEN_MS = 3 * MINUTE_MS; // the machine slept, or tracking was paused
-    if (session.app_name != work.app_name || work.time_ms - session.end_time > UNSEEN_MS)
+    if (VaultId(session.vault_id) != work.vault || session.app_name != work.app_name
+        || work.time_ms - session.end_time > UNSEEN_MS)
         return false;
     if (session.browser_url && work.page_address && *session.browser_url != *work.page_address)
         return false;

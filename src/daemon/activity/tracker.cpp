@@ -103,7 +103,7 @@ static VaultId vault_for(DaemonRuntimeState& daemon, WindowWork const& work)
 RecentSessions::Change ActivityTracker::record(WindowWork& work, int64_t seconds)
 {
     constexpr int64_t NOTICED_LATE_SECONDS = 120;
-    VaultId const vault = vault_for(m_daemon, work); // asks the system database, so it comes before the lock
+    work.vault = vault_for(m_daemon, work); // asks the system database, so it comes before the lock
     std::lock_guard const lock(m_mutex);
     m_recent.join_recent_project(work);
     m_recent.begin_day_of(work.time_ms, TimeZone::local());
@@ -115,10 +115,12 @@ RecentSessions::Change ActivityTracker::record(WindowWork& work, int64_t seconds
     m_streak.note(seconds, work.idle_seconds, work.is_idle);
     auto change = m_recent.record(work, seconds, [&](ActivitySession& session, WindowWork const&) {
         session.id = random_uuid();
-        session.vault_id = vault.text();
+        session.vault_id = work.vault.text();
         session.origin_device_id = m_daemon.hlc().device_id();
     });
     change.timings.insert(change.timings.begin(), taken_back.begin(), taken_back.end());
+    if (m_is_unsaved && !change.saved && m_recent.current())
+        change.saved = *m_recent.current();
     m_has_changed = true;
     return change;
 }
@@ -142,9 +144,12 @@ bool ActivityTracker::store(RecentSessions::Change const& change)
     if (change.saved) {
         ActivitySession session = *change.saved;
         session.hlc_timestamp = m_daemon.hlc().now();
-        if (auto const saved = storage::sessions::save_activity_session(m_daemon.storage(), session); !saved) {
+        auto const saved = storage::sessions::save_activity_session(m_daemon.storage(), session);
+        m_is_unsaved = !saved; // then the next tick tries again
+        if (!saved) {
             log::warn(TARGET, "Failed to upsert session '{}': {}", session.id, saved.error().message);
-            m_daemon.storage_health().record_failure(saved.error());
+            if (saved.error().code != ErrorCode::Locked) // one closed vault says nothing of the disk
+                m_daemon.storage_health().record_failure(saved.error());
             is_stored = false;
         }
     }
@@ -153,13 +158,13 @@ bool ActivityTracker::store(RecentSessions::Change const& change)
 
 void ActivityTracker::flush()
 {
+    if (m_daemon.storage_health().is_degraded())
+        return;
     std::optional<TimingUpdate> pending;
     {
         std::lock_guard const lock(m_mutex);
         pending = m_recent.take_pending();
     }
-    if (m_daemon.storage_health().is_degraded())
-        return;
     if (pending && !store_timing(*pending)) {
         std::lock_guard const lock(m_mutex);
         m_recent.restore_pending();
@@ -196,7 +201,8 @@ void ActivityTracker::follow_up(
     constexpr uint64_t COUNTS_TICKS = 10;
     constexpr uint64_t FOCUS_TICKS = 30;
     constexpr uint64_t EDITS_TICKS = 15;
-    if (change.saved && change.saved->project_name && change.saved->workspace_path)
+    bool const is_personal = change.saved && !VaultId(change.saved->vault_id).is_isolated();
+    if (is_personal && change.saved->project_name && change.saved->workspace_path)
         m_daemon.upsert_project_git_metadata(*change.saved->project_name, *change.saved->workspace_path);
     if (change.is_new)
         notice_switch(change, work->time_ms);

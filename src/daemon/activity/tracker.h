@@ -93,6 +93,7 @@ private:
     FocusStreak m_streak;
 
     std::optional<Seen> m_seen; // the rest belongs to the thread that ticks
+    bool m_is_unsaved = false; // the current session
     FatigueMonitor m_fatigue;
     DeepFocus m_deep_focus;
     ProjectRecall m_recall;

@@ -2,6 +2,7 @@
 
 #include "collector/activity_collector.h"
 #include "records/app_category.h"
+#include "records/vault_id.h"
 #include "resolver/git.h"
 
 #include <cstdint>
@@ -28,6 +29,7 @@ struct WindowWork {
     records::AppCategory category = records::AppCategory::General;
     records::AppCategory window_category = records::AppCategory::General; // whatever document it shows
 
+    VaultId vault; // whose work it is
     bool is_idle = false;
     uint32_t idle_seconds = 0;
     int64_t time_ms = 0;

@@ -56,11 +56,12 @@ static std::vector<fs::path> entries_of(fs::path const& folder, fs::file_type ty
     return paths;
 }
 
-static void collect_files(
-    fs::path const& folder, bool (*is_wanted)(std::string_view path), std::vector<fs::path>& files, int depth = 0)
+// Looks at so many folders at most: somebody's home may be a workspace, too.
+static void collect_files(fs::path const& folder, bool (*is_wanted)(std::string_view path),
+    std::vector<fs::path>& files, int& folders_left, int depth = 0)
 {
     constexpr int DEEPEST = 5;
-    if (depth > DEEPEST)
+    if (depth > DEEPEST || folders_left-- <= 0)
         return;
     for (fs::path const& file : entries_of(folder, fs::file_type::regular)) {
         if (files.size() >= MOST_FILES)
@@ -72,8 +73,16 @@ static void collect_files(
         if (files.size() >= MOST_FILES)
             return;
         if (!is_skipped_dir(inner.filename().native()))
-            collect_files(inner, is_wanted, files, depth + 1);
+            collect_files(inner, is_wanted, files, folders_left, depth + 1);
     }
+}
+
+static std::vector<fs::path> files_of(fs::path const& folder, bool (*is_wanted)(std::string_view path))
+{
+    int folders_left = 2000;
+    std::vector<fs::path> files;
+    collect_files(folder, is_wanted, files, folders_left);
+    return files;
 }
 
 // "*" stands for any text.
@@ -105,7 +114,7 @@ static std::vector<fs::path> member_dirs(fs::path const& workspace, std::string_
             }
             for (fs::path const& inner : entries_of(folder, fs::file_type::directory)) {
                 std::string const name = inner.filename().native();
-                if (!is_skipped_dir(name) && matches(name, segment))
+                if (next.size() < MOST_FILES && !is_skipped_dir(name) && matches(name, segment))
                     next.push_back(inner);
             }
         }
@@ -149,9 +158,7 @@ public:
 
     void read_modules()
     {
-        std::vector<fs::path> files;
-        collect_files(m_folder, is_module_file, files);
-        for (fs::path const& file : files) {
+        for (fs::path const& file : files_of(m_folder, is_module_file)) {
             auto const text = read_source(file);
             if (!text)
                 continue;
@@ -219,7 +226,6 @@ WorkspaceScan scan_workspace(fs::path const& folder)
 std::vector<std::string> workspace_languages(fs::path const& folder)
 {
     constexpr size_t LEAST_SHARE = 20; // of all files, one in so many
-    std::vector<fs::path> files;
     auto const is_code = [](std::string_view path) { // a header belongs to two languages
         auto const language = rules::language_for_path(path);
         return language && !path.ends_with(".h")
@@ -227,7 +233,7 @@ std::vector<std::string> workspace_languages(fs::path const& folder)
                 {"Markdown", "JSON", "YAML", "TOML", "XML", "HTML", "CSS", "Plain Text", "Word", "PDF", "Spreadsheet",
                     "Presentation"});
     };
-    collect_files(folder, is_code, files);
+    std::vector<fs::path> const files = files_of(folder, is_code);
     std::map<std::string_view, size_t> counts;
     for (fs::path const& file : files)
         ++counts[*rules::language_for_path(file.native())];
@@ -272,9 +278,7 @@ std::string workspace_introduction(fs::path const& folder)
 
 std::string workspace_fingerprint(fs::path const& folder)
 {
-    std::vector<fs::path> files;
-    collect_files(
-        folder, [](std::string_view) { return true; }, files);
+    std::vector<fs::path> const files = files_of(folder, [](std::string_view) { return true; });
     crypto::Blake3 digest;
     for (fs::path const& file : files) {
         std::error_code error;
