@@ -9,6 +9,7 @@ const found = signal<{ sentence: string; citation: ChatCitation } | "nothing" | 
 async function answer(question: string) {
   const [citations] = await call("hybrid_rag_search", { query: question, limit: 8 });
   const key = await call("find_key_sentence", { question, citations });
+  if (typed.value.trim() !== question) return; // something else is typed by now
   const citation = citations.find(({ citationIndex }) => citationIndex === key?.citationIndex) ?? citations[0];
   found.value = citation ? { sentence: key?.text ?? citation.snippet, citation } : "nothing";
 }
@@ -31,6 +32,9 @@ export function Companion() {
           onInput={(event) => {
             typed.value = event.currentTarget.value;
             found.value = null;
+          }}
+          onKeyDown={(event) => {
+            if (event.key === "Escape") call("set_floating_widget_expanded", { expanded: false });
           }}
         />
       </form>

@@ -31,6 +31,6 @@ addEventListener("keydown", (event) => {
   };
   const move = moves[event.key];
   if (!move) return;
-  event.preventDefault();
   move();
+  if (document.activeElement !== from) event.preventDefault(); // at an end the column scrolls
 });

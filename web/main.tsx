@@ -1,5 +1,6 @@
 import "./keys";
 
+import { signal } from "@preact/signals";
 import { render } from "preact";
 import { Companion } from "./companion";
 import { FirstStart, isFirstStart } from "./first";
@@ -22,6 +23,12 @@ const PLACES: Record<Place, { name: string; View: () => preact.JSX.Element }> = 
   settings: { name: "Settings", View: Settings },
 };
 
+// What went wrong with something that nobody waits for.
+const failure = signal("");
+addEventListener("unhandledrejection", ({ reason }) => {
+  failure.value = reason instanceof Error ? reason.message : String(reason);
+});
+
 function Window() {
   if (isFirstStart()) return <FirstStart />;
   const { View } = PLACES[place.value];
@@ -36,6 +43,20 @@ function Window() {
         {place.value === "ask" && <Conversations />}
       </nav>
       <View />
+      {failure.value && (
+        <p role="alert">
+          {failure.value}{" "}
+          <button
+            type="button"
+            class="do"
+            onClick={() => {
+              failure.value = "";
+            }}
+          >
+            Close
+          </button>
+        </p>
+      )}
       <Spotlight />
     </>
   );

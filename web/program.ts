@@ -27,10 +27,12 @@ export async function call<Name extends keyof Commands>(
   args: Arguments<Name> = {} as Arguments<Name>,
   options: { signal?: AbortSignal } = {},
 ): Promise<Commands[Name]["answer"]> {
+  options.signal?.throwIfAborted();
   const id = ++lastCall;
   const { key } = program;
   const answer = handler.postMessage({ key, id, command, arguments: JSON.stringify(args) });
-  options.signal?.addEventListener("abort", () => handler.postMessage({ key, id, command: "" }), { once: true });
+  const giveUp = () => handler.postMessage({ key, id, command: "" }).catch(() => {}); // the answer itself tells
+  options.signal?.addEventListener("abort", giveUp, { once: true });
   return JSON.parse(await answer);
 }
 

@@ -75,6 +75,7 @@ const groups = computed<Item[][]>(() => {
 });
 
 function show() {
+  lastSearch++;
   typed.value = "";
   found.value = [];
   current.value = 0;
@@ -96,7 +97,10 @@ async function type(text: string) {
   const [passages] = query.length > 2 ? await call("hybrid_rag_search", { query, limit: 12 }) : [[]];
   if (search !== lastSearch) return; // more was typed meanwhile
   const documents = new Map(passages.toReversed().map((passage) => [passage.artifactId ?? passage.title, passage]));
+  const chosen = groups.value.flat()[current.value]?.name;
   found.value = [...documents.values()].reverse().slice(0, 5);
+  const at = groups.value.flat().findIndex(({ name }) => name === chosen);
+  current.value = Math.max(0, at); // what was chosen stays so
 }
 
 function choose(item: Item | undefined) {

@@ -4,10 +4,15 @@ import MarkdownIt from "markdown-it";
 
 const markdown = new MarkdownIt({ html: false, linkify: false });
 const SOURCE = /\[(\d{1,2})\]/g;
+// Only in what is read as text: "[2]" in code is code.
+markdown.renderer.rules.text = (tokens, index) =>
+  markdown.utils.escapeHtml(tokens[index].content).replace(SOURCE, '<sup><a data-source="$1">$1</a></sup>');
 
 function toHtml(text: string) {
-  const plain = markdown.render(text).replace(SOURCE, '<sup><a data-source="$1">$1</a></sup>');
-  return DOMPurify.sanitize(plain, { FORBID_TAGS: ["img", "style", "form", "input"], FORBID_ATTR: ["style", "href"] });
+  return DOMPurify.sanitize(markdown.render(text), {
+    FORBID_TAGS: ["img", "style", "form", "input"],
+    FORBID_ATTR: ["style", "href"],
+  });
 }
 
 export function AnswerText({ text, onSource }: { text: string; onSource: (index: number) => void }) {

@@ -23,13 +23,18 @@ const typed = signal("");
 const showsEarlier = signal(false);
 const source = signal<{ citation: ChatCitation; chunks: DocumentChunkV2[]; marked: string } | null>(null);
 
+let lastOpened = 0;
+
 openThread.subscribe(() => {
+  lastOpened++;
   source.value = null; // it belonged to another conversation
 });
 loadThreads();
 
 export async function openSource(citation: ChatCitation, marked = citation.snippet) {
+  const opened = ++lastOpened;
   const all = citation.artifactId ? await passagesOf(citation.artifactId) : [];
+  if (opened !== lastOpened) return; // another was opened meanwhile
   const at = all.findIndex((chunk) => chunk.chunkId === citation.chunkId || chunk.rawText.includes(marked));
   source.value = { citation, chunks: all.slice(Math.max(0, at - 1), at + 3), marked };
 }

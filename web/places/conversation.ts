@@ -42,13 +42,14 @@ export async function open(thread: ChatThread | null) {
   if (!thread) return;
   const messages = await call("get_chat_thread_messages", { threadId: thread.id });
   const stored: Exchange[] = [];
-  let question = "";
-  for (const message of messages) {
-    if (message.role === "user") question = message.content;
-    else stored.push({ question, text: message.content, citations: message.citations, isWriting: false });
+  for (const { role, content, citations } of messages) {
+    const last = stored.at(-1);
+    if (role === "user") stored.push({ question: content, text: "", citations: [], isWriting: false });
+    else if (last) Object.assign(last, { text: content, citations });
   }
-  const complete = await Promise.all(stored.map(withKeySentence));
-  if (openThread.value === thread) exchanges.value = complete;
+  const complete = await Promise.all(stored.map((one) => (one.text ? withKeySentence(one) : one)));
+  // Something may have been asked meanwhile.
+  if (openThread.value === thread) exchanges.value = [...complete, ...exchanges.value];
 }
 
 // The companion asks for the whole window.
@@ -74,12 +75,13 @@ export const lastQuestion = () => exchanges.value.at(-1)?.question;
 export const stop = () => giveUp?.abort();
 
 export async function ask(question: string) {
-  const index = exchanges.value.length;
+  let mine: Exchange = { question, text: "", citations: [], isWriting: true };
+  exchanges.value = [...exchanges.value, mine];
   const change = (part: Partial<Exchange>) => {
-    exchanges.value = exchanges.value.map((exchange, at) => (at === index ? { ...exchange, ...part } : exchange));
+    const before = mine;
+    mine = { ...mine, ...part };
+    exchanges.value = exchanges.value.map((exchange) => (exchange === before ? mine : exchange));
   };
-  const now = () => exchanges.value[index];
-  exchanges.value = [...exchanges.value, { question, text: "", citations: [], isWriting: true }];
 
   const asked = new AbortController();
   giveUp = asked;
@@ -87,17 +89,19 @@ export async function ask(question: string) {
     if (type === "started")
       change({ text: "" }); // another model begins anew when one breaks off
     else if (type === "retrievalComplete") change({ citations: data.citations });
-    else if (type === "tokenDelta") change({ text: now().text + data.delta });
+    else if (type === "tokenDelta") change({ text: mine.text + data.delta });
     else if (type === "complete") change({ text: data.full_text });
   });
   try {
-    openThread.value ??= await call("create_chat_thread", {
-      title: question.slice(0, 80),
-      modelTier: (await call("get_llm_settings")).activeTier,
-    });
+    let thread = openThread.value;
+    if (!thread) {
+      const { activeTier } = await call("get_llm_settings");
+      thread = await call("create_chat_thread", { title: question.slice(0, 80), modelTier: activeTier });
+      if (exchanges.value.includes(mine)) openThread.value = thread;
+    }
     const answer: ChatMessage = await call(
       "send_chat_message",
-      { threadId: openThread.value.id, userMessage: question, onEvent: channel },
+      { threadId: thread.id, userMessage: question, onEvent: channel },
       { signal: asked.signal },
     );
     change(await withKeySentence({ question, text: answer.content, citations: answer.citations, isWriting: false }));

@@ -47,7 +47,10 @@ async function choose(tier: Tier, now: LlmSettings) {
   if (tier === "local") openBeside("models");
   if (tier !== "byokCloud") return use({ activeTier: tier });
   const cloud = [cloudInUse(now), ...CLOUDS].find((one) => one && hasKey(one));
-  if (!cloud) return openBeside("keys");
+  if (!cloud) {
+    settings.value = { ...now }; // the choice goes back to what holds
+    return openBeside("keys");
+  }
   return use({ activeTier: tier, activeProvider: cloud.provider });
 }
 

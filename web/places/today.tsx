@@ -24,7 +24,9 @@ async function load() {
   openEnds.value = await call("list_open_loops");
 }
 async function loadReport() {
-  report.value = await call(REPORTS[reportName.value]);
+  const name = reportName.value;
+  const written = await call(REPORTS[name]);
+  if (name === reportName.value) report.value = written;
 }
 load();
 loadReport();
