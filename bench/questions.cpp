@@ -4,11 +4,16 @@
 //     documents   those of bench/questions/questions.txt, over some two hundred documents of Debian packages
 //     faqs        the headings of FAQs, whose answers stand among all of those. Nobody wrote them for this, so look at
 //                 them to confirm, and never to tune.
+//     life        somebody's two weeks of work, mail, notes and decisions, with questions of a person who has half
+//                 forgotten them. Written without knowing this program, as on the last day of 2026: look at it last,
+//                 and never tune to it.
 //
 // Give it words, and only questions that contain one of them are asked, with what was found for each.
 #include "base/text.h"
 #include "ingestor/ingestor.h"
 #include "rag/find_passages.h"
+#include "storage/activity/sessions.h"
+#include "storage/knowledge/decisions.h"
 #include "support/embedding_model.h"
 #include "support/temporary_storage.h"
 #include "vector/local_embedding_engine.h"
@@ -16,6 +21,7 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <filesystem>
 #include <fmt/format.h>
 #include <fstream>
 
@@ -52,6 +58,72 @@ std::vector<Question> read_questions()
         } else if (!line.empty() && !text::contains("#>=", line[0])) {
             questions.push_back({.text = line});
         }
+    }
+    return questions;
+}
+
+constexpr std::string_view LIFE = VEMBRA_SOURCE_DIR "/bench/questions/life";
+
+// The fields of each line.
+std::vector<std::vector<std::string>> read_table(std::string_view name)
+{
+    std::vector<std::vector<std::string>> rows;
+    std::ifstream file(fmt::format("{}/{}.tsv", LIFE, name));
+    for (std::string line; std::getline(file, line);) {
+        auto& row = rows.emplace_back();
+        for (std::string_view field : text::split(line, "\t"))
+            row.emplace_back(field);
+    }
+    return rows;
+}
+
+int64_t days_ago(std::string_view days)
+{
+    return TimeZone::local().start_of_day(now_ms(), -text::number<int>(days).value_or(0));
+}
+
+// Its days count back from today, because people ask about yesterday.
+void live_through_two_weeks(storage::Storage& memory)
+{
+    for (auto const& row : read_table("sessions")) {
+        records::ActivitySession session {.id = fmt::format("{} {}", row.at(0), row.at(1)),
+            .vault_id = "personal",
+            .app_name = row.at(3),
+            .window_title = row.at(4)};
+        if (row.size() > 5 && !row[5].empty())
+            session.project_name = row[5];
+        if (row.size() > 6 && !row[6].empty())
+            session.file_path = fmt::format("{}/documents/{}", LIFE, row[6]);
+        int64_t const hour = text::number<int>(row[1].substr(0, 2)).value_or(0);
+        int64_t const minute = text::number<int>(row[1].substr(3)).value_or(0);
+        session.start_time = days_ago(row[0]) + hour * HOUR_MS + minute * MINUTE_MS;
+        session.duration_seconds = text::number<int>(row[2]).value_or(0) * 60;
+        session.end_time = session.start_time + session.duration_seconds * SECOND_MS;
+        if (auto const saved = storage::sessions::save_activity_session(memory, session); !saved)
+            fmt::print("{}: {}\n", session.id, saved.error().message);
+    }
+    for (auto const& row : read_table("decisions")) {
+        records::DecisionOrNote const decision {.id = row.at(2),
+            .project_name = row.at(1),
+            .title = row.at(2),
+            .content = row.at(3),
+            .created_at = days_ago(row.at(0))};
+        if (auto const saved = storage::save_decision_or_note(memory, decision); !saved)
+            fmt::print("{}: {}\n", decision.title, saved.error().message);
+    }
+}
+
+std::vector<Question> questions_of_a_life()
+{
+    std::vector<Question> questions;
+    for (auto const& row : read_table("questions")) {
+        Question question {.text = row.at(0)};
+        if (row.at(1) != "-") {
+            auto& places = question.places.emplace_back();
+            for (std::string_view place : text::split(row[1], " | "))
+                places.push_back(bare(place));
+        }
+        questions.push_back(std::move(question));
     }
     return questions;
 }
@@ -113,6 +185,8 @@ public:
         fmt::print("{} of {} documents stored in {:.1f} s\n", stored, paths.size(),
             std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
     }
+
+    storage::Storage& memory() { return *m_memory; }
 
     void ask(std::string_view table, std::vector<Question> const& questions)
     {
@@ -217,4 +291,13 @@ int main(int count, char** words)
     }
     measurement.store(answers);
     measurement.ask("faqs", questions);
+
+    Measurement life(std::span(words, size_t(count)).subspan(1));
+    std::vector<std::string> documents;
+    for (auto const& file : std::filesystem::directory_iterator(fmt::format("{}/documents", LIFE)))
+        documents.push_back(file.path());
+    std::ranges::sort(documents);
+    life.store(documents);
+    live_through_two_weeks(life.memory());
+    life.ask("life", questions_of_a_life());
 }
