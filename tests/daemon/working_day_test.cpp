@@ -31,6 +31,8 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
 
     std::map<std::string, int> looks; // a busy machine may give only a part at first
     day.live([&](std::optional<collector::ForegroundSample> sample, int64_t seconds) {
+        // Hours of this day pass in seconds, so nothing that is known of the repository is fresh.
+        runtime->resolver_caches().changes.put(day.home() / "engine", {});
         runtime->activity().tick(sample, seconds);
         runtime->activity().wait();
         if (!sample || looks[sample->title]++ > 4)
