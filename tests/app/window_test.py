@@ -28,6 +28,7 @@ with Desktop(sys.argv[1]) as desktop:
     tray.wait_for_icon()
     page.click("label + label input")
     page.click("Next")
+    page.waits_for("A model on this machine")  # the button moves until then
     page.click("Next")
     page.click("Begin")
 
