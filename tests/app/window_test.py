@@ -27,10 +27,8 @@ with Desktop(sys.argv[1]) as desktop:
     page = desktop.open_window()
     tray.wait_for_icon()
     page.click("label + label input")
-    page.click("Next")
-    page.waits_for("A model on this machine")  # the button moves until then
-    page.click("Next")
-    page.click("Begin")
+    for step in ("Next", "Next", "Begin"):
+        page.write(step, ENTER)  # the mouse may miss a button that still moves
 
     # A question, its answer, and the sentence in its source.
     page.write("Ask", "When does the roof repair start?" + ENTER)
