@@ -17,6 +17,7 @@
 #include "rules/web_address.h"
 #include "storage/activity/projects.h"
 #include "storage/knowledge/decisions.h"
+#include "storage/vaults/protected_settings.h"
 #include "storage/vaults/vault_profiles.h"
 
 #include <filesystem>
@@ -307,6 +308,17 @@ Result<std::vector<uint32_t>> find_processes_locking_file(Context const&, std::s
         return fail(ErrorCode::NotFound, "The specified file does not exist on disk: " + path);
     return platform::processes_with_open_file(path);
 }
+
+// A new token for the browser's clipper; the one before it ends.
+Result<std::string> pair_mv3_browser_clipper(Context const& context)
+{
+    std::string const token = hex_encode(SecretBytes::random(32).view());
+    if (auto stored = storage::set_protected_setting(
+            context.daemon.storage(), "mv3_clipper_pairing_token_v1", bytes_of(token));
+        !stored)
+        return fail(stored.error().code, "Persist MV3 clipper token: " + stored.error().message);
+    return token;
+}
 } // namespace
 
 void add_capture_commands(CommandRegistry& commands)
@@ -316,6 +328,7 @@ void add_capture_commands(CommandRegistry& commands)
     commands.add("inspect_git_workspace", "Git inspect", {"path"}, inspect_git_workspace);
     commands.add("get_process_open_documents", "Process open documents", {"pid"}, get_process_open_documents);
     commands.add("find_processes_locking_file", "File locking process", {"filePath"}, find_processes_locking_file);
+    commands.add("pair_mv3_browser_clipper", "Pair MV3 browser clipper", {}, pair_mv3_browser_clipper);
 }
 
 } // namespace vembra::commands

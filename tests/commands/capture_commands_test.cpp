@@ -1,5 +1,6 @@
 #include "commands/registry.h"
 #include "daemon/runtime_state.h"
+#include "storage/vaults/protected_settings.h"
 #include "support/git_repository.h"
 #include "support/kept_events.h"
 #include "support/temporary_home.h"
@@ -64,4 +65,15 @@ TEST_F(CaptureCommandsTest, whoever_has_a_file_open_is_found)
     EXPECT_THAT(call("get_process_open_documents", {{"pid", 0}}), testing::IsEmpty());
     EXPECT_EQ(call("find_processes_locking_file", {{"filePath", "/gone"}}),
         "The specified file does not exist on disk: /gone");
+}
+
+TEST_F(CaptureCommandsTest, the_browser_clipper_is_paired_with_the_latest_token)
+{
+    std::string const first = call("pair_mv3_browser_clipper", Json::object());
+    std::string const token = call("pair_mv3_browser_clipper", Json::object());
+    EXPECT_THAT(token, testing::MatchesRegex("[0-9a-f]+"));
+    EXPECT_EQ(token.size(), 64u);
+    EXPECT_NE(token, first);
+    auto const kept = storage::get_protected_setting(daemon->storage(), "mv3_clipper_pairing_token_v1").value();
+    EXPECT_EQ(text_of(kept->view()), token);
 }
