@@ -236,7 +236,7 @@ std::string markdown_of(Handoff const& handoff)
     text += "### Open Diffs & Uncommitted Work\n";
     for (auto const& [project, change, source] : handoff.diffs) {
         write("- **{}** — `{}` (+{}/-{})\n", project, change.file_path, change.lines_added, change.lines_removed);
-        std::string_view const snippet = text::first_chars(change.diff_snippet.value_or(""), 300);
+        std::string const snippet(text::first_chars(change.diff_snippet.value_or(""), 300));
         if (snippet.empty())
             continue;
         text += "  ```diff\n";
