@@ -1,5 +1,6 @@
 // A question beside another program. The round button beneath belongs to the window itself.
 import { signal } from "@preact/signals";
+import { OpenButton } from "./parts/open_button";
 import { call } from "./program";
 import type { ChatCitation } from "./program_types";
 
@@ -50,15 +51,7 @@ function Found({ sentence, citation }: { sentence: string; citation: ChatCitatio
       <p>{sentence}</p>
       <div class="row">
         <span class="grey">{citation.title}</span>
-        {/^(\/|https?:)/.test(citation.filePathOrUrl) && (
-          <button
-            type="button"
-            class="do"
-            onClick={() => call("open_target_path_or_url", { target: citation.filePathOrUrl })}
-          >
-            Open
-          </button>
-        )}
+        <OpenButton target={citation.filePathOrUrl} />
       </div>
     </>
   );

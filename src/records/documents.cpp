@@ -78,13 +78,6 @@ std::string_view name_of(DocumentSourceKind kind)
     return texts_of(kind).names[size_t(kind)];
 }
 
-std::optional<DocumentSourceKind> source_kind_named(std::string_view name)
-{
-    auto const& names = texts_of(DocumentSourceKind()).names;
-    auto const found = std::find(names.begin(), names.end(), name);
-    return found == names.end() ? std::nullopt : std::optional(DocumentSourceKind(found - names.begin()));
-}
-
 RecordTable const& DocumentArtifact::record()
 {
     using A = DocumentArtifact;

@@ -49,7 +49,6 @@ enum class DocumentSourceKind : uint8_t {
     Diagram,
 };
 std::string_view name_of(DocumentSourceKind); // "uiaViewport"
-std::optional<DocumentSourceKind> source_kind_named(std::string_view); // the exact name only
 DocumentSourceKind parse_source_kind(std::string_view); // also other spellings and file extensions
 EnumTexts const& texts_of(DocumentSourceKind);
 

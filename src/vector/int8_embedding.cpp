@@ -46,13 +46,6 @@ std::vector<float> dequantize_int8(Int8Embedding const& embedding)
     return result;
 }
 
-Result<Int8Embedding> int8_from_blob(float scale, ByteView blob)
-{
-    if (blob.empty())
-        return fail(ErrorCode::Invalid, "Empty Int8 embedding BLOB");
-    return Int8Embedding {{blob.begin(), blob.end()}, scale};
-}
-
 ByteView blob_of(Int8View values)
 {
     return {reinterpret_cast<uint8_t const*>(values.data()), values.size()};

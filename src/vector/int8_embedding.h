@@ -26,7 +26,6 @@ Result<Int8Embedding> quantize_int8(std::span<float const>);
 std::vector<float> dequantize_int8(Int8Embedding const&);
 
 // The stored form: one two's-complement byte a dimension. The scale has a column of its own.
-Result<Int8Embedding> int8_from_blob(float scale, ByteView blob);
 ByteView blob_of(Int8View values);
 
 // Tells whether a text has been embedded before: 64 hexadecimal digits, stored beside its vector.

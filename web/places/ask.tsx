@@ -3,8 +3,8 @@ import { signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { longDay } from "../parts/dates";
+import { OpenButton } from "../parts/open_button";
 import { passagesOf } from "../parts/passages";
-import { call } from "../program";
 import type { ChatCitation, ChatThreadDe as ChatThread, DocumentChunkV2 } from "../program_types";
 import {
   ask,
@@ -183,15 +183,7 @@ function Source({ citation, chunks, marked }: { citation: ChatCitation; chunks: 
         <h2>
           <b>{citation.title}</b>
         </h2>
-        {/^(\/|https?:)/.test(citation.filePathOrUrl) && (
-          <button
-            type="button"
-            class="do"
-            onClick={() => call("open_target_path_or_url", { target: citation.filePathOrUrl })}
-          >
-            Open
-          </button>
-        )}
+        <OpenButton target={citation.filePathOrUrl} />
       </div>
       {chunks.length === 0 && <p>{citation.snippet}</p>}
       {chunks.map((chunk) => (

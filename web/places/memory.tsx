@@ -5,6 +5,7 @@ import { longDay, shortDay } from "../parts/dates";
 import { FoundWords, sentenceWith, wordsOf } from "../parts/found_words";
 import { kindName } from "../parts/kinds";
 import { LongList } from "../parts/long_list";
+import { OpenButton } from "../parts/open_button";
 import { passagesOf } from "../parts/passages";
 import { call, listen } from "../program";
 import type { DocumentArtifact, DocumentChunkV2, DocumentSearchResult } from "../program_types";
@@ -176,15 +177,7 @@ function OpenedDocument({ document, chunks, chunkId }: Opened) {
         <h2>
           <b>{document.title}</b>
         </h2>
-        {/^(\/|https?:)/.test(document.filePathOrUrl) && (
-          <button
-            type="button"
-            class="do"
-            onClick={() => call("open_target_path_or_url", { target: document.filePathOrUrl })}
-          >
-            Open
-          </button>
-        )}
+        <OpenButton target={document.filePathOrUrl} />
       </div>
       <p class="grey">
         {about.filter(Boolean).join(", ")}, kept since {longDay(document.firstSeenMs)}

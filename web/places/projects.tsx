@@ -2,6 +2,7 @@
 import { computed, signal } from "@preact/signals";
 import { shortDay } from "../parts/dates";
 import { duration } from "../parts/durations";
+import { OpenButton } from "../parts/open_button";
 import { call, listen } from "../program";
 import type { DecisionOrNote, NeuralWorkspaceIntelligence, OpenLoopItem, ProjectRecord } from "../program_types";
 
@@ -125,15 +126,7 @@ function OpenedProject({ project, decisions, openEnds }: NonNullable<typeof open
         <h2>
           <b>{project.name}</b>
         </h2>
-        {project.rootPath && (
-          <button
-            type="button"
-            class="do"
-            onClick={() => call("open_target_path_or_url", { target: project.rootPath as string })}
-          >
-            Open
-          </button>
-        )}
+        {project.rootPath && <OpenButton target={project.rootPath} />}
         <button type="button" class="do" disabled={isDescribing.value} onClick={() => describe(project)}>
           {isDescribing.value ? "Describing …" : about ? "Describe again" : "Describe"}
         </button>

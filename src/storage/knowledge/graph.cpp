@@ -95,20 +95,6 @@ Result<std::vector<KgEntity>> list_kg_entities(
         entity_type);
 }
 
-Result<std::map<EntityKey, std::string>> list_kg_entity_names(Connection& db, ColumnCipher const& cipher)
-{
-    auto const folded = [](std::string_view text) { return text::ascii_lower(text::trim(text)); };
-    std::map<EntityKey, std::string> names;
-    TRY(db.each(
-        "SELECT canonical_name, entity_type, entity_id FROM kg_entities WHERE vault_id = ?1",
-        [&](Row const& row) -> Result<void> {
-            names[{folded(TRY(cipher.open(row.text(2), row.text(0)))), folded(row.text(1))}] = row.text(2);
-            return {};
-        },
-        cipher.vault().text()));
-    return names;
-}
-
 Result<std::optional<std::string>> find_kg_entity(Connection& db, ColumnCipher const& cipher, std::string_view query)
 {
     std::string const& vault = cipher.vault().text();

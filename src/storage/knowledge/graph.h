@@ -3,7 +3,6 @@
 #include "records/graph.h"
 #include "storage/storage.h"
 
-#include <map>
 
 // Reading the knowledge graph of one vault; graph::upsert_kg_entities() writes it.
 namespace vembra::storage::documents {
@@ -44,9 +43,6 @@ Result<KnowledgeGraphSubgraph> load_entity_neighbourhood(
 
 Result<std::vector<KgEntity>> list_kg_entities(
     Connection&, ColumnCipher const&, std::optional<std::string> const& entity_type); // the latest change first
-
-using EntityKey = std::pair<std::string, std::string>; // name and type, trimmed and in lower case
-Result<std::map<EntityKey, std::string>> list_kg_entity_names(Connection&, ColumnCipher const&); // with identifiers
 
 // The entity that a text means: by identifier, by its whole name, or else by a part of it.
 Result<std::optional<std::string>> find_kg_entity(Connection&, ColumnCipher const&, std::string_view query);
