@@ -23,7 +23,7 @@ McpServerHandler::McpServerHandler(std::shared_ptr<daemon::DaemonRuntimeState> d
 {
 }
 
-Answer McpServerHandler::handle_request(Request const& request)
+Outcome McpServerHandler::handle_request(Request const& request)
 {
     std::string const& method = request.method;
     if (method == "tools/call")

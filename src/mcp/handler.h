@@ -14,7 +14,7 @@ namespace vembra::mcp {
 class McpServerHandler final : public RequestHandler {
 public:
     explicit McpServerHandler(std::shared_ptr<daemon::DaemonRuntimeState>);
-    Answer handle_request(Request const&) override;
+    Outcome handle_request(Request const&) override;
 
 private:
     Answer call_tool(Request const&);

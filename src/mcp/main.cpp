@@ -3,6 +3,7 @@
 #include "mcp/command_line.h"
 #include "mcp/handler.h"
 #include "mcp/tools/tool.h"
+#include "mcp/transport/stdio.h"
 #include "platform/data_folders.h"
 
 #include <csignal>
@@ -78,7 +79,8 @@ int main(int count, char** values)
     log::info(
         TARGET, "Vembra MCP Server initialized with {} tools over stdio transport", mcp::tools::all_tools().size());
     mcp::McpServerHandler handler(*daemon);
-    auto const served = mcp::Session(handler, STDIN_FILENO, STDOUT_FILENO).serve();
+    mcp::Session session(handler);
+    auto const served = mcp::serve_stdio(session, STDIN_FILENO, STDOUT_FILENO);
     if (!served) {
         log::error(TARGET, "Vembra MCP Server error: {}", served.error().message);
         write_line(stderr, "Error: " + served.error().message);

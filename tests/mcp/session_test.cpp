@@ -1,9 +1,9 @@
 #include "mcp/protocol/session.h"
+#include "mcp/transport/stdio.h"
 #include "support/server_process.h"
 
 #include <future>
 #include <gtest/gtest.h>
-#include <thread>
 #include <unistd.h>
 
 using namespace vembra;
@@ -15,7 +15,7 @@ struct Echo : RequestHandler {
     std::promise<void> released;
     std::shared_future<void> release = released.get_future().share();
 
-    Answer handle_request(Request const& request) override
+    Outcome handle_request(Request const& request) override
     {
         if (request.method == "wait")
             release.wait();
@@ -23,45 +23,78 @@ struct Echo : RequestHandler {
             released.set_value();
         if (request.method == "missing")
             return Refusal(ProtocolError {error_code::RESOURCE_NOT_FOUND, "gone"});
+        if (request.method == "ask")
+            return Inquiry("question", request.capabilities, [](Answer reply) -> Outcome {
+                return Json {{reply ? "heard" : "refused", reply ? *reply : Json(reply.error().message)}};
+            });
         return Json {{"method", request.method}, {"version", request.version}};
     }
+};
+
+// What a session sent to its client.
+struct Heard : Outlet {
+    void send(Json const& message) override
+    {
+        std::lock_guard lock(m_lock);
+        m_messages.push_back(message);
+        m_more.notify_all();
+    }
+    bool is_open() const override { return true; }
+
+    // The next message, whose turn it is or for which this waits.
+    Json next()
+    {
+        std::unique_lock lock(m_lock);
+        if (!m_more.wait_for(lock, std::chrono::seconds(20), [&] { return !m_messages.empty(); }))
+            return nullptr;
+        Json message = std::move(m_messages.front());
+        m_messages.pop_front();
+        return message;
+    }
+    std::map<Json, Json> answers()
+    {
+        std::lock_guard lock(m_lock);
+        std::map<Json, Json> answers;
+        for (Json const& message : m_messages)
+            answers[message["id"]] = message.contains("result") ? message["result"] : message["error"];
+        return answers;
+    }
+
+private:
+    std::mutex m_lock;
+    std::condition_variable m_more;
+    std::deque<Json> m_messages;
 };
 
 // Sends lines to a session and gives back what it answered, by id.
 std::map<Json, Json> talk(std::string const& lines)
 {
-    int to_server[2];
-    int from_server[2];
-    EXPECT_EQ(pipe(to_server) + pipe(from_server), 0);
-    std::thread writer([&] {
-        EXPECT_EQ(write(to_server[1], lines.data(), lines.size()), ssize_t(lines.size()));
-        close(to_server[1]);
-    });
-    std::string output;
-    std::thread reader([&] {
-        char buffer[4096];
-        for (ssize_t count; (count = read(from_server[0], buffer, sizeof(buffer))) > 0;)
-            output.append(buffer, size_t(count));
-    });
     Echo handler;
-    EXPECT_TRUE(Session(handler, to_server[0], from_server[1]).serve());
-    close(from_server[1]);
-    writer.join();
-    reader.join();
-    close(to_server[0]);
-    close(from_server[0]);
-    std::map<Json, Json> answers;
-    for (size_t from = 0, end; (end = output.find('\n', from)) != output.npos; from = end + 1) {
-        Json message = Json::parse(output.substr(from, end - from));
-        answers[message["id"]] = message.contains("result") ? message["result"] : message["error"];
+    Session session(handler);
+    auto const heard = std::make_shared<Heard>();
+    for (size_t from = 0, end; from < lines.size(); from = end + 1) {
+        end = std::min(lines.find('\n', from), lines.size());
+        session.take(std::string_view(lines).substr(from, end - from), heard);
     }
-    return answers;
+    session.finish();
+    return heard->answers();
 }
 
 std::string request(int id, std::string_view method, std::string_view params = "{}")
 {
     return test::request(id, method, params) + "\n";
 }
+
+struct Asking : ::testing::Test {
+    Echo handler;
+    Session session {handler};
+    std::shared_ptr<Heard> client = std::make_shared<Heard>();
+
+    void reply(Json id, char const* kind, Json value)
+    {
+        session.take(Json {{"id", std::move(id)}, {kind, std::move(value)}}.dump(), client);
+    }
+};
 
 } // namespace
 
@@ -107,7 +140,8 @@ TEST(Session, ends_with_a_client_that_closed_its_end_and_never_reads)
     ASSERT_EQ(write(to_server[1], lines.data(), lines.size()), ssize_t(lines.size()));
     close(to_server[1]);
     Echo handler;
-    EXPECT_TRUE(Session(handler, to_server[0], from_server[1], std::chrono::milliseconds(50)).serve());
+    Session session(handler);
+    EXPECT_TRUE(serve_stdio(session, to_server[0], from_server[1], std::chrono::milliseconds(50)));
     for (int end : {to_server[0], from_server[0], from_server[1]})
         close(end);
 }
@@ -145,4 +179,78 @@ TEST(Session, requests_that_state_their_version_need_their_metadata)
     EXPECT_EQ(answers.at(4)["code"], error_code::INVALID_PARAMS);
     EXPECT_EQ(answers.at(5)["code"], error_code::INVALID_PARAMS);
     EXPECT_EQ(answers.at(6)["code"], error_code::RESOURCE_NOT_FOUND);
+}
+
+TEST_F(Asking, goes_on_with_the_reply)
+{
+    session.take(request(0, "initialize", R"({"capabilities":{"sampling":{}}})"), client);
+    client->next();
+    struct {
+        char const* kind;
+        Json value;
+        Json answer;
+    } const cases[] = {
+        {"result", {{"action", "accept"}}, {{"heard", {{"action", "accept"}}}}},
+        {"result", nullptr, {{"heard", nullptr}}},
+        {"error", {{"code", -1}, {"message", "No"}}, {{"refused", "No"}}},
+        {"error", 5, {{"refused", "The client gave no reason"}}},
+    };
+    for (auto const& [kind, value, answer] : cases) {
+        session.take(request(1, "ask"), client);
+        Json const question = client->next();
+        EXPECT_EQ(question["method"], "question");
+        EXPECT_EQ(question["params"], Json({{"sampling", Json::object()}}));
+        for (Json const& unknown : {Json(), Json(-7), Json("x"), Json::array({1})})
+            reply(unknown, "result", {});
+        reply(question["id"], kind, value);
+        reply(question["id"], "result", "a second one");
+        EXPECT_EQ(client->next()["result"], answer);
+    }
+    session.finish();
+    EXPECT_TRUE(client->answers().empty());
+}
+
+// A person may take hours, and others ask meanwhile.
+TEST_F(Asking, open_questions_hold_nothing_up)
+{
+    for (int id = 0; id < 100; ++id)
+        session.take(request(id, "ask"), client);
+    for (int id = 0; id < 100; ++id)
+        ASSERT_EQ(client->next()["method"], "question");
+    session.take(request(100, "quick"), client);
+    EXPECT_EQ(client->next()["result"]["method"], "quick");
+    session.finish(); // the replies can't come any more
+    auto const answers = client->answers();
+    EXPECT_EQ(answers.size(), 100u);
+    EXPECT_EQ(answers.at(0)["refused"], "The client closed the connection");
+}
+
+TEST_F(Asking, a_cancelled_request_takes_its_question_back)
+{
+    auto const outlet = std::make_shared<Heard>();
+    session.take(request(1, "ask"), outlet);
+    Json const question = outlet->next();
+    session.take(R"({"method":"notifications/cancelled","params":{"requestId":1}})", client);
+    Json const taken_back = outlet->next();
+    EXPECT_EQ(taken_back["method"], "notifications/cancelled");
+    EXPECT_EQ(taken_back["params"]["requestId"], question["id"]);
+    reply(question["id"], "result", {});
+    session.take(request(2, "ask"), client);
+    client->next();
+    session.end();
+    session.finish();
+    EXPECT_EQ(outlet.use_count(), 1);
+    EXPECT_TRUE(outlet->answers().empty());
+    EXPECT_EQ(client->next()["method"], "notifications/cancelled");
+    EXPECT_TRUE(client->answers().empty());
+}
+
+TEST_F(Asking, is_refused_to_requests_that_stand_alone)
+{
+    session.take(request(1, "ask", R"({"_meta":{"io.modelcontextprotocol/protocolVersion":"2026-07-28",
+        "io.modelcontextprotocol/clientCapabilities":{"elicitation":{}}}})"),
+        client);
+    EXPECT_EQ(client->next()["result"]["refused"],
+        "server-to-client requests are not allowed on protocol 2026-07-28 or later; return InputRequiredResult "
+        "instead");
 }

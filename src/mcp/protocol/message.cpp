@@ -34,21 +34,29 @@ std::string without_half_characters(std::string_view json)
 }
 } // namespace
 
-Answer parse_message(std::string_view line)
+Answer parse_message(std::string_view text)
 {
     bool too_deep = false;
     auto const look = [&](int depth, Json::parse_event_t, Json&) {
         too_deep |= depth > DEEPEST_MESSAGE;
         return !too_deep;
     };
-    Json message = Json::parse(line, look, false);
+    Json message = Json::parse(text, look, false);
     if (message.is_discarded() && !too_deep)
-        message = Json::parse(without_half_characters(line), look, false);
+        message = Json::parse(without_half_characters(text), look, false);
     if (too_deep)
         return Refusal(ProtocolError {error_code::INVALID_REQUEST, "The message is nested too deeply"});
     if (message.is_discarded())
         return Refusal(ProtocolError {error_code::PARSE, "Parse error"});
     return message;
+}
+
+Json error_response(Json id, ProtocolError error)
+{
+    Json body = {{"code", error.code}, {"message", std::move(error.message)}};
+    if (!error.data.is_null())
+        body["data"] = std::move(error.data);
+    return {{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"error", std::move(body)}};
 }
 
 } // namespace vembra::mcp

@@ -27,6 +27,7 @@ struct ProtocolError {
 using Answer = tl::expected<Json, ProtocolError>;
 using Refusal = tl::unexpected<ProtocolError>;
 
-Answer parse_message(std::string_view line);
+Answer parse_message(std::string_view text);
+Json error_response(Json id, ProtocolError); // the id is null where the request's own can't be told
 
 } // namespace vembra::mcp

@@ -4,18 +4,11 @@
 #include "base/text.h"
 #include "base/work_pool.h"
 
-#include <algorithm>
-#include <cerrno>
-#include <climits>
-#include <cstring>
 #include <fmt/format.h>
-#include <poll.h>
-#include <unistd.h>
 
 namespace vembra::mcp {
 
 namespace {
-constexpr size_t LONGEST_MESSAGE = 64 << 20;
 constexpr size_t MOST_WORKERS = 16; // the others' requests wait
 constexpr std::string_view VERSION_KEY = "io.modelcontextprotocol/protocolVersion";
 constexpr std::string_view CAPABILITIES_KEY = "io.modelcontextprotocol/clientCapabilities";
@@ -27,90 +20,93 @@ Json member(Json const& object, std::string_view key, Json otherwise)
     auto const found = object.find(key);
     return found == object.end() || found->is_null() ? otherwise : *found;
 }
+
+Json response(Json id, Request const& request, Answer answer)
+{
+    if (answer) {
+        if (request.is_stateless())
+            mark_complete(*answer, request.method);
+        return {{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"result", std::move(*answer)}};
+    }
+    ProtocolError& error = answer.error();
+    if (request.is_stateless() && error.code == error_code::RESOURCE_NOT_FOUND)
+        error.code = error_code::INVALID_PARAMS;
+    return error_response(std::move(id), std::move(error));
+}
+
+Refusal refuse(std::string message)
+{
+    return Refusal(ProtocolError {error_code::INTERNAL, std::move(message)});
+}
 } // namespace
 
-Session::Session(RequestHandler& handler, int input, int output, std::chrono::milliseconds patience)
+Session::Session(RequestHandler& handler)
     : m_handler(handler)
-    , m_input(input)
-    , m_output(output)
-    , m_patience(patience)
 {
 }
 
-Result<void> Session::serve()
+Session::~Session()
 {
-    std::string pending;
-    size_t searched = 0;
-    bool skipping = false; // the rest of a message that was too long
-    bool anything = false;
-    Result<void> outcome;
-    for (;;) {
-        char buffer[64 << 10];
-        ssize_t const count = read(m_input, buffer, sizeof(buffer));
-        if (count < 0 && errno == EINTR)
-            continue;
-        if (count < 0)
-            outcome = fail(ErrorCode::Io, fmt::format("Reading from the client failed: {}", std::strerror(errno)));
-        if (count <= 0)
-            break;
-        anything = true;
-        pending.append(buffer, size_t(count));
-        size_t start = 0;
-        for (size_t end; (end = pending.find('\n', std::max(start, searched))) != pending.npos; start = end + 1) {
-            if (!std::exchange(skipping, false))
-                take(std::string_view(pending).substr(start, end - start));
-        }
-        pending.erase(0, start);
-        searched = pending.size();
-        if (pending.size() > LONGEST_MESSAGE) {
-            if (!std::exchange(skipping, true))
-                send_error(nullptr, {error_code::INVALID_REQUEST, "The message is too long"});
-            pending.clear();
-            searched = 0;
-        }
-    }
-    if (!skipping)
-        take(pending);
-    if (outcome && !anything)
-        outcome = fail(ErrorCode::Cancelled, "The client closed the connection before it said anything");
+    end();
+    finish();
+}
 
+void Session::finish()
+{
     std::unique_lock lock(m_lock);
-    m_all_answered.wait(lock, [&] { return m_workers == 0; });
-    return outcome;
+    m_finished = true;
+    stop_asking([](Task const&) { return true; });
+    m_idle.wait(lock, [&] { return m_workers == 0; });
 }
 
-void Session::take(std::string_view line)
+void Session::end()
 {
-    line = text::trim(line);
-    if (line.empty())
+    std::lock_guard lock(m_lock);
+    for (auto& [id, request] : m_open)
+        request.request_stop();
+    stop_asking([](Task const&) { return true; });
+}
+
+bool Session::is_initialized() const
+{
+    std::lock_guard lock(m_lock);
+    return !m_agreed_version.empty();
+}
+
+void Session::take(std::string_view text, std::shared_ptr<Outlet> outlet)
+{
+    text = text::trim(text);
+    if (text.empty())
         return;
-    Answer parsed = parse_message(line);
+    Answer parsed = parse_message(text);
     if (!parsed) {
-        send_error(nullptr, std::move(parsed.error()));
+        outlet->send(error_response(nullptr, std::move(parsed.error())));
         return;
     }
     Json& message = *parsed;
     if (!message.is_array()) {
-        take_message(std::move(message));
+        take_message(std::move(message), outlet);
         return;
     }
     // A batch, which one of the protocol's versions allows; its answers come one by one, as they are ready.
     if (message.empty())
-        send_error(nullptr, {error_code::INVALID_REQUEST, "Invalid request"});
+        outlet->send(error_response(nullptr, {error_code::INVALID_REQUEST, "Invalid request"}));
     for (Json& part : message)
-        take_message(std::move(part));
+        take_message(std::move(part), outlet);
 }
 
-void Session::take_message(Json message)
+void Session::take_message(Json message, std::shared_ptr<Outlet> const& outlet)
 {
     Json const method = member(message, "method", nullptr);
     Json const id = message.is_object() && message.contains("id") ? message["id"] : Json(Json::value_t::discarded);
     bool const has_id = !id.is_discarded();
-    if (message.is_object() && method.is_null() && (message.contains("result") || message.contains("error")))
-        return; // answers a request that nobody waits for
+    if (message.is_object() && method.is_null() && (message.contains("result") || message.contains("error"))) {
+        take_reply(message);
+        return;
+    }
     if (!method.is_string() || (has_id && !id.is_string() && !id.is_number_integer())) {
-        send_error(has_id && (id.is_string() || id.is_number_integer()) ? id : Json(nullptr),
-            {error_code::INVALID_REQUEST, "Invalid request"});
+        outlet->send(error_response(has_id && (id.is_string() || id.is_number_integer()) ? id : Json(nullptr),
+            {error_code::INVALID_REQUEST, "Invalid request"}));
         return;
     }
     Json params = member(message, "params", Json::object());
@@ -119,47 +115,80 @@ void Session::take_message(Json message)
         return;
     }
     if (!params.is_object()) {
-        send_error(id, {error_code::INVALID_PARAMS, "The parameters must be an object"});
+        outlet->send(error_response(id, {error_code::INVALID_PARAMS, "The parameters must be an object"}));
+        return;
+    }
+    // "initialize" is answered at once, so that the messages behind it find what it settles.
+    if (method == "initialize") {
+        initialize(params, id, *outlet);
         return;
     }
     Request request {.method = method, .params = std::move(params)};
     if (auto refusal = complete(request)) {
-        send_error(id, std::move(*refusal));
+        outlet->send(error_response(id, std::move(*refusal)));
         return;
     }
-    // "initialize" is answered at once, so that the messages behind it find what it settles.
-    if (request.method == "initialize") {
-        initialize(id, request.params);
-        return;
+    {
+        std::lock_guard lock(m_lock);
+        auto const [place, is_new] = m_open.try_emplace(id);
+        if (is_new) {
+            request.cancelled = place->second.get_token();
+            enqueue({id, std::move(request), outlet});
+            return;
+        }
     }
-    enqueue({id, std::move(request)});
+    outlet->send(error_response(id, {error_code::INVALID_REQUEST, "A request with this id is still running"}));
 }
 
-void Session::initialize(Json id, Json const& params)
+void Session::initialize(Json const& params, Json id, Outlet& outlet)
 {
     Json const requested = member(params, "protocolVersion", nullptr);
-    m_agreed_version = agreed_version(requested.is_string() ? requested.get<std::string>() : "");
     Json description = server_description();
-    description["protocolVersion"] = m_agreed_version;
-    send({{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"result", std::move(description)}});
+    description["protocolVersion"] = agreed_version(requested.is_string() ? requested.get<std::string>() : "");
+    {
+        std::lock_guard lock(m_lock);
+        m_agreed_version = description["protocolVersion"];
+        m_capabilities = member(params, "capabilities", Json::object());
+    }
+    outlet.send({{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"result", std::move(description)}});
 }
 
 void Session::take_notification(std::string const& method, Json const& params)
 {
     if (method != "notifications/cancelled")
         return;
+    Json const id = member(params, "requestId", nullptr);
     std::lock_guard lock(m_lock);
-    if (auto found = m_open.find(member(params, "requestId", nullptr)); found != m_open.end())
+    if (auto found = m_open.find(id); found != m_open.end())
         found->second.request_stop();
+    stop_asking([&](Task const& task) { return task.id == id; });
+}
+
+void Session::take_reply(Json const& message)
+{
+    std::lock_guard lock(m_lock);
+    auto const found = m_asking.find(member(message, "id", nullptr));
+    if (found == m_asking.end())
+        return; // answers a request that nobody waits for
+    Task task = std::move(m_asking.extract(found).mapped());
+    task.asking.reset();
+    if (message.contains("result")) {
+        task.reply = message["result"];
+    } else {
+        Json const text = member(message["error"], "message", nullptr);
+        task.reply = refuse(text.is_string() ? text.get<std::string>() : "The client gave no reason");
+    }
+    enqueue(std::move(task));
 }
 
 // Adds what the session knows of the client, and refuses requests whose metadata doesn't fit the protocol.
 std::optional<ProtocolError> Session::complete(Request& request) const
 {
-    request.version = m_agreed_version;
-    if (request.method == "initialize")
-        return std::nullopt;
-
+    {
+        std::lock_guard lock(m_lock);
+        request.version = m_agreed_version;
+        request.capabilities = m_capabilities;
+    }
     Json const metadata = member(request.params, "_meta", Json::object());
     Json const stated = member(metadata, VERSION_KEY, nullptr);
     if (stated.is_string()) {
@@ -181,107 +210,94 @@ std::optional<ProtocolError> Session::complete(Request& request) const
     return std::nullopt;
 }
 
-void Session::enqueue(Question question)
+void Session::enqueue(Task task)
 {
-    {
-        std::unique_lock lock(m_lock);
-        auto const [place, is_new] = m_open.try_emplace(question.id);
-        if (!is_new) {
-            lock.unlock();
-            send_error(question.id, {error_code::INVALID_REQUEST, "A request with this id is still running"});
-            return;
-        }
-        question.request.cancelled = place->second.get_token();
-        m_waiting.push_back(std::move(question));
-        if (m_workers == MOST_WORKERS)
-            return;
-        ++m_workers;
-    }
-    WorkPool::shared().post([this] { answer_questions(); });
+    m_waiting.push_back(std::move(task));
+    if (m_workers == MOST_WORKERS)
+        return;
+    WorkPool::shared().post([this] { work(); });
+    ++m_workers;
 }
 
-void Session::answer_questions()
+void Session::work()
 {
     std::unique_lock lock(m_lock);
     while (!m_waiting.empty()) {
-        Question question = std::move(m_waiting.front());
+        Task task = std::move(m_waiting.front());
         m_waiting.pop_front();
         lock.unlock();
-        answer(question);
+        proceed(std::move(task));
         lock.lock();
     }
     --m_workers;
-    m_all_answered.notify_all();
+    m_idle.notify_all();
 }
 
-void Session::answer(Question& question)
+void Session::proceed(Task task)
 {
-    auto& [id, request] = question;
     // Nobody waits for the answer to a request that was cancelled, or for any once the client is gone.
-    auto const is_awaited = [&] { return !request.cancelled.stop_requested() && !m_output_gone; };
-    std::optional<Answer> result;
-    if (is_awaited())
-        result = ask_handler(request);
+    auto const is_awaited = [&] { return !task.request.cancelled.stop_requested() && task.outlet->is_open(); };
+    std::optional<Answer> answer;
+    while (!answer && is_awaited()) {
+        Outcome outcome = run(task);
+        if (auto* const given = std::get_if<Answer>(&outcome))
+            answer = std::move(*given);
+        else if (ask_client(task, std::move(std::get<Inquiry>(outcome))))
+            return;
+    }
     {
         // Before the answer goes out, because the client may then use the id again.
         std::lock_guard lock(m_lock);
-        m_open.erase(id);
+        m_open.erase(task.id);
     }
-    if (!result || !is_awaited())
-        return;
-    if (*result) {
-        if (request.is_stateless())
-            mark_complete(**result, request.method);
-        send({{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"result", std::move(**result)}});
-        return;
-    }
-    ProtocolError& error = result->error();
-    if (request.is_stateless() && error.code == error_code::RESOURCE_NOT_FOUND)
-        error.code = error_code::INVALID_PARAMS;
-    send_error(std::move(id), std::move(error));
+    if (task.asking && !answer) // a person may still think about it
+        task.outlet->send(
+            {{"jsonrpc", "2.0"}, {"method", "notifications/cancelled"}, {"params", {{"requestId", *task.asking}}}});
+    if (answer && is_awaited())
+        task.outlet->send(response(std::move(task.id), task.request, std::move(*answer)));
 }
 
-Answer Session::ask_handler(Request const& request)
+Outcome Session::run(Task& task)
 {
     try {
-        return m_handler.handle_request(request);
+        return task.next ? task.next(std::move(task.reply)) : m_handler.handle_request(task.request);
     } catch (std::exception const& error) {
-        log::error("vembra_mcp", "The request {} failed: {}", request.method, error.what());
-        return Refusal(ProtocolError {error_code::INTERNAL, "Internal error"});
+        log::error("vembra_mcp", "The request {} failed: {}", task.request.method, error.what());
+        return refuse("Internal error");
     }
 }
 
-void Session::send_error(Json id, ProtocolError error)
+bool Session::ask_client(Task& task, Inquiry inquiry)
 {
-    Json body = {{"code", error.code}, {"message", std::move(error.message)}};
-    if (!error.data.is_null())
-        body["data"] = std::move(error.data);
-    send({{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"error", std::move(body)}});
-}
-
-void Session::send(Json const& message)
-{
-    std::string const line = message.dump(-1, ' ', false, Json::error_handler_t::replace) + "\n";
-    std::lock_guard lock(m_output_lock);
-    for (size_t done = 0; done < line.size() && !m_output_gone;) {
-        // The thread must not get stuck in a write, and an output that is ready takes a piece of this size at once.
-        size_t const piece = std::min<size_t>(line.size() - done, PIPE_BUF);
-        ssize_t const count = client_takes_more() ? write(m_output, line.data() + done, piece) : 0;
-        if (count > 0)
-            done += size_t(count);
-        else if (count == 0 || errno != EINTR)
-            m_output_gone = true; // the client went away; its last requests end unheard
+    task.next = std::move(inquiry.next);
+    if (task.request.is_stateless()) {
+        task.reply = refuse("server-to-client requests are not allowed on protocol 2026-07-28 or later; return "
+                            "InputRequiredResult instead");
+        return false;
     }
+    std::shared_ptr<Outlet> const outlet = task.outlet;
+    Json message = {{"jsonrpc", "2.0"}, {"method", std::move(inquiry.method)}, {"params", std::move(inquiry.params)}};
+    {
+        std::lock_guard lock(m_lock);
+        task.reply = refuse("The client closed the connection");
+        if (m_finished || task.request.cancelled.stop_requested())
+            return false;
+        task.asking = ++m_last_inquiry;
+        message["id"] = *task.asking;
+        m_asking.emplace(message["id"], std::move(task));
+    }
+    outlet->send(message);
+    return true;
 }
 
-bool Session::client_takes_more() const
+// They go on as if the client had refused; those that were cancelled are given up there.
+void Session::stop_asking(std::function<bool(Task const&)> const& is_meant)
 {
-    pollfd ends[] = {{m_output, POLLOUT, 0}, {m_input, POLLRDHUP, 0}};
-    pollfd& output = ends[0];
-    while (poll(ends, 2, -1) < 0 && errno == EINTR) { }
-    if (!output.revents) // the client has closed its end
-        while (poll(&output, 1, int(m_patience.count())) < 0 && errno == EINTR) { }
-    return output.revents;
+    for (auto place = m_asking.begin(); place != m_asking.end();) {
+        auto const current = place++;
+        if (is_meant(current->second))
+            enqueue(std::move(m_asking.extract(current).mapped()));
+    }
 }
 
 } // namespace vembra::mcp

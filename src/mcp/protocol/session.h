@@ -1,18 +1,18 @@
 #pragma once
 
-#include "base/result.h"
 #include "mcp/protocol/message.h"
 
-#include <atomic>
-#include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <variant>
 
 namespace vembra::mcp {
 
@@ -20,64 +20,99 @@ struct Request {
     std::string method;
     Json params = Json::object();
     std::string version; // of the request itself, else the one that "initialize" agreed on; may be empty
+    Json capabilities = Json::object(); // what the client said in "initialize" that it can do
     std::stop_token cancelled;
 
     bool is_stateless() const { return version >= STATELESS_VERSION; }
+};
+
+// What handling a request comes to: its answer, or first a question to the client.
+struct Inquiry;
+using Outcome = std::variant<Answer, Inquiry>;
+
+struct Inquiry {
+    using Next = std::function<Outcome(Answer reply)>;
+    Inquiry(std::string method, Json params, Next next)
+        : method(std::move(method))
+        , params(std::move(params))
+        , next(std::move(next))
+    {
+    }
+
+    std::string method;
+    Json params;
+    Next next; // also called when the client can't be asked, with the reason; never when nobody awaits the answer
 };
 
 class RequestHandler {
 public:
     virtual ~RequestHandler() = default;
     // Called from several threads at once.
-    virtual Answer handle_request(Request const&) = 0;
+    virtual Outcome handle_request(Request const&) = 0;
 };
 
-// One client on two file descriptors: JSON-RPC, one message a line. Messages are taken in their order; requests run
-// beside each other and are answered when they are ready.
+// Where messages for a client go: its pipe, or one of its HTTP responses. Used from any thread. The last reference to
+// it goes away when everything has been answered that was asked with it.
+class Outlet {
+public:
+    virtual ~Outlet() = default;
+    virtual void send(Json const& message) = 0;
+    virtual bool is_open() const = 0;
+};
+
+// One client: JSON-RPC, whatever carries it. Messages are taken in their order; requests run beside each other and are
+// answered when they are ready. No thread waits while the client is asked something, since a person may have to decide.
 class Session {
 public:
-    // A client may read as slowly as it likes. One that has closed its end counts as gone when it then takes nothing
-    // for as long as `patience`.
-    Session(RequestHandler&, int input, int output, std::chrono::milliseconds patience = std::chrono::seconds(30));
+    explicit Session(RequestHandler&);
+    ~Session(); // ends it and waits for what still runs, so it can't be called by that
+    Session(Session const&) = delete;
+    Session& operator=(Session const&) = delete;
 
-    // Until the client closes its end; what was asked by then is still answered. It is an error when the input ends
-    // before any message arrived or can't be read.
-    Result<void> serve();
+    // One message or a batch. Doesn't wait for the answers, but that to "initialize" has been sent when this returns.
+    void take(std::string_view message, std::shared_ptr<Outlet>);
+    // Nothing more comes from the client: what it was asked fails, what it asked is still answered. Waits for that.
+    void finish();
+    void end(); // cancels everything that is open
+
+    bool is_initialized() const;
 
 private:
-    void take(std::string_view line);
-    void take_message(Json message);
-    void take_notification(std::string const& method, Json const& params);
-    void initialize(Json id, Json const& params);
-    std::optional<ProtocolError> complete(Request&) const;
-
-    struct Question {
+    // A request until it is answered. Whoever holds it works on it.
+    struct Task {
         Json id;
         Request request;
+        std::shared_ptr<Outlet> outlet;
+        Inquiry::Next next = nullptr; // goes on with `reply`, once the client has been asked something
+        Answer reply = {};
+        std::optional<int> asking = {}; // the id of what the client hasn't replied to
     };
-    void enqueue(Question);
-    void answer_questions(); // on a thread of the pool, until none waits
-    void answer(Question&);
-    Answer ask_handler(Request const&);
 
-    void send(Json const& message);
-    void send_error(Json id, ProtocolError);
-    bool client_takes_more() const;
+    void take_message(Json message, std::shared_ptr<Outlet> const&);
+    void take_notification(std::string const& method, Json const& params);
+    void take_reply(Json const& message);
+    void initialize(Json const& params, Json id, Outlet&);
+    std::optional<ProtocolError> complete(Request&) const;
+
+    void enqueue(Task); // with m_lock held
+    void work(); // on a thread of the pool, until no task waits
+    void proceed(Task);
+    Outcome run(Task&);
+    bool ask_client(Task&, Inquiry); // takes the task over, or leaves the reason in it why it can't
+    void stop_asking(std::function<bool(Task const&)> const& is_meant); // with m_lock held
 
     RequestHandler& m_handler;
-    int m_input;
-    int m_output;
-    std::chrono::milliseconds m_patience;
-    std::string m_agreed_version; // used only by the thread that reads
 
-    std::mutex m_output_lock;
-    std::atomic<bool> m_output_gone = false;
-
-    std::mutex m_lock;
-    std::condition_variable m_all_answered;
+    mutable std::mutex m_lock;
+    std::condition_variable m_idle;
+    std::string m_agreed_version; // empty before "initialize"
+    Json m_capabilities = Json::object();
     std::map<Json, std::stop_source> m_open; // the requests without an answer, by their id
-    std::deque<Question> m_waiting;
-    size_t m_workers = 0; // threads that answer
+    std::deque<Task> m_waiting;
+    std::map<Json, Task> m_asking; // by the id of what the client was asked
+    int m_last_inquiry = 0;
+    size_t m_workers = 0;
+    bool m_finished = false;
 };
 
 } // namespace vembra::mcp
