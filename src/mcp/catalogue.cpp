@@ -1,7 +1,5 @@
 #include "mcp/catalogue.h"
 
-#include "base/lists.h"
-
 #include <vector>
 
 namespace vembra::mcp {
@@ -140,13 +138,14 @@ Json argument(std::string_view name, std::string_view description)
 
 } // namespace
 
-Json build_tool_list(std::span<std::string_view const> available)
+Json const& tool_list()
 {
-    Json list = Json::array();
-    for (Tool const& tool : TOOLS) {
-        if (is_one_of(tool.name, available))
-            list.push_back(definition(tool));
-    }
+    static Json const list = [] {
+        Json tools = Json::array();
+        for (Tool const& tool : TOOLS)
+            tools.push_back(definition(tool));
+        return tools;
+    }();
     return list;
 }
 

@@ -17,12 +17,10 @@ public:
     Outcome handle_request(Request const&) override;
 
 private:
-    Answer call_tool(Request const&);
     Answer read_resource(Request const&);
     Answer get_prompt(Request const&);
 
     std::shared_ptr<daemon::DaemonRuntimeState> m_daemon;
-    Json m_tools;
 };
 
 } // namespace vembra::mcp

@@ -1,8 +1,8 @@
 #include "base/log.h"
 #include "daemon/runtime_state.h"
+#include "mcp/catalogue.h"
 #include "mcp/command_line.h"
 #include "mcp/handler.h"
-#include "mcp/tools/tool.h"
 #include "mcp/transport/stdio.h"
 #include "platform/data_folders.h"
 
@@ -76,8 +76,7 @@ int main(int count, char** values)
     }
 
     (*daemon)->overviews().resume();
-    log::info(
-        TARGET, "Vembra MCP Server initialized with {} tools over stdio transport", mcp::tools::all_tools().size());
+    log::info(TARGET, "Vembra MCP Server initialized with {} tools over stdio transport", mcp::tool_list().size());
     mcp::McpServerHandler handler(*daemon);
     mcp::Session session(handler);
     auto const served = mcp::serve_stdio(session, STDIN_FILENO, STDOUT_FILENO);

@@ -25,6 +25,8 @@ struct VaultProfile {
     int64_t created_at_ms = 0;
     int64_t updated_at_ms = 0;
 
+    bool allows_cloud_models() const { return allow_cloud_llm && compliance_mode != ComplianceMode::HipaaStrict; }
+
     static RecordTable const& record();
     bool operator==(VaultProfile const&) const = default;
 };

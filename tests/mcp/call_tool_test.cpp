@@ -1,4 +1,5 @@
 #include "daemon/runtime_state.h"
+#include "mcp/catalogue.h"
 #include "mcp/tools/tool.h"
 #include "storage/documents/documents.h"
 #include "storage/program/audit_log.h"
@@ -149,9 +150,9 @@ TEST_F(CallTool, a_vault_without_its_key_says_so)
     for (auto const& [stored, error] : cases) {
         store_key(stored);
         daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
-        for (tools::Tool const& tool : tools::all_tools()) {
-            auto const answer = call(tool.name, {{"query", "ferry"}});
-            ASSERT_FALSE(answer) << tool.name;
+        for (Json const& tool : tool_list()) {
+            auto const answer = call(tool["name"].get<std::string>(), {{"query", "ferry"}});
+            ASSERT_FALSE(answer) << tool["name"];
             EXPECT_THAT(answer.error().message, StartsWith(error));
         }
     }

@@ -5,15 +5,14 @@
 
 using namespace vembra::mcp;
 
-TEST(Catalogue, lists_only_the_tools_that_are_there)
+TEST(Catalogue, tells_what_tools_take_and_answer)
 {
-    std::string_view const available[] = {"search_documents", "ask_memory"};
-    Json const list = build_tool_list(available);
-    ASSERT_EQ(list.size(), 2u);
+    Json const list = tool_list();
+    ASSERT_EQ(list.size(), 10u);
     EXPECT_EQ(list[0]["name"], "ask_memory");
     EXPECT_EQ(list[0]["inputSchema"]["required"], Json({"query"}));
-    EXPECT_EQ(list[1]["inputSchema"]["properties"]["source_kind"]["enum"].size(), 33u);
-    EXPECT_EQ(list[1]["outputSchema"].dump(),
+    EXPECT_EQ(list[2]["inputSchema"]["properties"]["source_kind"]["enum"].size(), 33u);
+    EXPECT_EQ(list[2]["outputSchema"].dump(),
         R"({"properties":{"summary":{"type":"string"},"vaultId":{"type":"string"}},"type":"object"})");
 }
 

@@ -5,7 +5,6 @@
 #include "commands/registry.h"
 #include "daemon/runtime_state.h"
 #include "mcp/catalogue.h"
-#include "mcp/tools/tool.h"
 #include "storage/vaults/vault_profiles.h"
 
 namespace vembra::app {
@@ -49,11 +48,8 @@ struct McpServerInfo {
 // In the order in which the server announces them.
 std::vector<std::string> tool_names()
 {
-    std::vector<std::string_view> available;
-    for (mcp::tools::Tool const& tool : mcp::tools::all_tools())
-        available.push_back(tool.name);
     std::vector<std::string> result;
-    for (mcp::Json const& tool : mcp::build_tool_list(available))
+    for (mcp::Json const& tool : mcp::tool_list())
         result.push_back(tool["name"]);
     return result;
 }

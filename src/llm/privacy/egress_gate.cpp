@@ -26,7 +26,7 @@ void note_in_audit_log(
 static Result<void> refuse_by_policy(
     storage::Storage& storage, records::VaultProfile const& vault, std::string_view advice)
 {
-    if (vault.compliance_mode != ComplianceMode::HipaaStrict && vault.allow_cloud_llm)
+    if (vault.allows_cloud_models())
         return {};
     note_in_audit_log(storage, vault, "CLOUD_LLM_BLOCKED_HIPAA",
         "Cloud LLM dispatch rejected by HIPAA Strict dual-vault compliance gate.");

@@ -34,6 +34,14 @@ std::string without_half_characters(std::string_view json)
 }
 } // namespace
 
+Json member(Json const& object, std::string_view name, Json otherwise)
+{
+    if (!object.is_object())
+        return otherwise;
+    auto const found = object.find(name);
+    return found == object.end() || found->is_null() ? otherwise : *found;
+}
+
 Answer parse_message(std::string_view text)
 {
     bool too_deep = false;

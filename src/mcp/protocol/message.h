@@ -27,6 +27,9 @@ struct ProtocolError {
 using Answer = tl::expected<Json, ProtocolError>;
 using Refusal = tl::unexpected<ProtocolError>;
 
+// Or `otherwise`, when there is none, it is null or `object` isn't one.
+Json member(Json const& object, std::string_view name, Json otherwise = nullptr);
+
 Answer parse_message(std::string_view text);
 Json error_response(Json id, ProtocolError); // the id is null where the request's own can't be told
 

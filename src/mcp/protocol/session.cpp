@@ -13,14 +13,6 @@ constexpr size_t MOST_WORKERS = 16; // the others' requests wait
 constexpr std::string_view VERSION_KEY = "io.modelcontextprotocol/protocolVersion";
 constexpr std::string_view CAPABILITIES_KEY = "io.modelcontextprotocol/clientCapabilities";
 
-Json member(Json const& object, std::string_view key, Json otherwise)
-{
-    if (!object.is_object())
-        return otherwise;
-    auto const found = object.find(key);
-    return found == object.end() || found->is_null() ? otherwise : *found;
-}
-
 Json response(Json id, Request const& request, Answer answer)
 {
     if (answer) {
@@ -97,7 +89,7 @@ void Session::take(std::string_view text, std::shared_ptr<Outlet> outlet)
 
 void Session::take_message(Json message, std::shared_ptr<Outlet> const& outlet)
 {
-    Json const method = member(message, "method", nullptr);
+    Json const method = member(message, "method");
     Json const id = message.is_object() && message.contains("id") ? message["id"] : Json(Json::value_t::discarded);
     bool const has_id = !id.is_discarded();
     if (message.is_object() && method.is_null() && (message.contains("result") || message.contains("error"))) {
@@ -142,7 +134,7 @@ void Session::take_message(Json message, std::shared_ptr<Outlet> const& outlet)
 
 void Session::initialize(Json const& params, Json id, Outlet& outlet)
 {
-    Json const requested = member(params, "protocolVersion", nullptr);
+    Json const requested = member(params, "protocolVersion");
     Json description = server_description();
     description["protocolVersion"] = agreed_version(requested.is_string() ? requested.get<std::string>() : "");
     {
@@ -157,7 +149,7 @@ void Session::take_notification(std::string const& method, Json const& params)
 {
     if (method != "notifications/cancelled")
         return;
-    Json const id = member(params, "requestId", nullptr);
+    Json const id = member(params, "requestId");
     std::lock_guard lock(m_lock);
     if (auto found = m_open.find(id); found != m_open.end())
         found->second.request_stop();
@@ -167,7 +159,7 @@ void Session::take_notification(std::string const& method, Json const& params)
 void Session::take_reply(Json const& message)
 {
     std::lock_guard lock(m_lock);
-    auto const found = m_asking.find(member(message, "id", nullptr));
+    auto const found = m_asking.find(member(message, "id"));
     if (found == m_asking.end())
         return; // answers a request that nobody waits for
     Task task = std::move(m_asking.extract(found).mapped());
@@ -175,7 +167,7 @@ void Session::take_reply(Json const& message)
     if (message.contains("result")) {
         task.reply = message["result"];
     } else {
-        Json const text = member(message["error"], "message", nullptr);
+        Json const text = member(message["error"], "message");
         task.reply = refuse(text.is_string() ? text.get<std::string>() : "The client gave no reason");
     }
     enqueue(std::move(task));
@@ -190,7 +182,7 @@ std::optional<ProtocolError> Session::complete(Request& request) const
         request.capabilities = m_capabilities;
     }
     Json const metadata = member(request.params, "_meta", Json::object());
-    Json const stated = member(metadata, VERSION_KEY, nullptr);
+    Json const stated = member(metadata, VERSION_KEY);
     if (stated.is_string()) {
         request.version = stated;
         if (!is_known_version(request.version))
@@ -201,7 +193,7 @@ std::optional<ProtocolError> Session::complete(Request& request) const
         std::string broken;
         if (!stated.is_string())
             broken = VERSION_KEY;
-        else if (!member(metadata, CAPABILITIES_KEY, nullptr).is_object())
+        else if (!member(metadata, CAPABILITIES_KEY).is_object())
             broken = CAPABILITIES_KEY;
         if (!broken.empty())
             return ProtocolError {error_code::INVALID_PARAMS,

@@ -31,7 +31,7 @@ constexpr ModelTier MODEL_TIERS[] = {
 
 Result<void> check_cloud_is_allowed(ToolCall const& call)
 {
-    if (call.profile.compliance_mode != ComplianceMode::HipaaStrict && call.profile.allow_cloud_llm)
+    if (call.profile.allows_cloud_models())
         return {};
     (void)storage::compliance::append_audit_event(call.daemon.storage(), call.vault, "MCP_CLOUD_LLM_BLOCKED",
         "Cloud synthesis rejected by AI Compliance Firewall policy (HIPAA Strict or cloud LLM disabled)");

@@ -12,6 +12,13 @@
 namespace vembra::mcp::tools {
 
 namespace {
+struct Tool {
+    std::string_view name;
+    Result<ToolAnswer> (*run)(ToolCall const&);
+    std::string_view text_member = "summary"; // what the announced schema calls its text
+    bool is_wrapped = true; // as data that isn't to be trusted
+};
+
 constexpr Tool TOOLS[] = {
     {"ask_memory", ask_memory, "answer"},
     {"search_workstream", search_workstream},
@@ -20,6 +27,7 @@ constexpr Tool TOOLS[] = {
     {.name = "get_daily_standup", .run = get_daily_standup, .is_wrapped = false},
     {.name = "get_project_context", .run = get_project_context, .is_wrapped = false},
     {"get_active_context", get_active_context},
+    {.name = "record_decision", .run = record_decision, .is_wrapped = false},
     {.name = "get_morning_briefing", .run = get_morning_briefing, .is_wrapped = false},
     {.name = "get_handoff_prompt", .run = get_handoff_prompt, .is_wrapped = false},
 };
@@ -57,11 +65,6 @@ void audit(ToolCall const& call, std::string_view name, std::string_view detail)
         call.daemon.storage_health().record_failure(appended.error());
 }
 
-std::span<Tool const> all_tools()
-{
-    return TOOLS;
-}
-
 Result<std::string> required_text(Json const& arguments, std::string_view name)
 {
     std::optional<std::string> const value = optional_text(arguments, name);
@@ -92,14 +95,18 @@ size_t limit(Json const& arguments, size_t otherwise, size_t most)
     return found != arguments.end() && found->is_number_unsigned() ? std::min(found->get<size_t>(), most) : otherwise;
 }
 
-Result<ToolResult> call_tool(daemon::DaemonRuntimeState& daemon, std::string_view name, Json const& arguments)
+Result<ToolCall> open_tool_call(daemon::DaemonRuntimeState& daemon, Json const& arguments)
 {
     auto const named_vault = arguments.find("vault_id");
     if (named_vault != arguments.end() && !named_vault->is_null())
         return fail(ErrorCode::Invalid,
             "Access denied: caller-supplied 'vault_id' overrides are disabled; MCP tools are strictly bound to the "
             "active authorized vault.");
-    ToolCall const call = TRY(open_call(daemon, arguments));
+    return open_call(daemon, arguments);
+}
+
+Result<ToolResult> run_tool(ToolCall const& call, std::string_view name)
+{
     auto const tool = std::ranges::find(TOOLS, name, &Tool::name);
     if (tool == std::end(TOOLS))
         return fail(ErrorCode::NotFound, fmt::format("Unknown Vembra MCP tool '{}'", name));
@@ -113,6 +120,11 @@ Result<ToolResult> call_tool(daemon::DaemonRuntimeState& daemon, std::string_vie
     answer.structured[std::string(tool->text_member)] = text;
     audit(call, name, answer.audit_detail);
     return ToolResult {std::move(text), std::move(answer.structured)};
+}
+
+Result<ToolResult> call_tool(daemon::DaemonRuntimeState& daemon, std::string_view name, Json const& arguments)
+{
+    return run_tool(TRY(open_tool_call(daemon, arguments)), name);
 }
 
 } // namespace vembra::mcp::tools

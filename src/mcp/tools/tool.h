@@ -5,7 +5,6 @@
 #include "records/vault_id.h"
 #include "records/vault_profile.h"
 
-#include <span>
 #include <string>
 #include <string_view>
 
@@ -36,16 +35,6 @@ struct ToolAnswer {
     std::string audit_detail;
 };
 
-struct Tool {
-    std::string_view name;
-    Result<ToolAnswer> (*run)(ToolCall const&);
-    std::string_view text_member = "summary"; // what the announced schema calls its text
-    bool is_wrapped = true; // as data that isn't to be trusted
-};
-
-// The tools that this program has. Those of the catalogue that aren't here aren't announced.
-std::span<Tool const> all_tools();
-
 Result<ToolAnswer> ask_memory(ToolCall const&);
 Result<ToolAnswer> search_workstream(ToolCall const&);
 Result<ToolAnswer> search_documents(ToolCall const&);
@@ -55,7 +44,6 @@ Result<ToolAnswer> get_active_context(ToolCall const&);
 Result<ToolAnswer> get_daily_standup(ToolCall const&);
 Result<ToolAnswer> get_morning_briefing(ToolCall const&);
 Result<ToolAnswer> get_handoff_prompt(ToolCall const&);
-// Writes, and so it isn't among the tools before the server can ask the user for consent.
 Result<ToolAnswer> record_decision(ToolCall const&);
 
 // How tools read their arguments. The required text is trimmed and not empty; a limit that is no whole number from 0 on
@@ -65,11 +53,14 @@ std::optional<std::string> optional_text(Json const& arguments, std::string_view
 std::optional<std::string> trimmed_text(Json const& arguments, std::string_view name); // a blank one isn't given
 size_t limit(Json const& arguments, size_t otherwise, size_t most);
 
-// Runs a tool from the request to the finished result: its vault, redaction, the wrapper, the audit.
 struct ToolResult {
     std::string text;
     Json structured; // has the text too, because many assistants read nothing else when it is there
 };
-Result<ToolResult> call_tool(daemon::DaemonRuntimeState&, std::string_view name, Json const& arguments);
+// Runs a tool and finishes its answer: redaction, the wrapper, the audit.
+Result<ToolResult> run_tool(ToolCall const&, std::string_view name);
+// A tool's caller can't choose the vault. Otherwise the same as open_call().
+Result<ToolCall> open_tool_call(daemon::DaemonRuntimeState&, Json const& arguments);
+Result<ToolResult> call_tool(daemon::DaemonRuntimeState&, std::string_view name, Json const& arguments); // both
 
 } // namespace vembra::mcp::tools

@@ -10,6 +10,7 @@ import * as newer from '@modelcontextprotocol/client';
 import { StdioClientTransport as NewerTransport } from '@modelcontextprotocol/client/stdio';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { CreateMessageRequestSchema, ElicitRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 
 const bin = process.argv[2];
 const home = mkdtempSync(join(tmpdir(), 'vembra-client-'));
@@ -34,6 +35,7 @@ try {
     get_project_context: {},
     get_active_context: {},
     get_handoff_prompt: {},
+    record_decision: { title: 'Slate', content: 'It lasts longer than tiles.' },
   };
   const aboutTheFerry = ['ask_memory', 'search_documents', 'get_document_chunks'];
   const server = { command: join(bin, 'vembra-mcp'), args: ['--db', database], stderr: 'ignore' };
@@ -65,6 +67,46 @@ try {
     assert.equal(refused.isError, true);
     await client.close();
   }
+
+  // What the server asks them. Clients of the newest protocol can't be asked, so the newer one speaks an earlier here.
+  let user;
+  const model = ({ messages }) => {
+    assert.match(messages[0].content.text, /pier four/);
+    return { model: 'test', role: 'assistant', content: { type: 'text', text: 'From the fourth pier.' } };
+  };
+  const withEachClient = async (talk) => {
+    const offers = { capabilities: { elicitation: { form: {}, url: {} }, sampling: {} } };
+    for (const [client, transport, elicitation, sampling] of [
+      [new Client(me, offers), new StdioClientTransport(server), ElicitRequestSchema, CreateMessageRequestSchema],
+      [new newer.Client(me, offers), new NewerTransport(server), 'elicitation/create', 'sampling/createMessage'],
+    ]) {
+      client.setRequestHandler(elicitation, ({ params }) => user(params));
+      client.setRequestHandler(sampling, ({ params }) => model(params));
+      await client.connect(transport);
+      await talk(async (name, more) => {
+        const { content, isError } = await client.callTool({ name, arguments: { ...questions[name], ...more } });
+        return [content[0].text, isError];
+      });
+      await client.close();
+    }
+  };
+  await withEachClient(async (call) => {
+    user = () => ({ action: 'decline' });
+    assert.deepEqual(await call('record_decision'), ['Decision recording cancelled by user confirmation.', true]);
+    user = ({ message }) => ({ action: 'accept', content: { confirmed: message.includes('"Slate"') } });
+    assert.equal((await call('record_decision'))[1], false);
+    assert.deepEqual(await call('ask_memory', { tier: 'sampling' }), ['From the fourth pier.', false]);
+  });
+  execFileSync(join(bin, 'lock-vault'), [database]);
+  await withEachClient(async (call) => {
+    const shown = [];
+    user = ({ url }) => {
+      shown.push(url);
+      return { action: 'accept' };
+    };
+    assert.match((await call('ask_memory'))[0], /VAULT_LOCKED/);
+    assert.deepEqual(shown, ['https://localhost/vembra-unlock']);
+  });
   console.log('Both public clients got an answer from every tool');
 } finally {
   rmSync(home, { recursive: true, force: true });
