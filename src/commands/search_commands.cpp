@@ -9,6 +9,7 @@
 #include "llm/answer/focused_blocks.h"
 #include "llm/answer/replies.h"
 #include "rag/find_passages.h"
+#include "rag/rank/judge.h"
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
@@ -219,6 +220,27 @@ Result<std::optional<KeySentence>> find_key_sentence(Context const& context, std
     return KeySentence {sentence, source->citation_index};
 }
 
+// Where an answer says that nothing answers: what comes nearest, one sentence of each source.
+Result<std::vector<ChatCitation>> find_nearest(Context const& context, std::string question, std::string answer)
+{
+    constexpr size_t MOST = 3;
+    std::vector<ChatCitation> nearest;
+    if (!rag::says_that_nothing_answers(answer))
+        return nearest;
+    rag::RetrievalResult found = rag::decompose_query(
+        context.daemon.rag_engine(), question, context.daemon.active_vault_id(), nullptr, PASSAGES);
+    for (ChatCitation& passage : found.passages) {
+        bool const is_known =
+            std::ranges::find(nearest, passage.file_path_or_url, &ChatCitation::file_path_or_url) != nearest.end();
+        std::string sentence = llm::best_sentence(found.words, {&passage}, 0);
+        if (is_known || sentence.empty() || nearest.size() == MOST)
+            continue;
+        passage.snippet = std::move(sentence);
+        nearest.push_back(std::move(passage));
+    }
+    return nearest;
+}
+
 } // namespace
 
 void add_search_commands(CommandRegistry& commands)
@@ -231,6 +253,7 @@ void add_search_commands(CommandRegistry& commands)
     commands.add("verify_grounded_answer", "Verify grounded answer", {"answerText", "retrievedChunkIds"},
         verify_grounded_answer);
     commands.add("find_key_sentence", "Key sentence", {"question", "answer", "citations"}, find_key_sentence);
+    commands.add("find_nearest", "Nearest sources", {"question", "answer"}, find_nearest);
 }
 
 } // namespace vembra::commands

@@ -228,8 +228,12 @@ private:
             return fail(error);
         log::warn(TARGET, "[LlmBridge] Local LLM engine offline or unreachable: {}", error.message);
         m_turn.begin_anew();
+        std::string const hint(error.code == ErrorCode::NotFound ? HOW_TO_GET_A_MODEL : "");
         if (!m_prompt.overflow && m_turn.passages.empty()) {
+            // The memory has something near, which a model would have been free to pass over.
+            bool const is_near = m_turn.evidence().distinct_sources > 0;
             m_turn.say(m_turn.stats.diagnostic_message ? extractive_answer(m_turn, {})
+                    : is_near                          ? low_evidence_answer(m_turn) + hint
                                                        : fmt::format(SETUP_GUIDE, error.message, DEFAULT_MODEL_FILE));
             return {};
         }
@@ -242,8 +246,7 @@ private:
         if (!m_turn.stats.diagnostic_message)
             m_turn.stats.diagnostic_message =
                 fmt::format("Local LLM unavailable ({}); served grounded extractive synthesis.", error.message);
-        bool const is_there = error.code != ErrorCode::NotFound;
-        m_turn.say(answer + std::string(is_there ? "" : HOW_TO_GET_A_MODEL));
+        m_turn.say(answer + hint);
         return {};
     }
 

@@ -5,6 +5,7 @@
 #include "rag/query/source_kinds.h"
 #include "rag/query/task_classifier.h"
 #include "rag/query_plan.h"
+#include "rag/rank/judge.h"
 
 #include <gtest/gtest.h>
 
@@ -141,6 +142,9 @@ TEST(Coreference, gives_a_follow_up_the_subject_that_it_lacks)
         turn("user", "why SQLCipher"), turn("assistant", "Because.", "Decision: Adopt SQLCipher (Document Passage)")};
     std::vector<records::ChatMessage> const branch {
         turn("assistant", "See there.", "Release notes"), turn("user", "@branch:main what is new")};
+    std::vector<std::string> const offered {"Letter", "Lease, flat.pdf"};
+    std::vector<records::ChatMessage> const refused {turn("user", "who pays for `the boiler`?"),
+        turn("assistant", compose_low_evidence_reply("who pays for `the boiler`?", {}, offered))};
     struct Case {
         char const* question;
         std::vector<records::ChatMessage> const& earlier;
@@ -153,6 +157,8 @@ TEST(Coreference, gives_a_follow_up_the_subject_that_it_lacks)
         {"why that?", decision, "why that? (Adopt SQLCipher)"},
         {"tell me more", branch, "@branch:main tell me more (Release notes)"},
         {"How does the parser work?", decision, "How does the parser work?"},
+        {" Lease, flat.pdf. ", refused, "@doc:\"Lease, flat.pdf\" who pays for `the boiler`?"},
+        {"the boiler", refused, "the boiler"},
     };
     for (Case const& one : cases)
         EXPECT_EQ(resolve_coreference(one.question, one.earlier), one.resolved) << one.question;

@@ -20,6 +20,7 @@ TEST(QuestionWords, carry_the_meaning_in_all_their_forms)
     };
     Case const cases[] = {
         {"Where are the databases?", R"("databas"*)"},
+        {"which ferries stay", R"("ferr"* OR "stay"*)"},
         {"who is it", R"("who" OR "is" OR "it")"}, // nothing else is left
         {"Wann öffnet das Museum", R"("offnet"* OR "museum"*)"},
         {"the CVs in notes-2.md", R"("cvs" OR "notes 2 md" OR "note"* OR "md")"},

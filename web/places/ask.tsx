@@ -2,7 +2,7 @@
 import { signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
-import { longDay } from "../parts/dates";
+import { longDay, shortDay } from "../parts/dates";
 import { OpenButton } from "../parts/open_button";
 import { passagesOf } from "../parts/passages";
 import type { ChatCitation, ChatThreadDe as ChatThread, DocumentChunkV2 } from "../program_types";
@@ -122,7 +122,7 @@ function Conversation({ thread }: { thread: ChatThread }) {
 }
 
 function Answer(exchange: Exchange) {
-  const { question, text, citations, isWriting, problem, keySentence } = exchange;
+  const { question, text, citations, isWriting, problem, keySentence, nearest } = exchange;
   const cited = (index: number) => citations.find((citation) => citation.citationIndex === index);
   const openCited = (index: number) => {
     const citation = cited(index);
@@ -145,6 +145,8 @@ function Answer(exchange: Exchange) {
           {keySentence.text}
           <sup>{keySentence.citationIndex}</sup>
         </p>
+      ) : nearest?.length ? (
+        <Nearest citations={nearest} />
       ) : (
         <AnswerText text={isWriting ? `${text} …` : text} onSource={openCited} />
       )}
@@ -163,6 +165,28 @@ function Answer(exchange: Exchange) {
         </ol>
       )}
     </section>
+  );
+}
+
+function Nearest({ citations }: { citations: ChatCitation[] }) {
+  return (
+    <>
+      <p class="large">Nothing that you keep says so.</p>
+      <p class="grey">These come nearest:</p>
+      <ul>
+        {citations.map((citation) => (
+          <li key={citation.citationIndex}>
+            <button type="button" class="row" onClick={() => openSource(citation)}>
+              <span class="note">{shortDay(citation.timestampMs)}</span>
+              <span>
+                {citation.snippet}
+                <small>{citation.title}</small>
+              </span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </>
   );
 }
 

@@ -10,6 +10,7 @@ export interface Exchange {
   isWriting: boolean;
   problem?: string;
   keySentence?: { text: string; citationIndex: number } | null; // of an answer without a model
+  nearest?: ChatCitation[]; // where nothing answers: a sentence of each source that comes near
 }
 
 type Progress =
@@ -29,9 +30,10 @@ export async function loadThreads() {
   threads.value = (await call("list_chat_threads", { limit: 200 })).filter((thread) => !thread.archived);
 }
 
-/** The sentence that answers, for answers that are put together from what is kept. */
-async function withKeySentence(exchange: Exchange): Promise<Exchange> {
+/** The sentence that answers, for answers that are put together from what is kept, or else what comes nearest. */
+async function withSentences(exchange: Exchange): Promise<Exchange> {
   const { question, text, citations } = exchange;
+  if (citations.length === 0) return { ...exchange, nearest: await call("find_nearest", { question, answer: text }) };
   return { ...exchange, keySentence: await call("find_key_sentence", { question, answer: text, citations }) };
 }
 
@@ -47,7 +49,7 @@ export async function open(thread: ChatThread | null) {
     if (role === "user") stored.push({ question: content, text: "", citations: [], isWriting: false });
     else if (last) Object.assign(last, { text: content, citations });
   }
-  const complete = await Promise.all(stored.map((one) => (one.text ? withKeySentence(one) : one)));
+  const complete = await Promise.all(stored.map((one) => (one.text ? withSentences(one) : one)));
   // Something may have been asked meanwhile.
   if (openThread.value === thread) exchanges.value = [...complete, ...exchanges.value];
 }
@@ -104,7 +106,7 @@ export async function ask(question: string) {
       { threadId: thread.id, userMessage: question, onEvent: channel },
       { signal: asked.signal },
     );
-    change(await withKeySentence({ question, text: answer.content, citations: answer.citations, isWriting: false }));
+    change(await withSentences({ question, text: answer.content, citations: answer.citations, isWriting: false }));
   } catch (error) {
     change({ isWriting: false, problem: asked.signal.aborted ? "Stopped." : (error as Error).message });
   } finally {

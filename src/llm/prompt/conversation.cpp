@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "llm/prompt/token_estimate.h"
+#include "rag/rank/judge.h"
 
 #include <algorithm>
 #include <optional>
@@ -56,10 +57,10 @@ Limits limits_of(HistoryRoom const& room)
 
 std::string without_empty_reply(std::string const& role, std::string content)
 {
-    constexpr std::string_view EMPTY_REPLIES[] = {"I could not find sufficiently grounded evidence",
-        "I could not find an exact high-confidence match", "Blocked by Vembra Security & DLP Guardrails",
-        "### ⚠️ Scoped Retrieval Returned 0 Results"};
-    bool const is_empty = role == "assistant" && text::starts_with_any(content, EMPTY_REPLIES);
+    constexpr std::string_view EMPTY_REPLIES[] = {
+        "Blocked by Vembra Security & DLP Guardrails", "### ⚠️ Scoped Retrieval Returned 0 Results"};
+    bool const is_empty = role == "assistant"
+        && (rag::says_that_nothing_answers(content) || text::starts_with_any(content, EMPTY_REPLIES));
     return is_empty ? "[Prior query had no matching vault records.]" : content;
 }
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rag/rank/judge.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -78,6 +79,22 @@ std::string topic_of(ChatMessage const& answer)
     title = text::trim_chars(title, "\"'()[]");
     return text::char_len(title) <= LONGEST_TOPIC ? std::string(title) : "";
 }
+
+// "Did you mean the lease?" "Lease": the question again, of that document.
+std::optional<std::string> take_offer(std::string_view reply, std::span<ChatMessage const> earlier)
+{
+    if (earlier.size() < 2 || earlier.back().role != "assistant")
+        return std::nullopt;
+    reply = text::trim_chars(reply, "\"'`.,?! ");
+    for (std::string const& name : offered_names(earlier.back().content)) {
+        if (!text::equals_ignoring_ascii_case(name, reply))
+            continue;
+        earlier = earlier.first(earlier.size() - 1);
+        return fmt::format(
+            "@doc:\"{}\" {}", name, resolve_coreference(earlier.back().content, earlier.first(earlier.size() - 1)));
+    }
+    return std::nullopt;
+}
 } // namespace
 
 std::string resolve_coreference(std::string_view question, std::span<ChatMessage const> earlier)
@@ -87,6 +104,8 @@ std::string resolve_coreference(std::string_view question, std::span<ChatMessage
     if (!earlier.empty() && text::equals_ignoring_ascii_case(earlier.back().role, "user")
         && text::trim(earlier.back().content) == asked)
         earlier = earlier.first(earlier.size() - 1);
+    if (auto again = take_offer(asked, earlier))
+        return std::move(*again);
     if (earlier.empty() || asked.empty() || text::contains_any(lowered, EXPLICIT_SCOPES) || !refers_back(lowered))
         return std::string(question);
 

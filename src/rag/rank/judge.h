@@ -50,5 +50,8 @@ CragEvaluation evaluate_crag(Question const&, std::span<records::ChatCitation co
 // The reply when the evidence is too weak for an answer. `related` are names of files or projects to offer instead.
 std::string compose_low_evidence_reply(
     std::string_view question, CragEvaluation const&, std::span<std::string const> related);
+// Whether a reply is one of those, and which names it offered.
+bool says_that_nothing_answers(std::string_view reply);
+std::vector<std::string> offered_names(std::string_view reply);
 
 } // namespace vembra::rag

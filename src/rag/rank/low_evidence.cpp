@@ -8,6 +8,10 @@ namespace vembra::rag {
 namespace {
 constexpr std::string_view REFUSAL_MARK = "[REDACTED_UNTRUSTED_DIRECTIVE]";
 constexpr size_t MOST_SUGGESTIONS = 3;
+constexpr char NOTHING_NEAR[] = "I could not find sufficiently grounded evidence";
+constexpr char SOMETHING_NEAR[] = "I could not find an exact high-confidence match";
+constexpr char BEFORE_NAMES[] = "related file(s)/project(s): ";
+constexpr char BEHIND_NAMES[] = ".\n\nDid you mean one of those? ";
 
 std::vector<std::string> backticked_suggestions(std::span<std::string const> related)
 {
@@ -40,18 +44,37 @@ std::string compose_low_evidence_reply(
     std::vector<std::string> const suggestions = backticked_suggestions(related);
     if (suggestions.empty())
         return fmt::format(
-            "I could not find sufficiently grounded evidence in your local memory to answer \"{}\" confidently {}.\n\n"
+            "{} in your local memory to answer \"{}\" confidently {}.\n\n"
             "**What is missing:** No high-confidence matching passages, decisions, or work actions were retrieved for "
             "this query.\n\n"
             "**Try refining your scope:**\n"
             "- Target a specific document or file: `@doc:<title>` or `@file:<path>`\n"
             "- Constrain to your project: `@workspace` or `@project:<name>`\n"
             "- Search a time window: `@today`, `@yesterday`, or `@this-week`",
-            text::trim(question), grade);
-    return fmt::format("I could not find an exact high-confidence match for \"{}\" in your vault {}, but I found {} "
-                       "related file(s)/project(s): {}.\n\nDid you mean one of those? Reply with its name or use "
-                       "`@doc:<name>` to focus directly on it.",
-        text::trim(question), grade, suggestions.size(), listed(suggestions));
+            NOTHING_NEAR, text::trim(question), grade);
+    return fmt::format(
+        "{} for \"{}\" in your vault {}, but I found {} {}{}{}Reply with its name or use `@doc:<name>` to "
+        "focus directly on it.",
+        SOMETHING_NEAR, text::trim(question), grade, suggestions.size(), BEFORE_NAMES, listed(suggestions),
+        BEHIND_NAMES);
+}
+
+bool says_that_nothing_answers(std::string_view reply)
+{
+    return reply.starts_with(NOTHING_NEAR) || reply.starts_with(SOMETHING_NEAR);
+}
+
+std::vector<std::string> offered_names(std::string_view reply)
+{
+    size_t const end = reply.rfind(BEHIND_NAMES);
+    size_t const start = reply.substr(0, end).rfind(BEFORE_NAMES); // the question stands before them
+    if (!reply.starts_with(SOMETHING_NEAR) || end == reply.npos || start == reply.npos)
+        return {};
+    std::vector<std::string> names;
+    std::vector<std::string_view> const parts = text::split(reply.substr(start, end - start), "`");
+    for (size_t i = 1; i < parts.size(); i += 2)
+        names.emplace_back(parts[i]);
+    return names;
 }
 
 } // namespace vembra::rag

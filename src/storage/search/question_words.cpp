@@ -47,7 +47,7 @@ bool is_short(std::string_view token)
 
 std::string beginning_of(std::string const& word)
 {
-    constexpr std::string_view ENDINGS[] = {"ing", "ed", "es", "s"};
+    constexpr std::string_view ENDINGS[] = {"ies", "ied", "y", "ing", "ed", "es", "s"};
     constexpr size_t SHORTEST = 4;
     if (word.ends_with("ss") || !std::ranges::all_of(word, text::is_ascii_letter))
         return word;
