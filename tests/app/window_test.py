@@ -36,6 +36,10 @@ with Desktop(sys.argv[1]) as desktop:
     page.click("ol button")
     page.find("aside mark")
     assert page.run("return document.querySelector('aside mark').textContent").startswith("The roof repair starts")
+    # One without an answer, and where it might be.
+    page.write("Ask", "When does the ferry to the island leave?" + ENTER)
+    page.waits_for("Nothing that you keep says so.")
+    page.waits_for("Your booking SF-48213")
     page.write("nav section button + button", DELETE)
     wait_until(lambda: "roof repair" not in page.text())
 

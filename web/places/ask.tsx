@@ -148,7 +148,7 @@ function Answer(exchange: Exchange) {
       ) : nearest?.length ? (
         <Nearest citations={nearest} />
       ) : (
-        <AnswerText text={isWriting ? `${text} …` : text} onSource={openCited} />
+        <AnswerText text={isWriting ? `${text} …` : withoutRemarks(text)} onSource={openCited} />
       )}
       {problem && <p role="alert">{problem}</p>}
       {!isWriting && citations.length > 0 && (
@@ -167,6 +167,14 @@ function Answer(exchange: Exchange) {
     </section>
   );
 }
+
+/** An answer without a model also says how it was made, and where its sources lie, which stand beneath it. */
+const withoutRemarks = (text: string) =>
+  text
+    .replace(/^\[⚡ .*\]\n\n/, "")
+    .replace(/^### Grounded Synthesis for "[\s\S]*?"\n\n(#### .*\n\n)?/, "")
+    .replace(/^\*Source file:\* `.*`\n\n?/gm, "")
+    .replace(/^---\n\*Grounded offline synthesis .*\*\n*/m, "");
 
 function Nearest({ citations }: { citations: ChatCitation[] }) {
   return (
