@@ -254,3 +254,15 @@ TEST_F(Asking, is_refused_to_requests_that_stand_alone)
         "server-to-client requests are not allowed on protocol 2026-07-28 or later; return InputRequiredResult "
         "instead");
 }
+
+TEST_F(Asking, whoever_listens_for_changes_hears_when_that_ends)
+{
+    session.take(request(1, "subscriptions/listen", R"({"notifications":{"toolsListChanged":true},
+        "_meta":{"io.modelcontextprotocol/protocolVersion":"2026-07-28",
+        "io.modelcontextprotocol/clientCapabilities":{}}})"),
+        client);
+    EXPECT_EQ(client->next()["method"], "notifications/subscriptions/acknowledged");
+    EXPECT_TRUE(client->answers().empty());
+    session.finish();
+    EXPECT_EQ(client->next()["result"]["_meta"]["io.modelcontextprotocol/subscriptionId"], 1);
+}

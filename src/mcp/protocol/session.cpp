@@ -115,21 +115,34 @@ void Session::take_message(Json message, std::shared_ptr<Outlet> const& outlet)
         initialize(params, id, *outlet);
         return;
     }
-    Request request {.method = method, .params = std::move(params)};
-    if (auto refusal = complete(request)) {
+    Task task {id, {.method = method, .params = std::move(params)}, outlet};
+    auto refusal = complete(task.request);
+    if (!refusal)
+        refusal = start(std::move(task));
+    if (refusal)
         outlet->send(error_response(id, std::move(*refusal)));
-        return;
+}
+
+std::optional<ProtocolError> Session::start(Task task)
+{
+    std::unique_lock lock(m_lock);
+    auto const [place, is_new] = m_open.try_emplace(task.id);
+    if (!is_new)
+        return ProtocolError {error_code::INVALID_REQUEST, "A request with this id is still running"};
+    task.request.cancelled = place->second.get_token();
+    if (!task.request.is_stateless() || task.request.method != "subscriptions/listen") {
+        enqueue(std::move(task));
+        return std::nullopt;
     }
-    {
-        std::lock_guard lock(m_lock);
-        auto const [place, is_new] = m_open.try_emplace(id);
-        if (is_new) {
-            request.cancelled = place->second.get_token();
-            enqueue({id, std::move(request), outlet});
-            return;
-        }
-    }
-    outlet->send(error_response(id, {error_code::INVALID_REQUEST, "A request with this id is still running"}));
+    // The client wants to hear of changes. What the server announces never changes, so this stays open in silence.
+    Json const subscription = {{"io.modelcontextprotocol/subscriptionId", task.id}};
+    std::shared_ptr<Outlet> const outlet = task.outlet;
+    task.next = [subscription](Answer const&) -> Outcome { return Json {{"_meta", subscription}}; };
+    m_asking.emplace(subscription, std::move(task));
+    lock.unlock();
+    outlet->send({{"jsonrpc", "2.0"}, {"method", "notifications/subscriptions/acknowledged"},
+        {"params", {{"notifications", Json::object()}, {"_meta", subscription}}}});
+    return std::nullopt;
 }
 
 void Session::initialize(Json const& params, Json id, Outlet& outlet)

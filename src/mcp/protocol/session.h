@@ -91,6 +91,7 @@ private:
     void take_message(Json message, std::shared_ptr<Outlet> const&);
     void take_notification(std::string const& method, Json const& params);
     void take_reply(Json const& message);
+    std::optional<ProtocolError> start(Task);
     void initialize(Json const& params, Json id, Outlet&);
     std::optional<ProtocolError> complete(Request&) const;
 

@@ -65,6 +65,11 @@ try {
       assert.match((await client.getPrompt({ name })).messages[0].content.text, /<vembra_memory_context /);
     const refused = await client.callTool({ name: 'search_documents', arguments: { query: 'x', vault_id: 'org:other' } });
     assert.equal(refused.isError, true);
+    if (client instanceof newer.Client) {
+      const subscription = await client.listen({ toolsListChanged: true });
+      assert.deepEqual(subscription.honoredFilter, {});
+      await subscription.close();
+    }
     await client.close();
   }
 
