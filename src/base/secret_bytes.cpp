@@ -112,9 +112,9 @@ SecretBytes SecretBytes::random(size_t size)
     return bytes;
 }
 
-bool SecretBytes::operator==(SecretBytes const& other) const
+bool SecretBytes::operator==(ByteView other) const
 {
-    return m_size == other.m_size && (m_size == 0 || sodium_memcmp(m_data, other.m_data, m_size) == 0);
+    return m_size == other.size() && (m_size == 0 || sodium_memcmp(m_data, other.data(), m_size) == 0);
 }
 
 void wipe(std::string& text)

@@ -25,7 +25,8 @@ public:
     size_t size() const { return m_size; }
     bool empty() const { return m_size == 0; }
     // Compares in a time that doesn't depend on the content.
-    bool operator==(SecretBytes const&) const;
+    bool operator==(ByteView) const;
+    bool operator==(SecretBytes const& other) const { return *this == other.view(); }
 
 private:
     uint8_t* m_data = nullptr;

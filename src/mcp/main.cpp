@@ -3,6 +3,7 @@
 #include "mcp/catalogue.h"
 #include "mcp/command_line.h"
 #include "mcp/handler.h"
+#include "mcp/transport/http.h"
 #include "mcp/transport/stdio.h"
 #include "platform/data_folders.h"
 
@@ -47,6 +48,18 @@ static void report_offline_database(std::filesystem::path const& path, std::stri
     write_line(stdout, message.dump(-1, ' ', false, mcp::Json::error_handler_t::replace));
 }
 
+static Result<void> serve(mcp::RequestHandler& handler)
+{
+    mcp::Session session(handler);
+    return mcp::serve_stdio(session, STDIN_FILENO, STDOUT_FILENO);
+}
+
+static Result<void> serve(mcp::RequestHandler& handler, mcp::HttpTransport::Options options)
+{
+    TRY(mcp::HttpTransport::start(handler, std::move(options)))->serve();
+    return {};
+}
+
 int main(int count, char** values)
 {
     std::signal(SIGPIPE, SIG_IGN);
@@ -70,16 +83,23 @@ int main(int count, char** values)
     log::info(TARGET, "Connected to Vembra local SQLite WAL database at {}", path.string());
     if (auto const vault = (*daemon)->open_vault(); !vault)
         log::warn(TARGET, "Active vault is currently passphrase-locked at startup: {}", vault.error().message);
-    if (mcp::asks_for_http(arguments)) {
-        write_line(stderr, "FATAL [vembra-mcp]: This version serves standard input and output only");
-        return 1;
-    }
 
     (*daemon)->overviews().resume();
     log::info(TARGET, "Vembra MCP Server initialized with {} tools over stdio transport", mcp::tool_list().size());
     mcp::McpServerHandler handler(*daemon);
-    mcp::Session session(handler);
-    auto const served = mcp::serve_stdio(session, STDIN_FILENO, STDOUT_FILENO);
+    Result<void> served;
+    if (mcp::asks_for_http(arguments)) {
+        auto token = mcp::resolve_bearer_token(arguments);
+        if (!token) {
+            log::error(TARGET, "Invalid HTTP bearer token configuration: {}", token.error().message);
+            write_line(stderr, "FATAL [vembra-mcp]: " + token.error().message);
+            return 1;
+        }
+        log::info(TARGET, "Vembra MCP Streamable HTTP bearer authentication configured (secret omitted from logs)");
+        served = serve(handler, {.port = mcp::http_port(arguments), .token = std::move(*token)});
+    } else {
+        served = serve(handler);
+    }
     if (!served) {
         log::error(TARGET, "Vembra MCP Server error: {}", served.error().message);
         write_line(stderr, "Error: " + served.error().message);

@@ -19,6 +19,7 @@
 #include <boost/beast/http/read.hpp>
 #include <boost/beast/http/string_body.hpp>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <condition_variable>
@@ -67,6 +68,15 @@ std::optional<std::string_view> IncomingRequest::header(std::string_view name) c
             return header.value;
     }
     return std::nullopt;
+}
+
+bool is_loopback_host(std::string_view host)
+{
+    host = text::trim(host);
+    size_t const colon = host.rfind(':');
+    if (colon != host.npos && std::ranges::all_of(host.substr(colon + 1), text::is_ascii_digit))
+        host = host.substr(0, colon);
+    return host == "127.0.0.1" || host == "[::1]" || text::equals_ignoring_ascii_case(host, "localhost");
 }
 
 // What lies between the one who answers and the connection, which belongs to the server's own thread.

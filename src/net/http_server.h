@@ -26,6 +26,10 @@ struct IncomingRequest {
     std::optional<std::string_view> header(std::string_view name) const; // the first one of that name
 };
 
+// Whether a Host header, or the host in an Origin, names this machine. A page from elsewhere that has its name point
+// here can't make a browser say so.
+bool is_loopback_host(std::string_view);
+
 // Answers one request, from any thread and at any time. A request that has no answer when the last reference goes away
 // gets a plain 500.
 class Responder {

@@ -32,8 +32,9 @@ Refusal refuse(std::string message)
 }
 } // namespace
 
-Session::Session(RequestHandler& handler)
+Session::Session(RequestHandler& handler, std::string_view version)
     : m_handler(handler)
+    , m_agreed_version(version)
 {
 }
 
@@ -51,18 +52,18 @@ void Session::finish()
     m_idle.wait(lock, [&] { return m_workers == 0; });
 }
 
+void Session::wait()
+{
+    std::unique_lock lock(m_lock);
+    m_idle.wait(lock, [&] { return m_open.empty() && m_workers == 0; });
+}
+
 void Session::end()
 {
     std::lock_guard lock(m_lock);
     for (auto& [id, request] : m_open)
         request.request_stop();
     stop_asking([](Task const&) { return true; });
-}
-
-bool Session::is_initialized() const
-{
-    std::lock_guard lock(m_lock);
-    return !m_agreed_version.empty();
 }
 
 void Session::take(std::string_view text, std::shared_ptr<Outlet> outlet)

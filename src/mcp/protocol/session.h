@@ -64,18 +64,18 @@ public:
 // answered when they are ready. No thread waits while the client is asked something, since a person may have to decide.
 class Session {
 public:
-    explicit Session(RequestHandler&);
+    // With a version that needs no "initialize", or none before that.
+    explicit Session(RequestHandler&, std::string_view version = {});
     ~Session(); // ends it and waits for what still runs, so it can't be called by that
     Session(Session const&) = delete;
     Session& operator=(Session const&) = delete;
 
     // One message or a batch. Doesn't wait for the answers, but that to "initialize" has been sent when this returns.
     void take(std::string_view message, std::shared_ptr<Outlet>);
+    void wait(); // until everything is answered
     // Nothing more comes from the client: what it was asked fails, what it asked is still answered. Waits for that.
     void finish();
     void end(); // cancels everything that is open
-
-    bool is_initialized() const;
 
 private:
     // A request until it is answered. Whoever holds it works on it.

@@ -1,8 +1,9 @@
 // Starts vembra-mcp as assistants do: through the protocol's public client, with the nearly empty environment that it gives
 // to servers. Its callTool refuses answers that don't fit the announced schemas. Two generations of the client are in use;
-// the newer one never sends "initialize" to a server that knows its version of the protocol.
+// the newer one never sends "initialize" to a server that knows its version of the protocol. Both ask over pipes and over
+// HTTP.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,6 +11,7 @@ import * as newer from '@modelcontextprotocol/client';
 import { StdioClientTransport as NewerTransport } from '@modelcontextprotocol/client/stdio';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { CreateMessageRequestSchema, ElicitRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 
 const bin = process.argv[2];
@@ -17,6 +19,21 @@ const home = mkdtempSync(join(tmpdir(), 'vembra-client-'));
 process.env.HOME = home;
 for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'LOCALAPPDATA', 'USERPROFILE', 'DBUS_SESSION_BUS_ADDRESS'])
   delete process.env[name];
+
+const started = [];
+// A server of its own, once it listens.
+async function overHttp(Transport, { command, args }) {
+  const server = spawn(command, [...args, '--transport', 'http', '--port', '0', '--bearer-token-stdin']);
+  started.push(server);
+  server.stdin.end('swordfish');
+  let log = '';
+  for await (const text of server.stderr) {
+    log += text;
+    const [, address] = log.match(/listening on (\S+)\n/) ?? [];
+    if (address) return new Transport(new URL(address), { requestInit: { headers: { Authorization: 'Bearer swordfish' } } });
+  }
+  throw new Error(`The server ended: ${log}`);
+}
 
 try {
   const note = join(home, 'harbour.txt');
@@ -40,9 +57,13 @@ try {
   const aboutTheFerry = ['ask_memory', 'search_documents', 'get_document_chunks'];
   const server = { command: join(bin, 'vembra-mcp'), args: ['--db', database], stderr: 'ignore' };
   const me = { name: 'test', version: '1' };
+  const older = () => new Client(me);
+  const newest = () => new newer.Client(me, { versionNegotiation: { mode: { pin: '2026-07-28' } } });
   for (const [client, transport] of [
-    [new Client(me), new StdioClientTransport(server)],
-    [new newer.Client(me, { versionNegotiation: { mode: { pin: '2026-07-28' } } }), new NewerTransport(server)],
+    [older(), new StdioClientTransport(server)],
+    [older(), await overHttp(StreamableHTTPClientTransport, server)],
+    [newest(), new NewerTransport(server)],
+    [newest(), await overHttp(newer.StreamableHTTPClientTransport, server)],
   ]) {
     await client.connect(transport);
     const { tools } = await client.listTools();
@@ -81,9 +102,13 @@ try {
   };
   const withEachClient = async (talk) => {
     const offers = { capabilities: { elicitation: { form: {}, url: {} }, sampling: {} } };
-    for (const [client, transport, elicitation, sampling] of [
-      [new Client(me, offers), new StdioClientTransport(server), ElicitRequestSchema, CreateMessageRequestSchema],
-      [new newer.Client(me, offers), new NewerTransport(server), 'elicitation/create', 'sampling/createMessage'],
+    const olderKinds = [ElicitRequestSchema, CreateMessageRequestSchema];
+    const newerKinds = ['elicitation/create', 'sampling/createMessage'];
+    for (const [client, transport, [elicitation, sampling]] of [
+      [new Client(me, offers), new StdioClientTransport(server), olderKinds],
+      [new Client(me, offers), await overHttp(StreamableHTTPClientTransport, server), olderKinds],
+      [new newer.Client(me, offers), new NewerTransport(server), newerKinds],
+      [new newer.Client(me, offers), await overHttp(newer.StreamableHTTPClientTransport, server), newerKinds],
     ]) {
       client.setRequestHandler(elicitation, ({ params }) => user(params));
       client.setRequestHandler(sampling, ({ params }) => model(params));
@@ -114,5 +139,6 @@ try {
   });
   console.log('Both public clients got an answer from every tool');
 } finally {
+  for (const server of started) server.kill();
   rmSync(home, { recursive: true, force: true });
 }
