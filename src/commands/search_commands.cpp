@@ -6,8 +6,7 @@
 #include "daemon/runtime_state.h"
 #include "daemon/status.h"
 #include "llm/answer/citation_verifier.h"
-#include "llm/answer/focused_blocks.h"
-#include "llm/answer/replies.h"
+#include "llm/answer/key_sentence.h"
 #include "rag/find_passages.h"
 #include "rag/rank/judge.h"
 #include "storage/activity/sessions.h"
@@ -194,30 +193,30 @@ struct KeySentence {
     }
 };
 
-// The sentence that answers a question, out of the passages that were found for it. Nothing when no single one does, or
-// when the given answer doesn't quote it: then it says something else, in words of its own.
+// The sentence that answers a question: the one that an answer without a model begins with, or without an answer the
+// best one of the passages that were found. Nothing when no single one does.
 Result<std::optional<KeySentence>> find_key_sentence(Context const& context, std::string question,
     std::optional<std::string> answer, std::vector<ChatCitation> citations)
 {
     constexpr double LEAST_SHARE = 0.5;
-    if (answer && !text::contains(*answer, llm::replies::SYNTHESIS_HEADING))
-        return std::nullopt;
-    auto words = storage::documents::question_words(question);
-    TRY(context.daemon.storage().read(context.daemon.active_vault_id(),
-        [&](storage::Connection& db) { return storage::documents::weigh(db, words); }));
-    // What was written about a document repeats its sentences.
-    std::erase_if(citations, [](ChatCitation const& citation) {
-        return citation.chunk_id && citation.chunk_id->ends_with("#intel_overview");
+    std::string sentence(llm::shown_key_sentence(answer.value_or("")));
+    if (!answer) {
+        auto words = storage::documents::question_words(question);
+        TRY(context.daemon.storage().read(context.daemon.active_vault_id(),
+            [&](storage::Connection& db) { return storage::documents::weigh(db, words); }));
+        llm::Citations documents;
+        for (ChatCitation const& citation : citations)
+            documents.push_back(&citation);
+        sentence = llm::KeySentences(question, std::move(words)).best_of(documents, LEAST_SHARE);
+    }
+    // What was written about a document repeats its sentences, and a sentence may go over several lines.
+    auto const source = std::ranges::find_if(citations, [&](ChatCitation const& citation) {
+        return !(citation.chunk_id && citation.chunk_id->ends_with("#intel_overview"))
+            && text::contains(text::collapse_white_space(citation.snippet), text::collapse_white_space(sentence));
     });
-    llm::Citations documents;
-    for (ChatCitation const& citation : citations)
-        documents.push_back(&citation);
-    std::string const sentence = llm::best_sentence(words, documents, LEAST_SHARE);
-    auto const source = std::ranges::find_if(
-        citations, [&](ChatCitation const& citation) { return text::contains(citation.snippet, sentence); });
-    if (sentence.empty() || source == citations.end() || (answer && !text::contains(*answer, sentence)))
+    if (sentence.empty() || source == citations.end())
         return std::nullopt;
-    return KeySentence {sentence, source->citation_index};
+    return KeySentence {std::move(sentence), source->citation_index};
 }
 
 // Where an answer says that nothing answers: what comes nearest, one sentence of each source.
@@ -229,10 +228,11 @@ Result<std::vector<ChatCitation>> find_nearest(Context const& context, std::stri
         return nearest;
     rag::RetrievalResult found = rag::decompose_query(
         context.daemon.rag_engine(), question, context.daemon.active_vault_id(), nullptr, PASSAGES);
+    llm::KeySentences const sentences(question, found.words);
     for (ChatCitation& passage : found.passages) {
         bool const is_known =
             std::ranges::find(nearest, passage.file_path_or_url, &ChatCitation::file_path_or_url) != nearest.end();
-        std::string sentence = llm::best_sentence(found.words, {&passage}, 0);
+        std::string sentence = sentences.best_of({&passage}, 0);
         if (is_known || sentence.empty() || nearest.size() == MOST)
             continue;
         passage.snippet = std::move(sentence);

@@ -119,7 +119,7 @@ void prepare_answer(AnswerTurn& turn)
         turn.is_refused ? CitationList() : CitationList(turn.passages), turn.stats.retrieval_duration_ms);
 }
 
-std::string extractive_answer(AnswerTurn const& turn, CitationList passages)
+static std::string extractive_answer(AnswerTurn const& turn, CitationList passages, rag::CragEvaluation const* evidence)
 {
     PromptInputs const inputs = turn.prompt_inputs();
     rag::RetrievalResult const& found = turn.request.found;
@@ -128,10 +128,15 @@ std::string extractive_answer(AnswerTurn const& turn, CitationList passages)
                                          .diagnostic = inputs.diagnostic,
                                          .classification = found.task,
                                          .constraints = turn.constraints,
-                                         .evidence = passages.empty() ? nullptr : &found.evidence,
+                                         .evidence = evidence,
                                          .related = found.related,
                                          .words = found.words},
         inputs.now_ms, turn.engine.zone);
+}
+
+std::string extractive_answer(AnswerTurn const& turn, CitationList passages)
+{
+    return extractive_answer(turn, passages, passages.empty() ? nullptr : &turn.evidence());
 }
 
 std::string with_extractive_banner(AnswerTurn const& turn, std::string answer)
@@ -144,7 +149,7 @@ std::string with_extractive_banner(AnswerTurn const& turn, std::string answer)
 
 std::string low_evidence_answer(AnswerTurn const& turn)
 {
-    return rag::compose_low_evidence_reply(turn.request.question, turn.evidence(), turn.request.found.related);
+    return extractive_answer(turn, {}, &turn.evidence());
 }
 
 } // namespace vembra::llm

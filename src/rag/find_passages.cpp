@@ -148,7 +148,7 @@ RetrievalResult decompose_query(RagEngineContext const& engine, std::string_view
         result = rag_retrieve(engine, reader, question, limit);
     label_result_versions(result.passages);
     judge(engine, question, result);
-    if (auto figures = count_up(question, reader)) {
+    if (auto figures = count_up(question, result.evidence.verdict != CragVerdict::Incorrect, reader)) {
         result.passages.insert(result.passages.begin(), std::move(*figures));
         for (size_t i = 0; i < result.passages.size(); ++i)
             result.passages[i].citation_index = i + 1;

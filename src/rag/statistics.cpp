@@ -12,11 +12,11 @@ namespace {
 using storage::documents::Totals;
 using storage::documents::VaultActivityStats;
 
-constexpr std::string_view CUES[] = {"how many hours", "how many minutes", "how much time", "time spent", "top apps",
-    "which apps", "how many files", "how many documents", "how many pdf", "password locked", "password-locked",
-    "phi scrubbed", "hipaa scrubbed", "privilege flagged", "privileged files", "ocr files", "used ocr",
-    "how many decisions", "how many edits", "vault stats", "vault summary", "focus time", "most focus",
-    "make up my workstream", "workstream today", "browsing and coding sessions"};
+constexpr std::string_view TIME_CUES[] = {"how many hours", "how many minutes", "how much time", "time spent"};
+constexpr std::string_view CUES[] = {"top apps", "which apps", "how many files", "how many documents", "how many pdf",
+    "password locked", "password-locked", "phi scrubbed", "hipaa scrubbed", "privilege flagged", "privileged files",
+    "ocr files", "used ocr", "how many decisions", "how many edits", "vault stats", "vault summary", "focus time",
+    "most focus", "make up my workstream", "workstream today", "browsing and coding sessions"};
 
 std::string duration(int64_t seconds)
 {
@@ -61,9 +61,11 @@ std::string describe(VaultActivityStats const& stats)
 }
 } // namespace
 
-std::optional<records::ChatCitation> count_up(Question const& question, VaultReader& vault)
+std::optional<records::ChatCitation> count_up(Question const& question, bool is_answered, VaultReader& vault)
 {
-    if (question.scope.active_window || !text::contains_any(question.lowered, CUES))
+    bool const asks_for_time =
+        text::contains_any(question.lowered, TIME_CUES) && (question.is_about_own_work || !is_answered);
+    if (question.scope.active_window || !(asks_for_time || text::contains_any(question.lowered, CUES)))
         return std::nullopt;
     auto const stats = vault.read_rows([&](storage::Connection& db) -> Result<std::optional<VaultActivityStats>> {
         return TRY(storage::documents::load_vault_activity_stats(

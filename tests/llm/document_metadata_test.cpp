@@ -24,6 +24,7 @@ TEST(DocumentMetadata, titles_come_from_what_a_document_says_of_itself)
         {"", "quarterly_report-final.pdf", Pdf, "Quarterly Report Final"},
         {"", "myReport.docx", Docx, "myReport"},
         {"", "Notes on the lamp from Skerry Point", PlainText, "Notes on the lamp from Skerry Point"},
+        {"Passport: until 2029\nDriving licence: to be renewed in 2033\n", "papers.txt", PlainText, "Papers"},
         {"## Roof\n\n# Harbour museum\n", "meeting.md", Markdown, "Harbour museum"},
         {"# Table of Contents\n## Roof repair\n", "a.md", Markdown, "Roof repair"},
         {"Item,Supplier,Euros\nRoof,Berg,18400\n", "budget.csv", Csv, "Budget"},

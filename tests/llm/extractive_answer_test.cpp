@@ -167,6 +167,14 @@ TEST(ExtractiveAnswer, quotes_nothing_that_was_judged_to_answer_nothing)
         .question = "did I close the window", .citations = {&CACHE, 1}, .evidence = &weak, .related = related};
     EXPECT_THAT(compose_extractive_answer(asked, 0, TimeZone::utc()),
         AllOf(HasSubstr("Did you mean"), HasSubstr("`Cache design`"), Not(HasSubstr("oldest page"))));
+
+    std::pair<char const*, char const*> const nothing_near[] = {
+        {"list all decisions", "### 🏛️ Recorded Decisions & Architecture Notes\n\nNo decisions"},
+        {"where is my decision on the roof", "I could not find"},
+    };
+    for (auto const& [question, reply] : nothing_near)
+        EXPECT_THAT(compose_extractive_answer({.question = question, .evidence = &weak}, 0, TimeZone::utc()),
+            StartsWith(reply));
 }
 
 TEST(ExtractiveAnswer, lists_a_time_in_its_order)

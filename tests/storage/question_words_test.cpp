@@ -51,7 +51,7 @@ TEST(QuestionWords, that_no_passage_holds_are_taken_for_slips)
     test::TemporaryStorage storage;
     for (std::string const id : {"a", "b"})
         ASSERT_TRUE(storage::save_document(*storage, test::artifact(id),
-            {test::chunk(id, 0, "The restaurant received no invoice. Restaurateur " + id)}));
+            {test::chunk(id, 0, "The restaurant received no invoice with it. Restaurateur " + id)}));
     auto const weighed = [&](std::string_view question) {
         QuestionWords words = question_words(question);
         EXPECT_TRUE(storage->read({}, [&](storage::Connection& db) { return weigh(db, words); }));
@@ -61,6 +61,7 @@ TEST(QuestionWords, that_no_passage_holds_are_taken_for_slips)
     EXPECT_EQ(weighed("restaurnat"), R"("restaurant"*)");
     EXPECT_EQ(weighed("passport"), R"("passport"*)");
     EXPECT_EQ(weighed("invoice"), R"("invoice"*)");
+    EXPECT_EQ(weighed("invoice whith"), R"("invoice"*)");
 }
 
 TEST(Excerpts, show_the_best_part_and_nothing_twice)

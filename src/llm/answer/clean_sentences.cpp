@@ -10,7 +10,8 @@ namespace vembra::llm {
 
 namespace {
 constexpr std::string_view ABBREVIATIONS[] = {"et al.", "fig.", "figs.", "eq.", "eqs.", "sec.", "vol.", "no.", "dr.",
-    "prof.", "mr.", "mrs.", "ms.", "vs.", "i.e.", "e.g.", "cf.", "inc.", "ltd.", "jr.", "sr."};
+    "prof.", "mr.", "mrs.", "ms.", "vs.", "i.e.", "e.g.", "cf.", "inc.", "ltd.", "jr.", "sr.", "bzw.", "ca.", "evtl.",
+    "ggf.", "ing.", "inkl.", "mag.", "nr.", "str.", "usw.", "z.b."};
 constexpr std::string_view BOILERPLATE[] = {"academic editor:", "received:", "accepted:", "published:", "copyright:",
     "licensee mdpi", "creative commons attribution", "open access article distributed under", "all rights reserved",
     "permission to make digital or hard copies", "acm reference format:"};

@@ -177,6 +177,13 @@ std::string answer_from_citations(std::string_view question, Citations const& ci
     std::string answer = synthesize_grounded_answer(question, citations, style, scope);
     return answer.empty() ? rag::compose_low_evidence_reply(question, {}, {}) : answer;
 }
+
+// Where none are kept, that is the answer.
+bool asks_for_all_decisions(std::string_view question)
+{
+    auto words = storage::documents::question_words(question);
+    return rag::is_decision_listing_query(question) && rag::weigh_kinds_less(words);
+}
 } // namespace
 
 std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t now_ms, TimeZone const& zone)
@@ -189,7 +196,9 @@ std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t n
         return *answer;
     if (asked.evidence && asked.evidence->verdict == rag::CragVerdict::Incorrect
         && text::trim(asked.diagnostic).empty())
-        return rag::compose_low_evidence_reply(question, *asked.evidence, asked.related);
+        return asks_for_all_decisions(scope.clean_query)
+            ? answer_with_decisions({}, zone)
+            : rag::compose_low_evidence_reply(question, *asked.evidence, asked.related);
     if (asked.citations.empty()
         && rag::decide_grounding_mode(question, scope, false) == rag::GroundingMode::GeneralAssistant)
         return replies::GENERAL_QUESTION;

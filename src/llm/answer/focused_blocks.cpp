@@ -121,33 +121,6 @@ std::string with_heading(std::string_view heading, std::string_view text)
 }
 } // namespace
 
-std::string best_sentence(
-    std::span<storage::documents::QuestionWord const> words, Citations const& documents, double least_share)
-{
-    double all = 0;
-    for (storage::documents::QuestionWord const& word : words)
-        all += word.weight;
-    std::string best;
-    double most = 0;
-    for (ChatCitation const* document : documents) {
-        for (std::string& sentence : sentences_with_layout(document->snippet)) {
-            if (!is_quotable(sentence))
-                continue;
-            std::vector<bool> held(words.size());
-            for (storage::documents::WordPlace const& place : find_words(words, sentence))
-                held[place.word] = true;
-            double weight = 0;
-            for (size_t i = 0; i < words.size(); ++i)
-                weight += held[i] ? words[i].weight : 0;
-            if (weight > most && weight >= least_share * all) {
-                best = std::move(sentence);
-                most = weight;
-            }
-        }
-    }
-    return best;
-}
-
 std::string show_locations(Citations const& citations)
 {
     constexpr size_t MOST = 3;
@@ -215,25 +188,17 @@ std::string show_authors(Citations const& documents)
     return text + fmt::format("\n*Source:* `{}` ({})\n\n", found->document_title, found->source_label);
 }
 
-std::string show_summary(std::span<storage::documents::QuestionWord const> words, Citations const& documents,
-    std::vector<std::string> const& excluded)
+std::string show_summary(
+    KeySentences const& sentences, Citations const& documents, std::vector<std::string> const& excluded)
 {
     std::string summary = first_of(documents, summary_in_overview);
     if (summary.empty())
         summary = first_of(documents, abstract_in);
-    if (std::string const sentence = summary.empty() ? best_sentence(words, documents, 0.5) : ""; !sentence.empty())
+    if (std::string const sentence = summary.empty() ? sentences.best_of(documents, 0.5) : ""; !sentence.empty())
         summary = "> " + sentence;
     if (summary.empty())
         summary = first_sentence_of(*documents.front());
     return with_heading("#### 📋 Direct Summary & Overview", remove_excluded_sentences(summary, excluded));
-}
-
-std::string show_key_sentence(std::span<storage::documents::QuestionWord const> words, Citations const& documents,
-    std::vector<std::string> const& excluded)
-{
-    constexpr double ANSWERS = 0.5; // by itself
-    std::string const sentence = remove_excluded_sentences(best_sentence(words, documents, ANSWERS), excluded);
-    return sentence.empty() ? "" : fmt::format("#### 💡 Focused Key Excerpt\n\n> \"{}\"\n\n", sentence);
 }
 
 } // namespace vembra::llm

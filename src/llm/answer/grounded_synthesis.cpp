@@ -8,9 +8,11 @@
 #include "llm/answer/question_flags.h"
 #include "llm/answer/replies.h"
 #include "llm/answer/resume_profile.h"
+#include "rag/query/phrases.h"
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <functional>
 
 namespace vembra::llm {
 
@@ -18,6 +20,7 @@ namespace {
 using records::ChatCitation;
 
 constexpr std::string_view ONE_SENTENCE = "1 sentence"; // as wishes for lengths are written
+constexpr std::string_view OWN_TIME[] = {"when did i", "how long did i", "how long have i", "how long was i"};
 constexpr std::string_view RESUME_QUESTION_WORDS[] = {"whose", "what", "who"};
 
 // Where some citations are of the documents that the question names, only those count.
@@ -42,10 +45,20 @@ std::string table_cell(std::string_view text)
 // The documents, laid out for the kind of answer that was asked for.
 class Passages {
 public:
-    Passages(Citations const& documents, SynthesisStyle const& style)
-        : m_documents(documents)
+    Passages(KeySentences const& sentences, Citations const& documents, SynthesisStyle const& style)
+        : m_sentences(sentences)
         , m_style(style)
     {
+        // A search gives as many passages as there are, also those that only share a word with the question.
+        constexpr double AS_GOOD = 0.75; // as the first
+        constexpr double AS_GOOD_AS_PART = 0.5; // each tells one side of a comparison
+        double const least = documents.empty() ? 0
+                                               : sentences.share_of(*documents.front())
+                * (style.archetype == rag::TaskArchetype::Comparison ? AS_GOOD_AS_PART : AS_GOOD);
+        std::ranges::copy_if(documents, std::back_inserter(m_documents),
+            [&](ChatCitation const* one) { return sentences.share_of(*one) >= least; });
+        if (style.archetype == rag::TaskArchetype::Comparison || sentences.asks_for_list())
+            m_documents = once_per_path(m_documents);
     }
 
     std::string write() const
@@ -54,7 +67,8 @@ public:
         if (m_documents.size() >= 2
             && (m_style.archetype == Comparison || m_style.format == rag::AnswerFormat::MarkdownTable))
             return write_comparison();
-        if (m_style.archetype == SummaryGlobal || m_style.format == rag::AnswerFormat::BulletList)
+        if (m_style.archetype == SummaryGlobal || m_style.format == rag::AnswerFormat::BulletList
+            || m_sentences.asks_for_list())
             return write_brief();
         return write_passages();
     }
@@ -70,6 +84,13 @@ private:
         return remove_excluded_sentences(passage_excerpt(one.snippet, most_characters), m_style.exclusions);
     }
 
+    // The sentence that fits the question, or else how the passage begins.
+    std::string evidence(ChatCitation const& one, size_t most_characters) const
+    {
+        std::string const said = remove_excluded_sentences(m_sentences.best_of({&one}, 0), m_style.exclusions);
+        return said.empty() ? excerpt(one, most_characters) : said;
+    }
+
     std::string write_comparison() const
     {
         constexpr size_t MOST = 4;
@@ -81,7 +102,7 @@ private:
             if (is_excluded(one))
                 continue;
             table += fmt::format("| [{}] | **{}** | {} | {} |\n", one.citation_index, table_cell(one.title),
-                table_cell(one.locator_label.value_or("-")), table_cell(excerpt(one, 220)));
+                table_cell(one.locator_label.value_or("-")), table_cell(evidence(one, 220)));
             if (std::string const takeaway = excerpt(one, 240); !takeaway.empty())
                 takeaways += fmt::format("- **[{}] {}:** {}\n", one.citation_index, one.title, takeaway);
         }
@@ -104,10 +125,7 @@ private:
         std::string text = "#### 📋 Executive Brief\n\n";
         size_t left = bullet_count();
         for (ChatCitation const* one : m_documents) {
-            std::string said = best_sentence(m_style.words, {one}, 0);
-            said = left == 0 || is_excluded(*one) ? ""
-                : said.empty()                    ? excerpt(*one, 320)
-                                                  : remove_excluded_sentences(said, m_style.exclusions);
+            std::string const said = left == 0 || is_excluded(*one) ? "" : evidence(*one, 320);
             if (said.empty())
                 continue;
             text += fmt::format(
@@ -137,13 +155,14 @@ private:
         return text;
     }
 
-    Citations const& m_documents;
+    KeySentences const& m_sentences;
+    Citations m_documents;
     SynthesisStyle const& m_style;
 };
 
 // What the question asks for, when the passages hold it.
-std::string answer_directly(
-    std::string_view lowered, QuestionFlags const& flags, Citations const& documents, SynthesisStyle const& style)
+std::string answer_directly(std::string_view lowered, QuestionFlags const& flags, KeySentences const& sentences,
+    Citations const& documents, std::vector<std::string> const& excluded)
 {
     if (std::string overview = flags.project ? show_workspace_overview(documents) : ""; !overview.empty())
         return overview;
@@ -155,8 +174,10 @@ std::string answer_directly(
         if (std::string authors = show_authors(documents); !authors.empty())
             return authors;
     }
-    return flags.summary ? show_summary(style.words, documents, style.exclusions)
-                         : show_key_sentence(style.words, documents, style.exclusions);
+    constexpr double ANSWERS = 0.5; // by itself
+    return flags.summary
+        ? show_summary(sentences, documents, excluded)
+        : show_key_sentence(remove_excluded_sentences(sentences.best_of(documents, ANSWERS), excluded));
 }
 } // namespace
 
@@ -179,24 +200,34 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
     keep_named(documents, names);
     keep_named(activity, names);
 
+    // When and how long somebody worked on a file doesn't stand in the file.
+    bool const has_documents = !documents.empty();
+    if (!activity.empty() && rag::contains_any_phrase_bounded(lowered, OWN_TIME)) {
+        documents.clear();
+        auto const tells_duration = [](ChatCitation const* one) { return one->source_kind == "FocusBlock"; };
+        if (std::ranges::any_of(activity, tells_duration))
+            std::erase_if(activity, std::not_fn(tells_duration));
+    }
+
     // "Who wrote it" is answered with a person, or not at all.
     bool const asks_for_person = flags.author && !flags.resume && !flags.location && !author_named_in(lowered);
     if (asks_for_person && !find_document_authors(documents))
         return {};
+    KeySentences const sentences(scope.clean_query, style.words);
     std::string answer = fmt::format("{} \"{}\"\n\n", replies::SYNTHESIS_HEADING, question);
     std::string const locations = flags.location ? show_locations(citations) : "";
     answer += locations;
     if (!documents.empty()) {
-        std::string const direct = answer_directly(lowered, flags, documents, style);
+        std::string const direct = answer_directly(lowered, flags, sentences, documents, style.exclusions);
         answer += direct;
         if (auto const author = flags.author && direct.empty() ? author_named_in(lowered) : std::nullopt)
             answer += say_no_works_of(*author);
         bool const is_enough = style.length_limit == ONE_SENTENCE && !direct.empty();
         if (!is_enough && (!flags.author || (direct.empty() && locations.empty())))
-            answer += Passages(documents, style).write();
+            answer += Passages(sentences, documents, style).write();
     }
     if (!activity.empty())
-        answer += list_activity(question, activity, !documents.empty());
+        answer += list_activity(question, activity, has_documents);
     return answer
         + fmt::format("---\n*Grounded offline synthesis generated from {} verified citations in your encrypted local "
                       "vault.*",

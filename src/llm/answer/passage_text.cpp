@@ -106,10 +106,27 @@ std::string passage_excerpt(std::string_view snippet, size_t most_characters)
 }
 
 // Prose is cut where the page was full, so that most of its lines begin in the middle of a sentence.
+static bool is_short(std::string_view line)
+{
+    return line.size() < 50;
+}
+static bool begins_small(std::string_view line)
+{
+    return !line.empty() && text::is_lower(text::character_at(line, 0).value);
+}
 static bool goes_on(std::string_view line, std::string_view next)
 {
-    constexpr size_t LONG = 50;
-    return line.size() >= LONG && !next.empty() && text::is_lower(text::character_at(next, 0).value);
+    return !is_short(line) && begins_small(next);
+}
+
+// Quick notes begin every line with a small letter, so that it says nothing about the line before.
+static bool are_notes(std::vector<std::string_view> const& lines)
+{
+    for (size_t i = 0; i + 1 < lines.size(); ++i) {
+        if (is_short(lines[i]) && begins_small(lines[i + 1]))
+            return true;
+    }
+    return false;
 }
 
 static bool is_prose(std::vector<std::string_view> const& lines)
@@ -126,9 +143,10 @@ static std::vector<std::string> laid_out_lines(std::string_view snippet)
     std::string const text = bold_in_markdown(strip_document_header(snippet));
     std::vector<std::string_view> lines; // of one paragraph
     auto const finish = [&] {
-        bool const joins_all = lines.size() > 1 && is_prose(lines);
+        bool const joins_some = !are_notes(lines);
+        bool const joins_all = joins_some && lines.size() > 1 && is_prose(lines);
         for (size_t i = 0; i < lines.size(); ++i) {
-            if (i > 0 && (joins_all || goes_on(lines[i - 1], text::trim(lines[i]))))
+            if (i > 0 && (joins_all || (joins_some && goes_on(lines[i - 1], text::trim(lines[i])))))
                 (result.back() += ' ') += text::trim(lines[i]);
             else
                 result.emplace_back(text::trim_end(lines[i]));
@@ -158,6 +176,8 @@ std::string passage_quote(std::string_view snippet, size_t most_characters)
         if (left == 0)
             break;
         quote += (quote.empty() ? "" : "\n") + truncate_at_sentence(line, left);
+        if (text::char_len(line) > left)
+            break;
     }
     return quote;
 }

@@ -176,6 +176,9 @@ bool stands_over_text(std::string_view title, std::string_view text)
         return title.size() <= LONGEST_JOINED && title.size() * 2 < text.size();
     std::string_view const rest = text.substr(at + title.size());
     std::string_view const next = text::trim(rest);
+    // "Passport: until 2029" over "Licence: until 2033" is a fact as well.
+    if (text::contains(title, ": ") && text::contains(next.substr(0, next.find('\n')), ": "))
+        return false;
     return next.size() > title.size() && rest.front() == '\n' && !text::is_lower(text::character_at(next, 0).value);
 }
 

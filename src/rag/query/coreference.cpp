@@ -16,7 +16,11 @@ constexpr std::string_view EXPLICIT_SCOPES[] = {"@active", "@doc:", "@file:", "@
 constexpr std::string_view BACK_REFERENCES[] = {"this file", "this doc", "this document", "this paper", "the paper",
     "that paper", "the document", "that document", "that decision", "the decision", "same project", "what about",
     "how about", "tell me more"};
-constexpr std::string_view PRONOUNS[] = {"it", "its", "that", "those", "them"};
+constexpr std::string_view PRONOUNS[] = {
+    "it", "its", "that", "those", "them", "they", "their", "he", "him", "his", "she", "her"};
+constexpr std::string_view CONTINUATIONS[] = {"and ", "or ", "but ", "und ", "oder ", "aber ", "et ", "y "};
+constexpr std::string_view BARE_QUESTIONS[] = {"when", "where", "who", "why", "how", "how much", "how many", "how long",
+    "since when", "until when", "which one", "wann", "wo", "wer", "warum", "wie viel", "seit wann", "bis wann"};
 constexpr std::string_view CARRIED[] = {"@doc:", "@file:", "@project:", "@workspace:", "@branch:"};
 constexpr std::string_view NAMING[] = {"@doc:", "@file:", "@project:", "@workspace"};
 constexpr std::string_view TITLE_KINDS[] = {"Decision: ", "Note: ", "Focus Episode: "};
@@ -29,9 +33,11 @@ constexpr size_t MOST_WORDS = 10; // of a question that needs a topic
 bool refers_back(std::string_view lowered)
 {
     std::vector<std::string_view> const words = text::words(lowered);
-    return text::contains_any(lowered, BACK_REFERENCES) || std::ranges::any_of(words, [](std::string_view word) {
-        return is_one_of(text::trim_unless(word, text::is_letter_or_number), PRONOUNS);
-    });
+    return text::contains_any(lowered, BACK_REFERENCES) || text::starts_with_any(lowered, CONTINUATIONS)
+        || is_one_of(text::trim_chars(lowered, "?!. "), BARE_QUESTIONS)
+        || std::ranges::any_of(words, [](std::string_view word) {
+               return is_one_of(text::trim_unless(word, text::is_letter_or_number), PRONOUNS);
+           });
 }
 
 bool is_carried(std::string_view lowered_token)

@@ -23,7 +23,7 @@ constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend",
 constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "decided", "agree", "agreed", "note",
     "notes", "noted", "meeting", "meetings", "mail", "mails", "email", "emails", "wrote", "write", "written", "file",
     "files", "document", "documents", "spreadsheet", "edit", "edits", "edited", "change", "changed", "changes",
-    "website", "article", "make", "made", "record", "recorded", "list", "view", "get", "recent"};
+    "website", "article", "make", "made", "record", "recorded", "list", "all", "view", "get", "recent"};
 constexpr double KIND_WEIGHT = 0.25;
 constexpr std::string_view WEEKDAYS[] = {"monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday"};
 } // namespace

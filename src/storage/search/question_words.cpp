@@ -199,6 +199,12 @@ Result<void> weigh(Connection& db, QuestionWords& words)
         auto const holding = double(word.passages);
         word.weight = std::log1p(std::max(all - holding, 0.0) / (holding + 0.5));
     }
+    // "Wich" was no word of the subject either.
+    auto const is_function_word = [](QuestionWord const& word) {
+        return word.slips > 0 && is_one_of(word.written, FUNCTION_WORDS);
+    };
+    if (!std::ranges::all_of(words, is_function_word))
+        std::erase_if(words, is_function_word);
     return {};
 }
 

@@ -1,0 +1,193 @@
+#include "llm/answer/key_sentence.h"
+
+#include "base/lists.h"
+#include "base/pattern.h"
+#include "base/text.h"
+#include "llm/answer/passage_text.h"
+#include "rag/query/phrases.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace vembra::llm {
+
+using storage::documents::QuestionWord;
+using Phrases = std::span<std::string_view const>;
+
+struct KeySentences::Asked {
+    Phrases cues; // in the question
+    Pattern const* fits; // in a sentence that tells it
+};
+
+namespace {
+constexpr std::string_view TIME_CUES[] = {"when", "date", "deadline", "due", "until", "expire", "expires", "what time",
+    "what day", "which day", "wann", "datum", "frist", "bis", "quand", "cuando", "cuándo"};
+constexpr std::string_view MONEY_CUES[] = {"how much", "cost", "costs", "price", "prices", "fee", "total", "amount",
+    "expensive", "summe", "betrag", "kostet", "kosten", "preis", "teuer", "wie viel", "wieviel", "combien", "coûte",
+    "prix", "cuánto", "cuesta", "precio"};
+constexpr std::string_view NUMBER_CUES[] = {"how many", "how long", "how deep", "how far", "how big", "how high",
+    "how tall", "how wide", "how large", "how often", "how fast", "how heavy", "wie viele", "wie lange", "wie hoch",
+    "wie groß", "wie tief"};
+constexpr std::string_view AGE_CUES[] = {"how old", "wie alt"};
+constexpr std::string_view PHONE_CUES[] = {"phone", "phone number", "telephone", "telefon", "telefonnummer"};
+// What more than one sentence answers.
+constexpr std::string_view PROCEDURES[] = {
+    "how do i", "how do we", "how do you", "how can i", "how can we", "how to", "wie kann ich", "wie macht man"};
+constexpr std::string_view LISTS[] = {"list", "which files", "which documents", "which notes", "which mails",
+    "which emails", "what files", "what documents", "welche dateien", "welche dokumente"};
+
+Pattern const TIME(R"((?i)\b\d{1,2}[:.]\d\d\b|\b\d{1,2}\. ?\d{1,2}\.|\b(19|20)\d\d\b|\d ?(uhr|o'clock|am|pm)\b|)"
+                   R"(\b(mon|tues|wednes|thurs|fri|satur|sun)day|\b(mon|diens|donners|frei|sams|sonn)tag|\bmittwoch|)"
+                   R"(\b(january|february|april|june|july|august|september|october|november|december|)"
+                   R"(januar|jänner|februar|märz|mai|juni|juli|oktober|dezember|janvier|février|mars|avril|juin|)"
+                   R"(juillet|août|octobre|novembre|décembre|enero|febrero|marzo|abril|junio|julio|agosto|)"
+                   R"(septiembre|octubre|noviembre|diciembre)\b|\b\d{1,2}(st|nd|rd|th)?\.? (of )?(march|may)\b|)"
+                   R"(\b(?-i:March|May)\b|\b(today|tomorrow|yesterday|tonight|heute|morgen|gestern)\b)");
+Pattern const MONEY(R"((?i)[$€£¥] ?\d|\d[ \x{a0}]?(€|\$|£|¥|euro|eur\b|dollar|usd\b|pound|gbp\b|franc|chf\b|franken|)"
+                    R"(cent|crown|krone|zł|pln\b|yen\b|rupee|k\b)|\d[.,]\d\d\b)");
+Pattern const NUMBER(R"(\d)");
+Pattern const AGE(R"((?i)\b(born|aged?|years? old|geboren|jahre alt)\b)");
+Pattern const PHONE(R"(\d[\d ()/-]{5,}\d)");
+
+constexpr char HEADING[] = "#### 💡 Focused Key Excerpt\n\n> \"";
+constexpr char END[] = "\"\n\n";
+
+// The lines above a letter tell about it and not what it says.
+bool is_mail_header(std::string_view line)
+{
+    constexpr std::string_view NAMES[] = {"Subject:", "From:", "To:", "Cc:", "Date:", "Sent:"};
+    return text::starts_with_any(line, NAMES);
+}
+
+// "- [ ] Call Ann" and "3. Call Ann" say the same as "Call Ann".
+std::string_view without_list_mark(std::string_view line)
+{
+    static Pattern const MARK(R"(^([-*•]|\d{1,2}[.)])\s+(\[[ xX]\]\s+)?)");
+    auto const mark = MARK.find(line);
+    return mark ? line.substr(mark->end(line)) : line;
+}
+
+bool is_quotable(std::string_view sentence, records::ChatCitation const& document)
+{
+    constexpr size_t LONGEST = 300;
+    return text::char_len(sentence) <= LONGEST && !sentence.starts_with("**")
+        && !text::contains(sentence, "[REDACTED_UNTRUSTED")
+        && !(text::equals_ignoring_ascii_case(document.source_kind, "email") && is_mail_header(sentence));
+}
+} // namespace
+
+KeySentences::KeySentences(std::string_view question, storage::documents::QuestionWords words)
+    : m_words(std::move(words))
+    , m_is_told(m_words.size())
+    , m_lists(rag::contains_any_phrase_bounded(question, LISTS))
+    , m_needs_more(m_lists || rag::contains_any_phrase_bounded(question, PROCEDURES))
+{
+    static Asked const ASKED[] = {
+        {AGE_CUES, &AGE}, {PHONE_CUES, &PHONE}, {NUMBER_CUES, &NUMBER}, {MONEY_CUES, &MONEY}, {TIME_CUES, &TIME}};
+    for (Asked const& asked : ASKED) {
+        for (std::string_view cue : asked.cues) {
+            if (m_asked && m_asked != &asked)
+                break;
+            if (!rag::contains_phrase_bounded(question, cue))
+                continue;
+            m_asked = &asked;
+            std::vector<std::string_view> const told = text::words(cue);
+            for (size_t i = 0; i < m_words.size(); ++i)
+                m_is_told[i] = m_is_told[i] || is_one_of(m_words[i].written, told);
+        }
+    }
+    for (QuestionWord const& word : m_words)
+        m_weight += word.weight;
+}
+
+// A heading "Garden Kowalski" answers nobody who typed "kowalski garden".
+bool KeySentences::says_more_than_question(std::string_view sentence) const
+{
+    if (text::contains(".!", sentence.back()))
+        return true;
+    storage::documents::QuestionWords const said = storage::documents::question_words(sentence);
+    return std::ranges::any_of(
+        said, [&](QuestionWord const& word) { return find_words(m_words, text::join(word.tokens, " ")).empty(); });
+}
+
+double KeySentences::rate(std::string_view sentence, std::vector<double> const& held_around) const
+{
+    constexpr double OTHER_THAN_ASKED = 0.5;
+    constexpr double TOLD = 0.9; // "Total: 70 euros" fits a question for the total better than another amount
+    constexpr double QUESTION = 0.5;
+    constexpr double FRAGMENT = 0.9; // a heading, a line of a list
+    bool const fits = !m_asked || m_asked->fits->found_in(sentence);
+    std::vector<double> held = held_around;
+    size_t own = 0;
+    for (storage::documents::WordPlace const& place : find_words(m_words, sentence)) {
+        held[place.word] = 1;
+        ++own;
+    }
+    double weight = 0;
+    for (size_t i = 0; i < held.size(); ++i)
+        weight += m_words[i].weight * (m_is_told[i] && fits ? std::max(TOLD, held[i]) : held[i]);
+    if (own == 0 && !(m_asked && fits))
+        return 0;
+    return weight * (fits ? 1 : OTHER_THAN_ASKED)
+        * (sentence.ends_with('?')                      ? QUESTION
+                : text::contains(".!", sentence.back()) ? 1
+                                                        : FRAGMENT);
+}
+
+std::string KeySentences::best_of(Citations const& documents, double least_share) const
+{
+    constexpr double AROUND = 0.5; // what the title names needn't be said again
+    constexpr double NEXT_DOCUMENT = 0.95;
+    std::string best;
+    double most = 0;
+    double trust = 1;
+    if (m_needs_more && least_share > 0)
+        return best;
+    for (records::ChatCitation const* document : documents) {
+        std::vector<double> around(m_words.size());
+        for (storage::documents::WordPlace const& place : find_words(m_words,
+                 fmt::format("{}\n{}\n{}", document->title, document->locator_label.value_or(""),
+                     text::file_name(document->file_path_or_url))))
+            around[place.word] = AROUND;
+        for (std::string const& written : sentences_with_layout(document->snippet)) {
+            std::string_view const sentence = without_list_mark(written);
+            if (sentence.empty() || !is_quotable(sentence, *document))
+                continue;
+            double const rating = rate(sentence, around);
+            if (rating * trust > most && rating >= least_share * m_weight && says_more_than_question(sentence)) {
+                best = sentence;
+                most = rating * trust;
+            }
+        }
+        trust *= NEXT_DOCUMENT;
+    }
+    return best;
+}
+
+double KeySentences::share_of(records::ChatCitation const& document) const
+{
+    std::vector<bool> held(m_words.size());
+    for (storage::documents::WordPlace const& place : find_words(m_words,
+             fmt::format("{}\n{}\n{}", document.title, text::file_name(document.file_path_or_url), document.snippet)))
+        held[place.word] = true;
+    double weight = 0;
+    for (size_t i = 0; i < held.size(); ++i)
+        weight += held[i] ? m_words[i].weight : 0;
+    return m_weight > 0 ? weight / m_weight : 1;
+}
+
+std::string show_key_sentence(std::string_view sentence)
+{
+    return sentence.empty() ? "" : fmt::format("{}{}{}", HEADING, sentence, END);
+}
+
+std::string_view shown_key_sentence(std::string_view answer)
+{
+    size_t const at = answer.find(HEADING);
+    if (at == answer.npos)
+        return {};
+    answer.remove_prefix(at + std::string_view(HEADING).size());
+    return answer.substr(0, answer.find(END));
+}
+
+} // namespace vembra::llm

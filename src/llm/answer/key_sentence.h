@@ -1,0 +1,45 @@
+#pragma once
+
+#include "llm/answer/citation_classes.h"
+#include "storage/search/question_words.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// The one sentence that a person reads first.
+namespace vembra::llm {
+
+// Finds the sentence that answers a question: by what the question's words weigh together, and by what it asks for. A
+// price is told with an amount, and "when" with a time.
+class KeySentences {
+public:
+    KeySentences(std::string_view question, storage::documents::QuestionWords words);
+
+    // Empty when no sentence holds this share of the question, from 0 to 1. Earlier documents are preferred.
+    std::string best_of(Citations const& documents, double least_share) const;
+
+    bool asks_for_list() const { return m_lists; }
+
+    // How much of the question a document holds, from 0 to 1.
+    double share_of(records::ChatCitation const& document) const;
+
+private:
+    struct Asked; // an amount, a time, a number
+
+    double rate(std::string_view sentence, std::vector<double> const& held_around) const;
+    bool says_more_than_question(std::string_view sentence) const;
+
+    storage::documents::QuestionWords m_words;
+    Asked const* m_asked = nullptr;
+    std::vector<bool> m_is_told; // the words that what is asked for stands for: "cost" by "389 euros"
+    double m_weight = 0; // of all words
+    bool m_lists = false;
+    bool m_needs_more = false; // than one sentence
+};
+
+// The block of an answer that holds such a sentence, and the sentence that an answer holds there.
+std::string show_key_sentence(std::string_view sentence);
+std::string_view shown_key_sentence(std::string_view answer);
+
+} // namespace vembra::llm

@@ -1,0 +1,63 @@
+#include "llm/answer/key_sentence.h"
+
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::llm;
+using records::ChatCitation;
+
+namespace {
+std::vector<ChatCitation> const FOUND = {
+    {.citation_index = 1,
+        .source_kind = "plainText",
+        .title = "Lease, van",
+        .snippet = "LEASE of a van\n1. The lease runs for 48 months, until 31 March 2028.\n2. The monthly rate is 389 "
+                   "euros.\nEach further kilometre costs 9 cents."},
+    {.citation_index = 2,
+        .source_kind = "email",
+        .title = "Sun sail posts",
+        .file_path_or_url = "/mail/welder.eml",
+        .snippet = "Subject: Sun sail posts\nShall we pay for the posts?\nThey want 1,920 euros for both. My number is "
+                   "0316 555 0190."},
+    {.citation_index = 3,
+        .source_kind = "plainText",
+        .title = "Ideas",
+        .snippet = "ask Lukas about pictures\nrent a digger for february, there is one for 165 a day\nbirthday Ines 9 "
+                   "march"},
+    {.citation_index = 4,
+        .source_kind = "pdf",
+        .title = "Invoice",
+        .snippet = "| Wall | 4,730.00 |\n| Total | 7,656.00 |\n\nTo the Obermayr family"},
+};
+
+std::string answer(std::string_view question, double least_share = 0.5)
+{
+    Citations documents;
+    for (ChatCitation const& one : FOUND)
+        documents.push_back(&one);
+    return KeySentences(question, storage::documents::question_words(question)).best_of(documents, least_share);
+}
+} // namespace
+
+TEST(KeySentences, tell_what_the_question_asks_for)
+{
+    std::pair<char const*, char const*> const cases[] = {
+        {"what does the van cost a month", "The monthly rate is 389 euros."},
+        {"how long does the lease of the van run", "The lease runs for 48 months, until 31 March 2028."},
+        {"how much are the posts", "They want 1,920 euros for both."},
+        {"phone number of the welder", "My number is 0316 555 0190."},
+        {"when is the birthday of ines", "birthday Ines 9 march"}, {"total of the invoice", "| Total | 7,656.00 |"},
+        {"sun sail posts", ""}, // the subject only says the same, and a question answers nothing
+        {"who repairs the roof of the boathouse", ""}, {"how do I rent a digger", ""}, // takes more than a sentence
+    };
+    for (auto const& [question, sentence] : cases)
+        EXPECT_EQ(answer(question), sentence) << question;
+}
+
+TEST(KeySentences, are_found_again_in_the_answer_that_shows_them)
+{
+    std::string const text = "Heading\n\n" + show_key_sentence("He said \"no\".") + "> \"More\"\n\n";
+    EXPECT_EQ(shown_key_sentence(text), "He said \"no\".");
+    EXPECT_EQ(shown_key_sentence("> \"He said no\"\n\n"), "");
+    EXPECT_EQ(show_key_sentence(""), "");
+}
