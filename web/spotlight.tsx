@@ -2,8 +2,8 @@
 import { computed, signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { shortDay } from "./parts/dates";
-import { openSource } from "./places/ask";
 import { ask, open } from "./places/conversation";
+import { openSource } from "./places/source";
 import { call, listen } from "./program";
 import type { ChatCitation } from "./program_types";
 

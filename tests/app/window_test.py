@@ -30,10 +30,9 @@ with Desktop(sys.argv[1]) as desktop:
     for step in ("Next", "Next", "Begin"):
         page.write(step, ENTER)  # the mouse may miss a button that still moves
 
-    # A question, its answer, and the sentence in its source.
+    # A question, its answer, and beside it the sentence in its source.
     page.write("Ask", "When does the roof repair start?" + ENTER)
     page.waits_for("The roof repair starts on 7 April and takes three weeks.")
-    page.click("ol button")
     page.find("aside mark")
     assert page.run("return document.querySelector('aside mark').textContent").startswith("The roof repair starts")
     # One without an answer, and where it might be.

@@ -15,7 +15,7 @@ function toHtml(text: string) {
   });
 }
 
-export function AnswerText({ text, onSource }: { text: string; onSource: (index: number) => void }) {
+export function AnswerText({ text, onSource }: { text: string; onSource?: (index: number) => void }) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the list of sources has the same links
     // biome-ignore lint/a11y/useKeyWithClickEvents: and can be reached with the keyboard
@@ -23,7 +23,7 @@ export function AnswerText({ text, onSource }: { text: string; onSource: (index:
       class="written"
       onClick={(event) => {
         const source = (event.target as HTMLElement).dataset.source;
-        if (source) onSource(Number(source));
+        if (source) onSource?.(Number(source));
       }}
       dangerouslySetInnerHTML={{ __html: toHtml(text) }}
     />

@@ -10,7 +10,7 @@ export interface Exchange {
   isWriting: boolean;
   problem?: string;
   keySentence?: { text: string; citationIndex: number } | null; // of an answer without a model
-  nearest?: ChatCitation[]; // where nothing answers: a sentence of each source that comes near
+  nearest?: ChatCitation[] | null; // where nothing answers: a sentence of each source that comes near
 }
 
 type Progress =
@@ -30,10 +30,13 @@ export async function loadThreads() {
   threads.value = (await call("list_chat_threads", { limit: 200 })).filter((thread) => !thread.archived);
 }
 
+/** How the program begins when it has no answer. */
+const NO_ANSWER = /^(I could not find |### (💡 General Assistant|💡 Local Neural Engine|🔍 No Relevant Evidence))/;
+
 /** The sentence that answers, for answers that are put together from what is kept, or else what comes nearest. */
 async function withSentences(exchange: Exchange): Promise<Exchange> {
   const { question, text, citations } = exchange;
-  if (citations.length === 0) return { ...exchange, nearest: await call("find_nearest", { question, answer: text }) };
+  if (NO_ANSWER.test(text)) return { ...exchange, nearest: await call("find_nearest", { question, answer: text }) };
   return { ...exchange, keySentence: await call("find_key_sentence", { question, answer: text, citations }) };
 }
 

@@ -18,7 +18,7 @@ export interface DayProject {
 const fileName = (path: string) => path.split(/[\\/]/).pop() ?? path;
 
 /** "Opening hours — Mozilla Firefox" in firefox-esr is "Opening hours". */
-function withoutProgram(title: string, program: string) {
+export function withoutProgram(title: string, program: string) {
   const parts = title.replace(/^[●•*\s]+/, "").split(/ [-–—] /);
   const last = parts.at(-1)?.toLowerCase() ?? "";
   const names = program.toLowerCase();

@@ -1,0 +1,199 @@
+// A question with its answer: the sentence that says it, what was found of a time, what a model wrote, or that nothing
+// says so.
+import { useLayoutEffect, useRef } from "preact/hooks";
+import { AnswerText } from "../parts/answer_text";
+import { longDay, longWeekday, shortDay } from "../parts/dates";
+import { timeOfDay } from "../parts/durations";
+import type { ChatCitation } from "../program_types";
+import { type Exchange, stop } from "./conversation";
+import { withoutProgram } from "./day";
+import { openSource, source } from "./source";
+
+export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) {
+  const { question, text, citations, isWriting, problem, keySentence, nearest } = exchange;
+  const cited = sourcesOf(exchange);
+  const isTimeline = cited.length > 0 && cited.every(isActivity);
+  const listed = isTimeline || isWriting ? null : (decisionsIn(exchange) ?? listIn(withoutRemarks(text)));
+  const sources = isTimeline || listed ? [] : cited;
+  const open = (index: number) => {
+    const citation = citations.find((one) => one.citationIndex === index);
+    if (citation) openSource(citation, index === keySentence?.citationIndex ? keySentence.text : "");
+  };
+
+  // The question goes up until its answer has room, and stays there.
+  const section = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    if (isLast) section.current?.scrollIntoView({ block: "start" });
+  }, [isLast, isWriting]);
+  useLayoutEffect(() => {
+    if (isLast && !isTimeline && cited.length > 0) open(cited[0].citationIndex);
+  }, [isLast, isWriting]);
+
+  return (
+    <section class="answer" aria-busy={isWriting} ref={section}>
+      <div class="row">
+        <h2>
+          <b>{question}</b>
+        </h2>
+        {isWriting && (
+          <button type="button" class="do" onClick={stop}>
+            Stop
+          </button>
+        )}
+      </div>
+      {nearest ? (
+        <Nothing nearest={nearest} lacksModel={text.includes("Settings → AI")} />
+      ) : keySentence ? (
+        <p class="large">
+          {withoutTable(keySentence.text)}
+          <sup>{keySentence.citationIndex}</sup>
+        </p>
+      ) : isTimeline ? (
+        <Timeline entries={cited} />
+      ) : listed ? (
+        <ol>
+          {cited.map((citation) => (
+            <SourceRow
+              key={citation.citationIndex}
+              citation={citation}
+              said={listed.get(citation.citationIndex)}
+              onOpen={open}
+            />
+          ))}
+        </ol>
+      ) : (
+        <AnswerText text={isWriting ? `${text} …` : withoutRemarks(text)} onSource={open} />
+      )}
+      {problem && <p role="alert">{problem}</p>}
+      {sources.length > 0 && (
+        <ol>
+          {sources.map((citation) => (
+            <SourceRow key={citation.citationIndex} citation={citation} onOpen={open} />
+          ))}
+        </ol>
+      )}
+    </section>
+  );
+}
+
+function SourceRow(row: { citation: ChatCitation; said?: string; onOpen: (index: number) => void }) {
+  const { citation, said, onOpen } = row;
+  const { citationIndex, title, timestampMs } = citation;
+  return (
+    <li>
+      <button type="button" class="row" onClick={() => onOpen(citationIndex)}>
+        <span class="note">{citationIndex}</span>
+        <span>{source.value?.citation === citation ? <mark>{title}</mark> : title}</span>
+        {said ? <small>{withoutTable(said)}</small> : <span class="grey">{longDay(timestampMs)}</span>}
+      </button>
+    </li>
+  );
+}
+
+/** Those that the answer points at, or else the best. A search finds more than what answers. */
+function sourcesOf({ text, citations, isWriting, nearest, keySentence }: Exchange) {
+  const MOST_WITHOUT_MARKS = 3;
+  if (isWriting || nearest) return [];
+  if (keySentence) return citations.filter(({ citationIndex }) => citationIndex === keySentence.citationIndex);
+  const cited = citations.filter(({ citationIndex }) => text.includes(`[${citationIndex}]`));
+  return cited.length > 0 ? cited : citations.slice(0, MOST_WITHOUT_MARKS);
+}
+
+const withoutTable = (sentence: string) => sentence.replace(/^\| | \|$/g, "").replaceAll(" | ", ", ");
+
+/** An answer without a model also says how it was made, and names its sources, which stand beneath it. */
+const withoutRemarks = (text: string) =>
+  text
+    .replace(/^\[⚡ .*\]\n\n/, "")
+    .replace(/^### Grounded Synthesis for "[\s\S]*?"\n\n/, "")
+    .replace(/^#### .*\n\n/gm, "")
+    .replace(/^\*\*\[(\d+)\] .*\*\*.*\n\n((?:> .*\n)*> .*)/gm, "$2 [$1]")
+    .replace(/^\*Source file:\* `.*`\n\n?/gm, "")
+    .replace(/^---\n\*Grounded offline synthesis .*\*\n*/m, "")
+    .replace("| Ref | Source | Locator | Key Evidence |\n| :--- | :--- | :--- | :--- |", "| | |\n| --- | --- |")
+    .replace(/^\| (\[\d+\]) \| (\*\*.*?\*\*) \| (?:[^|\\]|\\.)*\| (.*) \|$/gm, "| $2 | $3 $1 |")
+    .replace(/^\*\*Key Takeaways:\*\*\n(- .*\n)*/m, "") // the same again, at greater length
+    .replace(/^> (.*)\n\n(?=> )/, (quote, said, at, all) => (all.indexOf(said, at + quote.length) < 0 ? quote : ""))
+    .replace(/^\*Permanently stored in .*\*$/m, "")
+    .replace(/^\*Answers come in whole sentences once .*\*$/m, "")
+    .replace(/^(#+ |\*\*)\p{Extended_Pictographic}\uFE0F? /gmu, "$1");
+
+function Nothing({ nearest, lacksModel }: { nearest: ChatCitation[]; lacksModel: boolean }) {
+  return (
+    <>
+      <p class="large">Nothing that you keep says so.</p>
+      {nearest.length > 0 && <p class="grey">These come nearest:</p>}
+      {nearest.length === 0 && lacksModel && (
+        <div class="row">
+          <span class="grey">A language model may know it.</span>
+          <a class="do" href="#settings">
+            Choose one
+          </a>
+        </div>
+      )}
+      <ul>
+        {nearest.map((citation) => (
+          <li key={citation.citationIndex}>
+            <button type="button" class="row" onClick={() => openSource(citation)}>
+              <span class="note">{shortDay(citation.timestampMs)}</span>
+              <span>
+                {withoutTable(citation.snippet)}
+                <small>{citation.title}</small>
+              </span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
+
+/** An answer that has a line for each source, "- **[1] Title (Page 2):** What it says", by the source's number. */
+function listIn(text: string) {
+  const lines = text.split("\n").filter(Boolean);
+  const entries = lines.map((line) => /^- \*\*\[(\d+)\] .*?:\*\* (.*)/.exec(line));
+  if (lines.length === 0 || entries.includes(null)) return null;
+  return new Map(entries.map((entry) => [Number(entry?.[1]), entry?.[2] ?? ""]));
+}
+
+/** What was decided, by the source's number, where an answer lists it. */
+function decisionsIn({ text, citations }: Exchange) {
+  if (citations.length === 0 || !withoutRemarks(text).startsWith("### Recorded Decisions")) return null;
+  return new Map(citations.map(({ citationIndex, snippet }) => [citationIndex, snippet.replaceAll("**", "")]));
+}
+
+/** What was listed of a time says when it was: "08:10–09:39". */
+const isActivity = ({ sourceKind, locatorLabel }: ChatCitation) =>
+  sourceKind === "Session" || sourceKind === "FocusBlock" || /\d\d:\d\d/.test(locatorLabel ?? "");
+
+function Timeline({ entries }: { entries: ChatCitation[] }) {
+  const dayOf = ({ timestampMs }: ChatCitation) => new Date(timestampMs).toDateString();
+  const days = [...new Set(entries.map(dayOf))];
+  const inOrder = entries.toSorted((a, b) => a.timestampMs - b.timestampMs);
+  return (
+    <div class="groups">
+      {days.map((day) => (
+        <div key={day}>
+          <h3 class={days.length === 1 ? "large" : "row grey"}>{longWeekday(new Date(day))}</h3>
+          <ul>
+            {inOrder
+              .filter((entry) => dayOf(entry) === day)
+              .map((entry) => (
+                <li key={entry.citationIndex} class="row">
+                  <span class="note">{timeOfDay(entry.timestampMs)}</span>
+                  <span>{nameOf(entry)}</span>
+                </li>
+              ))}
+          </ul>
+        </div>
+      ))}
+    </div>
+  );
+}
+
+/** A window's title begins with the name of its program, and time at one thing ends with its minutes. */
+function nameOf({ title, sourceKind }: ChatCitation) {
+  const [program, ...rest] = title.split(" - ");
+  if (sourceKind === "Session" && rest.length > 0) return withoutProgram(rest.join(" - "), program);
+  return title.replace(/^Focus Episode: (.*) \((\d+)m\)$/, "$1, $2\u00a0min");
+}
