@@ -39,6 +39,7 @@ TEST(Rtf, reads_what_people_see)
         {"{\\fonttbl{\\f0\\fcharset0 A;}{\\f1\\fcharset161 B;}}\\f1\\'ca\\'e1\\f0\\'e9", "Καé"},
         {"\\ansicpg932\\'93\\'fa\\'96\\'7b\\'83A", "日本ア"},
         {"\\u-10179?\\u-8704? {\\u-10179?}", "\U0001f600 \ufffd"},
+        {"\\u945\\'3ń\\ń\\bin1ńb", "α3ńb"},
     };
     for (Case const& c : CASES)
         EXPECT_EQ(text_of(c.content), c.text) << c.content;

@@ -92,13 +92,6 @@ TEST(PassageText, leaves_out_what_the_user_does_not_want)
     EXPECT_FALSE(mentions_any_term(Texts {""}, "x"));
 }
 
-TEST(PassageText, browsers_are_known_by_a_part_of_their_name)
-{
-    for (char const* name : {"Microsoft Edge", "Google Chrome", "File Explorer", "Archive Manager"})
-        EXPECT_TRUE(is_browser_name(name)) << name;
-    EXPECT_FALSE(is_browser_name("Terminal"));
-}
-
 TEST(PassageText, titles_are_those_of_the_document)
 {
     ChatCitation file = passage("paper.pdf", "text");

@@ -80,7 +80,8 @@ private:
             else if (m_groups.size() > 1)
                 m_groups.pop_back();
         } else if (c != '\r' && c != '\n' && group().target != Target::Nothing) {
-            if ((uint8_t(c) >= 0x80 && !m_is_utf8) || awaits_second_byte()) {
+            bool const is_ascii = uint8_t(c) < 0x80;
+            if (is_ascii ? awaits_second_byte() : !m_is_utf8) {
                 m_pending.push_back(uint8_t(c));
             } else {
                 end_pending();
@@ -96,12 +97,10 @@ private:
         char const c = m_rest.front();
         if (text::is_ascii_letter(c))
             return read_word();
-        m_rest.remove_prefix(1);
+        skip(1);
         if (c == '\'') {
-            if (auto const byte = text::number<uint8_t>(m_rest.substr(0, 2), 16); byte && m_rest.size() >= 2) {
-                m_rest.remove_prefix(2);
+            if (auto const byte = read_hex_byte())
                 m_pending.push_back(*byte);
-            }
             return;
         }
         end_pending();
@@ -117,6 +116,22 @@ private:
             end_line();
     }
 
+    // No half of a character stays behind.
+    void skip(size_t bytes)
+    {
+        bytes = std::min(bytes, m_rest.size());
+        m_rest.remove_prefix(m_is_utf8 ? text::next_char_boundary(m_rest, bytes) : bytes);
+    }
+
+    // Behind \'. What isn't one stays.
+    std::optional<uint8_t> read_hex_byte()
+    {
+        auto const byte = m_rest.size() < 2 ? std::nullopt : text::number<uint8_t>(m_rest.substr(0, 2), 16);
+        if (byte)
+            m_rest.remove_prefix(2);
+        return byte;
+    }
+
     void read_word()
     {
         size_t const end = std::min(m_rest.find_first_not_of(LETTERS), m_rest.size());
@@ -129,7 +144,7 @@ private:
         m_rest.remove_prefix(has_blank);
 
         if (word == "bin") {
-            m_rest.remove_prefix(std::min(size_t(std::max(number.value_or(0), 0)), m_rest.size()));
+            skip(size_t(std::max(number.value_or(0), 0)));
         } else if (word == "u") {
             decode_pending();
             if (number)
@@ -146,12 +161,14 @@ private:
     void skip_fallbacks(bool has_blank)
     {
         for (unsigned left = group().fallbacks; left > 0 && !m_rest.empty(); --left) {
-            if (m_rest.starts_with("\\'"))
-                m_rest.remove_prefix(std::min<size_t>(4, m_rest.size()));
-            else if (text::contains("\\{}", m_rest.front()) || (has_blank && m_rest.front() != '?'))
+            if (m_rest.starts_with("\\'")) {
+                m_rest.remove_prefix(2);
+                read_hex_byte();
+            } else if (text::contains("\\{}", m_rest.front()) || (has_blank && m_rest.front() != '?')) {
                 return;
-            else
-                m_rest.remove_prefix(m_is_utf8 ? text::character_at(m_rest, 0).length : 1);
+            } else {
+                skip(1);
+            }
         }
     }
 

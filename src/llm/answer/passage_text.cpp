@@ -17,8 +17,6 @@ constexpr std::string_view BODY_MARKERS[] = {"INTRODUCTION ", "Abstract ", "Abst
 constexpr size_t LONGEST_FRONT_MATTER = 260;
 constexpr size_t SHORTEST_BODY = 60;
 constexpr std::string_view BOLD_TAGS[] = {"<b>", "</b>", "<B>", "</B>"};
-constexpr std::string_view BROWSERS[] = {
-    "chrome", "edge", "firefox", "brave", "opera", "vivaldi", "arc", "safari", "chromium", "browser", "explorer"};
 constexpr std::string_view TITLE_LINE = "**Document Title:**";
 
 std::string_view skip_front_matter(std::string_view text)
@@ -247,11 +245,6 @@ std::string without_separators(std::string_view name)
     std::string result = text::ascii_lower(name);
     std::erase_if(result, [](char c) { return text::contains(" -_.", c); });
     return result;
-}
-
-bool is_browser_name(std::string_view program_or_window)
-{
-    return text::contains_any(text::ascii_lower(program_or_window), BROWSERS);
 }
 
 std::string document_title_of(records::ChatCitation const& citation)

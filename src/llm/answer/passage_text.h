@@ -31,8 +31,6 @@ bool mentions_any_term(std::span<std::string const> terms, std::string_view text
 // In lower case, so that "project plan" is found in "Project_Plan.docx".
 std::string without_separators(std::string_view name);
 
-bool is_browser_name(std::string_view program_or_window);
-
 // What the document calls itself, or else its title without decoration, or its file name.
 std::string document_title_of(records::ChatCitation const&);
 

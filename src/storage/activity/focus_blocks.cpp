@@ -28,12 +28,6 @@ Result<void> save_focus_blocks(
     return save_records(storage, std::span<FocusBlock const>(blocks), write_focus_block);
 }
 
-Result<std::vector<FocusBlock>> sessions::list_focus_blocks(Storage& storage, VaultId const& vault)
-{
-    return storage.read(vault,
-        [](Connection& db, ColumnCipher const& cipher) { return load_after<FocusBlock>(db, cipher, {}, MOST_LISTED); });
-}
-
 Result<std::vector<FocusBlock>> sessions::list_focus_blocks_since(
     Storage& storage, VaultId const& vault, int64_t since_ms)
 {

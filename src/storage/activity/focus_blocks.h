@@ -27,8 +27,6 @@ namespace sessions {
 // Those that start or end at a time or later, the newest first. They tell whether they are embedded.
 Result<std::vector<FocusBlock>> list_focus_blocks_since(Storage&, VaultId const&, int64_t since_ms);
 
-Result<std::vector<FocusBlock>> list_focus_blocks(Storage&, VaultId const&); // oldest change first, at most 100,000
-
 } // namespace sessions
 
 } // namespace vembra::storage

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "records/record.h"
 #include "storage/activity/projects.h"
-#include "storage/activity/stored_times.h"
 #include "storage/databases/record_rows.h"
 
 namespace vembra::storage::sessions {
@@ -86,13 +85,6 @@ Result<std::vector<ActivitySession>> list_sessions_since(Connection& db, ColumnC
         "WHERE rowid IN (SELECT rowid FROM activity_sessions WHERE vault_id = ?1 AND start_time >= ?2 "
         "UNION SELECT rowid FROM activity_sessions WHERE vault_id = ?1 AND end_time >= ?2) ORDER BY start_time DESC",
         cipher.vault().text(), since_ms);
-}
-
-Result<std::vector<ActivitySession>> list_activity_sessions(Storage& storage, VaultId const& vault)
-{
-    return storage.read(vault, [](Connection& db, ColumnCipher const& cipher) {
-        return load_after<ActivitySession>(db, cipher, {}, MOST_LISTED);
-    });
 }
 
 Result<std::optional<ActivitySession>> get_activity_session(

@@ -31,8 +31,6 @@ Result<std::optional<ActivitySession>> find_last_session_of_project(
 
 // All that start or end at a time or later, the newest first.
 Result<std::vector<ActivitySession>> list_sessions_since(Connection&, ColumnCipher const&, int64_t since_ms);
-Result<std::vector<ActivitySession>> list_activity_sessions(
-    Storage&, VaultId const&); // oldest change first, at most 100,000
 Result<std::optional<ActivitySession>> get_activity_session(Connection&, ColumnCipher const&, std::string_view id);
 
 bool session_mentions_phrase(ActivitySession const&, std::string_view phrase); // as whole words, in any case

@@ -1,6 +1,5 @@
 #include "storage/databases/vault_files.h"
 
-#include "base/text.h"
 #include "platform/data_folders.h"
 
 #include <algorithm>
@@ -19,15 +18,6 @@ fs::path default_workstream_db_path()
     std::error_code error;
     fs::path const here = fs::current_path(error);
     return (error ? fs::path(".") : here) / ".vembra" / SYSTEM_DATABASE_NAME;
-}
-
-fs::path default_cloud_vault_dir()
-{
-    if (auto folder = platform::local_data_folder())
-        return fs::path(text::trim(folder->native())) / "Vembra" / "cloud_vault";
-    std::error_code error;
-    fs::path const temporary = fs::temp_directory_path(error);
-    return (error ? fs::path("/tmp") : temporary) / "Vembra" / "cloud_vault";
 }
 
 fs::path with_suffix(fs::path const& path, std::string_view suffix)

@@ -14,7 +14,6 @@
 namespace vembra::storage {
 
 std::filesystem::path default_workstream_db_path();
-std::filesystem::path default_cloud_vault_dir();
 
 std::filesystem::path with_suffix(std::filesystem::path const&, std::string_view suffix); // appended to the whole name
 std::filesystem::path database_key_file_path(std::filesystem::path const& database);

@@ -110,12 +110,4 @@ Result<EmbeddingStorageStats> embedding_stats(Connection& db, VaultId const& vau
     return stats;
 }
 
-Result<std::optional<std::string>> existing_text_hashes(
-    Connection& db, std::string_view target_id, records::EmbeddingTargetKind kind)
-{
-    return db.first<std::string>(
-        "SELECT text_blake3 FROM session_embeddings_int8 WHERE target_id = ?1 AND target_kind = ?2", target_id,
-        name_of(kind));
-}
-
 } // namespace vembra::storage

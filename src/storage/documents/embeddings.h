@@ -45,10 +45,6 @@ struct EmbeddingStorageStats {
 };
 Result<EmbeddingStorageStats> embedding_stats(Connection&, VaultId const&);
 
-// The digest of the text that a target's vector stands for.
-Result<std::optional<std::string>> existing_text_hashes(
-    Connection&, std::string_view target_id, records::EmbeddingTargetKind);
-
 // What is embedded of a document, and how its vectors are described.
 struct EmbeddableDocument {
     std::string title;

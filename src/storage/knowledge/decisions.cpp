@@ -65,10 +65,4 @@ Result<std::vector<DecisionOrNote>> documents::list_decisions(
     });
 }
 
-Result<std::optional<DecisionOrNote>> documents::get_decision_by_id(
-    Connection& db, ColumnCipher const& cipher, std::string_view id)
-{
-    return load_first<DecisionOrNote>(db, &cipher, "WHERE id = ?1 AND vault_id = ?2", id, cipher.vault().text());
-}
-
 } // namespace vembra::storage

@@ -20,7 +20,6 @@ namespace documents {
 // Newest first, of one project or of all; 50 when no limit is given, and at most 500.
 Result<std::vector<DecisionOrNote>> list_decisions(
     Storage&, VaultId const&, std::optional<std::string> const& project_name, size_t limit);
-Result<std::optional<DecisionOrNote>> get_decision_by_id(Connection&, ColumnCipher const&, std::string_view id);
 
 } // namespace documents
 
