@@ -29,6 +29,7 @@ constexpr Head HEADS[] = {
     {"sessions", heads::find_sessions},
     {"named documents", heads::find_in_named_documents},
     {"passages", heads::find_passages},
+    {"unasked records", heads::find_unasked},
     {"documents of a kind", heads::find_documents_of_kind},
     {"overviews", heads::find_overviews},
     {"meaning", heads::find_by_meaning},

@@ -50,7 +50,7 @@ protected:
 };
 } // namespace
 
-TEST_F(Records, are_found_when_the_question_speaks_of_their_kind)
+TEST_F(Records, are_found_by_questions_about_them)
 {
     for (auto const& [id, title] : {std::pair("d1", "Heat pump"), std::pair("d2", "Blue paint")})
         store(DecisionOrNote {.id = id,
@@ -105,8 +105,16 @@ TEST_F(Records, are_found_when_the_question_speaks_of_their_kind)
         .timestamp_ms = NOON - HOUR_MS,
         .hlc_timestamp = "h"});
 
+    store(ActivitySession {.id = "s",
+        .vault_id = "personal",
+        .app_name = "Firefox",
+        .window_title = "Tide table of Husum",
+        .start_time = NOON - DAY_MS});
+
     std::pair<char const*, char const*> const cases[] = {
         {"What did we decide about the heat pump?", "Decision: Heat pump"},
+        {"why is the paint blue", "Decision: Blue paint"},
+        {"where is the tide table", "Firefox - Tide table of Husum"},
         {"when does the scaffolding arrive", "Meeting: Roof"},
         {"What is the landlord called?", "Memory Fact: The landlord is called"},
         {"how do I publish a release", "Publish a release"},

@@ -57,20 +57,23 @@ RetrievalCandidate candidate_of(ActivitySession const& session)
     return candidate;
 }
 
+std::vector<RetrievalCandidate> sessions_about(Search& search)
+{
+    std::vector<RetrievalCandidate> found;
+    for (ActivitySession const& session : search.vault.read([&](storage::Storage& storage) {
+             return storage::sessions::search_sessions_fts(
+                 storage, search.vault.vault(), search.question.search_text, 3 * search.top_k, true);
+         }))
+        found.push_back(candidate_of(session));
+    return found;
+}
+
 void find_sessions(Search& search)
 {
     Question const& question = search.question;
     ScopeDirectives const& scope = question.scope;
-    if (!question.is_about_own_work && !question.restricts_time && !scope.activity_only && scope.branch_scopes.empty())
-        return;
-    size_t const most = 3 * search.top_k;
-    std::vector<RetrievalCandidate> found;
-    for (ActivitySession const& session : search.vault.read([&](storage::Storage& storage) {
-             return storage::sessions::search_sessions_fts(
-                 storage, search.vault.vault(), question.search_text, most, true);
-         }))
-        found.push_back(candidate_of(session));
-    search.add(std::move(found));
+    if (question.is_about_own_work || question.restricts_time || scope.activity_only || !scope.branch_scopes.empty())
+        search.add(sessions_about(search));
 }
 
 std::vector<RetrievalCandidate> edits_between(Search& search, int64_t start_ms, int64_t end_ms)

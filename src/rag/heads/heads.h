@@ -17,6 +17,7 @@ void find_edits(Search&); // of files
 void find_uncommitted_changes(Search&); // in the repositories of the user's projects
 void find_focus_blocks(Search&); // pieces of work that took a while
 void find_records(Search&); // decisions, notes, meetings, facts and other short records
+void find_unasked(Search&); // decisions and windows that hold what a question asks without speaking of them
 void find_by_meaning(Search&);
 void find_by_graph(Search&); // what is near to the things that the question names
 

@@ -1,5 +1,6 @@
 #include "base/lists.h"
 #include "base/text.h"
+#include "rag/heads/activity.h"
 #include "rag/heads/heads.h"
 #include "rag/heads/ranking.h"
 #include "rag/query/intents.h"
@@ -228,6 +229,16 @@ void find_records(Search& search)
             add_best(
                 search, kind.load(search), kind.has_cue && search.question.lists ? 0 : kind.least_share, kind.most);
     }
+}
+
+void find_unasked(Search& search)
+{
+    constexpr double LEAST_SHARE = 0.5;
+    constexpr size_t MOST = 2;
+    if (!wants_knowledge(search.question))
+        return;
+    add_best(search, decisions(search), LEAST_SHARE, MOST);
+    add_best(search, sessions_about(search), LEAST_SHARE, MOST);
 }
 
 } // namespace vembra::rag::heads
