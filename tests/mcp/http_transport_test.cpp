@@ -181,5 +181,5 @@ TEST_F(HttpAssistant, loses_its_session_only_when_it_has_left)
     EXPECT_TRUE(answer_to(post(listening, request(2, "x"))).starts_with("HTTP/1.1 200 "));
     serving = {};
     server.reset();
-    EXPECT_EQ(listener.read(), "");
+    EXPECT_TRUE(listener.is_cut_off());
 }

@@ -91,19 +91,19 @@ TEST_F(Site, refuses_what_it_should_not_read)
 
 TEST_F(Site, cuts_off_clients_that_stall_but_no_idle_stream)
 {
-    server = start(200ms);
+    server = start(500ms);
     LoopbackClient listener(server->port());
     listener.send(post("/keep", ""));
     std::shared_ptr<Responder> const stream = kept.get_future().get();
     stream->begin({.status = 200, .body = "one "});
     EXPECT_EQ(listener.read("one "), "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\none ");
 
-    for (std::string const request :
-        {"", "POST / HT", "POST / HTTP/1.1\r\nSecret: swordfish\r\nContent-Length: 9\r\n\r\n1"}) {
-        LoopbackClient client(server->port());
-        client.send(request);
-        EXPECT_EQ(client.read(), "");
-    }
+    LoopbackClient stalled[] = {
+        LoopbackClient(server->port()), LoopbackClient(server->port()), LoopbackClient(server->port())};
+    stalled[1].send("POST / HT");
+    stalled[2].send("POST / HTTP/1.1\r\nSecret: swordfish\r\nContent-Length: 9\r\n\r\n1");
+    for (LoopbackClient& client : stalled)
+        EXPECT_TRUE(client.is_cut_off());
     EXPECT_FALSE(stream->gone().stop_requested());
     stream->write("two");
     EXPECT_EQ(listener.read("two"), "two");
@@ -145,7 +145,8 @@ TEST_F(Site, ends_after_what_it_was_asked)
     std::shared_ptr<Responder> responder = kept.get_future().get();
 
     auto const end = std::async([&] { server.reset(); });
-    EXPECT_EQ(idle.read() + listener.read(), "");
+    EXPECT_TRUE(idle.is_cut_off());
+    EXPECT_TRUE(listener.is_cut_off());
     EXPECT_TRUE(stream->gone().stop_requested());
     EXPECT_FALSE(LoopbackClient(port).is_connected());
     responder->answer({.status = 200, .body = "late"});

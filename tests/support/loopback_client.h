@@ -1,6 +1,7 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <cstdint>
 #include <netinet/in.h>
 #include <poll.h>
 #include <string>
@@ -27,6 +28,12 @@ public:
     bool send(std::string_view bytes)
     {
         return ::send(m_socket, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size());
+    }
+    bool is_cut_off() // without a word, within ten seconds
+    {
+        pollfd news {m_socket, POLLIN, 0};
+        char byte;
+        return ::poll(&news, 1, 10'000) == 1 && ::recv(m_socket, &byte, 1, 0) <= 0;
     }
     // What comes until it ends with `end`, the other side closes the connection, or nothing more comes for ten seconds.
     std::string read(std::string_view end = "\n\nnever")

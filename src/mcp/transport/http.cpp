@@ -145,7 +145,7 @@ std::optional<net::HttpResponse> HttpTransport::refuse(net::IncomingRequest cons
     std::string_view const credential = header("Authorization");
     constexpr std::string_view SCHEME = "Bearer ";
     if (!text::starts_with_any(credential, {SCHEME, "bearer "})
-        || !(m_options.token == bytes_of(credential.substr(SCHEME.size()))))
+        || m_options.token != bytes_of(credential.substr(SCHEME.size())))
         return refusal(401);
 
     if (request.path != "/mcp" && !request.path.starts_with("/mcp/"))
