@@ -14,6 +14,7 @@
 #include "commands/storage_commands.h"
 #include "commands/thread_commands.h"
 #include "commands/user_keys.h"
+#include "commands/vault_commands.h"
 #include "rules/secrets.h"
 
 #include <algorithm>
@@ -117,6 +118,7 @@ CommandRegistry const& registry()
         add_storage_commands(result);
         add_thread_commands(result);
         add_user_key_commands(result);
+        add_vault_commands(result);
         return result;
     }();
     return commands;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "records/record.h"
 #include "records/vault_id.h"
 #include "records/vault_profile.h"
 #include "storage/vaults/vault_key_ring.h"
@@ -26,6 +27,16 @@ struct ActiveVault {
     bool locked() const { return missing_key && missing_key->code == ErrorCode::Locked; } // the user can unlock it
 };
 
-ActiveVault load_vault(std::shared_ptr<storage::Storage> const&, VaultId const&);
+ActiveVault load_vault(storage::Storage&, VaultId const&);
+
+// What the window shows of it.
+struct VaultState {
+    std::string active_vault_id;
+    bool is_key_wrapped = false; // only the user's passphrase opens it
+    bool is_vault_locked = false; // until it does
+
+    static records::RecordTable const& record();
+};
+Result<VaultState> vault_state(storage::Storage&, ActiveVault const&);
 
 } // namespace vembra::daemon

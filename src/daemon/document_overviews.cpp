@@ -168,7 +168,7 @@ void DocumentOverviews::work(std::stop_token const& stop)
             done = write_first_overview(task->artifact_id);
         else if (auto const analyzed = analyze(task->artifact_id, stop); !analyzed)
             done = fail(analyzed.error());
-        if (!done && done.error().code != ErrorCode::Cancelled)
+        if (!done && done.error().code != ErrorCode::Cancelled && done.error().code != ErrorCode::Locked)
             log::warn(
                 TARGET, "Document intelligence analysis failed for {}: {}", task->artifact_id, done.error().message);
     }

@@ -24,7 +24,7 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_started_at_ms(clock.now_ms())
     , m_started_at_ns(clock.monotonic_ns())
     , m_storage_health(*m_storage, clock)
-    , m_active_vault(load_vault(m_storage, VaultId::personal()))
+    , m_active_vault(load_vault(*m_storage, VaultId::personal()))
     , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
           vector::EmbeddingOptions::from_environment(), net::make_http_client(), net::Endpoints(), clock))
     , m_reranker(vector::EmbeddingOptions::from_environment().models_folder, clock)
@@ -70,20 +70,32 @@ ActiveVault DaemonRuntimeState::active_vault() const
 
 Result<ActiveVault> DaemonRuntimeState::open_vault()
 {
+    ActiveVault known = active_vault();
+    if (known.missing_key)
+        return load_vault_again();
+    if (!known.key->holds_key()) // while the workstation is locked
+        return fail(ErrorCode::Locked, "Vault is locked");
+    return known;
+}
+
+Result<ActiveVault> DaemonRuntimeState::load_vault_again()
+{
     ActiveVault const known = active_vault();
-    if (!known.missing_key) {
-        if (!known.key->holds_key()) // while the workstation is locked
-            return fail(ErrorCode::Locked, "Vault is locked");
-        return known;
-    }
-    ActiveVault loaded = load_vault(m_storage, known.id);
+    ActiveVault loaded = load_vault(*m_storage, known.id);
+    bool is_first = false; // nobody has switched or unlocked it meanwhile
     {
         std::lock_guard const lock(m_vault_mutex);
-        if (m_active_vault.key == known.key) // nobody has switched or unlocked it meanwhile
+        is_first = m_active_vault.key == known.key;
+        if (is_first)
             m_active_vault = loaded;
     }
     if (loaded.missing_key)
         return fail(std::move(*loaded.missing_key));
+    if (known.missing_key && is_first) { // what needs the key has waited for it
+        m_storage->do_upkeep();
+        embed_missing_documents();
+        m_overviews.resume();
+    }
     return loaded;
 }
 

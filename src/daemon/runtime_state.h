@@ -77,6 +77,8 @@ public:
     // The active vault with its key, or why there is none. A missing key is looked for again, because the user may have
     // unlocked the vault since.
     Result<ActiveVault> open_vault();
+    // The same after the workstation was locked, which took the key out of memory.
+    Result<ActiveVault> load_vault_again();
 
     // Notes a project with its folder and what the repository there tells. Failures are logged: they must not keep
     // anybody from the work that the project was met in.

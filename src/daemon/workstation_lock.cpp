@@ -29,14 +29,19 @@ bool zeroize_vault_key_on_lock(DaemonRuntimeState& daemon)
 
 bool restore_vault_key_after_unlock(DaemonRuntimeState& daemon)
 {
-    auto const restored = daemon.active_vault().key->unlock();
-    if (!restored) {
-        log::warn(TARGET, "The vault stays locked: {}", restored.error().message);
+    ActiveVault const known = daemon.active_vault();
+    if (known.key->holds_key())
         return false;
-    }
-    if (*restored)
+    auto const restored = daemon.load_vault_again();
+    bool const was_open = !known.missing_key; // until the workstation was locked
+    if (was_open && restored) {
         record(daemon, "WORKSTATION_UNLOCK_KEY_RESTORED", "OS workstation unlocked: re-hydrated 256-bit vault DEK");
-    return *restored;
+    } else if (was_open) {
+        log::info(TARGET, "The vault stays locked: {}", restored.error().message);
+        if (auto const state = vault_state(daemon.storage(), daemon.active_vault()))
+            daemon.events().emit("vault-state-changed", records::serialize(*state));
+    }
+    return restored.has_value();
 }
 
 } // namespace vembra::daemon

@@ -1,5 +1,6 @@
 #include "ingestor/passage_vectors.h"
 
+#include "base/lists.h"
 #include "base/log.h"
 #include "base/time.h"
 #include "ingestor/sections.h"
@@ -7,6 +8,7 @@
 #include "vector/embedder.h"
 
 #include <algorithm>
+#include <array>
 #include <thread>
 
 namespace vembra::ingestor {
@@ -62,7 +64,8 @@ static Result<void> store_vectors(
 
 static bool is_for_now(Error const& error)
 {
-    return error.code == ErrorCode::Busy || error.code == ErrorCode::NotFound || error.code == ErrorCode::Network;
+    return is_one_of(
+        error.code, std::array {ErrorCode::Busy, ErrorCode::Locked, ErrorCode::NotFound, ErrorCode::Network});
 }
 
 bool embed_document(

@@ -3,6 +3,7 @@
 #include "mcp/catalogue.h"
 #include "mcp/command_line.h"
 #include "mcp/handler.h"
+#include "mcp/tools/tool.h"
 #include "mcp/transport/http.h"
 #include "mcp/transport/stdio.h"
 #include "platform/data_folders.h"
@@ -81,7 +82,7 @@ int main(int count, char** values)
         return 1;
     }
     log::info(TARGET, "Connected to Vembra local SQLite WAL database at {}", path.string());
-    if (auto const vault = (*daemon)->open_vault(); !vault)
+    if (auto const vault = mcp::tools::open_vault(**daemon); !vault)
         log::warn(TARGET, "Active vault is currently passphrase-locked at startup: {}", vault.error().message);
 
     (*daemon)->overviews().resume();

@@ -126,12 +126,17 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
     });
 
     state.clock = std::make_unique<protocol::HlcClock>(device_id(*storage), std::string_view(), *state.options.clock);
-    for (UpkeepStep const& step : state.options.upkeep) {
-        if (auto done = step.run(*storage); !done)
-            log::warn("vembra_storage", "{}: {}", step.failure, done.error().message);
-    }
+    storage->do_upkeep();
     storage->start_clock();
     return storage;
+}
+
+void Storage::do_upkeep()
+{
+    for (UpkeepStep const& step : m_state->options.upkeep) {
+        if (auto done = step.run(*this); !done)
+            log::warn("vembra_storage", "{}: {}", step.failure, done.error().message);
+    }
 }
 
 // Above everything that is stored, or a message would count as older than what it tells of.

@@ -48,6 +48,7 @@ class Storage {
 public:
     static Result<std::shared_ptr<Storage>> open(StorageOptions);
     ~Storage();
+    void do_upkeep(); // once more, for a vault that was locked when the store was opened
 
     // Runs fn on the database of a vault. fn is fn(Connection&) or fn(Connection&, ColumnCipher const&) and returns a
     // Result; with the second form the vault's key is found before the connection is locked, and a locked vault is the

@@ -1,11 +1,14 @@
+#include "daemon/runtime_state.h"
+#include "daemon/vault_bridge/listener.h"
 #include "mcp/protocol/versions.h"
+#include "storage/vaults/vault_keys.h"
 #include "support/program.h"
 #include "support/server_process.h"
 #include "support/temporary_home.h"
 
 #include <fmt/format.h>
 #include <fstream>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <set>
 
 using namespace vembra;
@@ -100,6 +103,31 @@ TEST_F(Server, answers_the_first_questions_of_a_new_user)
         std::string const answered = server.line().value_or("");
         EXPECT_NE(answered.find(answer), answered.npos) << answered;
     }
+}
+
+TEST_F(Server, asks_the_desktop_program_for_the_key_of_a_memory_under_a_passphrase)
+{
+    auto const search = [](ServerProcess& server) {
+        server.send(request(1, "tools/call", R"({"name":"search_documents","arguments":{"query":"ferry"}})"));
+        return server.line().value_or("");
+    };
+    auto const desktop = daemon::DaemonRuntimeState::open({.database = database}).value();
+    ASSERT_TRUE(desktop->storage().keys().put_under_passphrase({}, "four ferries at the pier"));
+    ServerProcess server(program, {"--db", database});
+    EXPECT_THAT(search(server),
+        testing::HasSubstr("VAULT_LOCKED: Vembra vault 'personal' is passphrase-locked "
+                           "(BRIDGE_UNAVAILABLE: Vembra desktop vault bridge is not active"));
+    {
+        daemon::VaultBridgeListener bridge(*desktop);
+        ASSERT_TRUE(bridge.start());
+        desktop->active_vault().key->lock();
+        EXPECT_THAT(search(server), testing::HasSubstr("Unlock Vembra desktop app with your passphrase"));
+        ASSERT_TRUE(desktop->load_vault_again());
+        EXPECT_THAT(search(server), testing::HasSubstr(R"("isError":false)"));
+    }
+    EXPECT_THAT(search(server), testing::HasSubstr(R"("isError":false)")); // it has the key now
+    ServerProcess later(program, {"--db", database});
+    EXPECT_THAT(search(later), testing::HasSubstr("Open the Vembra desktop app and unlock your vault"));
 }
 
 TEST_F(Server, ends_with_a_client_that_goes_away)

@@ -10,6 +10,7 @@
 #include "storage/documents/documents.h"
 #include "storage/program/audit_log.h"
 #include "storage/search/chunk_search.h"
+#include "storage/vaults/vault_keys.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
 
@@ -197,4 +198,15 @@ TEST_F(Upkeep, rows_in_clear_that_come_late_are_sealed_too)
     storage.reopen();
     EXPECT_EQ(all("SELECT id FROM activity_sessions WHERE window_title LIKE 'enc:v1:%'"), "s1\n");
     EXPECT_EQ(all("SELECT id FROM session_fts WHERE session_fts MATCH 'budget'"), "s1\n");
+}
+
+TEST_F(Upkeep, words_of_a_locked_vault_are_found_again_once_it_is_open)
+{
+    ASSERT_TRUE(save_document(*storage, test::artifact("doc"), {test::chunk("doc", 0, "The ferry leaves.")}, {}));
+    run("DELETE FROM document_chunks_fts_v2"); // as after a compaction that was cut short
+    ASSERT_TRUE(storage->keys().put_under_passphrase({}, "four ferries at the pier"));
+    storage.reopen();
+    ASSERT_TRUE(storage->keys().open_with_passphrase({}, "four ferries at the pier"));
+    storage->do_upkeep();
+    EXPECT_EQ(all("SELECT count(*) FROM document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'ferry'"), "1\n");
 }

@@ -81,6 +81,72 @@ TEST(VaultKeys, a_key_that_cannot_be_opened_is_an_error_and_stays)
     EXPECT_EQ(storage->cipher(vault).value().key(), key);
 }
 
+namespace {
+constexpr char PASSPHRASE[] = "Ein F\xc3\xa4hrschiff, 4 Kais "; // with the blank
+constexpr char LATER[] = "four ferries at the pier";
+
+Result<std::string> stored_key(storage::Storage& storage)
+{
+    return storage.read_system(
+        [](Connection& db) { return db.one<std::string>("SELECT dek_wrapped_hex FROM vault_profiles"); });
+}
+} // namespace
+
+// Made by another implementation of the same algorithms. With other costs nobody's memory would open any more.
+TEST(VaultKeys, a_key_that_lies_under_a_passphrase_is_opened_in_its_place_only)
+{
+    test::TemporaryStorage storage;
+    ASSERT_TRUE(storage->keys().of_or_new(VaultId("space:team")));
+    storage->keys().forget_all();
+    ASSERT_TRUE(storage->write_system([](Connection& db) {
+        return db.execute(R"(UPDATE vault_profiles SET dek_wrapped_hex = 'PASSPHRASE_LOCKED';
+            INSERT INTO wrapped_vault_keys SELECT vault_id, '', '000102030405060708090a0b0c0d0e0f',
+                '000102030405060708090a0b0c0d0e0f1011121314151617', 'b3f704f642319910dcaed3df6d5607eef8026195b9a1b3f1'
+                || '203fc51be91e8cbf6f18a1a0c1f2b35f30a1e54738223b60', 1, 1, 1, 0 FROM vault_profiles)");
+    }));
+    EXPECT_EQ(storage->keys().open_with_passphrase(VaultId("space:team"), PASSPHRASE).error().code, ErrorCode::Invalid);
+    ASSERT_TRUE(storage->keys().open_with_passphrase(VaultId(), PASSPHRASE));
+    EXPECT_EQ(hex_encode(storage->keys().of(VaultId()).value().view()),
+        "a0a1a2a3a4a5a6a7a8a9aaabacadaeafb0b1b2b3b4b5b6b7b8b9babbbcbdbebf");
+}
+
+TEST(VaultKeys, only_the_newest_passphrase_opens_the_key_after_a_restart)
+{
+    test::TemporaryStorage storage;
+    std::string const sealed = storage->cipher(VaultId()).value().seal("row", "plan").value();
+    std::string const before = stored_key(*storage).value();
+    EXPECT_FALSE(storage->keys().open_with_passphrase(VaultId(), PASSPHRASE));
+    EXPECT_FALSE(storage->keys().put_under_passphrase(VaultId(), "too short"));
+    EXPECT_EQ(stored_key(*storage).value(), before);
+
+    ASSERT_TRUE(storage->keys().put_under_passphrase(VaultId(), PASSPHRASE));
+    ASSERT_TRUE(storage->keys().put_under_passphrase(VaultId(), LATER));
+    EXPECT_EQ(stored_key(*storage).value(), "PASSPHRASE_LOCKED");
+    EXPECT_TRUE(storage->cipher(VaultId()));
+    storage.reopen();
+
+    VaultKeys& keys = storage->keys();
+    EXPECT_EQ(keys.put_under_passphrase(VaultId(), PASSPHRASE).error().code, ErrorCode::Locked);
+    EXPECT_EQ(keys.open_with_passphrase(VaultId(), PASSPHRASE).error().code, ErrorCode::Invalid);
+    EXPECT_EQ(storage->cipher(VaultId()).error().code, ErrorCode::Locked);
+    ASSERT_TRUE(keys.open_with_passphrase(VaultId(), LATER));
+    EXPECT_EQ(storage->cipher(VaultId()).value().open("row", sealed).value(), "plan");
+}
+
+TEST(VaultKeys, a_key_stays_as_it_is_when_it_can_only_half_be_put_under_a_passphrase)
+{
+    test::TemporaryStorage storage;
+    ASSERT_TRUE(storage->write_system([](Connection& db) {
+        return db.execute("CREATE TRIGGER full BEFORE UPDATE ON vault_profiles BEGIN SELECT RAISE(FAIL, 'no'); END");
+    }));
+    std::string const before = stored_key(*storage).value();
+    EXPECT_FALSE(storage->keys().put_under_passphrase(VaultId(), PASSPHRASE));
+    storage.reopen();
+    EXPECT_EQ(stored_key(*storage).value(), before);
+    EXPECT_FALSE(storage->keys().open_with_passphrase(VaultId(), PASSPHRASE));
+    EXPECT_TRUE(storage->cipher(VaultId()));
+}
+
 TEST(VaultKeys, older_vaults_share_the_personal_key_but_isolated_ones_never_do)
 {
     test::TemporaryStorage storage;
@@ -90,20 +156,14 @@ TEST(VaultKeys, older_vaults_share_the_personal_key_but_isolated_ones_never_do)
     EXPECT_EQ(storage->keys().of(VaultId("org:acme")).error().code, ErrorCode::NoRow);
 }
 
-TEST(VaultKeyRing, has_no_key_while_the_workstation_is_locked)
+TEST(VaultKeyRing, has_no_key_once_it_was_locked)
 {
-    test::TemporaryHome home;
-    SecretBytes const key = SecretBytes::random(32);
-    VaultKeyRing ring(key.copy(), 0, platform::user_secret_protector());
+    VaultKeyRing ring(SecretBytes::random(32), 0);
     EXPECT_EQ(ring.generation(), 1u);
     Bytes const frame = ring.seal(bytes_of("plan"), {}).value();
+    EXPECT_EQ(text_of(ring.open(frame, {}).value()), "plan");
     EXPECT_TRUE(ring.lock());
     EXPECT_FALSE(ring.lock());
     EXPECT_EQ(ring.open(frame, {}).error().code, ErrorCode::Locked);
-    EXPECT_TRUE(ring.unlock().value());
-    EXPECT_EQ(text_of(ring.open(frame, {}).value()), "plan");
-
-    VaultKeyRing empty(std::nullopt, 3, platform::user_secret_protector());
-    EXPECT_EQ(empty.seal(bytes_of("plan"), {}).error().code, ErrorCode::Locked);
-    EXPECT_EQ(empty.unlock().error().code, ErrorCode::Locked);
+    EXPECT_EQ(VaultKeyRing(std::nullopt, 3).seal(bytes_of("plan"), {}).error().code, ErrorCode::Locked);
 }

@@ -58,7 +58,6 @@ TEST(VaultProfiles, rows_of_other_versions_are_read_leniently)
     EXPECT_EQ(profile.retention_days, 0u);
     EXPECT_EQ(profile.key_generation, 1u);
     EXPECT_EQ(get_vault_profile(*storage, VaultId("notes")).error().code, ErrorCode::NoRow);
-    EXPECT_FALSE(read_wrapped_vault_key(*storage, VaultId()).value());
 }
 
 TEST(VaultProfiles, an_older_vault_in_the_personal_database_stays_readable_when_it_gets_a_profile)

@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "daemon/runtime_state.h"
+#include "daemon/vault_bridge/client.h"
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/tool.h"
 #include "rules/personal_data.h"
@@ -32,9 +33,15 @@ constexpr Tool TOOLS[] = {
     {.name = "get_handoff_prompt", .run = get_handoff_prompt, .is_wrapped = false},
 };
 
+} // namespace
+
 Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
 {
-    auto const vault = daemon.open_vault();
+    auto vault = daemon.open_vault();
+    if (!vault && vault.error().code == ErrorCode::Locked) {
+        auto const fetched = daemon::fetch_vault_key(daemon.storage(), daemon.active_vault_id());
+        vault = fetched ? daemon.open_vault() : fail(fetched.error());
+    }
     if (vault)
         return vault->id;
     if (vault.error().code != ErrorCode::Locked)
@@ -44,7 +51,6 @@ Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
                     "your vault with your passphrase, then retry.",
             daemon.active_vault_id().text(), vault.error().message));
 }
-} // namespace
 
 Result<ToolCall> open_call(daemon::DaemonRuntimeState& daemon, Json const& arguments)
 {

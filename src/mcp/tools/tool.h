@@ -22,7 +22,8 @@ struct ToolCall {
     Json const& arguments; // an object
 };
 
-// Fails when the vault's key isn't there, and says what to do then.
+// Both fail when the vault's key isn't there, and say what to do then.
+Result<VaultId> open_vault(daemon::DaemonRuntimeState&);
 Result<ToolCall> open_call(daemon::DaemonRuntimeState&, Json const& arguments);
 std::string redact(ToolCall const&, std::string_view text); // as strictly as the vault asks
 // What the audit log can't take doesn't fail the call.

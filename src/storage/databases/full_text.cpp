@@ -61,6 +61,8 @@ Result<void> fill_full_text(Storage& storage, VaultId const& vault)
     }));
     if (is_complete)
         return {};
+    if (auto const cipher = storage.cipher(vault); !cipher && cipher.error().code == ErrorCode::Locked)
+        return {}; // the texts can be read once it is unlocked
     ColumnCiphers const ciphers = TRY(ciphers_of_rows(storage, vault));
     return storage.write(vault, [&](Connection& db) -> Result<void> {
         if (TRY(db.one<bool>(SESSIONS_LACK_TEXT)))

@@ -1,17 +1,15 @@
 #include "storage/vaults/vault_key_ring.h"
 
 #include "crypto/aead.h"
-#include "platform/secret_protector.h"
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 namespace vembra::storage {
 
-VaultKeyRing::VaultKeyRing(
-    std::optional<SecretBytes> key, uint64_t generation, std::shared_ptr<platform::SecretProtector> protector)
+VaultKeyRing::VaultKeyRing(std::optional<SecretBytes> key, uint64_t generation)
     : m_generation(std::max<uint64_t>(generation, 1))
-    , m_protector(std::move(protector))
     , m_key(key ? std::move(*key) : SecretBytes())
 {
 }
@@ -54,31 +52,7 @@ Result<Bytes> VaultKeyRing::open(ByteView frame, ByteView associated_data) const
 bool VaultKeyRing::lock()
 {
     std::unique_lock const lock(m_mutex);
-    if (m_key.empty())
-        return false;
-    // A key that can't be sealed goes all the same; the user then unlocks the vault again.
-    m_sealed = m_protector->protect(m_key.view()).value_or(Bytes());
-    m_key = SecretBytes();
-    return true;
-}
-
-Result<bool> VaultKeyRing::unlock()
-{
-    std::unique_lock const lock(m_mutex);
-    if (!m_key.empty())
-        return false;
-    if (m_sealed.empty())
-        return locked();
-    m_key = TRY(m_protector->unprotect(m_sealed));
-    m_sealed.clear();
-    return true;
-}
-
-void VaultKeyRing::replace(SecretBytes key)
-{
-    std::unique_lock const lock(m_mutex);
-    m_key = std::move(key);
-    m_sealed.clear();
+    return !std::exchange(m_key, SecretBytes()).empty();
 }
 
 } // namespace vembra::storage

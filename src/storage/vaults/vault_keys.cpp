@@ -2,7 +2,10 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "crypto/passphrase.h"
 #include "platform/secret_protector.h"
+#include "rules/passphrase.h"
+#include "storage/databases/record_rows.h"
 #include "storage/vaults/organisation_leases.h"
 
 #include <fmt/format.h>
@@ -123,6 +126,95 @@ Result<bool> VaultKeys::has_own_key(VaultId const& vault)
     if (!stored && stored.error().code == ErrorCode::NoRow)
         return false;
     return TRY(stored) != LEASE_BOUND;
+}
+
+static constexpr char STORE_WRAPPED_KEY[] = R"(INSERT INTO wrapped_vault_keys (vault_id, algorithm, salt_hex, nonce_hex,
+        ciphertext_hex, memory_cost_kib, iterations, parallelism, created_at_ms)
+    VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9)
+    ON CONFLICT(vault_id) DO UPDATE SET
+        algorithm = excluded.algorithm,
+        salt_hex = excluded.salt_hex,
+        nonce_hex = excluded.nonce_hex,
+        ciphertext_hex = excluded.ciphertext_hex,
+        memory_cost_kib = excluded.memory_cost_kib,
+        iterations = excluded.iterations,
+        parallelism = excluded.parallelism,
+        created_at_ms = excluded.created_at_ms)";
+
+Result<records::KeyWrappingResult> VaultKeys::put_under_passphrase(VaultId const& vault, std::string_view passphrase)
+{
+    std::string const stored = TRY(stored_form(*m_system, vault));
+    if (stored == LEASE_BOUND)
+        return fail(ErrorCode::Invalid,
+            fmt::format("The key of vault '{}' belongs to its organisation and is never stored", vault.text()));
+    // What another program has stored counts more than what this one remembers.
+    auto key = stored == PASSPHRASE_LOCKED ? of(vault) : unseal(vault, stored);
+    if (!key)
+        return fail(std::move(key).error().prefixed("Failed to retrieve vault DEK: "));
+    TRY(rules::check_passphrase(passphrase));
+
+    using crypto::PassphraseSeal;
+    PassphraseSeal const seal = TRY(PassphraseSeal::make(passphrase, *key, bytes_of(vault.text())));
+    records::KeyWrappingResult wrapped {
+        .algorithm = std::string(PassphraseSeal::ALGORITHM),
+        .salt_hex = hex_encode(seal.salt),
+        .nonce_hex = hex_encode(seal.nonce),
+        .ciphertext_hex = hex_encode(seal.sealed),
+        .memory_cost_kib = PassphraseSeal::MEMORY_KIB,
+        .iterations = PassphraseSeal::PASSES,
+        .parallelism = PassphraseSeal::LANES,
+    };
+    Database::Locked const system = m_system->writer();
+    Transaction transaction = TRY(system->transaction());
+    int64_t const now = now_ms();
+    auto const kept =
+        system->run(STORE_WRAPPED_KEY, vault.text(), wrapped.algorithm, wrapped.salt_hex, wrapped.nonce_hex,
+            wrapped.ciphertext_hex, wrapped.memory_cost_kib, wrapped.iterations, wrapped.parallelism, now);
+    if (!kept)
+        return fail(kept.error().prefixed("Failed to store wrapped vault key: "));
+    auto const cleared = system->run("UPDATE vault_profiles SET dek_wrapped_hex = ?2, updated_at_ms = ?3 "
+                                     "WHERE vault_id = ?1 AND dek_wrapped_hex = ?4",
+        vault.text(), PASSPHRASE_LOCKED, now, stored);
+    if (!cleared || *cleared == 0)
+        return fail((cleared ? Error(ErrorCode::Busy, "another program has changed it") : cleared.error())
+                        .prefixed("Failed to clear unwrapped vault DEK from vault_profiles: "));
+    TRY(transaction.commit());
+    remember(vault, std::move(*key));
+    TRY(system->sync());
+    return wrapped;
+}
+
+Result<void> VaultKeys::open_with_passphrase(VaultId const& vault, std::string_view passphrase)
+{
+    auto const wrapped =
+        load_first<records::KeyWrappingResult>(*m_system->reader(), nullptr, "WHERE vault_id = ?1", vault.text());
+    if (!wrapped)
+        return fail(wrapped.error().prefixed("Failed to query wrapped vault key: "));
+    if (!*wrapped)
+        return fail(ErrorCode::Invalid, fmt::format("Vault '{}' is not passphrase-protected", vault.text()));
+
+    crypto::PassphraseSeal seal;
+    for (auto const& [part, digits, name] :
+        {std::tuple(&seal.salt, &(*wrapped)->salt_hex, "salt_hex"), {&seal.nonce, &(*wrapped)->nonce_hex, "nonce_hex"},
+            {&seal.sealed, &(*wrapped)->ciphertext_hex, "ciphertext_hex"}}) {
+        auto decoded = hex_decode(*digits);
+        if (!decoded)
+            return fail(ErrorCode::Unreadable, fmt::format("Invalid {} in wrapped key", name));
+        *part = std::move(*decoded);
+    }
+    SecretBytes key = TRY(seal.open(passphrase, bytes_of(vault.text())));
+    if (key.size() != KEY_SIZE)
+        return fail(ErrorCode::Unreadable,
+            fmt::format("Unexpected unwrapped DEK length: expected {}, got {}", KEY_SIZE, key.size()));
+    if (auto const known = of(vault); known && *known != key)
+        return fail(ErrorCode::Unreadable, "Decrypted DEK mismatch: corrupted key data");
+    remember(vault, std::move(key));
+    return {};
+}
+
+Result<bool> VaultKeys::needs_passphrase(VaultId const& vault)
+{
+    return TRY(stored_form(*m_system, vault)) == PASSPHRASE_LOCKED;
 }
 
 void VaultKeys::remember(VaultId const& vault, SecretBytes key)

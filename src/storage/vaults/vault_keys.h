@@ -3,6 +3,7 @@
 #include "base/result.h"
 #include "base/secret_bytes.h"
 #include "records/vault_id.h"
+#include "records/vault_profile.h"
 #include "storage/databases/database.h"
 
 #include <memory>
@@ -31,6 +32,12 @@ public:
 
     // What the profile of a new vault holds as its key. `key` is for a vault that others have as well.
     Result<std::string> stored_form_for_new(VaultId const&, std::optional<SecretBytes> key = {});
+
+    // From then on the key lies on disk only in a form that the passphrase opens, or the next one that it is put under.
+    // It stays in memory until it is forgotten.
+    Result<records::KeyWrappingResult> put_under_passphrase(VaultId const&, std::string_view passphrase);
+    Result<void> open_with_passphrase(VaultId const&, std::string_view passphrase);
+    Result<bool> needs_passphrase(VaultId const&);
 
     // What an unlock has brought stays in memory only, until it is forgotten.
     void remember(VaultId const&, SecretBytes key);

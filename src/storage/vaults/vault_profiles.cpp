@@ -10,7 +10,6 @@
 
 namespace vembra::storage {
 
-using records::KeyWrappingResult;
 using records::VaultProfile;
 
 static Result<std::vector<VaultProfile>> load_profiles(
@@ -79,18 +78,6 @@ Result<void> upsert_vault_profile(Storage& storage, VaultProfile const& profile,
     }));
     TRY(storage.sync_system());
     return vault.is_isolated() ? compliance::ensure_vault_audit_genesis(storage, vault) : Result<void>();
-}
-
-Result<std::optional<KeyWrappingResult>> read_wrapped_vault_key(Storage& storage, VaultId const& vault)
-{
-    return storage.read_system([&](Connection& system) -> Result<std::optional<KeyWrappingResult>> {
-        auto key = TRY(load_first<KeyWrappingResult>(system, nullptr, "WHERE vault_id = ?1", vault.text()));
-        if (key) {
-            key->iterations = std::max(key->iterations, 1u);
-            key->parallelism = std::max(key->parallelism, 1u);
-        }
-        return key;
-    });
 }
 
 } // namespace vembra::storage

@@ -24,6 +24,4 @@ Result<std::vector<records::VaultProfile>> list_vault_profiles(Storage&); // old
 Result<void> upsert_vault_profile(
     Storage&, records::VaultProfile const&, std::optional<SecretBytes> key = std::nullopt);
 
-Result<std::optional<records::KeyWrappingResult>> read_wrapped_vault_key(Storage&, VaultId const&);
-
 } // namespace vembra::storage

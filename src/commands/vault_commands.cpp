@@ -1,0 +1,64 @@
+#include "commands/vault_commands.h"
+
+#include "base/log.h"
+#include "commands/registry.h"
+#include "daemon/runtime_state.h"
+#include "storage/program/audit_log.h"
+#include "storage/vaults/vault_keys.h"
+
+#include <fmt/format.h>
+
+namespace vembra::commands {
+
+static constexpr std::string_view TARGET = "vembra_commands";
+
+static Result<daemon::VaultState> get_vault_state(Context const& context)
+{
+    return daemon::vault_state(context.daemon.storage(), context.daemon.active_vault());
+}
+
+static void tell_of_change(
+    Context const& context, VaultId const& vault, std::string_view event, std::string const& summary)
+{
+    auto const noted = storage::compliance::append_audit_event(context.daemon.storage(), vault, event, summary);
+    if (!noted)
+        log::warn(TARGET, "{} is missing from the audit log: {}", event, noted.error().message);
+    if (auto const state = get_vault_state(context))
+        context.emit("vault-state-changed", *state);
+}
+
+static Result<records::KeyWrappingResult> wrap_vault_key(Context const& context, std::string typed)
+{
+    WipedText const passphrase(std::move(typed));
+    storage::Storage& storage = context.daemon.storage();
+    VaultId const vault = context.daemon.active_vault_id();
+    auto wrapped = TRY(storage.keys().put_under_passphrase(vault, passphrase.text()));
+    // The file and its log still hold the key as this device opened it.
+    if (auto const cleaned = storage.compact_system(); !cleaned)
+        log::warn(TARGET, "The former key stays on the disk for now: {}", cleaned.error().message);
+    tell_of_change(context, vault, "KEY_WRAPPED",
+        fmt::format("Active vault '{}' DEK wrapped with zero-knowledge Argon2id (m=64MiB, t=3, p=4) + "
+                    "XChaCha20-Poly1305; cleared unwrapped DEK from vault_profiles",
+            vault.text()));
+    return wrapped;
+}
+
+static Result<bool> unlock_vault_with_passphrase(Context const& context, std::string typed)
+{
+    WipedText const passphrase(std::move(typed));
+    VaultId const vault = context.daemon.active_vault_id();
+    TRY(context.daemon.storage().keys().open_with_passphrase(vault, passphrase.text()));
+    TRY(context.daemon.open_vault());
+    tell_of_change(context, vault, "VAULT_UNLOCKED",
+        fmt::format("Vault '{}' successfully unlocked with user passphrase", vault.text()));
+    return true;
+}
+
+void add_vault_commands(CommandRegistry& commands)
+{
+    commands.add("get_vault_state", "Vault state", {}, get_vault_state);
+    commands.add("wrap_vault_key", "Wrap vault key", {"passphrase"}, wrap_vault_key);
+    commands.add("unlock_vault_with_passphrase", "Unlock vault", {"passphrase"}, unlock_vault_with_passphrase);
+}
+
+} // namespace vembra::commands

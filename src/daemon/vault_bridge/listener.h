@@ -1,0 +1,34 @@
+#pragma once
+
+#include "daemon/vault_bridge/capabilities.h"
+#include "daemon/vault_bridge/messages.h"
+#include "platform/local_socket.h"
+
+#include <thread>
+
+namespace vembra::daemon {
+
+class DaemonRuntimeState;
+
+// The end of the bridge that has the keys. It gives them away only while the vault is open here.
+class VaultBridgeListener {
+public:
+    explicit VaultBridgeListener(DaemonRuntimeState&);
+    ~VaultBridgeListener();
+    VaultBridgeListener(VaultBridgeListener const&) = delete;
+    VaultBridgeListener& operator=(VaultBridgeListener const&) = delete;
+
+    // Serves on a thread of its own from then on. Fails while another program serves this database.
+    Result<void> start();
+
+    BridgeResponse answer(std::string_view request, uint32_t process); // for one thread at a time
+
+private:
+    DaemonRuntimeState& m_daemon;
+    std::string const m_token; // another one at each start
+    Capabilities m_capabilities;
+    std::optional<platform::LocalListener> m_listener;
+    std::thread m_thread;
+};
+
+} // namespace vembra::daemon
