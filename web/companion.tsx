@@ -1,6 +1,7 @@
 // A question beside another program. The round button beneath belongs to the window itself.
 import { signal } from "@preact/signals";
 import { OpenButton } from "./parts/open_button";
+import { vault } from "./places/passphrase";
 import { call } from "./program";
 import type { ChatCitation } from "./program_types";
 
@@ -16,6 +17,17 @@ async function answer(question: string) {
 }
 
 export function Companion() {
+  if (vault.value?.isVaultLocked)
+    return (
+      <main class="companion">
+        <div class="row">
+          <span>Your memory is locked.</span>
+          <button type="button" class="do" onClick={() => call("expand_widget_to_dashboard")}>
+            Unlock
+          </button>
+        </div>
+      </main>
+    );
   return (
     <main class="companion">
       <form

@@ -6,6 +6,7 @@ import { Companion } from "./companion";
 import { FirstStart, isFirstStart } from "./first";
 import { Ask, Conversations } from "./places/ask";
 import { Memory } from "./places/memory";
+import { Locked, vault } from "./places/passphrase";
 import { Projects } from "./places/projects";
 import { Settings } from "./places/settings";
 import { Shield } from "./places/shield";
@@ -31,7 +32,8 @@ addEventListener("unhandledrejection", ({ reason }) => {
 
 function Window() {
   if (isFirstStart()) return <FirstStart />;
-  const { View } = PLACES[place.value];
+  const isLocked = vault.value?.isVaultLocked && place.value !== "settings";
+  const View = isLocked ? Locked : PLACES[place.value].View;
   return (
     <>
       <nav aria-label="Places">
@@ -40,10 +42,10 @@ function Window() {
             {name}
           </a>
         ))}
-        {place.value === "ask" && <Conversations />}
+        {place.value === "ask" && !isLocked && <Conversations />}
       </nav>
       <View />
-      {failure.value && (
+      {failure.value && !vault.value?.isVaultLocked && (
         <p role="alert">
           {failure.value}{" "}
           <button
@@ -57,7 +59,7 @@ function Window() {
           </button>
         </p>
       )}
-      <Spotlight />
+      {!vault.value?.isVaultLocked && <Spotlight />}
     </>
   );
 }

@@ -9,6 +9,7 @@ SAMPLES = pathlib.Path(__file__).resolve().parents[1] / "support/samples"
 WINDOW = "Vembra — Personal"
 ENTER = "\ue007"
 DELETE = "\ue017"
+PASSPHRASE = "four ferries at the pier"
 
 if missing():
     print(f"Not tried, because these programs aren't installed: {', '.join(missing())}")
@@ -76,10 +77,19 @@ with Desktop(sys.argv[1]) as desktop:
     desktop.run(desktop.bin / "vembra", "vembra://tab/docs")
     page.waits_for("kept since")
 
+    page.click("Settings")
+    page.click("Set a passphrase")
+    page.write("New passphrase", PASSPHRASE)
+    page.write("Once more", PASSPHRASE + ENTER)
+    page.waits_for("Opens with your passphrase")
+
     # Whatever ends the program, what was shown as kept is kept.
     page.program.kill()
     page = desktop.open_window()
     tray.wait_for_icon()
+    page.waits_for("Your memory is locked")
+    page.write("Passphrase", PASSPHRASE + ENTER)
+    page.find("form.ask")
     page.click("Shield")
     page.waits_for("“salary” in the title")
 

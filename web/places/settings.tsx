@@ -8,6 +8,7 @@ import type { AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnosti
 import { Assistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, lookForModels, ModelInUse, Models } from "./models";
+import { HowItOpens, NewPassphrase } from "./passphrase";
 
 type Tier = LlmSettings["activeTier"];
 
@@ -15,7 +16,7 @@ const settings = signal<LlmSettings | null>(null);
 const keys = signal<ByokProviderStatus[]>([]);
 const autostart = signal<AutostartStatus | null>(null);
 const storage = signal<StorageDiagnostics | null>(null);
-const beside = signal<"models" | "keys" | null>(null);
+const beside = signal<"models" | "keys" | "passphrase" | null>(null);
 
 export async function loadSettings() {
   [settings.value, keys.value, autostart.value] = await Promise.all([
@@ -36,7 +37,7 @@ const use = async (change: { activeTier: Tier; activeProvider?: LlmSettings["act
   settings.value = await call("save_llm_settings", change);
 };
 
-function openBeside(what: "models" | "keys") {
+function openBeside(what: typeof beside.value) {
   beside.value = what;
 }
 
@@ -89,6 +90,7 @@ export function Settings() {
             <span>Starts with the desktop</span>
           </label>
           {storage.value && <Place {...storage.value} />}
+          <HowItOpens onChange={() => openBeside("passphrase")} />
         </section>
       </main>
       {beside.value ? <BesideSources /> : <WhatLeaves />}
@@ -134,6 +136,7 @@ export function BesideSources() {
     );
   if (beside.value === "keys")
     return <CloudKeys keys={keys.value} onUse={(activeProvider) => use({ activeTier: "byokCloud", activeProvider })} />;
+  if (beside.value === "passphrase") return <NewPassphrase onDone={() => openBeside(null)} />;
   return null;
 }
 
