@@ -116,6 +116,8 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     }
     if (text::trim(answer).empty())
         answer = compose_answer(question, found, now_ms, engine.zone);
+    if (!found.passages.empty() && rag::says_that_nothing_answers(answer))
+        answer += "\n\nThe tool `search_documents` shows the passages that come nearest.";
     if (evidence.verdict == rag::CragVerdict::Incorrect)
         found.passages.clear(); // the answer doesn't rest on them
     llm::Grounding const grounding = llm::measure_grounding(answer, found.passages, evidence.score);
