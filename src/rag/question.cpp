@@ -5,6 +5,7 @@
 #include "rag/query/answer_constraints.h"
 #include "rag/query/document_references.h"
 #include "rag/query/own_work.h"
+#include "rag/query/phrases.h"
 #include "rag/query/small_talk.h"
 #include "rag/working_context.h"
 #include "storage/search/quoted_text.h"
@@ -19,6 +20,7 @@ using storage::documents::QuestionWord;
 using storage::documents::QuestionWords;
 
 constexpr std::string_view NAMING_DIRECTIVES[] = {"@doc:", "@active:"};
+constexpr std::string_view WEB_PAGES[] = {"website", "websites", "web page", "web pages", "web site", "web sites"};
 constexpr std::string_view TIME_DIRECTIVES[] = {"@today", "@yesterday", "@week", "@this-week"};
 
 // "@tracker-app status": where there is a project of that name, it is a directive.
@@ -88,8 +90,12 @@ void look_up(Question& question, VaultReader& vault)
     if (question.scope.start_ms || question.is_about_own_work)
         drop_time_and_work(question.is_about_own_work, question.words);
     question.lists_time = lists_own_time(question.scope.clean_query);
-    if (question.words.empty() && !question.lists_time)
+    if (question.lists_time) {
+        question.words.clear();
+        question.scope.web_only |= contains_any_phrase_bounded(question.scope.clean_query, WEB_PAGES);
+    } else if (question.words.empty()) {
         question.words = all;
+    }
     vault.weigh(question.words);
     question.lists = weigh_kinds_less(question.words);
     question.names.clear();

@@ -26,6 +26,8 @@ TEST(CleanSentences, are_whole_and_worth_quoting)
             {"As shown in Fig. 3 the model converges quickly on all five benchmark tasks."}},
         {"The method of J. Smith and A. Jones converges quickly on all five tasks.",
             {"The method of J. Smith and A. Jones converges quickly on all five tasks."}},
+        {"The posts need concrete of the class C25/30. The man from the Casino. He is from Africa and pays for it.",
+            {"The posts need concrete of the class C25/30.", "He is from Africa and pays for it."}},
         {"This is an exam-\nple text that runs over\nthree lines of the page.\nIntroduction\nThe cache holds the pages "
          "in memory",
             {"This is an example text that runs over three lines of the page.",

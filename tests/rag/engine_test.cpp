@@ -205,6 +205,7 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
             .vault_id = "personal",
             .app_name = "Mail",
             .window_title = window,
+            .browser_url = window == "Outbox" ? std::optional("https://mail.example/out") : std::nullopt,
             .start_time = start_ms,
             .end_time = start_ms + 10 * MINUTE_MS};
         ASSERT_TRUE(storage::sessions::save_activity_session(*m_storage, session));
@@ -224,6 +225,8 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     std::vector<std::string> const then {"Mail - Inbox", "Mail - Outbox", "plan.txt"};
     EXPECT_EQ(ask_then("What did I do yesterday?"), then);
     EXPECT_EQ(ask_then("@yesterday what did I work on?"), then);
+    EXPECT_EQ(ask_then("which files did I open yesterday"), then);
+    EXPECT_EQ(ask_then("which websites did I visit yesterday"), std::vector<std::string> {"Mail - Outbox"});
     EXPECT_EQ(ask_then("what was I working on today"), std::vector<std::string> {"Mail - Drafts"});
     EXPECT_EQ(ask_then("what did I work on this week").size(), 4);
 }

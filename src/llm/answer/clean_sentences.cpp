@@ -90,16 +90,22 @@ void split_paragraph(std::string_view paragraph, std::vector<std::string>& sente
 bool ends_sentence(std::string_view candidate)
 {
     std::string const lowered = text::ascii_lower(candidate);
-    if (text::ends_with_any(lowered, ABBREVIATIONS))
-        return false;
     size_t const size = lowered.size();
+    auto const ends_with_word = [&](std::string_view word) { // "Casino." isn't "no."
+        return lowered.ends_with(word)
+            && (size == word.size() || !text::is_ascii_letter(lowered[size - word.size() - 1]));
+    };
+    if (std::ranges::any_of(ABBREVIATIONS, ends_with_word))
+        return false;
     if (size >= 3 && lowered[size - 1] == '.' && text::is_ascii_letter(lowered[size - 2])
         && (lowered[size - 3] == ' ' || lowered[size - 3] == '.'))
         return false;
-    constexpr size_t LONGEST_ORDINAL = 2; // "on the 12. of March"
+    constexpr size_t LONGEST_ORDINAL = 2; // "on the 12. of March", but not "C25/30."
     std::string_view const number = text::trim_end_chars(lowered, ".");
-    size_t const digits = number.size() - std::min(number.find_last_not_of("0123456789") + 1, number.size());
-    return !lowered.ends_with('.') || digits == 0 || digits > LONGEST_ORDINAL;
+    size_t const start = std::min(number.find_last_not_of("0123456789") + 1, number.size());
+    size_t const digits = number.size() - start;
+    return !lowered.ends_with('.') || digits == 0 || digits > LONGEST_ORDINAL
+        || (start > 0 && number[start - 1] != ' ');
 }
 
 std::string prepare_analysis_text(std::string_view text, size_t budget)

@@ -33,6 +33,9 @@ constexpr std::string_view PHONE_CUES[] = {"phone", "phone number", "telephone",
 // What more than one sentence answers.
 constexpr std::string_view PROCEDURES[] = {
     "how do i", "how do we", "how do you", "how can i", "how can we", "how to", "wie kann ich", "wie macht man"};
+constexpr std::string_view WHOLE_DOCUMENTS[] = {
+    "show me", "email from", "mail from", "email about", "mail about", "where is", "wheres", "where's", "where did i"};
+constexpr std::string_view PERSONS[] = {"who is", "who was", "who's", "whos", "wer ist", "qui est", "quien es"};
 constexpr std::string_view LISTS[] = {"list", "which files", "which documents", "which notes", "which mails",
     "which emails", "what files", "what documents", "welche dateien", "welche dokumente"};
 
@@ -80,7 +83,9 @@ KeySentences::KeySentences(std::string_view question, storage::documents::Questi
     : m_words(std::move(words))
     , m_is_told(m_words.size())
     , m_lists(rag::contains_any_phrase_bounded(question, LISTS))
-    , m_needs_more(m_lists || rag::contains_any_phrase_bounded(question, PROCEDURES))
+    , m_needs_more(m_lists || rag::contains_any_phrase_bounded(question, PROCEDURES)
+          || rag::contains_any_phrase_bounded(question, WHOLE_DOCUMENTS))
+    , m_asks_for_person(rag::contains_any_phrase_bounded(question, PERSONS))
 {
     static Asked const ASKED[] = {
         {AGE_CUES, &AGE}, {PHONE_CUES, &PHONE}, {NUMBER_CUES, &NUMBER}, {MONEY_CUES, &MONEY}, {TIME_CUES, &TIME}};
@@ -126,7 +131,7 @@ double KeySentences::rate(std::string_view sentence, std::vector<double> const& 
     double weight = 0;
     for (size_t i = 0; i < held.size(); ++i)
         weight += m_words[i].weight * (m_is_told[i] && fits ? std::max(TOLD, held[i]) : held[i]);
-    if (own == 0 && !(m_asked && fits))
+    if (own == 0 && !(m_asked && fits) && !m_asks_for_person)
         return 0;
     return weight * (fits ? 1 : OTHER_THAN_ASKED)
         * (sentence.ends_with('?')                      ? QUESTION
@@ -136,7 +141,8 @@ double KeySentences::rate(std::string_view sentence, std::vector<double> const& 
 
 std::string KeySentences::best_of(Citations const& documents, double least_share) const
 {
-    constexpr double AROUND = 0.5; // what the title names needn't be said again
+    // What the title names needn't be said again, and a document with a person's name tells who that is.
+    double const AROUND = m_asks_for_person ? 1 : 0.5;
     constexpr double NEXT_DOCUMENT = 0.95;
     std::string best;
     double most = 0;

@@ -36,6 +36,7 @@ private:
     double m_weight = 0; // of all words
     bool m_lists = false;
     bool m_needs_more = false; // than one sentence
+    bool m_asks_for_person = false;
 };
 
 // The block of an answer that holds such a sentence, and the sentence that an answer holds there.

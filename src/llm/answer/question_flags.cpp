@@ -23,8 +23,8 @@ constexpr std::string_view SUMMARY_CUES[] = {"summar", "what was in", "what is i
 constexpr std::string_view PROJECT_CUES[] = {"project", "what was i doing", "what was i coding",
     "what was i working on", "what was i designing", "what did i design", "what did i code", "tech stack",
     "technologies", "architecture", "milestones", "achievements", "next step", "todos", "active focus"};
-constexpr std::string_view LOCATION_CUES[] = {"where is", "where did i save", "where are", "where can i find",
-    "file path", "what path", "which folder", "which directory", "location of"};
+constexpr std::string_view LOCATION_CUES[] = {"where is", "where's", "wheres ", "where did i save", "where did i put",
+    "where are", "where can i find", "file path", "what path", "which folder", "which directory", "location of"};
 constexpr std::string_view RESUME_CUES[] = {
     "curriculum vitae", "candidate", "applicant", "work history", "job experience"};
 constexpr std::string_view WORDS_BEFORE_AUTHOR[] = {"authored by ", "written by ", "papers by ", "paper by ",

@@ -17,9 +17,11 @@ constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "mor
     "day", "days", "week", "weeks", "month", "months", "hour", "hours", "last", "past", "ago", "earlier", "before",
     "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday",
     "sunday"};
-constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend", "spent", "time", "busy", "up", "all",
-    "everything", "things", "something", "activity", "activities", "session", "sessions", "focus", "focused",
+constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend", "spent", "time", "doing", "busy", "up",
+    "all", "everything", "things", "something", "activity", "activities", "session", "sessions", "focus", "focused",
     "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly"};
+constexpr std::string_view OPENED_THINGS[] = {"open", "opened", "visit", "visited", "look", "looked", "document",
+    "documents", "file", "files", "website", "websites", "page", "pages", "site", "sites", "program", "programs"};
 constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "decided", "agree", "agreed", "note",
     "notes", "noted", "meeting", "meetings", "mail", "mails", "email", "emails", "wrote", "write", "written", "file",
     "files", "document", "documents", "spreadsheet", "edit", "edits", "edited", "change", "changed", "changes",
@@ -75,6 +77,7 @@ bool lists_own_time(std::string_view question)
     storage::documents::QuestionWords words = storage::documents::question_words(question);
     bool const is_asked = !words.empty() && asks_about_own_work(question);
     drop_time_and_work(is_asked, words);
+    std::erase_if(words, [](auto const& word) { return is_one_of(word.written, OPENED_THINGS); });
     return is_asked && words.empty();
 }
 
