@@ -1,19 +1,25 @@
 // A question beside another program. The round button beneath belongs to the window itself.
 import { signal } from "@preact/signals";
 import { OpenButton } from "./parts/open_button";
+import { asSentence, type Found, nameOf, search } from "./parts/sources";
 import { vault } from "./places/passphrase";
 import { call } from "./program";
-import type { ChatCitation } from "./program_types";
 
 const typed = signal("");
-const found = signal<{ sentence: string; citation: ChatCitation } | "nothing" | null>(null);
+const found = signal<{ isAnswered: boolean; passages: Found[] } | null>(null);
 
 async function answer(question: string) {
-  const [citations] = await call("hybrid_rag_search", { query: question, limit: 8 });
-  const key = await call("find_key_sentence", { question, citations });
+  const MOST = 2; // as much as there is room for
+  const { citations, isAnswered, answer } = await search(question, 8);
+  const nearest = isAnswered ? citations.slice(0, 1) : await call("find_nearest", { question });
+  const passages = nearest.slice(0, MOST).map((citation) => ({ sentence: beginningOf(citation.snippet), citation }));
   if (typed.value.trim() !== question) return; // something else is typed by now
-  const citation = citations.find(({ citationIndex }) => citationIndex === key?.citationIndex) ?? citations[0];
-  found.value = citation ? { sentence: key?.text ?? citation.snippet, citation } : "nothing";
+  found.value = { isAnswered, passages: answer ? [answer] : passages };
+}
+
+function beginningOf(text: string) {
+  const MOST = 300;
+  return text.length <= MOST ? text : `${text.slice(0, text.lastIndexOf(" ", MOST))} …`;
 }
 
 export function Companion() {
@@ -51,20 +57,16 @@ export function Companion() {
           }}
         />
       </form>
-      {found.value === "nothing" && <p class="grey">Nothing is kept about that.</p>}
-      {found.value && found.value !== "nothing" && <Found {...found.value} />}
+      {found.value?.isAnswered === false && <p>Nothing that you keep says so.</p>}
+      {found.value?.passages.map(({ sentence, citation }) => (
+        <div key={sentence}>
+          <p class="kept">{asSentence(sentence)}</p>
+          <div class="row">
+            <span class="grey">{nameOf(citation)}</span>
+            <OpenButton target={citation.filePathOrUrl} />
+          </div>
+        </div>
+      ))}
     </main>
-  );
-}
-
-function Found({ sentence, citation }: { sentence: string; citation: ChatCitation }) {
-  return (
-    <>
-      <p>{sentence}</p>
-      <div class="row">
-        <span class="grey">{citation.title}</span>
-        <OpenButton target={citation.filePathOrUrl} />
-      </div>
-    </>
   );
 }

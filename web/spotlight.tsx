@@ -2,6 +2,7 @@
 import { computed, signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { shortDay } from "./parts/dates";
+import { asSentence, type Found, nameOf, search } from "./parts/sources";
 import { ask, open } from "./places/conversation";
 import { openSource } from "./places/source";
 import { call, listen } from "./program";
@@ -37,6 +38,7 @@ interface Item {
 const isOpen = signal(false);
 const typed = signal("");
 const found = signal<ChatCitation[]>([]);
+const answer = signal<Found | null>(null);
 const current = signal(0);
 let lastSearch = 0;
 
@@ -44,9 +46,12 @@ const groups = computed<Item[][]>(() => {
   const text = typed.value.trim();
   const words = text.toLowerCase().split(/\s+/);
   const isMeant = (name: string) => words.every((word) => name.toLowerCase().includes(word));
+  // The question is its own answer as soon as there is one.
   const question: Item = {
-    name: `Ask “${text}”`,
-    isVerb: true,
+    name: answer.value ? asSentence(answer.value.sentence) : `Ask “${text}”`,
+    detail: answer.value?.citation.title,
+    note: answer.value ? shortDay(answer.value.citation.timestampMs) : undefined,
+    isVerb: !answer.value,
     run: async () => {
       location.hash = "ask";
       await open(null);
@@ -54,12 +59,11 @@ const groups = computed<Item[][]>(() => {
     },
   };
   const documents = found.value.map((citation) => ({
-    name: citation.title,
-    detail: citation.snippet.slice(0, 120),
+    name: nameOf(citation),
     note: shortDay(citation.timestampMs),
     run: () => {
       location.hash = "ask";
-      return openSource(citation);
+      return openSource(citation, "");
     },
   }));
   const places = Object.entries(PLACES)
@@ -78,6 +82,7 @@ function show() {
   lastSearch++;
   typed.value = "";
   found.value = [];
+  answer.value = null;
   current.value = 0;
   isOpen.value = true;
 }
@@ -90,15 +95,17 @@ addEventListener("keydown", (event) => {
 });
 
 async function type(text: string) {
+  const MOST = 5;
   typed.value = text;
   current.value = 0;
-  const search = ++lastSearch;
+  const mine = ++lastSearch;
   const query = text.trim();
-  const [passages] = query.length > 2 ? await call("hybrid_rag_search", { query, limit: 12 }) : [[]];
-  if (search !== lastSearch) return; // more was typed meanwhile
-  const documents = new Map(passages.toReversed().map((passage) => [passage.artifactId ?? passage.title, passage]));
+  const results = query.length > 2 ? await search(query, 12) : { citations: [], answer: null };
+  if (mine !== lastSearch) return; // more was typed meanwhile
   const chosen = groups.value.flat()[current.value]?.name;
-  found.value = [...documents.values()].reverse().slice(0, 5);
+  const names = new Set([results.answer?.citation.title]);
+  answer.value = results.answer;
+  found.value = results.citations.filter(({ title }) => !names.has(title) && names.add(title)).slice(0, MOST);
   const at = groups.value.flat().findIndex(({ name }) => name === chosen);
   current.value = Math.max(0, at); // what was chosen stays so
 }

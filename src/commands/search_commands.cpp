@@ -8,7 +8,6 @@
 #include "llm/answer/citation_verifier.h"
 #include "llm/answer/key_sentence.h"
 #include "rag/find_passages.h"
-#include "rag/rank/judge.h"
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
@@ -219,13 +218,11 @@ Result<std::optional<KeySentence>> find_key_sentence(Context const& context, std
     return KeySentence {std::move(sentence), source->citation_index};
 }
 
-// Where an answer says that nothing answers: what comes nearest, one sentence of each source.
-Result<std::vector<ChatCitation>> find_nearest(Context const& context, std::string question, std::string answer)
+// Where nothing answers: what comes nearest, one sentence of each source.
+Result<std::vector<ChatCitation>> find_nearest(Context const& context, std::string question)
 {
     constexpr size_t MOST = 3;
     std::vector<ChatCitation> nearest;
-    if (!rag::says_that_nothing_answers(answer))
-        return nearest;
     rag::RetrievalResult found = rag::decompose_query(
         context.daemon.rag_engine(), question, context.daemon.active_vault_id(), nullptr, PASSAGES);
     llm::KeySentences const sentences(question, found.words);
@@ -253,7 +250,7 @@ void add_search_commands(CommandRegistry& commands)
     commands.add("verify_grounded_answer", "Verify grounded answer", {"answerText", "retrievedChunkIds"},
         verify_grounded_answer);
     commands.add("find_key_sentence", "Key sentence", {"question", "answer", "citations"}, find_key_sentence);
-    commands.add("find_nearest", "Nearest sources", {"question", "answer"}, find_nearest);
+    commands.add("find_nearest", "Nearest sources", {"question"}, find_nearest);
 }
 
 } // namespace vembra::commands

@@ -11,10 +11,10 @@ export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(
 
 const SENTENCES = new Intl.Segmenter(undefined, { granularity: "sentence" });
 
-/** The sentence that has most of the words. */
+/** The sentence that has most of the words, or nothing where none has any. */
 export function sentenceWith(text: string, words: string[]) {
   const count = (sentence: string) => words.filter((word) => sentence.toLowerCase().includes(word)).length;
   const unbroken = text.replace(/\n(?=\p{Ll})/gu, " "); // the lines of mails end within sentences
   const sentences = [...SENTENCES.segment(unbroken)].map(({ segment }) => segment.trim());
-  return sentences.reduce((best, one) => (count(one) > count(best) ? one : best), "") || text;
+  return sentences.reduce((best, one) => (count(one) > count(best) ? one : best), "");
 }

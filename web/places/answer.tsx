@@ -4,9 +4,9 @@ import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { longDay, longWeekday, shortDay } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
+import { asSentence, nameOf } from "../parts/sources";
 import type { ChatCitation } from "../program_types";
 import { type Exchange, stop } from "./conversation";
-import { withoutProgram } from "./day";
 import { openSource, source } from "./source";
 
 export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) {
@@ -45,21 +45,23 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
         <Nothing nearest={nearest} lacksModel={text.includes("Settings → AI")} />
       ) : keySentence ? (
         <p class="large">
-          {withoutTable(keySentence.text)}
+          {asSentence(keySentence.text)}
           <sup>{keySentence.citationIndex}</sup>
         </p>
       ) : isTimeline ? (
         <Timeline entries={cited} />
       ) : listed ? (
         <ol>
-          {cited.map((citation) => (
-            <SourceRow
-              key={citation.citationIndex}
-              citation={citation}
-              said={listed.get(citation.citationIndex)}
-              onOpen={open}
-            />
-          ))}
+          {cited
+            .filter(({ citationIndex }) => listed.has(citationIndex))
+            .map((citation) => (
+              <SourceRow
+                key={citation.citationIndex}
+                citation={citation}
+                said={listed.get(citation.citationIndex)}
+                onOpen={open}
+              />
+            ))}
         </ol>
       ) : (
         <AnswerText text={isWriting ? `${text} …` : withoutRemarks(text)} onSource={open} />
@@ -84,7 +86,7 @@ function SourceRow(row: { citation: ChatCitation; said?: string; onOpen: (index:
       <button type="button" class="row" onClick={() => onOpen(citationIndex)}>
         <span class="note">{citationIndex}</span>
         <span>{source.value?.citation === citation ? <mark>{title}</mark> : title}</span>
-        {said ? <small>{withoutTable(said)}</small> : <span class="grey">{longDay(timestampMs)}</span>}
+        {said ? <small>{asSentence(said)}</small> : <span class="grey">{longDay(timestampMs)}</span>}
       </button>
     </li>
   );
@@ -98,8 +100,6 @@ function sourcesOf({ text, citations, isWriting, nearest, keySentence }: Exchang
   const cited = citations.filter(({ citationIndex }) => text.includes(`[${citationIndex}]`));
   return cited.length > 0 ? cited : citations.slice(0, MOST_WITHOUT_MARKS);
 }
-
-const withoutTable = (sentence: string) => sentence.replace(/^\| | \|$/g, "").replaceAll(" | ", ", ");
 
 /** An answer without a model also says how it was made, and names its sources, which stand beneath it. */
 const withoutRemarks = (text: string) =>
@@ -137,8 +137,8 @@ function Nothing({ nearest, lacksModel }: { nearest: ChatCitation[]; lacksModel:
             <button type="button" class="row" onClick={() => openSource(citation)}>
               <span class="note">{shortDay(citation.timestampMs)}</span>
               <span>
-                {withoutTable(citation.snippet)}
-                <small>{citation.title}</small>
+                {asSentence(citation.snippet)}
+                {citation.title !== citation.snippet && <small>{citation.title}</small>}
               </span>
             </button>
           </li>
@@ -150,6 +150,9 @@ function Nothing({ nearest, lacksModel }: { nearest: ChatCitation[]; lacksModel:
 
 /** An answer that has a line for each source, "- **[1] Title (Page 2):** What it says", by the source's number. */
 function listIn(text: string) {
+  // "Where is it" is answered with places.
+  const places = [...text.matchAll(/^- \*\*\[(\d+)\] .*\*\*:\n {2}`(.*)`$/gm)];
+  if (places.length > 0) return new Map(places.map(([, index, place]) => [Number(index), place]));
   const lines = text.split("\n").filter(Boolean);
   const entries = lines.map((line) => /^- \*\*\[(\d+)\] .*?:\*\* (.*)/.exec(line));
   if (lines.length === 0 || entries.includes(null)) return null;
@@ -189,11 +192,4 @@ function Timeline({ entries }: { entries: ChatCitation[] }) {
       ))}
     </div>
   );
-}
-
-/** A window's title begins with the name of its program, and time at one thing ends with its minutes. */
-function nameOf({ title, sourceKind }: ChatCitation) {
-  const [program, ...rest] = title.split(" - ");
-  if (sourceKind === "Session" && rest.length > 0) return withoutProgram(rest.join(" - "), program);
-  return title.replace(/^Focus Episode: (.*) \((\d+)m\)$/, "$1, $2\u00a0min");
 }

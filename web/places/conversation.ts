@@ -36,7 +36,7 @@ const NO_ANSWER = /^(I could not find |### (💡 General Assistant|💡 Local Ne
 /** The sentence that answers, for answers that are put together from what is kept, or else what comes nearest. */
 async function withSentences(exchange: Exchange): Promise<Exchange> {
   const { question, text, citations } = exchange;
-  if (NO_ANSWER.test(text)) return { ...exchange, nearest: await call("find_nearest", { question, answer: text }) };
+  if (NO_ANSWER.test(text)) return { ...exchange, nearest: await call("find_nearest", { question }) };
   return { ...exchange, keySentence: await call("find_key_sentence", { question, answer: text, citations }) };
 }
 

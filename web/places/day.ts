@@ -1,5 +1,6 @@
 // A day's sessions as people think of them: documents under their projects, each once, at the time it was first opened.
-import type { ActivitySession } from "../program_types";
+import { withoutProgram } from "../parts/titles";
+import type { ActivitySession, StandupProjectSummary } from "../program_types";
 
 export interface DayDocument {
   title: string;
@@ -16,16 +17,6 @@ export interface DayProject {
 }
 
 const fileName = (path: string) => path.split(/[\\/]/).pop() ?? path;
-
-/** "Opening hours — Mozilla Firefox" in firefox-esr is "Opening hours". */
-export function withoutProgram(title: string, program: string) {
-  const parts = title.replace(/^[●•*\s]+/, "").split(/ [-–—] /);
-  const last = parts.at(-1)?.toLowerCase() ?? "";
-  const names = program.toLowerCase();
-  const namesProgram =
-    last.split(/\s+/).some((word) => word.length > 2 && names.includes(word)) || last.includes(names);
-  return parts.length > 1 && namesProgram ? title.slice(0, title.length - last.length).replace(/ [-–—] $/, "") : title;
-}
 
 const titleOf = (session: ActivitySession) =>
   session.filePath
@@ -66,4 +57,20 @@ export function projectsOfDay(newestFirst: ActivitySession[]): DayProject[] {
       seconds: [...documents.values()].reduce((sum, document) => sum + document.seconds, 0),
     }))
     .sort((a, b) => Number(a.name === null) - Number(b.name === null));
+}
+
+/** The projects of a report, the longest first. Work on none goes by its program there: "firefox-esr (Browsing)". */
+export function projectsOfReport(summaries: StandupProjectSummary[]) {
+  const other = { name: "Other", seconds: 0, achievements: [] as string[] };
+  const projects: (typeof other)[] = [];
+  for (const { projectName, durationSeconds, workspacePath, achievements } of summaries) {
+    const isProject = workspacePath !== null || !/ \([A-Z]\w+\)$/.test(projectName);
+    if (isProject) projects.push({ name: projectName, seconds: durationSeconds, achievements });
+    else {
+      other.seconds += durationSeconds;
+      other.achievements.push(...achievements);
+    }
+  }
+  projects.sort((a, b) => b.seconds - a.seconds);
+  return other.seconds > 0 ? [...projects, other] : projects;
 }

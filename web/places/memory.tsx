@@ -7,6 +7,7 @@ import { kindName } from "../parts/kinds";
 import { LongList } from "../parts/long_list";
 import { OpenButton } from "../parts/open_button";
 import { passagesOf } from "../parts/passages";
+import { asSentence } from "../parts/sources";
 import { call, listen } from "../program";
 import type { DocumentArtifact, DocumentChunkV2, DocumentSearchResult } from "../program_types";
 
@@ -31,6 +32,20 @@ const found = computed(() =>
   }),
 );
 const passages = signal<DocumentSearchResult[]>([]);
+/** The sentences with the words, each once: an outline repeats the headings of its document. */
+const sentences = computed(() => {
+  const rows: { passage: DocumentSearchResult; text: string }[] = [];
+  for (const passage of passages.value) {
+    const text = asSentence(sentenceWith(passage.snippet.replace(/<\/?b>/g, ""), words.value));
+    const same = rows.findIndex(
+      (row) => row.passage.artifactId === passage.artifactId && (row.text.includes(text) || text.includes(row.text)),
+    );
+    if (passage.title.includes(text)) continue;
+    if (same < 0) rows.push({ passage, text });
+    else if (text.length > rows[same].text.length) rows[same] = { passage, text };
+  }
+  return rows;
+});
 const showsAllTitles = signal(false);
 const opened = signal<Opened | null>(null);
 const problem = signal("");
@@ -117,13 +132,13 @@ export function Memory() {
             )}
           </section>
         )}
-        {passages.value.length > 0 && (
+        {sentences.value.length > 0 && (
           <section>
             <h2 class="row grey">In their text</h2>
-            <ul>{passages.value.map(PassageRow)}</ul>
+            <ul>{sentences.value.map(SentenceRow)}</ul>
           </section>
         )}
-        {isFiltered && titles.length === 0 && passages.value.length === 0 && (
+        {isFiltered && titles.length === 0 && sentences.value.length === 0 && (
           <p class="grey">Nothing that is kept has these words.</p>
         )}
       </main>
@@ -151,8 +166,7 @@ function DocumentRow(document: DocumentArtifact) {
   );
 }
 
-function PassageRow(passage: DocumentSearchResult) {
-  const text = sentenceWith(passage.snippet.replace(/<\/?b>/g, ""), words.value);
+function SentenceRow({ passage, text }: { passage: DocumentSearchResult; text: string }) {
   return (
     <li key={passage.chunkId}>
       <button type="button" class="row" onClick={() => openPassage(passage)}>

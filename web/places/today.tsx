@@ -4,7 +4,7 @@ import { longWeekday, shortDay } from "../parts/dates";
 import { duration, minuteOfDay, timeOfDay } from "../parts/durations";
 import { call, listen } from "../program";
 import type { ActivitySession, AdrSuggestionEvent, OpenLoopItem, StandupReport, WorkAction } from "../program_types";
-import { type DayDocument, type DayProject, projectsOfDay } from "./day";
+import { type DayDocument, type DayProject, projectsOfDay, projectsOfReport } from "./day";
 
 const sessions = signal<ActivitySession[] | null>(null);
 const projects = computed(() => projectsOfDay(sessions.value ?? []));
@@ -277,12 +277,12 @@ function Report() {
           {copied.value ? "Copied" : "Copy"}
         </button>
       </div>
-      {report.value?.projectSummaries.map((project) => (
-        <p key={project.projectName}>
-          <span class="note">{duration(project.durationSeconds)}</span>
-          <b>{project.projectName}</b>
+      {projectsOfReport(report.value?.projectSummaries ?? []).map(({ name, seconds, achievements }) => (
+        <p key={name}>
+          <span class="note">{duration(seconds)}</span>
+          <b>{name}</b>
           <br />
-          {project.achievements.join(", ")}
+          {achievements.join(", ")}
         </p>
       ))}
       {openEnds.value.length > 0 && (

@@ -1,0 +1,33 @@
+// What was found, as people would call it.
+import { call } from "../program";
+import type { ChatCitation } from "../program_types";
+import { withoutProgram } from "./titles";
+
+export interface Found {
+  sentence: string;
+  citation: ChatCitation;
+}
+
+/** All that was found for a question, whether it answers, and the sentence that does if a single one can. */
+export async function search(question: string, limit: number) {
+  const [citations, { cragVerdict }] = await call("hybrid_rag_search", { query: question, limit });
+  const isAnswered = citations.length > 0 && cragVerdict !== "Incorrect";
+  const key = isAnswered ? await call("find_key_sentence", { question, citations }) : null;
+  const citation = citations.find(({ citationIndex }) => citationIndex === key?.citationIndex);
+  const answer: Found | null = key && citation ? { sentence: key.text, citation } : null;
+  return { citations, isAnswered, answer };
+}
+
+/** A window's title begins with the name of its program, and time at one thing ends with its minutes. */
+export function nameOf({ title, sourceKind }: ChatCitation) {
+  const [program, ...rest] = title.split(" - ");
+  if (sourceKind === "Session" && rest.length > 0) return withoutProgram(rest.join(" - "), program);
+  return title.replace(/^Focus Episode: (.*) \((\d+)m\)$/, "$1, $2\u00a0min");
+}
+
+/** A row of a table, or a line of a list, as a sentence. */
+export const asSentence = (text: string) =>
+  text
+    .replace(/^(#+|[-*•]) /, "")
+    .replace(/^\| | \|$/g, "")
+    .replaceAll(" | ", ", ");
