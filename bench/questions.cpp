@@ -4,9 +4,12 @@
 //     documents   those of bench/questions/questions.txt, over some two hundred documents of Debian packages
 //     faqs        the headings of FAQs, whose answers stand among all of those. Nobody wrote them for this, so look at
 //                 them to confirm, and never to tune.
+//     faqs unread half of them before their answers are there. Other answers come near, and some of them do answer.
 //     life        somebody's two weeks of work, mail, notes and decisions, with questions of a person who has half
 //                 forgotten them. Written without knowing this program, as on the last day of 2026: look at it last,
 //                 and never tune to it.
+//
+// Each is asked by words alone and with models: those in VEMBRA_MODELS_DIR, or else a trial one that only finds.
 //
 // Give it words, and only questions that contain one of them are asked, with what was found for each.
 #include "base/text.h"
@@ -16,6 +19,7 @@
 #include "storage/knowledge/decisions.h"
 #include "support/embedding_model.h"
 #include "support/temporary_storage.h"
+#include "vector/cross_encoder.h"
 #include "vector/local_embedding_engine.h"
 
 #include <algorithm>
@@ -166,6 +170,19 @@ bool is_answered(Question const& question, std::span<ChatCitation const> passage
     });
 }
 
+// The environment is asked before a temporary home hides it.
+vector::EmbeddingOptions const& models()
+{
+    static vector::EmbeddingOptions const options = [] {
+        bool const has_own = std::getenv("VEMBRA_MODELS_DIR");
+        vector::EmbeddingOptions chosen = vector::EmbeddingOptions::from_environment();
+        if (!has_own)
+            chosen.models_folder = test::trial_models();
+        return chosen;
+    }();
+    return options;
+}
+
 class Measurement {
 public:
     explicit Measurement(std::span<char*> words)
@@ -190,19 +207,20 @@ public:
 
     void ask(std::string_view table, std::vector<Question> const& questions)
     {
-        for (bool const with_model : {false, true}) {
+        for (bool const with_models : {false, true}) {
             Score score;
             for (Question const& question : questions) {
                 if (!is_wanted(question))
                     continue;
-                auto const result =
-                    rag::decompose_query({.storage = *m_memory, .embedder = with_model ? m_embedder.get() : nullptr},
-                        question.text, {}, nullptr, COUNTED.back());
+                auto const result = rag::decompose_query({.storage = *m_memory,
+                                                             .embedder = with_models ? m_embedder.get() : nullptr,
+                                                             .reranker = with_models ? &m_judge : nullptr},
+                    question.text, {}, nullptr, COUNTED.back());
                 size_t const place = score.count(question, result);
                 if (!m_words.empty())
                     show(question, result, place);
             }
-            score.print(table, with_model ? "with a trial model" : "by words alone");
+            score.print(table, with_models ? "with models" : "by words alone");
         }
     }
 
@@ -238,15 +256,13 @@ private:
 
         void print(std::string_view table, std::string_view way) const
         {
-            auto const percent = [](size_t part, size_t all) {
-                return 100.0 * double(part) / double(std::max<size_t>(all, 1));
-            };
-            fmt::print("{:<12}{:<20}", table, way);
-            for (size_t i = 0; i < COUNTED.size(); ++i)
-                fmt::print("{}: {:.0f} %   ", COUNTED[i], percent(right[i], answerable));
-            fmt::print("of {}, refused {}", answerable, wrongly_refused);
+            fmt::print("{:<13}{:<17}", table, way);
+            for (size_t i = 0; answerable > 0 && i < COUNTED.size(); ++i)
+                fmt::print("{}: {:.0f} %   ", COUNTED[i], 100.0 * double(right[i]) / double(answerable));
+            if (answerable > 0)
+                fmt::print("of {}, refused {}   ", answerable, wrongly_refused);
             if (unanswerable > 0)
-                fmt::print("; honest no: {} of {}", refused, unanswerable);
+                fmt::print("honest no: {} of {}", refused, unanswerable);
             fmt::print("\n");
         }
     };
@@ -270,8 +286,9 @@ private:
     }
 
     std::vector<std::string> m_words;
-    std::shared_ptr<vector::LocalEmbeddingEngine> m_embedder = std::make_shared<vector::LocalEmbeddingEngine>(
-        vector::EmbeddingOptions {.models_folder = test::trial_models()}, nullptr);
+    std::shared_ptr<vector::LocalEmbeddingEngine> m_embedder =
+        std::make_shared<vector::LocalEmbeddingEngine>(models(), nullptr);
+    vector::CrossEncoder m_judge {models().models_folder};
     test::TemporaryStorage m_memory;
 };
 } // namespace
@@ -282,14 +299,21 @@ int main(int count, char** words)
     measurement.store(output_lines("collect"));
     measurement.ask("documents", read_questions());
 
-    std::vector<std::string> answers;
+    std::array<std::vector<std::string>, 2> answers;
     std::vector<Question> questions;
+    std::vector<Question> too_early;
     for (std::string_view line : output_lines("faqs")) {
         size_t const tab = line.find('\t');
-        answers.emplace_back(line.substr(0, tab));
-        questions.push_back({.text = std::string(line.substr(tab + 1)), .path = answers.back()});
+        std::string const answer(line.substr(0, tab));
+        std::string const question(line.substr(tab + 1));
+        answers[questions.size() % 2].push_back(answer);
+        if (questions.size() % 2 == 1)
+            too_early.push_back({.text = question});
+        questions.push_back({.text = question, .path = answer});
     }
-    measurement.store(answers);
+    measurement.store(answers[0]);
+    measurement.ask("faqs unread", too_early);
+    measurement.store(answers[1]);
     measurement.ask("faqs", questions);
 
     Measurement life(std::span(words, size_t(count)).subspan(1));
