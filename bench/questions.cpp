@@ -8,6 +8,8 @@
 //     life        somebody's two weeks of work, mail, notes and decisions, with questions of a person who has half
 //                 forgotten them. Written without knowing this program, as on the last day of 2026: look at it last,
 //                 and never tune to it.
+//     engineer,   the same of two other persons, to try things out with
+//     student
 //
 // Each is asked by words alone and with models: those in VEMBRA_MODELS_DIR, or else a trial one that only finds.
 //
@@ -66,13 +68,16 @@ std::vector<Question> read_questions()
     return questions;
 }
 
-constexpr std::string_view LIFE = VEMBRA_SOURCE_DIR "/bench/questions/life";
+std::string folder_of(std::string_view person)
+{
+    return fmt::format("{}/bench/questions/{}", VEMBRA_SOURCE_DIR, person);
+}
 
 // The fields of each line.
-std::vector<std::vector<std::string>> read_table(std::string_view name)
+std::vector<std::vector<std::string>> read_table(std::string_view person, std::string_view name)
 {
     std::vector<std::vector<std::string>> rows;
-    std::ifstream file(fmt::format("{}/{}.tsv", LIFE, name));
+    std::ifstream file(fmt::format("{}/{}.tsv", folder_of(person), name));
     for (std::string line; std::getline(file, line);) {
         auto& row = rows.emplace_back();
         for (std::string_view field : text::split(line, "\t"))
@@ -87,9 +92,9 @@ int64_t days_ago(std::string_view days)
 }
 
 // Its days count back from today, because people ask about yesterday.
-void live_through_two_weeks(storage::Storage& memory)
+void live_through_two_weeks(storage::Storage& memory, std::string_view person)
 {
-    for (auto const& row : read_table("sessions")) {
+    for (auto const& row : read_table(person, "sessions")) {
         records::ActivitySession session {.id = fmt::format("{} {}", row.at(0), row.at(1)),
             .vault_id = "personal",
             .app_name = row.at(3),
@@ -97,7 +102,7 @@ void live_through_two_weeks(storage::Storage& memory)
         if (row.size() > 5 && !row[5].empty())
             session.project_name = row[5];
         if (row.size() > 6 && !row[6].empty())
-            session.file_path = fmt::format("{}/documents/{}", LIFE, row[6]);
+            session.file_path = fmt::format("{}/documents/{}", folder_of(person), row[6]);
         int64_t const hour = text::number<int>(row[1].substr(0, 2)).value_or(0);
         int64_t const minute = text::number<int>(row[1].substr(3)).value_or(0);
         session.start_time = days_ago(row[0]) + hour * HOUR_MS + minute * MINUTE_MS;
@@ -106,7 +111,7 @@ void live_through_two_weeks(storage::Storage& memory)
         if (auto const saved = storage::sessions::save_activity_session(memory, session); !saved)
             fmt::print("{}: {}\n", session.id, saved.error().message);
     }
-    for (auto const& row : read_table("decisions")) {
+    for (auto const& row : read_table(person, "decisions")) {
         records::DecisionOrNote const decision {.id = row.at(2),
             .project_name = row.at(1),
             .title = row.at(2),
@@ -117,10 +122,10 @@ void live_through_two_weeks(storage::Storage& memory)
     }
 }
 
-std::vector<Question> questions_of_a_life()
+std::vector<Question> questions_of(std::string_view person)
 {
     std::vector<Question> questions;
-    for (auto const& row : read_table("questions")) {
+    for (auto const& row : read_table(person, "questions")) {
         Question question {.text = row.at(0)};
         if (row.at(1) != "-") {
             auto& places = question.places.emplace_back();
@@ -316,12 +321,14 @@ int main(int count, char** words)
     measurement.store(answers[1]);
     measurement.ask("faqs", questions);
 
-    Measurement life(std::span(words, size_t(count)).subspan(1));
-    std::vector<std::string> documents;
-    for (auto const& file : std::filesystem::directory_iterator(fmt::format("{}/documents", LIFE)))
-        documents.push_back(file.path());
-    std::ranges::sort(documents);
-    life.store(documents);
-    live_through_two_weeks(life.memory());
-    life.ask("life", questions_of_a_life());
+    for (std::string_view const person : {"engineer", "student", "life"}) {
+        Measurement life(std::span(words, size_t(count)).subspan(1));
+        std::vector<std::string> documents;
+        for (auto const& file : std::filesystem::directory_iterator(folder_of(person) + "/documents"))
+            documents.push_back(file.path());
+        std::ranges::sort(documents);
+        life.store(documents);
+        live_through_two_weeks(life.memory(), person);
+        life.ask(person, questions_of(person));
+    }
 }
