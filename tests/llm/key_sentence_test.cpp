@@ -12,7 +12,7 @@ std::vector<ChatCitation> const FOUND = {
         .source_kind = "plainText",
         .title = "Lease, van",
         .snippet = "LEASE of a van\n1. The lease runs for 48 months, until 31 March 2028.\n2. The monthly rate is 389 "
-                   "euros.\nEach further kilometre costs 9 cents."},
+                   "euros.\nIt may be ended with a notice of three months.\nEach further kilometre costs 9 cents."},
     {.citation_index = 2,
         .source_kind = "email",
         .title = "Sun sail posts",
@@ -45,6 +45,7 @@ TEST(KeySentences, tell_what_the_question_asks_for)
         {"what does the van cost a month", "The monthly rate is 389 euros."},
         {"how long does the lease of the van run", "The lease runs for 48 months, until 31 March 2028."},
         {"how much are the posts", "They want 1,920 euros for both."},
+        {"notice period of the van lease", "It may be ended with a notice of three months."},
         {"phone number of the welder", "My number is 0316 555 0190."},
         {"when is the birthday of ines", "birthday Ines 9 march"}, {"total of the invoice", "| Total | 7,656.00 |"},
         {"sun sail posts", ""}, // the subject only says the same, and a question answers nothing

@@ -7,6 +7,7 @@ import { timeOfDay } from "../parts/durations";
 import { asSentence, nameOf } from "../parts/sources";
 import type { ChatCitation } from "../program_types";
 import { type Exchange, stop } from "./conversation";
+import { keepsNothing } from "./memory";
 import { openSource, source } from "./source";
 
 export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) {
@@ -118,7 +119,20 @@ const withoutRemarks = (text: string) =>
     .replace(/^\*Answers come in whole sentences once .*\*$/m, "")
     .replace(/^(#+ |\*\*)\p{Extended_Pictographic}\uFE0F? /gmu, "$1");
 
+export const NothingKept = () => (
+  <>
+    <p class="large">Nothing is kept yet.</p>
+    <div class="row">
+      <span class="grey">Answers come from documents that you open, or add.</span>
+      <a class="do" href="#memory">
+        Add documents
+      </a>
+    </div>
+  </>
+);
+
 function Nothing({ nearest, lacksModel }: { nearest: ChatCitation[]; lacksModel: boolean }) {
+  if (keepsNothing.value) return <NothingKept />;
   return (
     <>
       <p class="large">Nothing that you keep says so.</p>

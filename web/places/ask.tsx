@@ -1,8 +1,9 @@
 // A question, its answer, and the source beside it with the sentence marked.
 import { signal } from "@preact/signals";
 import type { ChatThreadDe as ChatThread } from "../program_types";
-import { Answer } from "./answer";
+import { Answer, NothingKept } from "./answer";
 import { ask, exchanges, isWriting, loadThreads, open, openThread, remove, stop, threads } from "./conversation";
+import { keepsNothing } from "./memory";
 import { closeSource, Source, source } from "./source";
 
 const typed = signal("");
@@ -15,6 +16,7 @@ export function Ask() {
   return (
     <>
       <main>
+        {keepsNothing.value && exchanges.value.length === 0 && <NothingKept />}
         {exchanges.value.map((exchange, index) => (
           <Answer key={index} isLast={index === exchanges.value.length - 1} {...exchange} />
         ))}

@@ -23,6 +23,7 @@ interface Opened {
 }
 
 const documents = signal<DocumentArtifact[] | null>(null);
+export const keepsNothing = computed(() => documents.value?.length === 0);
 const filter = signal("");
 const words = computed(() => wordsOf(filter.value));
 const found = computed(() =>
@@ -83,7 +84,7 @@ listen("files-dropped", add);
 const choose = async () => add(await call("plugin:dialog|open", { title: "Add documents" }));
 
 export function Memory() {
-  if (documents.value?.length === 0)
+  if (keepsNothing.value)
     return (
       <main>
         <div class="row">

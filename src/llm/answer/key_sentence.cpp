@@ -26,8 +26,8 @@ constexpr std::string_view MONEY_CUES[] = {"how much", "cost", "costs", "price",
     "expensive", "summe", "betrag", "kostet", "kosten", "preis", "teuer", "wie viel", "wieviel", "combien", "coûte",
     "prix", "cuánto", "cuesta", "precio"};
 constexpr std::string_view NUMBER_CUES[] = {"how many", "how long", "how deep", "how far", "how big", "how high",
-    "how tall", "how wide", "how large", "how often", "how fast", "how heavy", "wie viele", "wie lange", "wie hoch",
-    "wie groß", "wie tief"};
+    "how tall", "how wide", "how large", "how often", "how fast", "how heavy", "period", "wie viele", "wie lange",
+    "wie hoch", "wie groß", "wie tief"};
 constexpr std::string_view AGE_CUES[] = {"how old", "wie alt"};
 constexpr std::string_view PHONE_CUES[] = {"phone", "phone number", "telephone", "telefon", "telefonnummer"};
 // What more than one sentence answers.
@@ -48,7 +48,8 @@ Pattern const TIME(R"((?i)\b\d{1,2}[:.]\d\d\b|\b\d{1,2}\. ?\d{1,2}\.|\b(19|20)\d
                    R"(\b(?-i:March|May)\b|\b(today|tomorrow|yesterday|tonight|heute|morgen|gestern)\b)");
 Pattern const MONEY(R"((?i)[$€£¥] ?\d|\d[ \x{a0}]?(€|\$|£|¥|euro|eur\b|dollar|usd\b|pound|gbp\b|franc|chf\b|franken|)"
                     R"(cent|crown|krone|zł|pln\b|yen\b|rupee|k\b)|\d[.,]\d\d\b)");
-Pattern const NUMBER(R"(\d)");
+Pattern const NUMBER(R"((?i)\d|\b(two|three|four|five|six|seven|eight|nine|ten|twelve|zwei|drei|vier|fünf|sechs|acht|)"
+                     R"(zehn|zwölf|every|daily|weekly|monthly|yearly|jeden|täglich)\b)");
 Pattern const AGE(R"((?i)\b(born|aged?|years? old|geboren|jahre alt)\b)");
 Pattern const PHONE(R"(\d[\d ()/-]{5,}\d)");
 
