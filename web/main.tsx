@@ -2,6 +2,7 @@ import "./keys";
 
 import { signal } from "@preact/signals";
 import { render } from "preact";
+import { useLayoutEffect } from "preact/hooks";
 import { Companion } from "./companion";
 import { FirstStart, isFirstStart } from "./first";
 import { Ask, Conversations } from "./places/ask";
@@ -13,7 +14,7 @@ import { Shield } from "./places/shield";
 import { Today } from "./places/today";
 import { windowName } from "./program";
 import { Spotlight } from "./spotlight";
-import { type Place, place } from "./state";
+import { focusPlace, type Place, place } from "./state";
 
 const PLACES: Record<Place, { name: string; View: () => preact.JSX.Element }> = {
   ask: { name: "Ask", View: Ask },
@@ -31,6 +32,7 @@ addEventListener("unhandledrejection", ({ reason }) => {
 });
 
 function Window() {
+  useLayoutEffect(focusPlace, [place.value]);
   if (isFirstStart()) return <FirstStart />;
   const isLocked = vault.value?.isVaultLocked && place.value !== "settings";
   const View = isLocked ? Locked : PLACES[place.value].View;

@@ -67,7 +67,7 @@ const groups = computed<Item[][]>(() => {
     },
   }));
   const places = Object.entries(PLACES)
-    .filter(([, name]) => isMeant(name))
+    .filter(([, name]) => name.toLowerCase().startsWith(text.toLowerCase()))
     .map(([id, name]) => ({
       name,
       run: () => {
@@ -75,7 +75,8 @@ const groups = computed<Item[][]>(() => {
       },
     }));
   const verbs = VERBS.filter(({ name }) => isMeant(name)).map((verb) => ({ ...verb, isVerb: true }));
-  return [text ? [question] : [], documents, places, verbs].filter((group) => group.length > 0);
+  // Who types the name of a place wants to go there.
+  return [places, text ? [question] : [], documents, verbs].filter((group) => group.length > 0);
 });
 
 function show() {

@@ -6,6 +6,9 @@ import type { VembraNavigationPayload } from "./program_types";
 export type Place = "ask" | "today" | "memory" | "projects" | "shield" | "settings";
 
 export const place = signal((location.hash.slice(1) || "ask") as Place);
+/** Who opens a place goes on by typing. */
+export const focusPlace = () => document.querySelector<HTMLElement>("main [autofocus]")?.focus();
+
 addEventListener("hashchange", () => {
   place.value = location.hash.slice(1) as Place;
 });

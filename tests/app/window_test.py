@@ -44,6 +44,7 @@ with Desktop(sys.argv[1]) as desktop:
     wait_until(lambda: "roof repair" not in page.text())
 
     page.click("Memory")
+    assert page.run("return document.activeElement.placeholder") == "Filter"  # one goes on by typing
     page.write("Filter", "harbour")
     page.click("Harbour museum, project meeting of 12 March")
     page.waits_for("The roof repair starts on 7 April")

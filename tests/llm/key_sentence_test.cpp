@@ -27,7 +27,7 @@ std::vector<ChatCitation> const FOUND = {
     {.citation_index = 4,
         .source_kind = "pdf",
         .title = "Invoice",
-        .snippet = "| Wall | 4,730.00 |\n| Total | 7,656.00 |\n\nTo the Obermayr family"},
+        .snippet = "| Wall | 4,730.00 |\n| Total | 7,656.00 |\n\nInvoice To the Obermayr family."},
 };
 
 std::string answer(std::string_view question, double least_share = 0.5)
@@ -47,7 +47,8 @@ TEST(KeySentences, tell_what_the_question_asks_for)
         {"how much are the posts", "They want 1,920 euros for both."},
         {"notice period of the van lease", "It may be ended with a notice of three months."},
         {"phone number of the welder", "My number is 0316 555 0190."},
-        {"when is the birthday of ines", "birthday Ines 9 march"}, {"total of the invoice", "| Total | 7,656.00 |"},
+        {"when is the birthday of ines", "birthday Ines 9 march"},
+        {"which family got the invoice", "To the Obermayr family."}, {"total of the invoice", "| Total | 7,656.00 |"},
         {"sun sail posts", ""}, // the subject only says the same, and a question answers nothing
         {"who repairs the roof of the boathouse", ""}, {"how do I rent a digger", ""}, // takes more than a sentence
     };

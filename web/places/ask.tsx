@@ -1,6 +1,7 @@
 // A question, its answer, and the source beside it with the sentence marked.
 import { signal } from "@preact/signals";
 import type { ChatThreadDe as ChatThread } from "../program_types";
+import { focusPlace } from "../state";
 import { Answer, NothingKept } from "./answer";
 import { ask, exchanges, isWriting, loadThreads, open, openThread, remove, stop, threads } from "./conversation";
 import { keepsNothing } from "./memory";
@@ -51,13 +52,18 @@ export function Ask() {
   );
 }
 
+function show(thread: ChatThread | null) {
+  open(thread);
+  focusPlace();
+}
+
 /** Earlier conversations, beneath the places. */
 export function Conversations() {
   const shown = showsEarlier.value ? threads.value : threads.value.slice(0, 5);
   if (threads.value.length === 0) return null;
   return (
     <section class="wide">
-      <button type="button" class="do" onClick={() => open(null)}>
+      <button type="button" class="do" onClick={() => show(null)}>
         New
       </button>
       {shown.map((thread) => (
@@ -85,7 +91,7 @@ function Conversation({ thread }: { thread: ChatThread }) {
       type="button"
       title={thread.title}
       aria-current={isOpen ? "page" : undefined}
-      onClick={() => open(thread)}
+      onClick={() => show(thread)}
       onKeyDown={(event) => {
         if (event.key === "Delete") remove(thread);
       }}

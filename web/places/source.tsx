@@ -2,8 +2,11 @@
 import { signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
+import { longWeekday } from "../parts/dates";
+import { timeOfDay } from "../parts/durations";
 import { OpenButton } from "../parts/open_button";
 import { passagesOf } from "../parts/passages";
+import { nameOf } from "../parts/sources";
 import type { ChatCitation, DocumentChunkV2 } from "../program_types";
 
 interface OpenedSource {
@@ -40,15 +43,16 @@ export function Source({ citation, chunks, marked }: OpenedSource) {
   useLayoutEffect(() => {
     aside.current?.querySelector("mark")?.scrollIntoView({ block: "center" });
   }, [citation]);
+  const isSession = citation.sourceKind === "Session";
   return (
     <aside ref={aside} aria-label={citation.title}>
       <div class="row">
         <h2>
-          <b>{citation.title}</b>
+          <b>{nameOf(citation)}</b>
         </h2>
         <OpenButton target={citation.filePathOrUrl} />
       </div>
-      {chunks.length === 0 && <AnswerText text={citation.snippet} />}
+      {chunks.length === 0 && (isSession ? <p>{whenAndWhere(citation)}</p> : <AnswerText text={citation.snippet} />)}
       {chunks.map((chunk) => (
         <p key={chunk.chunkId} class="kept">
           {chunk.pageNumber !== null && <span class="note">p.&nbsp;{chunk.pageNumber}</span>}
@@ -57,6 +61,11 @@ export function Source({ citation, chunks, marked }: OpenedSource) {
       ))}
     </aside>
   );
+}
+
+function whenAndWhere({ title, timestampMs }: ChatCitation) {
+  const [program] = title.split(" - ");
+  return `${longWeekday(new Date(timestampMs))} at ${timeOfDay(timestampMs)} in ${program}`;
 }
 
 function Marked({ text, marked }: { text: string; marked: RegExp | null }) {

@@ -71,6 +71,14 @@ std::string_view without_list_mark(std::string_view line)
     return mark ? line.substr(mark->end(line)) : line;
 }
 
+// The heading of a page may have no line of its own in what was read of it.
+std::string_view without_title(std::string_view sentence, std::string_view title)
+{
+    bool const goes_on = sentence.size() > title.size() && sentence[title.size()] == ' ';
+    return !title.empty() && goes_on && sentence.starts_with(title) ? text::trim(sentence.substr(title.size()))
+                                                                    : sentence;
+}
+
 bool is_quotable(std::string_view sentence, records::ChatCitation const& document)
 {
     constexpr size_t LONGEST = 300;
@@ -151,13 +159,15 @@ std::string KeySentences::best_of(Citations const& documents, double least_share
     if (m_needs_more && least_share > 0)
         return best;
     for (records::ChatCitation const* document : documents) {
+        if (is_activity(*document))
+            continue; // says nothing in sentences
         std::vector<double> around(m_words.size());
         for (storage::documents::WordPlace const& place : find_words(m_words,
                  fmt::format("{}\n{}\n{}", document->title, document->locator_label.value_or(""),
                      text::file_name(document->file_path_or_url))))
             around[place.word] = AROUND;
         for (std::string const& written : sentences_with_layout(document->snippet)) {
-            std::string_view const sentence = without_list_mark(written);
+            std::string_view const sentence = without_title(without_list_mark(written), document->title);
             if (sentence.empty() || !is_quotable(sentence, *document))
                 continue;
             double const rating = rate(sentence, around);
