@@ -39,6 +39,13 @@ void tell_of_new_state(Context const& context)
         context.emit("compliance-state-changed", *status);
 }
 
+void tell_of_erasure(Context const& context)
+{
+    tell_of_new_state(context);
+    if (auto const privacy = daemon::privacy_snapshot(context.daemon))
+        context.emit("privacy-state-changed", *privacy);
+}
+
 Result<ComplianceStatusSnapshot> get_compliance_status(Context const& context)
 {
     return ComplianceStatusSnapshot::build_for_active_vault(context.daemon);
@@ -72,9 +79,18 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
     let_go_of_sessions(context.daemon);
     auto receipt = TRY(storage::documents::gdpr_purge(
         context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
-    tell_of_new_state(context);
-    if (auto const privacy = daemon::privacy_snapshot(context.daemon))
-        context.emit("privacy-state-changed", *privacy);
+    tell_of_erasure(context);
+    return receipt;
+}
+
+Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
+{
+    let_go_of_sessions(context.daemon);
+    auto receipt = TRY(storage::documents::crypto_shred(context.daemon.storage(), context.daemon.active_vault_id()));
+    (void)context.daemon.load_vault_again(); // with its new key; a vault may be left without one
+    tell_of_erasure(context);
+    if (auto const state = daemon::vault_state(context.daemon.storage(), context.daemon.active_vault()))
+        context.emit("vault-state-changed", *state); // no passphrase lies on the new key
     return receipt;
 }
 
@@ -124,6 +140,7 @@ void add_compliance_commands(CommandRegistry& commands)
     commands.add("update_compliance_settings", "Compliance settings",
         {"complianceMode", "retentionDays", "allowCloudLlm"}, update_compliance_settings);
     commands.add("gdpr_purge_data", "GDPR purge", {"sinceMs", "projectName", "reason"}, gdpr_purge_data);
+    commands.add("crypto_shred_memory", "Crypto-shred", {}, crypto_shred_memory);
     commands.add("export_vbz_backup", "Backup export", {"destinationPath"}, export_vbz_backup);
     commands.add("import_vbz_backup", "Backup import", {"filePath"}, import_vbz_backup);
     commands.add("export_gdpr_archive", "GDPR export", {"format", "vaultId"}, export_gdpr_archive);

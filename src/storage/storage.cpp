@@ -12,10 +12,12 @@
 #include "storage/program/sync_state.h"
 #include "storage/vaults/audit_keys.h"
 #include "storage/vaults/isolated_vaults.h"
+#include "storage/vaults/key_changes.h"
 #include "storage/vaults/vault_keys.h"
 #include "vector/index_cache.h"
 
 #include <algorithm>
+#include <atomic>
 #include <fmt/format.h>
 #include <iterator>
 #include <unordered_set>
@@ -30,6 +32,7 @@ struct Storage::State {
     std::shared_ptr<Database> personal;
     std::unique_ptr<protocol::HlcClock> clock;
     std::unique_ptr<VaultKeys> keys;
+    std::atomic<int32_t> key_change = 0; // the last one in the personal database that `keys` knows of
     std::unique_ptr<AuditKeys> audit_keys;
     std::unique_ptr<vector::HnswIndexCache> vector_indexes;
     std::unique_ptr<IsolatedVaults> isolated;
@@ -111,6 +114,7 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
         state.personal = TRY(keyed_open(personal, *state.options.protector, Database::Role::Vault));
         note_vault(*state.system->writer());
     }
+    state.key_change = TRY(last_key_change(*state.personal->reader()));
     state.keys = std::make_unique<VaultKeys>(state.system, state.options.protector, state.options.leases);
     state.audit_keys = std::make_unique<AuditKeys>(state.system, state.options.protector, *state.keys);
     state.vector_indexes = std::make_unique<vector::HnswIndexCache>(vector_cache_folder(database), vaults);
@@ -223,8 +227,76 @@ Result<void> Storage::write_each_vault(std::function<Result<void>(VaultId const&
     return {};
 }
 
+thread_local Storage::Visit* Storage::Visit::s_innermost = nullptr;
+
+Storage::Visit::Visit(Storage const& storage, VaultId const& vault)
+    : storage(storage)
+    , vault(vault)
+    , outer(s_innermost)
+{
+    s_innermost = this;
+}
+
+Storage::Visit::~Visit()
+{
+    s_innermost = outer;
+}
+
+Result<ColumnCipher> const* Storage::cipher_in_use(VaultId const& vault) const
+{
+    for (Visit const* visit = Visit::s_innermost; visit; visit = visit->outer) {
+        if (visit->cipher && &visit->storage == this && visit->vault == vault)
+            return &*visit->cipher;
+    }
+    return nullptr;
+}
+
+Result<std::unique_ptr<Storage::Visit>> Storage::begin_visit(VaultId const& vault, Access access, bool needs_cipher)
+{
+    bool const is_within = cipher_in_use(vault);
+    for (bool was_made = false;;) {
+        int32_t const key_change = m_state->key_change;
+        auto visit = std::make_unique<Visit>(*this, vault);
+        if (access == Access::Write)
+            visit->cipher = cipher_for_writing(vault);
+        else if (needs_cipher)
+            visit->cipher = cipher(vault);
+        Error const* const missing = visit->cipher && !*visit->cipher ? &visit->cipher->error() : nullptr;
+        // A vault that doesn't exist has no key, and nothing to read.
+        bool const may_not_exist = missing && access == Access::Read && missing->code == ErrorCode::NoRow;
+        if (needs_cipher && missing && (was_made || !may_not_exist))
+            return fail(*missing);
+
+        visit->connection = TRY(lock_vault(vault, access));
+        if (!visit->connection)
+            return visit;
+        if (may_not_exist) {
+            was_made = true;
+            continue;
+        }
+        visit->transaction.emplace(
+            TRY(access == Access::Read ? visit->connection->snapshot() : visit->connection->transaction()));
+        if (is_within || !visit->cipher || vault.is_isolated())
+            return visit;
+        int32_t const last_change = TRY(last_key_change(*visit->connection));
+        if (last_change == key_change)
+            return visit;
+
+        // Whoever replaces the key holds the system database until the new one lies there.
+        visit.reset();
+        (void)write_system([](Connection&) { return Result<void>(); });
+        m_state->keys->forget_shared();
+        m_state->key_change = last_change;
+    }
+}
+
 Result<ColumnCipher> Storage::cipher(VaultId const& vault)
 {
+    if (Result<ColumnCipher> const* const in_use = cipher_in_use(vault)) {
+        if (!*in_use)
+            return fail(in_use->error());
+        return ColumnCipher(vault, (*in_use)->key().copy());
+    }
     SecretBytes key = TRY(m_state->keys->for_columns(vault));
     return ColumnCipher(vault, std::move(key));
 }
@@ -242,6 +314,11 @@ Result<ColumnCipher> Storage::cipher_for_writing(VaultId const& vault)
 Result<SecretBytes> Storage::audit_key(VaultId const& vault)
 {
     return m_state->audit_keys->of(vault);
+}
+
+AuditKeys& Storage::audit_keys()
+{
+    return *m_state->audit_keys;
 }
 
 Result<int64_t> Storage::schema_version()

@@ -24,6 +24,7 @@ class HnswIndexCache;
 
 namespace vembra::storage {
 
+class AuditKeys;
 class IsolatedVaults;
 class OrganisationLeases;
 class Storage;
@@ -93,6 +94,7 @@ public:
     Result<void> write_each_vault(std::function<Result<void>(VaultId const&, Connection&)> const&);
     Result<ColumnCipher> cipher(VaultId const&);
     Result<SecretBytes> audit_key(VaultId const&); // of the vault's audit chain
+    AuditKeys& audit_keys();
     Result<int64_t> schema_version(); // of the system database, from 1
     Result<void> sync_system(); // what was written to the system database now outlasts a power cut
     VaultKeys& keys();
@@ -131,43 +133,49 @@ private:
         return result;
     }
 
+    // One read or write of a vault, and what it holds until it ends. What happens within it takes the vault's key from
+    // here: nobody may ask the system database for it while he holds a vault.
+    struct Visit {
+        Visit(Storage const&, VaultId const&);
+        ~Visit();
+
+        Storage const& storage;
+        VaultId const vault;
+        Visit* const outer; // in which this thread is too
+        std::optional<Result<ColumnCipher>> cipher;
+        Database::Locked connection; // none when the vault has no database and isn't written
+        std::optional<Transaction> transaction;
+
+        static thread_local Visit* s_innermost;
+    };
+    Result<ColumnCipher> const* cipher_in_use(VaultId const&) const; // of a visit that this thread is in
+    Result<std::unique_ptr<Visit>> begin_visit(VaultId const&, Access, bool needs_cipher);
+
     template <typename Function> auto on_vault(VaultId const& vault, Access access, Function&& fn)
     {
         if constexpr (std::is_invocable_v<Function, Connection&, ColumnCipher const&>) {
-            using Answer = std::invoke_result_t<Function, Connection&, ColumnCipher const&>;
-            return [&]() -> Answer {
-                auto key = access == Access::Write ? cipher_for_writing(vault) : cipher(vault);
-                if (!key && access == Access::Read && key.error().code == ErrorCode::NoRow) {
-                    if (!TRY(lock_vault(vault, access)))
-                        return nothing<Answer>();
-                    key = cipher(vault); // the vault has just been made
-                }
-                if (!key)
-                    return fail(key.error());
-                return on_connection<Answer>(vault, access, [&](Connection& db) { return fn(db, *key); });
-            }();
+            return during_visit<std::invoke_result_t<Function, Connection&, ColumnCipher const&>>(
+                vault, access, true, [&](Visit& visit) { return fn(*visit.connection, **visit.cipher); });
         } else {
-            return on_connection<std::invoke_result_t<Function, Connection&>>(vault, access, fn);
+            return during_visit<std::invoke_result_t<Function, Connection&>>(
+                vault, access, false, [&](Visit& visit) { return fn(*visit.connection); });
         }
     }
 
-    template <typename Answer> static Answer nothing()
-    {
-        if constexpr (std::is_void_v<typename ResultValue<Answer>::Type>)
-            return {};
-        else
-            return typename ResultValue<Answer>::Type();
-    }
-
     template <typename Answer, typename Function>
-    Answer on_connection(VaultId const& vault, Access access, Function&& fn)
+    Answer during_visit(VaultId const& vault, Access access, bool needs_cipher, Function&& fn)
     {
-        Database::Locked connection = TRY(lock_vault(vault, access));
-        if (!connection)
-            return nothing<Answer>();
-        if (access == Access::Read)
-            return in_snapshot(*connection, fn);
-        return in_transaction(*connection, fn);
+        std::unique_ptr<Visit> const visit = TRY(begin_visit(vault, access, needs_cipher));
+        if (!visit->connection) {
+            if constexpr (std::is_void_v<typename ResultValue<Answer>::Type>)
+                return {};
+            else
+                return typename ResultValue<Answer>::Type();
+        }
+        Answer answer = fn(*visit);
+        if (answer && access == Access::Write)
+            TRY(visit->transaction->commit());
+        return answer;
     }
 
     struct State;

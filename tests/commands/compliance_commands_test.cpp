@@ -6,6 +6,7 @@
 #include "storage/activity/sessions.h"
 #include "storage/conversations/chats.h"
 #include "storage/erasure/purge.h"
+#include "storage/vaults/vault_keys.h"
 #include "support/kept_events.h"
 #include "support/temporary_home.h"
 
@@ -90,6 +91,35 @@ TEST_F(ComplianceCommands, a_purge_is_followed_by_the_new_state)
     EXPECT_TRUE(status->audit_verification.valid && status->dek_in_memory && !status->workstation_locked);
     EXPECT_EQ(status->recent_audit_entries.at(0).event_type, "GDPR_ART17_CASCADING_PURGE");
     EXPECT_EQ(status->space_savings_percent, 75);
+}
+
+TEST_F(ComplianceCommands, no_backup_brings_back_a_memory_whose_key_is_destroyed)
+{
+    store_session("s1");
+    std::string const backup = home.path() / "memory.vbz";
+    std::string const export_it = R"({"destinationPath": ")" + backup + "\"}";
+    std::string const import_it = R"({"filePath": ")" + backup + "\"}";
+    ASSERT_TRUE(call("export_vbz_backup", export_it));
+    // Nobody needs the passphrase for that.
+    ASSERT_TRUE(call("wrap_vault_key", R"({"passphrase": "four ferries at the pier"})"));
+    daemon->storage().keys().forget_all();
+    events.emitted.clear();
+    auto const shredded = call("crypto_shred_memory", "{}");
+    ASSERT_TRUE(shredded) << shredded.error().message;
+    auto const receipt = records::deserialize<storage::documents::GdprPurgeReceipt>(*shredded).value();
+    EXPECT_TRUE(receipt.crypto_shredded);
+    EXPECT_EQ(receipt.purged_sessions, 1U);
+    EXPECT_EQ(receipt.new_key_generation, 2U);
+    ASSERT_EQ(events.emitted.size(), 3U);
+    EXPECT_EQ(events.emitted[0].first, "compliance-state-changed");
+    EXPECT_EQ(events.emitted[0].second["auditVerification"]["headHash"], receipt.audit_entry_hash);
+    EXPECT_EQ(events.emitted[1].first, "privacy-state-changed");
+    EXPECT_EQ(events.emitted[2].second["isKeyWrapped"], false);
+    EXPECT_THAT(call("import_vbz_backup", import_it).error().message, HasSubstr("permanently unrecoverable by design"));
+
+    store_session("s2");
+    ASSERT_TRUE(call("export_vbz_backup", export_it));
+    EXPECT_TRUE(call("import_vbz_backup", import_it));
 }
 
 TEST_F(ComplianceCommands, strict_rules_allow_no_cloud_model)

@@ -3,6 +3,7 @@
 #include "crypto/aead.h"
 #include "records/record.h"
 #include "storage/program/settings.h"
+#include "storage/vaults/audit_keys.h"
 #include "storage/vaults/vault_keys.h"
 #include "support/temporary_storage.h"
 
@@ -112,6 +113,10 @@ TEST_F(AuditLogTest, a_key_sealed_by_an_earlier_version_opens_with_either_vaults
         Bytes const frame =
             crypto::aead_seal_with_aad(vault_key.view(), key.view(), bytes_of("audit_mac_key:org:acme")).value();
         ASSERT_TRUE(set_setting(*storage, "audit_mac_key:org:acme", "vault_dek:v1:" + hex_encode(frame)));
+        storage.reopen();
+        EXPECT_EQ(storage->audit_key(vault).value(), key) << owner.text();
+        ASSERT_TRUE(storage->audit_keys().free_from_vault_keys());
+        EXPECT_TRUE(get_setting(*storage, "audit_mac_key:org:acme").value()->starts_with("dpapi:v1:"));
         storage.reopen();
         EXPECT_EQ(storage->audit_key(vault).value(), key) << owner.text();
     }

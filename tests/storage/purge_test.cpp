@@ -15,12 +15,14 @@
 #include "storage/documents/embeddings.h"
 #include "storage/program/audit_log.h"
 #include "storage/search/vector_search.h"
+#include "storage/vaults/vault_profiles.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
+#include <thread>
 
 using namespace vembra;
 using namespace vembra::records;
@@ -238,22 +240,93 @@ TEST_F(Purge, waits_for_the_end_of_a_legal_hold)
         "LEGAL_HOLD_ACTIVE: Cannot execute gdpr_cascading_purge on vault 'personal' while an active legal hold is "
         "enforced.");
     EXPECT_EQ(documents::purge_what_a_rule_keeps_out(*storage, {"editor"}).value(), 0U);
+    EXPECT_EQ(documents::crypto_shred(*storage, {}).error().message,
+        "Cannot execute cryptographic shredding for vault 'personal': active legal hold prevents erasure.");
 }
 
-TEST_F(Purge, empties_a_vault_whose_key_is_destroyed)
+TEST_F(Purge, destroys_a_key_with_all_that_it_sealed)
 {
-    SecretBytes const audit_key = storage->audit_key({}).value();
-    auto const shredded = storage->write({}, [&](Connection& db) -> Result<documents::VaultShredResult> {
-        return documents::delete_vault_data(
-            db, {.key_generation = 2, .deletion = TRY(deletion_now(*storage, db, "")), .audit_key = audit_key});
-    });
-    ASSERT_TRUE(shredded) << shredded.error().message;
-    ASSERT_TRUE(storage->compact({}));
+    std::string const sealed =
+        storage
+            ->read({},
+                [](Connection& db) {
+                    return db.one<std::string>("SELECT title FROM decisions_and_notes WHERE id = 'd_old'");
+                })
+            .value();
+    EXPECT_EQ(storage->cipher({})->open("d_old", sealed).value(), "heron");
+    auto const other_program = Storage::open({.database = storage.database_path()}).value();
+    ASSERT_TRUE(other_program->cipher({})); // from now on it remembers the key
+
+    auto const receipt = documents::crypto_shred(*storage, {});
+    ASSERT_TRUE(receipt) << receipt.error().message;
     EXPECT_EQ(row_counts(), "");
     EXPECT_EQ(gone(), "vault:personal:gen:2");
     EXPECT_EQ(audit_head(),
-        shredded->audit_entry_hash
+        receipt->audit_entry_hash
             + " Executed GDPR Art. 17 Crypto-Shredding on vault 'personal': rotated DEK to generation #2; wiped 2 "
               "sessions, 2 focus blocks, 10 Int8 vectors");
     EXPECT_FALSE(file_holds("quagga"));
+    EXPECT_EQ(storage->cipher({})->open("d_old", sealed).error().code, ErrorCode::Unreadable);
+
+    ASSERT_TRUE(sessions::save_activity_session(*other_program, {.id = "s", .app_name = "x", .window_title = "After"}));
+    storage.reopen();
+    auto const after = sessions::list_sessions_overlapping(*storage, {}, 0, 1, 9);
+    ASSERT_TRUE(after) << after.error().message;
+    EXPECT_EQ(after->at(0).window_title, "After");
+}
+
+TEST_F(Purge, what_others_write_while_a_key_is_destroyed_can_be_read)
+{
+    auto const other_program = Storage::open({.database = storage.database_path()}).value();
+    std::atomic<bool> is_done = false;
+    auto const work = [&](Storage& program, std::string const& name) {
+        for (int i = 0; !is_done; ++i) {
+            EXPECT_TRUE(sessions::save_activity_session(program, {.id = name + std::to_string(i), .app_name = "x"}));
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    };
+    std::thread here([&] { work(*storage, "here"); });
+    std::thread there([&] { work(*other_program, "there"); });
+    for (int i = 0; i < 3; ++i) {
+        auto const receipt = documents::crypto_shred(*storage, {});
+        EXPECT_TRUE(receipt) << receipt.error().message;
+    }
+    is_done = true;
+    here.join();
+    there.join();
+    auto const sessions = sessions::list_sessions_overlapping(*other_program, {}, 0, 1, 99'999);
+    EXPECT_TRUE(sessions) << sessions.error().message;
+}
+
+TEST_F(Purge, keeps_a_key_that_another_vault_needs)
+{
+    VaultId const work("work");
+    ASSERT_TRUE(
+        sessions::save_activity_session(*storage, {.id = "s_work", .vault_id = "work", .window_title = "Plans"}));
+    std::string const before = row_counts();
+    EXPECT_EQ(documents::crypto_shred(*storage, {}).error().code, ErrorCode::Invalid);
+    EXPECT_EQ(row_counts(), before);
+    EXPECT_EQ(sessions::list_sessions_overlapping(*storage, work, 0, 1, 9).value().at(0).window_title, "Plans");
+    ASSERT_TRUE(documents::gdpr_purge(*storage, work, std::nullopt, "", ""));
+    ASSERT_TRUE(documents::gdpr_purge(*storage, {}, std::nullopt, "", ""));
+    EXPECT_TRUE(documents::crypto_shred(*storage, {}));
+}
+
+TEST_F(Purge, lets_a_vault_begin_anew_whose_own_key_is_destroyed)
+{
+    VaultProfile const team {.vault_id = "space:team"};
+    auto const save = [&] {
+        return sessions::save_activity_session(
+            *storage, {.id = "s", .vault_id = "space:team", .window_title = "Plans"});
+    };
+    ASSERT_TRUE(upsert_vault_profile(*storage, team));
+    ASSERT_TRUE(save());
+    auto const receipt = documents::crypto_shred(*storage, VaultId("space:team"));
+    ASSERT_TRUE(receipt) << receipt.error().message;
+    EXPECT_EQ(receipt->purged_sessions, 1U);
+    EXPECT_FALSE(storage->has_database(VaultId("space:team")).value());
+    EXPECT_FALSE(save()) << "without a key";
+    ASSERT_TRUE(upsert_vault_profile(*storage, team));
+    EXPECT_TRUE(save());
+    EXPECT_EQ(sessions::list_sessions_overlapping(*storage, {}, 0, 9999, 9).value().size(), 2U);
 }

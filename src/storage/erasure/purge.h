@@ -57,20 +57,9 @@ Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection&, GdprPurgeRequest cons
 Result<void> purge_project_facts_and_procedures(Connection&, Erasure&, ColumnCipher const&, std::string_view project,
     std::optional<int64_t> since_ms = std::nullopt);
 
-// What a vault holds, when its key is destroyed.
-struct VaultShredRequest {
-    VaultId vault;
-    uint64_t key_generation = 0; // the new one
-    Deletion deletion; // its reason is always the same
-    SecretBytes const& audit_key;
-};
-struct VaultShredResult {
-    uint64_t sessions = 0;
-    uint64_t focus_blocks = 0;
-    uint64_t vectors = 0;
-    std::string audit_entry_hash;
-};
-Result<VaultShredResult> delete_vault_data(Connection&, VaultShredRequest const&);
+// Erases all of a vault and destroys its key, so that neither backups of it nor the sealed texts in old copies of its
+// file can be read again. A legal hold forbids it, and so does another vault that needs the same key.
+Result<GdprPurgeReceipt> crypto_shred(Storage&, VaultId const&);
 
 // The sessions that a new privacy rule would have kept out, with the focus blocks that they belonged to and what was
 // captured of their windows. Gives the number of sessions.

@@ -1,69 +1,198 @@
 #include "storage/erasure/purge.h"
 
 #include "base/identifiers.h"
+#include "platform/secret_protector.h"
+#include "storage/databases/vault_files.h"
 #include "storage/program/audit_log.h"
+#include "storage/program/enterprise_state.h"
+#include "storage/storage.h"
+#include "storage/vaults/audit_keys.h"
+#include "storage/vaults/isolated_vaults.h"
+#include "storage/vaults/key_changes.h"
+#include "storage/vaults/vault_keys.h"
+#include "vector/index_cache.h"
 
 #include <fmt/format.h>
 
 namespace vembra::storage::documents {
 
-Result<VaultShredResult> delete_vault_data(Connection& db, VaultShredRequest const& request)
-{
-    std::string const& vault = request.vault.text();
-    VaultShredResult result;
-    struct Step {
-        std::string_view rows;
-        uint64_t VaultShredResult::*count = nullptr;
-    };
-    // What refers to others goes before them, and search entries while the rows still tell which they are.
-    static constexpr Step STEPS[] = {
-        {"chat_messages WHERE vault_id = ?1"},
-        {"chat_threads WHERE vault_id = ?1"},
-        {"kg_relations WHERE vault_id = ?1"},
-        {"kg_entities WHERE vault_id = ?1"},
-        {"semantic_facts WHERE vault_id = ?1"},
-        {"procedural_memories WHERE vault_id = ?1"},
-        {"meeting_utterances_fts WHERE vault_id = ?1"},
-        {"meeting_action_items WHERE vault_id = ?1"},
-        {"meeting_utterances WHERE vault_id = ?1"},
-        {"meetings WHERE vault_id = ?1"},
-        {"work_actions WHERE vault_id = ?1"},
-        {"document_chunks WHERE vault_id = ?1"},
-        {"document_chunks_fts_v2 WHERE rowid IN (SELECT rowid FROM document_chunks_v2 WHERE vault_id = ?1)"},
-        {"document_chunks_v2 WHERE vault_id = ?1"},
-        {"document_artifacts WHERE vault_id = ?1"},
-        {"session_embeddings_int8 WHERE vault_id = ?1", &VaultShredResult::vectors},
-        {"session_fts WHERE rowid IN (SELECT rowid FROM activity_sessions WHERE vault_id = ?1)"},
-        {"activity_sessions WHERE vault_id = ?1", &VaultShredResult::sessions},
-        {"focus_blocks WHERE vault_id = ?1", &VaultShredResult::focus_blocks},
-        {"decisions_and_notes WHERE vault_id = ?1"},
-        {"project_intelligence WHERE vault_id = ?1"},
-        {"projects WHERE vault_id = ?1"},
-        {"sync_oplog WHERE vault_id = ?1"},
-    };
-    for (Step const& step : STEPS) {
-        int64_t const deleted = TRY(db.run(fmt::format("DELETE FROM {}", step.rows), vault));
-        if (step.count)
-            result.*step.count = uint64_t(deleted);
-    }
+namespace {
 
-    Deletion deletion = request.deletion;
-    deletion.reason = "GDPR Art. 17 Crypto-Shredding";
-    std::string const id = fmt::format("vault:{}:gen:{}", vault, request.key_generation);
-    TRY(write_tombstone(db, request.vault, "vaultCryptoShred", id, deletion));
+constexpr std::string_view OF_VAULT = "vault_id = ?1";
+struct Table {
+    std::string_view name;
+    std::string_view rows = OF_VAULT;
+    uint64_t GdprPurgeReceipt::*count = nullptr;
+};
+// What refers to others goes before them, and search entries while the rows still tell which they are.
+constexpr Table TABLES[] = {
+    {"chat_messages"},
+    {"chat_threads"},
+    {"kg_relations"},
+    {"kg_entities"},
+    {"semantic_facts"},
+    {"procedural_memories"},
+    {"meeting_utterances_fts"},
+    {"meeting_action_items"},
+    {"meeting_utterances"},
+    {"meetings"},
+    {"work_actions"},
+    {"document_chunks"},
+    {"document_chunks_fts_v2", "rowid IN (SELECT rowid FROM document_chunks_v2 WHERE vault_id = ?1)"},
+    {"document_chunks_v2"},
+    {"document_artifacts"},
+    {"session_embeddings_int8", OF_VAULT, &GdprPurgeReceipt::purged_embeddings},
+    {"session_fts", "rowid IN (SELECT rowid FROM activity_sessions WHERE vault_id = ?1)"},
+    {"activity_sessions", OF_VAULT, &GdprPurgeReceipt::purged_sessions},
+    {"focus_blocks", OF_VAULT, &GdprPurgeReceipt::purged_focus_blocks},
+    {"decisions_and_notes"},
+    {"project_intelligence"},
+    {"projects"},
+};
+
+class Shredder {
+public:
+    Shredder(Storage& storage, VaultId const& vault)
+        : m_storage(storage)
+        , m_vault(vault)
+        , m_has_key_of_its_own(vault.is_isolated())
+        , m_receipt {.vault_id = vault.text(), .tombstones_emitted = 1, .crypto_shredded = true}
+    {
+    }
+    Result<GdprPurgeReceipt> run();
+
+private:
+    Result<void> make_key();
+    Result<void> refuse_shared_key(Connection&);
+    Result<void> empty(Connection&, SecretBytes const& audit_key);
+    Result<void> replace_stored_key(Connection& system);
+    Result<void> clean_files();
+
+    Storage& m_storage;
+    VaultId const& m_vault;
+    bool const m_has_key_of_its_own; // otherwise it is that of all vaults in the personal database
+    std::string m_new_key; // as it lies in the profile
+    GdprPurgeReceipt m_receipt;
+};
+
+Result<GdprPurgeReceipt> Shredder::run()
+{
+    int64_t const started_ns = m_storage.clock().monotonic_ns();
+    bool const has_database = TRY(m_storage.has_database(m_vault));
+    TRY(m_storage.audit_keys().free_from_vault_keys());
+    SecretBytes const audit_key = TRY(m_storage.audit_key(m_vault));
+    TRY(make_key());
+    // Whoever finds that the key has changed waits for the system database, and finds the new one there.
+    TRY(m_storage.write_system([&](Connection& system) -> Result<void> {
+        if (TRY(is_legal_hold_active(system, m_vault)))
+            return fail(ErrorCode::Invalid,
+                fmt::format("Cannot execute cryptographic shredding for vault '{}': active legal hold prevents "
+                            "erasure.",
+                    m_vault.text()));
+        auto const generation = TRY(
+            system.first<uint64_t>("SELECT key_generation FROM vault_profiles WHERE vault_id = ?1", m_vault.text()));
+        m_receipt.new_key_generation = generation ? std::max<uint64_t>(*generation + 1, 2) : 1;
+        if (has_database)
+            TRY(m_storage.write(m_vault, [&](Connection& db) { return empty(db, audit_key); }));
+        return replace_stored_key(system);
+    }));
+    TRY(m_storage.sync_system());
+    TRY(clean_files());
+    m_receipt.elapsed_ms = uint64_t((m_storage.clock().monotonic_ns() - started_ns) / 1'000'000);
+    return std::move(m_receipt);
+}
+
+// A vault with a key of its own gets none: it is made anew when somebody joins it again.
+Result<void> Shredder::make_key()
+{
+    if (m_has_key_of_its_own)
+        return {};
+    auto const sealed = m_storage.protector().protect(SecretBytes::random(32).view());
+    if (!sealed)
+        return fail(sealed.error().prefixed("Hardware keychain protection failed during crypto shredding: "));
+    m_new_key = hex_encode(*sealed);
+    return {};
+}
+
+Result<void> Shredder::refuse_shared_key(Connection& db)
+{
+    for (Table const& table : TABLES) {
+        if (table.rows != OF_VAULT)
+            continue;
+        auto const other = TRY(db.first<std::string>(
+            fmt::format("SELECT vault_id FROM {} WHERE vault_id <> ?1 LIMIT 1", table.name), m_vault.text()));
+        if (other)
+            return fail(ErrorCode::Invalid,
+                fmt::format("The key of vault '{}' can't be destroyed, because vault '{}' needs it too. Purge one of "
+                            "them first.",
+                    m_vault.text(), *other));
+    }
+    return {};
+}
+
+Result<void> Shredder::empty(Connection& db, SecretBytes const& audit_key)
+{
+    TRY(refuse_shared_key(db));
+    std::string const& vault = m_vault.text();
+    for (Table const& table : TABLES) {
+        int64_t const deleted = TRY(db.run(fmt::format("DELETE FROM {} WHERE {}", table.name, table.rows), vault));
+        if (table.count)
+            m_receipt.*table.count = uint64_t(deleted);
+    }
+    TRY(db.run("DELETE FROM sync_oplog WHERE vault_id = ?1", vault));
+
+    Deletion const deletion = TRY(deletion_now(m_storage, db, "GDPR Art. 17 Crypto-Shredding"));
+    std::string const id = fmt::format("vault:{}:gen:{}", vault, *m_receipt.new_key_generation);
+    TRY(write_tombstone(db, m_vault, "vaultCryptoShred", id, deletion));
     TRY(db.run("INSERT INTO sync_oplog (op_id, hlc_timestamp, origin_device_id, vault_id, entity_kind, entity_id, "
                "op_kind, synced, created_at_ms) VALUES (?1, ?2, ?3, ?4, 'vault', ?5, 'CRYPTO_SHRED', 0, ?6)",
         random_uuid(), deletion.hlc_timestamp, deletion.device_id, vault, id, deletion.time_ms));
 
-    TRY(compliance::scrub_audit_log_queries(db, request.audit_key, request.vault));
+    TRY(compliance::scrub_audit_log_queries(db, audit_key, m_vault));
     compliance::AuditEntry const entry =
-        TRY(compliance::append_audit_entry(db, request.audit_key, request.vault, "GDPR_ART17_CRYPTO_SHRED",
+        TRY(compliance::append_audit_entry(db, audit_key, m_vault, "GDPR_ART17_CRYPTO_SHRED",
             fmt::format("Executed GDPR Art. 17 Crypto-Shredding on vault '{}': rotated DEK to generation #{}; wiped {} "
                         "sessions, {} focus blocks, {} Int8 vectors",
-                vault, request.key_generation, result.sessions, result.focus_blocks, result.vectors),
+                vault, *m_receipt.new_key_generation, m_receipt.purged_sessions, m_receipt.purged_focus_blocks,
+                m_receipt.purged_embeddings),
             deletion.time_ms));
-    result.audit_entry_hash = entry.entry_hash;
-    return result;
+    m_receipt.audit_entry_hash = entry.entry_hash;
+    return m_has_key_of_its_own ? Result<void>() : note_key_change(db);
+}
+
+Result<void> Shredder::replace_stored_key(Connection& system)
+{
+    constexpr std::string_view WITH_THIS_KEY =
+        "WHERE vault_id = ?1 OR (?2 AND vault_id NOT GLOB 'org:*' AND vault_id NOT GLOB 'space:*')";
+    bool const is_shared = !m_has_key_of_its_own;
+    TRY(system.run(fmt::format("DELETE FROM wrapped_vault_keys {}", WITH_THIS_KEY), m_vault.text(), is_shared));
+    TRY(system.run(
+        fmt::format("UPDATE vault_profiles SET dek_wrapped_hex = ?3, key_generation = ?4, updated_at_ms = ?5 {}",
+            WITH_THIS_KEY),
+        m_vault.text(), is_shared, m_new_key, *m_receipt.new_key_generation, m_storage.clock().now_ms()));
+    return {};
+}
+
+// What was deleted and the old key may still stand in unused parts of them.
+Result<void> Shredder::clean_files()
+{
+    m_storage.vector_indexes().remove_vault_index_snapshots(m_vault);
+    if (m_has_key_of_its_own) {
+        // Nobody can open its file any more, and a new one couldn't take its place.
+        m_storage.isolated_vaults().forget_vault(m_vault);
+        secure_delete_database_files(vaults_folder(m_storage.database_path()) / *isolated_vault_file_name(m_vault));
+    } else {
+        m_storage.keys().forget_shared();
+        TRY(m_storage.compact(m_vault));
+    }
+    return m_storage.compact_system();
+}
+
+} // namespace
+
+Result<GdprPurgeReceipt> crypto_shred(Storage& storage, VaultId const& vault)
+{
+    return Shredder(storage, vault).run();
 }
 
 } // namespace vembra::storage::documents

@@ -11,7 +11,7 @@ namespace vembra::storage {
 
 static constexpr size_t KEY_SIZE = 32;
 static constexpr std::string_view PROTECTED = "dpapi:v1:";
-static constexpr std::string_view UNDER_VAULT_KEY = "vault_dek:v1:"; // read, never written
+static constexpr std::string_view UNDER_VAULT_KEY = "vault_dek:v1:"; // of earlier versions
 
 AuditKeys::AuditKeys(
     std::shared_ptr<Database> system, std::shared_ptr<platform::SecretProtector> protector, VaultKeys& vault_keys)
@@ -21,9 +21,11 @@ AuditKeys::AuditKeys(
 {
 }
 
+static constexpr std::string_view SETTING = "audit_mac_key:"; // and the vault
+
 static std::string setting_of(VaultId const& vault)
 {
-    return "audit_mac_key:" + vault.text();
+    return std::string(SETTING) + vault.text();
 }
 
 Result<SecretBytes> AuditKeys::of(VaultId const& vault)
@@ -42,32 +44,50 @@ Result<SecretBytes> AuditKeys::of(VaultId const& vault)
     return key;
 }
 
-void AuditKeys::forget(VaultId const& vault)
-{
-    std::scoped_lock const lock(m_mutex);
-    m_keys.erase(vault);
-}
-
 Result<std::optional<std::string>> AuditKeys::stored(VaultId const& vault) const
 {
     return m_system->reader()->first<std::string>(
         "SELECT setting_value FROM daemon_kv_settings WHERE setting_key = ?1", setting_of(vault));
 }
 
-// Another program may be making the same key: the one stored first counts, and both read it back.
-Result<std::string> AuditKeys::make(VaultId const& vault)
+Result<std::string> AuditKeys::stored_form(VaultId const& vault, SecretBytes const& key) const
 {
-    auto const blob = m_protector->protect(SecretBytes::random(KEY_SIZE).view());
+    auto const blob = m_protector->protect(key.view());
     if (!blob)
         return fail(blob.error().prefixed(
             fmt::format("Hardware keychain DPAPI protection failed for audit MAC key of vault '{}': ", vault.text())));
+    return std::string(PROTECTED) + hex_encode(*blob);
+}
+
+// Another program may be making the same key: the one stored first counts, and both read it back.
+Result<std::string> AuditKeys::make(VaultId const& vault)
+{
+    std::string const made = TRY(stored_form(vault, SecretBytes::random(KEY_SIZE)));
     Database::Locked const system = m_system->writer();
     TRY(system->run("INSERT INTO daemon_kv_settings (setting_key, setting_value, updated_at_ms) VALUES (?1, ?2, ?3) "
                     "ON CONFLICT(setting_key) DO NOTHING",
-        setting_of(vault), std::string(PROTECTED) + hex_encode(*blob), now_ms()));
+        setting_of(vault), made, now_ms()));
     TRY(system->sync());
     return system->one<std::string>(
         "SELECT setting_value FROM daemon_kv_settings WHERE setting_key = ?1", setting_of(vault));
+}
+
+Result<void> AuditKeys::free_from_vault_keys()
+{
+    Database::Locked const system = m_system->writer();
+    Transaction transaction = TRY(system->transaction());
+    std::vector<std::pair<VaultId, std::string>> sealed;
+    TRY(system->each(
+        "SELECT substr(setting_key, ?1), setting_value FROM daemon_kv_settings WHERE setting_value GLOB ?2",
+        [&](Row const& row) { sealed.emplace_back(row.text(0), row.text(1)); }, SETTING.size() + 1,
+        std::string(UNDER_VAULT_KEY) + "*"));
+    for (auto const& [vault, form] : sealed) {
+        SecretBytes const key = TRY(open(vault, form));
+        TRY(system->run("UPDATE daemon_kv_settings SET setting_value = ?2, updated_at_ms = ?3 WHERE setting_key = ?1",
+            setting_of(vault), TRY(stored_form(vault, key)), now_ms()));
+    }
+    TRY(transaction.commit());
+    return system->sync();
 }
 
 Result<SecretBytes> AuditKeys::open(VaultId const& vault, std::string_view stored)

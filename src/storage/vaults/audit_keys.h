@@ -22,10 +22,12 @@ public:
 
     // No database may be held while this is asked.
     Result<SecretBytes> of(VaultId const&);
-    void forget(VaultId const&);
+    // Earlier versions sealed some of them with a vault's key. After this no vault's key is needed for any.
+    Result<void> free_from_vault_keys();
 
 private:
     Result<std::optional<std::string>> stored(VaultId const&) const;
+    Result<std::string> stored_form(VaultId const&, SecretBytes const& key) const;
     Result<std::string> make(VaultId const&);
     Result<SecretBytes> open(VaultId const&, std::string_view stored);
     Result<SecretBytes> open_under_vault_key(VaultId const&, std::string_view digits);

@@ -34,6 +34,10 @@ Result<SecretBytes> VaultKeys::of(VaultId const& vault)
 {
     if (std::optional<SecretBytes> key = held(vault))
         return std::move(*key);
+    uint64_t const times_forgotten = [&] {
+        std::scoped_lock const lock(m_mutex);
+        return m_times_forgotten;
+    }();
     std::string const stored = TRY(stored_form(*m_system, vault));
     if (stored == PASSPHRASE_LOCKED)
         return fail(ErrorCode::Locked,
@@ -46,7 +50,9 @@ Result<SecretBytes> VaultKeys::of(VaultId const& vault)
                 "Vault '{}' DEK is locked (ENTERPRISE_LEASE_BOUND); active lease unlock required.", vault.text()));
     }
     SecretBytes key = TRY(unseal(vault, stored));
-    remember(vault, key.copy());
+    std::scoped_lock const lock(m_mutex);
+    if (m_times_forgotten == times_forgotten)
+        m_keys.insert_or_assign(vault, key.copy());
     return key;
 }
 
@@ -234,12 +240,21 @@ void VaultKeys::forget(VaultId const& vault)
 {
     std::scoped_lock const lock(m_mutex);
     m_keys.erase(vault);
+    ++m_times_forgotten;
+}
+
+void VaultKeys::forget_shared()
+{
+    std::scoped_lock const lock(m_mutex);
+    std::erase_if(m_keys, [](auto const& one) { return !one.first.is_isolated(); });
+    ++m_times_forgotten;
 }
 
 void VaultKeys::forget_all()
 {
     std::scoped_lock const lock(m_mutex);
     m_keys.clear();
+    ++m_times_forgotten;
 }
 
 } // namespace vembra::storage

@@ -16,10 +16,10 @@ namespace vembra::storage {
 
 class OrganisationLeases;
 
-// The one place that answers "the key of this vault". A vault keeps the key that it was made with: one of its own,
-// which lies sealed in its profile, or one that its organisation lends for a while and that is never stored. A key that
-// can't be had is the error Locked or Unreadable and never a reason to make another. It reads the system database, so
-// no connection may be held while it is asked.
+// The one place that answers "the key of this vault". A vault keeps the key that it was made with until
+// crypto_shred() destroys that: one of its own, which lies sealed in its profile, or one that its organisation lends
+// for a while and that is never stored. A key that can't be had is the error Locked or Unreadable and never a reason to
+// make another. It reads the system database, so no connection may be held while it is asked.
 class VaultKeys {
 public:
     VaultKeys(std::shared_ptr<Database> system, std::shared_ptr<platform::SecretProtector>,
@@ -43,6 +43,7 @@ public:
     void remember(VaultId const&, SecretBytes key);
     std::optional<SecretBytes> held(VaultId const&) const;
     void forget(VaultId const&);
+    void forget_shared(); // of "personal" and the older vaults in its database
     void forget_all();
 
 private:
@@ -54,6 +55,7 @@ private:
     std::shared_ptr<OrganisationLeases> m_leases;
     mutable std::mutex m_mutex;
     std::unordered_map<VaultId, SecretBytes> m_keys;
+    uint64_t m_times_forgotten = 0; // what was read before such a time isn't remembered after it
 };
 
 } // namespace vembra::storage
