@@ -2,7 +2,13 @@
 import { computed, signal } from "@preact/signals";
 import { size } from "../parts/sizes";
 import { call, listen } from "../program";
-import type { DiscoveredSystemModel, GgufCatalogEntry, GgufDownloadProgress, LlmSettings } from "../program_types";
+import type {
+  DiscoveredSystemModel,
+  GgufCatalogEntry,
+  GgufDownloadProgress,
+  LlmSettings,
+  RerankerCatalogEntry,
+} from "../program_types";
 
 const found = signal<DiscoveredSystemModel[] | null>(null);
 const offered = signal<GgufCatalogEntry[]>([]);
@@ -17,7 +23,11 @@ listen("gguf-download-progress", (now) => {
 });
 
 export async function lookForModels() {
-  [found.value, offered.value] = await Promise.all([call("discover_system_models"), call("get_gguf_catalog")]);
+  [found.value, offered.value, [judge.value]] = await Promise.all([
+    call("discover_system_models"),
+    call("get_gguf_catalog"),
+    call("get_reranker_status"),
+  ]);
 }
 
 async function load({ filename, sizeBytes }: GgufCatalogEntry, onChange: (settings: LlmSettings) => void) {
@@ -47,6 +57,45 @@ export const hasModel = computed(() => (found.value?.length ?? 0) > 0);
 
 const isUsed = (model: DiscoveredSystemModel, settings: LlmSettings) =>
   settings.activeTier === "local" && settings.activeModel === model.id && settings.activeProvider === model.provider;
+
+const judge = signal<RerankerCatalogEntry | null>(null); // the first is the small one
+const isLoadingJudge = signal(false);
+
+async function loadJudge(modelId: string) {
+  isLoadingJudge.value = true;
+  problem.value = "";
+  try {
+    await call("provision_reranker_model", { modelId });
+  } catch (error) {
+    problem.value = (error as Error).message;
+  }
+  isLoadingJudge.value = false;
+  await lookForModels();
+}
+
+/** What reads a question with a sentence tells better than words can whether one answers the other. */
+export function Judge() {
+  if (!judge.value) return null;
+  const { modelId, sizeBytes, isInstalled } = judge.value;
+  if (isInstalled) return <>A small model checks it.</>;
+  if (isLoadingJudge.value) return <>The model that checks it is loading.</>;
+  return (
+    <>
+      A small model can check it.{" "}
+      <button
+        type="button"
+        class="do"
+        onClick={(event) => {
+          event.preventDefault(); // it doesn't choose who answers
+          loadJudge(modelId);
+        }}
+      >
+        Load {size(sizeBytes)}
+      </button>
+      {problem.value && ` ${problem.value}`}
+    </>
+  );
+}
 
 /** Which model writes, or how far its loading is. */
 export function ModelInUse({ settings }: { settings: LlmSettings }) {

@@ -7,7 +7,7 @@ import { call, listen } from "../program";
 import type { AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
 import { Assistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
-import { hasModel, lookForModels, ModelInUse, Models } from "./models";
+import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
 import { HowItOpens, NewPassphrase } from "./passphrase";
 
 type Tier = LlmSettings["activeTier"];
@@ -110,7 +110,7 @@ export function AnswerSources() {
   return (
     <>
       <Source tier="offlineExtractive" now={now} name="Your own sentences">
-        Vembra shows the one that answers.
+        Vembra shows the one that answers. <Judge />
       </Source>
       <Source tier="local" now={now} name="A model on this machine">
         <ModelInUse settings={now} /> <Opens what="models">{hasModel.value ? "Change" : "Choose one"}</Opens>
