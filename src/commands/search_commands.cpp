@@ -210,7 +210,7 @@ Result<std::optional<KeySentence>> find_key_sentence(Context const& context, std
     }
     // What was written about a document repeats its sentences, and a sentence may go over several lines.
     auto const source = std::ranges::find_if(citations, [&](ChatCitation const& citation) {
-        return !(citation.chunk_id && citation.chunk_id->ends_with("#intel_overview"))
+        return !llm::is_overview(citation)
             && text::contains(text::collapse_white_space(citation.snippet), text::collapse_white_space(sentence));
     });
     if (sentence.empty() || source == citations.end())

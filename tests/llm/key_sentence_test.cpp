@@ -18,12 +18,14 @@ std::vector<ChatCitation> const FOUND = {
         .title = "Sun sail posts",
         .file_path_or_url = "/mail/welder.eml",
         .snippet = "Subject: Sun sail posts\nShall we pay for the posts?\nThey want 1,920 euros for both. My number is "
-                   "0316 555 0190."},
+                   "0316 555 0190.\n\nHi Ann,\nthat works. Bring the safety certificate, because the old one that you "
+                   "have runs out on\nthe 31st. You still owe him 250"},
     {.citation_index = 3,
         .source_kind = "plainText",
         .title = "Ideas",
-        .snippet = "ask Lukas about pictures\nrent a digger for february, there is one for 165 a day\nbirthday Ines 9 "
-                   "march"},
+        .snippet =
+            "Ideas\nask Lukas about pictures\nrent a digger for february, there is one for 165 a day\nbirthday Ines 9 "
+            "march"},
     {.citation_index = 4,
         .source_kind = "pdf",
         .title = "Invoice",
@@ -47,10 +49,12 @@ TEST(KeySentences, tell_what_the_question_asks_for)
         {"how much are the posts", "They want 1,920 euros for both."},
         {"notice period of the van lease", "It may be ended with a notice of three months."},
         {"phone number of the welder", "My number is 0316 555 0190."},
-        {"when is the birthday of ines", "birthday Ines 9 march"},
+        {"safety certificate", "Bring the safety certificate, because the old one that you have runs out on the 31st."},
+        {"how much do I owe", "You still owe him 250"}, {"when is the birthday of ines", "birthday Ines 9 march"},
         {"which family got the invoice", "To the Obermayr family."}, {"total of the invoice", "| Total | 7,656.00 |"},
         {"sun sail posts", ""}, // the subject only says the same, and a question answers nothing
-        {"who repairs the roof of the boathouse", ""}, {"how do I rent a digger", ""}, // takes more than a sentence
+        {"ideas for lukas", "ask Lukas about pictures"}, {"who repairs the roof of the boathouse", ""},
+        {"how do I rent a digger", ""}, // takes more than a sentence
     };
     for (auto const& [question, sentence] : cases)
         EXPECT_EQ(answer(question), sentence) << question;

@@ -68,6 +68,23 @@ TEST(PassageText, is_cut_where_a_reader_would_cut)
         EXPECT_EQ(truncate_at_sentence(text, most), cut);
 }
 
+TEST(PassageText, keeps_paragraphs_and_notes_apart)
+{
+    std::pair<char const*, Texts> const cases[] = {
+        {"Gait analysis, first lecture of the winter\nThe gait cycle begins when one heel touches the ground and ends\n"
+         "when the same heel touches it again.\nA weak muscle shows in the pelvis, which drops to the side of the\nleg "
+         "that swings.",
+            {"Gait analysis, first lecture of the winter",
+                "The gait cycle begins when one heel touches the ground and ends when the same heel touches it again.",
+                "A weak muscle shows in the pelvis, which drops to the side of the leg that swings."}},
+        {"buy a scarf for mum\nrent a digger for the second week of february, there is one for 165 a day\nnew boots",
+            {"buy a scarf for mum", "rent a digger for the second week of february, there is one for 165 a day",
+                "new boots"}},
+    };
+    for (auto const& [text, sentences] : cases)
+        EXPECT_EQ(sentences_with_layout(text), sentences) << text;
+}
+
 TEST(PassageText, excerpts_begin_where_the_text_proper_begins)
 {
     std::string const body = "Abstract: " + std::string(50, 'x');

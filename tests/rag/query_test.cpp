@@ -53,7 +53,7 @@ TEST(Intents, phrases_are_found_between_word_boundaries)
 TEST(SmallTalk, needs_no_memory)
 {
     for (char const* message : {"Hi there!", "hello again team", "thanks so much, vembra", "good night", "?!",
-             "help me with the usage guide", "what can you do?", "Assistant, who are you"})
+             "help me with the usage guide", "what can you do?", "Assistant, who are you", "vielen Dank", "Tschüss!"})
         EXPECT_TRUE(is_small_talk_query(message)) << message;
     for (char const* message : {"Thanks, that's awesome!", "thanks?", "bye?", "hi, can you find my notes",
              "good night, see the notes.md", "help me fix the build", "hello @docs", "what is the cache"})

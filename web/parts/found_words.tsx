@@ -9,12 +9,14 @@ export function FoundWords({ text, words }: { text: string; words: string[] }) {
 
 export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean);
 
+/** Text files and mails are cut where a line was full, so that it goes on with a small letter. */
+export const unwrapped = (text: string) => text.replace(/(?<=[^\n]{50})\n(?=\p{Ll})/gu, " ");
+
 const SENTENCES = new Intl.Segmenter(undefined, { granularity: "sentence" });
 
 /** The sentence that has most of the words, or nothing where none has any. */
 export function sentenceWith(text: string, words: string[]) {
   const count = (sentence: string) => words.filter((word) => sentence.toLowerCase().includes(word)).length;
-  const unbroken = text.replace(/\n(?=\p{Ll})/gu, " "); // the lines of mails end within sentences
-  const sentences = [...SENTENCES.segment(unbroken)].map(({ segment }) => segment.trim());
+  const sentences = [...SENTENCES.segment(unwrapped(text))].map(({ segment }) => segment.trim());
   return sentences.reduce((best, one) => (count(one) > count(best) ? one : best), "");
 }

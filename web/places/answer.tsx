@@ -10,6 +10,8 @@ import { type Exchange, stop } from "./conversation";
 import { keepsNothing } from "./memory";
 import { openSource, source } from "./source";
 
+const LONGEST_LARGE = 180; // characters that one still takes in at a glance
+
 export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) {
   const { question, text, citations, isWriting, problem, keySentence, nearest } = exchange;
   const cited = sourcesOf(exchange);
@@ -45,7 +47,7 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
       {nearest ? (
         <Nothing nearest={nearest} lacksModel={text.includes("Settings → AI")} />
       ) : keySentence ? (
-        <p class="large">
+        <p class={keySentence.text.length > LONGEST_LARGE ? undefined : "large"}>
           {asSentence(keySentence.text)}
           <sup>{keySentence.citationIndex}</sup>
         </p>

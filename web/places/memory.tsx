@@ -2,7 +2,7 @@
 import { computed, effect, signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { longDay, shortDay } from "../parts/dates";
-import { FoundWords, sentenceWith, wordsOf } from "../parts/found_words";
+import { FoundWords, sentenceWith, unwrapped, wordsOf } from "../parts/found_words";
 import { kindName } from "../parts/kinds";
 import { LongList } from "../parts/long_list";
 import { OpenButton } from "../parts/open_button";
@@ -202,7 +202,7 @@ function OpenedDocument({ document, chunks, chunkId }: Opened) {
           {chunk.pageNumber !== null && chunk.pageNumber !== chunks[index - 1]?.pageNumber && (
             <span class="note">p.&nbsp;{chunk.pageNumber}</span>
           )}
-          <FoundWords text={chunk.rawText} words={words.value} />
+          <FoundWords text={unwrapped(chunk.rawText)} words={words.value} />
         </p>
       ))}
     </aside>

@@ -4,6 +4,7 @@ import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { longWeekday } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
+import { unwrapped } from "../parts/found_words";
 import { OpenButton } from "../parts/open_button";
 import { passagesOf } from "../parts/passages";
 import { nameOf } from "../parts/sources";
@@ -56,7 +57,7 @@ export function Source({ citation, chunks, marked }: OpenedSource) {
       {chunks.map((chunk) => (
         <p key={chunk.chunkId} class="kept">
           {chunk.pageNumber !== null && <span class="note">p.&nbsp;{chunk.pageNumber}</span>}
-          <Marked text={chunk.rawText} marked={marked} />
+          <Marked text={unwrapped(chunk.rawText)} marked={marked} />
         </p>
       ))}
     </aside>

@@ -42,21 +42,34 @@ std::string table_cell(std::string_view text)
     return text::replace_all(text::replace_all(text, "|", "\\|"), "\n", " ");
 }
 
+// A search gives as many passages as there are, also those that only share a word with the question.
+Citations fitting(Citations const& documents, KeySentences const& sentences, rag::TaskArchetype archetype)
+{
+    constexpr double AS_GOOD = 0.75; // as the first
+    constexpr double AS_GOOD_AS_PART = 0.5; // each tells one side of a comparison
+    double const least = documents.empty() ? 0
+                                           : sentences.share_of(*documents.front())
+            * (archetype == rag::TaskArchetype::Comparison ? AS_GOOD_AS_PART : AS_GOOD);
+    auto const is_named = [&](ChatCitation const* one) { return sentences.name(*one); };
+    bool const names_some = std::ranges::any_of(documents, is_named);
+    Citations result;
+    std::ranges::copy_if(documents, std::back_inserter(result),
+        [&](ChatCitation const* one) { return names_some ? is_named(one) : sentences.share_of(*one) >= least; });
+    return result;
+}
+
 // The documents, laid out for the kind of answer that was asked for.
 class Passages {
 public:
     Passages(KeySentences const& sentences, Citations const& documents, SynthesisStyle const& style)
         : m_sentences(sentences)
+        , m_documents(documents)
         , m_style(style)
     {
-        // A search gives as many passages as there are, also those that only share a word with the question.
-        constexpr double AS_GOOD = 0.75; // as the first
-        constexpr double AS_GOOD_AS_PART = 0.5; // each tells one side of a comparison
-        double const least = documents.empty() ? 0
-                                               : sentences.share_of(*documents.front())
-                * (style.archetype == rag::TaskArchetype::Comparison ? AS_GOOD_AS_PART : AS_GOOD);
-        std::ranges::copy_if(documents, std::back_inserter(m_documents),
-            [&](ChatCitation const* one) { return sentences.share_of(*one) >= least; });
+        // What was written about a document repeats it.
+        auto const is_quoted = [](ChatCitation const* one) { return !is_overview(*one); };
+        if (std::ranges::any_of(m_documents, is_quoted))
+            std::erase_if(m_documents, std::not_fn(is_quoted));
         if (style.archetype == rag::TaskArchetype::Comparison || sentences.asks_for_list())
             m_documents = once_per_path(m_documents);
     }
@@ -67,8 +80,8 @@ public:
         if (m_documents.size() >= 2
             && (m_style.archetype == Comparison || m_style.format == rag::AnswerFormat::MarkdownTable))
             return write_comparison();
-        if (m_style.archetype == SummaryGlobal || m_style.format == rag::AnswerFormat::BulletList
-            || m_sentences.asks_for_list())
+        if ((m_style.archetype == SummaryGlobal && m_documents.size() > 1)
+            || m_style.format == rag::AnswerFormat::BulletList || m_sentences.asks_for_list())
             return write_brief();
         return write_passages();
     }
@@ -218,13 +231,15 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
     std::string const locations = flags.location ? show_locations(citations) : "";
     answer += locations;
     if (!documents.empty()) {
-        std::string const direct = answer_directly(lowered, flags, sentences, documents, style.exclusions);
+        Citations const best = fitting(documents, sentences, style.archetype);
+        std::string const direct =
+            answer_directly(lowered, flags, sentences, flags.summary ? best : documents, style.exclusions);
         answer += direct;
         if (auto const author = flags.author && direct.empty() ? author_named_in(lowered) : std::nullopt)
             answer += say_no_works_of(*author);
         bool const is_enough = style.length_limit == ONE_SENTENCE && !direct.empty();
         if (!is_enough && (!flags.author || (direct.empty() && locations.empty())))
-            answer += Passages(sentences, documents, style).write();
+            answer += Passages(sentences, best, style).write();
     }
     if (!activity.empty())
         answer += list_activity(question, activity, has_documents);

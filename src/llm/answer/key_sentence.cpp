@@ -17,6 +17,7 @@ using Phrases = std::span<std::string_view const>;
 struct KeySentences::Asked {
     Phrases cues; // in the question
     Pattern const* fits; // in a sentence that tells it
+    Pattern const* may_fit = nullptr; // "I still owe him 250"
 };
 
 namespace {
@@ -33,8 +34,11 @@ constexpr std::string_view PHONE_CUES[] = {"phone", "phone number", "telephone",
 // What more than one sentence answers.
 constexpr std::string_view PROCEDURES[] = {
     "how do i", "how do we", "how do you", "how can i", "how can we", "how to", "wie kann ich", "wie macht man"};
-constexpr std::string_view WHOLE_DOCUMENTS[] = {
-    "show me", "email from", "mail from", "email about", "mail about", "where is", "wheres", "where's", "where did i"};
+constexpr std::string_view WHOLE_DOCUMENTS[] = {"show me", "explain", "email from", "mail from", "email about",
+    "mail about", "where did i save", "where did i put"};
+constexpr std::string_view PLACES[] = {"where is", "where are", "where's", "wheres", "where can i find"};
+constexpr std::string_view FILES[] = {"file", "document", "pdf", "letter", "mail", "email", "notes", "contract",
+    "agreement", "policy", "invoice", "offer", "spreadsheet", "presentation", "picture", "photo", "script"};
 constexpr std::string_view PERSONS[] = {"who is", "who was", "who's", "whos", "wer ist", "qui est", "quien es"};
 constexpr std::string_view LISTS[] = {"list", "which files", "which documents", "which notes", "which mails",
     "which emails", "what files", "what documents", "welche dateien", "welche dokumente"};
@@ -79,6 +83,11 @@ std::string_view without_title(std::string_view sentence, std::string_view title
                                                                     : sentence;
 }
 
+std::string names_of(records::ChatCitation const& document)
+{
+    return fmt::format("{}\n{}", document.title, text::file_name(document.file_path_or_url));
+}
+
 bool is_quotable(std::string_view sentence, records::ChatCitation const& document)
 {
     constexpr size_t LONGEST = 300;
@@ -93,11 +102,12 @@ KeySentences::KeySentences(std::string_view question, storage::documents::Questi
     , m_is_told(m_words.size())
     , m_lists(rag::contains_any_phrase_bounded(question, LISTS))
     , m_needs_more(m_lists || rag::contains_any_phrase_bounded(question, PROCEDURES)
-          || rag::contains_any_phrase_bounded(question, WHOLE_DOCUMENTS))
+          || rag::contains_any_phrase_bounded(question, WHOLE_DOCUMENTS)
+          || (rag::contains_any_phrase_bounded(question, PLACES) && rag::contains_any_phrase_bounded(question, FILES)))
     , m_asks_for_person(rag::contains_any_phrase_bounded(question, PERSONS))
 {
-    static Asked const ASKED[] = {
-        {AGE_CUES, &AGE}, {PHONE_CUES, &PHONE}, {NUMBER_CUES, &NUMBER}, {MONEY_CUES, &MONEY}, {TIME_CUES, &TIME}};
+    static Asked const ASKED[] = {{AGE_CUES, &AGE}, {PHONE_CUES, &PHONE}, {NUMBER_CUES, &NUMBER},
+        {MONEY_CUES, &MONEY, &NUMBER}, {TIME_CUES, &TIME}};
     for (Asked const& asked : ASKED) {
         for (std::string_view cue : asked.cues) {
             if (m_asked && m_asked != &asked)
@@ -126,11 +136,15 @@ bool KeySentences::says_more_than_question(std::string_view sentence) const
 
 double KeySentences::rate(std::string_view sentence, std::vector<double> const& held_around) const
 {
+    constexpr double LIKE_ASKED = 0.6;
     constexpr double OTHER_THAN_ASKED = 0.5;
     constexpr double TOLD = 0.9; // "Total: 70 euros" fits a question for the total better than another amount
     constexpr double QUESTION = 0.5;
     constexpr double FRAGMENT = 0.9; // a heading, a line of a list
-    bool const fits = !m_asked || m_asked->fits->found_in(sentence);
+    double const fit = !m_asked || m_asked->fits->found_in(sentence) ? 1
+        : m_asked->may_fit && m_asked->may_fit->found_in(sentence)   ? LIKE_ASKED
+                                                                     : OTHER_THAN_ASKED;
+    bool const fits = fit == 1;
     std::vector<double> held = held_around;
     size_t own = 0;
     for (storage::documents::WordPlace const& place : find_words(m_words, sentence)) {
@@ -142,10 +156,9 @@ double KeySentences::rate(std::string_view sentence, std::vector<double> const& 
         weight += m_words[i].weight * (m_is_told[i] && fits ? std::max(TOLD, held[i]) : held[i]);
     if (own == 0 && !(m_asked && fits) && !m_asks_for_person)
         return 0;
-    return weight * (fits ? 1 : OTHER_THAN_ASKED)
-        * (sentence.ends_with('?')                      ? QUESTION
-                : text::contains(".!", sentence.back()) ? 1
-                                                        : FRAGMENT);
+    constexpr size_t SHORTEST_SENTENCE = 4; // words; "Disclaimer of Warranty." is a heading
+    bool const is_whole = text::contains(".!", sentence.back()) && text::words(sentence).size() >= SHORTEST_SENTENCE;
+    return weight * fit * (sentence.ends_with('?') ? QUESTION : is_whole ? 1 : FRAGMENT);
 }
 
 std::string KeySentences::best_of(Citations const& documents, double least_share) const
@@ -159,16 +172,16 @@ std::string KeySentences::best_of(Citations const& documents, double least_share
     if (m_needs_more && least_share > 0)
         return best;
     for (records::ChatCitation const* document : documents) {
-        if (is_activity(*document))
-            continue; // says nothing in sentences
+        // A window says nothing in sentences, and what was written about a document repeats those of the document.
+        if (is_activity(*document) || is_overview(*document))
+            continue;
         std::vector<double> around(m_words.size());
-        for (storage::documents::WordPlace const& place : find_words(m_words,
-                 fmt::format("{}\n{}\n{}", document->title, document->locator_label.value_or(""),
-                     text::file_name(document->file_path_or_url))))
+        for (storage::documents::WordPlace const& place :
+            find_words(m_words, names_of(*document) + "\n" + document->locator_label.value_or("")))
             around[place.word] = AROUND;
         for (std::string const& written : sentences_with_layout(document->snippet)) {
             std::string_view const sentence = without_title(without_list_mark(written), document->title);
-            if (sentence.empty() || !is_quotable(sentence, *document))
+            if (text::contains(document->title, sentence) || !is_quotable(sentence, *document))
                 continue;
             double const rating = rate(sentence, around);
             if (rating * trust > most && rating >= least_share * m_weight && says_more_than_question(sentence)) {
@@ -181,16 +194,26 @@ std::string KeySentences::best_of(Citations const& documents, double least_share
     return best;
 }
 
-double KeySentences::share_of(records::ChatCitation const& document) const
+double KeySentences::share_in(std::string_view text) const
 {
     std::vector<bool> held(m_words.size());
-    for (storage::documents::WordPlace const& place : find_words(m_words,
-             fmt::format("{}\n{}\n{}", document.title, text::file_name(document.file_path_or_url), document.snippet)))
+    for (storage::documents::WordPlace const& place : find_words(m_words, text))
         held[place.word] = true;
     double weight = 0;
     for (size_t i = 0; i < held.size(); ++i)
         weight += held[i] ? m_words[i].weight : 0;
     return m_weight > 0 ? weight / m_weight : 1;
+}
+
+bool KeySentences::name(records::ChatCitation const& document) const
+{
+    constexpr double ALL = 0.99;
+    return !m_words.empty() && share_in(names_of(document)) > ALL;
+}
+
+double KeySentences::share_of(records::ChatCitation const& document) const
+{
+    return share_in(names_of(document) + "\n" + document.snippet);
 }
 
 std::string show_key_sentence(std::string_view sentence)

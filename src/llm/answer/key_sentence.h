@@ -21,12 +21,16 @@ public:
 
     bool asks_for_list() const { return m_lists; }
 
+    // Whether a document's name holds the whole question: "summarise the roof offer".
+    bool name(records::ChatCitation const& document) const;
+
     // How much of the question a document holds, from 0 to 1.
     double share_of(records::ChatCitation const& document) const;
 
 private:
     struct Asked; // an amount, a time, a number
 
+    double share_in(std::string_view text) const;
     double rate(std::string_view sentence, std::vector<double> const& held_around) const;
     bool says_more_than_question(std::string_view sentence) const;
 

@@ -120,11 +120,10 @@ static bool goes_on(std::string_view line, std::string_view next)
 // Quick notes begin every line with a small letter, so that it says nothing about the line before.
 static bool are_notes(std::vector<std::string_view> const& lines)
 {
-    for (size_t i = 0; i + 1 < lines.size(); ++i) {
-        if (is_short(lines[i]) && begins_small(lines[i + 1]))
-            return true;
-    }
-    return false;
+    size_t unfinished = 0;
+    for (size_t i = 0; i + 1 < lines.size(); ++i)
+        unfinished += is_short(lines[i]) && !lines[i].ends_with(',') && begins_small(lines[i + 1]);
+    return unfinished > 0 && 2 * std::ranges::count_if(lines, is_short) > ptrdiff_t(lines.size());
 }
 
 static bool is_prose(std::vector<std::string_view> const& lines)
@@ -135,6 +134,12 @@ static bool is_prose(std::vector<std::string_view> const& lines)
     return 3 * wrapped >= lines.size() - 1;
 }
 
+// Paragraphs have no empty lines between them. Where the next word would have had room, the line ended on purpose.
+static bool was_full(std::string_view line, std::string_view next, size_t width)
+{
+    return 10 * (line.size() + 1 + text::next_word(next).size()) > 9 * width;
+}
+
 static std::vector<std::string> laid_out_lines(std::string_view snippet)
 {
     std::vector<std::string> result;
@@ -143,8 +148,13 @@ static std::vector<std::string> laid_out_lines(std::string_view snippet)
     auto const finish = [&] {
         bool const joins_some = !are_notes(lines);
         bool const joins_all = joins_some && lines.size() > 1 && is_prose(lines);
+        size_t width = 0;
+        for (std::string_view line : lines)
+            width = std::max(width, line.size());
         for (size_t i = 0; i < lines.size(); ++i) {
-            if (i > 0 && (joins_all || (joins_some && goes_on(lines[i - 1], text::trim(lines[i])))))
+            if (i > 0
+                && ((joins_all && was_full(lines[i - 1], lines[i], width))
+                    || (joins_some && goes_on(lines[i - 1], text::trim(lines[i])))))
                 (result.back() += ' ') += text::trim(lines[i]);
             else
                 result.emplace_back(text::trim_end(lines[i]));
@@ -168,13 +178,15 @@ static std::vector<std::string> laid_out_lines(std::string_view snippet)
 
 std::string passage_quote(std::string_view snippet, size_t most_characters)
 {
+    constexpr size_t SHORTEST_REST = 60; // of a line that is cut
     std::string quote;
     for (std::string const& line : laid_out_lines(snippet)) {
         size_t const left = most_characters - std::min(text::char_len(quote), most_characters);
-        if (left == 0)
+        bool const is_last = text::char_len(line) > left;
+        if (left == 0 || (is_last && left < SHORTEST_REST && !quote.empty()))
             break;
         quote += (quote.empty() ? "" : "\n") + truncate_at_sentence(line, left);
-        if (text::char_len(line) > left)
+        if (is_last)
             break;
     }
     return quote;

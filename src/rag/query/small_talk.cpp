@@ -12,19 +12,21 @@ namespace {
 constexpr std::string_view ASSISTANT_NAMES[] = {"vembra", "assistant", "bot", "ai"};
 constexpr std::string_view GREETINGS[] = {"how are you", "how are you doing", "how are you doing today",
     "how are you today", "how is it going", "hows it going", "whats up", "what is up", "how goes it", "good morning",
-    "good afternoon", "good evening"};
-constexpr std::string_view GREETING_OPENERS[] = {"hi", "hello", "hey", "howdy", "yo", "greetings", "sup"};
+    "good afternoon", "good evening", "guten morgen", "guten tag", "guten abend"};
+constexpr std::string_view GREETING_OPENERS[] = {
+    "hi", "hello", "hey", "howdy", "yo", "greetings", "sup", "hallo", "servus", "moin", "bonjour", "salut", "hola"};
 constexpr std::string_view GREETING_TAILS[] = {
     "there", "again", "friend", "everyone", "folks", "team", "buddy", "mate"};
-constexpr std::string_view THANKS[] = {
-    "thanks", "thank", "thx", "ty", "cheers", "appreciate", "appreciated", "grateful"};
-constexpr std::string_view THANKS_FILLERS[] = {"you", "u", "so", "much", "very", "a", "lot", "ton", "bunch", "it",
-    "that", "this", "for", "the", "your", "help", "awesome", "great", "cool", "nice", "perfect", "good", "sweet",
-    "neat", "ok", "okay", "k", "got", "gotcha", "sounds", "wonderful", "super", "really", "many", "again", "mate",
-    "man", "buddy", "pal", "friend", "all", "everything"};
+constexpr std::string_view THANKS[] = {"thanks", "thank", "thx", "ty", "cheers", "danke", "dank", "merci", "gracias",
+    "appreciate", "appreciated", "grateful"};
+constexpr std::string_view THANKS_FILLERS[] = {"you", "u", "so", "much", "very", "schön", "sehr", "vielen", "dir",
+    "beaucoup", "muchas", "a", "lot", "ton", "bunch", "it", "that", "this", "for", "the", "your", "help", "awesome",
+    "great", "cool", "nice", "perfect", "good", "sweet", "neat", "ok", "okay", "k", "got", "gotcha", "sounds",
+    "wonderful", "super", "really", "many", "again", "mate", "man", "buddy", "pal", "friend", "all", "everything"};
 constexpr std::string_view FAREWELLS[] = {"bye", "bye bye", "goodbye", "good bye", "see ya", "see you", "see you later",
     "see you soon", "talk soon", "talk to you later", "ttyl", "cya", "good night", "goodnight", "have a good one",
-    "have a great day", "have a good day", "take care", "catch you later", "bye for now"};
+    "have a great day", "have a good day", "take care", "catch you later", "bye for now", "tschüss", "tschüß", "ciao",
+    "auf wiedersehen", "gute nacht", "au revoir", "adios", "adiós"};
 constexpr std::string_view HELP_QUESTIONS[] = {"help", "what can you do", "what can you do for me", "what do you do",
     "how can you help", "how can you help me", "what are your capabilities", "what are your features",
     "what features do you support", "which features do you support", "what do you support", "who are you",
