@@ -3,7 +3,7 @@ import DOMPurify from "dompurify";
 import MarkdownIt from "markdown-it";
 
 const markdown = new MarkdownIt({ html: false, linkify: false });
-const SOURCE = /\[(\d{1,2})\]/g;
+const SOURCE = / ?\[(\d{1,2})\]/g; // it hangs on the word before
 // Only in what is read as text: "[2]" in code is code.
 markdown.renderer.rules.text = (tokens, index) =>
   markdown.utils.escapeHtml(tokens[index].content).replace(SOURCE, '<sup><a data-source="$1">$1</a></sup>');

@@ -1,3 +1,5 @@
+import { readable } from "./passages";
+
 /** A text in which the words that were looked for stand out. */
 export function FoundWords({ text, words }: { text: string; words: string[] }) {
   if (words.length === 0) return <>{text}</>;
@@ -9,14 +11,11 @@ export function FoundWords({ text, words }: { text: string; words: string[] }) {
 
 export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean);
 
-/** Text files and mails are cut where a line was full, so that it goes on with a small letter. */
-export const unwrapped = (text: string) => text.replace(/(?<=[^\n]{50})\n(?=\p{Ll})/gu, " ");
-
 const SENTENCES = new Intl.Segmenter(undefined, { granularity: "sentence" });
 
 /** The sentence that has most of the words, or nothing where none has any. */
 export function sentenceWith(text: string, words: string[]) {
   const count = (sentence: string) => words.filter((word) => sentence.toLowerCase().includes(word)).length;
-  const sentences = [...SENTENCES.segment(unwrapped(text))].map(({ segment }) => segment.trim());
+  const sentences = [...SENTENCES.segment(readable(text))].map(({ segment }) => segment.trim());
   return sentences.reduce((best, one) => (count(one) > count(best) ? one : best), "");
 }

@@ -1,7 +1,13 @@
-// The passages of a document, without what Vembra itself has written about it.
+// The passages of a document, without what Vembra itself has written about it, and as one reads them.
 import { call } from "../program";
 
 export async function passagesOf(artifactId: string) {
   const chunks = await call("get_document_chunks_v2", { artifactId });
-  return chunks.filter(({ chunkId }) => !chunkId.endsWith("#intel_overview"));
+  return chunks.filter(
+    ({ chunkId, sectionHeading }) => !chunkId.endsWith("#intel_overview") && sectionHeading !== "Document Outline",
+  );
 }
+
+/** Text files and mails are cut where a line was full, and the addresses of people aren't kept. */
+export const readable = (text: string) =>
+  text.replace(/(?<=[^\n]{50})\n(?=\p{Ll})/gu, " ").replaceAll(" <[REDACTED_EMAIL]>", "");

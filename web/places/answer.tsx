@@ -23,11 +23,11 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
     if (citation) openSource(citation, index === keySentence?.citationIndex ? keySentence.text : "");
   };
 
-  // The question goes up until its answer has room, and stays there.
   const section = useRef<HTMLElement>(null);
+  const heightBefore = useRef(0);
   useLayoutEffect(() => {
-    if (isLast) section.current?.scrollIntoView({ block: "start" });
-  }, [isLast, isWriting]);
+    if (isLast && section.current) heightBefore.current = makeRoom(section.current, heightBefore.current);
+  }, [isLast, isWriting, text]);
   useLayoutEffect(() => {
     if (isLast && !isTimeline && cited.length > 0) open(cited[0].citationIndex);
   }, [isLast, isWriting]);
@@ -81,6 +81,19 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
   );
 }
 
+/**
+ * The newest question goes up until its answer has room, and stays there. Nothing moves for a reader who has scrolled
+ * away. Gives the height that the next call needs.
+ */
+function makeRoom(answer: HTMLElement, heightBefore: number) {
+  const FEW_LINES = 60; // pixels
+  const place = answer.parentElement as HTMLElement;
+  const isAtEnd = heightBefore - place.clientHeight - place.scrollTop < FEW_LINES;
+  const hasRoom = answer.offsetTop > place.scrollTop;
+  if (hasRoom && (heightBefore === 0 || isAtEnd)) answer.scrollIntoView({ block: "start" });
+  return place.scrollHeight;
+}
+
 function SourceRow(row: { citation: ChatCitation; said?: string; onOpen: (index: number) => void }) {
   const { citation, said, onOpen } = row;
   const { citationIndex, title, timestampMs } = citation;
@@ -117,6 +130,7 @@ const withoutRemarks = (text: string) =>
     .replace(/^\| (\[\d+\]) \| (\*\*.*?\*\*) \| (?:[^|\\]|\\.)*\| (.*) \|$/gm, "| $2 | $3 $1 |")
     .replace(/^\*\*Key Takeaways:\*\*\n(- .*\n)*/m, "") // the same again, at greater length
     .replace(/^> (.*)\n\n(?=> )/, (quote, said, at, all) => (all.indexOf(said, at + quote.length) < 0 ? quote : ""))
+    .replaceAll(" <[REDACTED_EMAIL]>", "")
     .replace(/^\*Permanently stored in .*\*$/m, "")
     .replace(/^\*Answers come in whole sentences once .*\*$/m, "")
     .replace(/^(#+ |\*\*)\p{Extended_Pictographic}\uFE0F? /gmu, "$1");

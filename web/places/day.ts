@@ -68,7 +68,8 @@ export function projectsOfReport(summaries: StandupProjectSummary[]) {
     if (isProject) projects.push({ name: projectName, seconds: durationSeconds, achievements });
     else {
       other.seconds += durationSeconds;
-      other.achievements.push(...achievements);
+      const [program] = projectName.split(" (");
+      other.achievements.push(...achievements.map((title) => withoutProgram(title, program)));
     }
   }
   projects.sort((a, b) => b.seconds - a.seconds);

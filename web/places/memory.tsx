@@ -2,11 +2,11 @@
 import { computed, effect, signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { longDay, shortDay } from "../parts/dates";
-import { FoundWords, sentenceWith, unwrapped, wordsOf } from "../parts/found_words";
+import { FoundWords, sentenceWith, wordsOf } from "../parts/found_words";
 import { kindName } from "../parts/kinds";
 import { LongList } from "../parts/long_list";
 import { OpenButton } from "../parts/open_button";
-import { passagesOf } from "../parts/passages";
+import { passagesOf, readable } from "../parts/passages";
 import { asSentence } from "../parts/sources";
 import { call, listen } from "../program";
 import type { DocumentArtifact, DocumentChunkV2, DocumentSearchResult } from "../program_types";
@@ -202,7 +202,7 @@ function OpenedDocument({ document, chunks, chunkId }: Opened) {
           {chunk.pageNumber !== null && chunk.pageNumber !== chunks[index - 1]?.pageNumber && (
             <span class="note">p.&nbsp;{chunk.pageNumber}</span>
           )}
-          <FoundWords text={unwrapped(chunk.rawText)} words={words.value} />
+          <FoundWords text={readable(chunk.rawText)} words={words.value} />
         </p>
       ))}
     </aside>

@@ -4,9 +4,8 @@ import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { longWeekday } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
-import { unwrapped } from "../parts/found_words";
 import { OpenButton } from "../parts/open_button";
-import { passagesOf } from "../parts/passages";
+import { passagesOf, readable } from "../parts/passages";
 import { nameOf } from "../parts/sources";
 import type { ChatCitation, DocumentChunkV2 } from "../program_types";
 
@@ -57,7 +56,7 @@ export function Source({ citation, chunks, marked }: OpenedSource) {
       {chunks.map((chunk) => (
         <p key={chunk.chunkId} class="kept">
           {chunk.pageNumber !== null && <span class="note">p.&nbsp;{chunk.pageNumber}</span>}
-          <Marked text={unwrapped(chunk.rawText)} marked={marked} />
+          <Marked text={readable(chunk.rawText)} marked={marked} />
         </p>
       ))}
     </aside>
