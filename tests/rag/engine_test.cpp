@@ -226,6 +226,7 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     EXPECT_EQ(ask_then("What did I do yesterday?"), then);
     EXPECT_EQ(ask_then("@yesterday what did I work on?"), then);
     EXPECT_EQ(ask_then("which files did I open yesterday"), then);
+    EXPECT_EQ(ask_then("Was habe ich gestern gemacht?"), then);
     EXPECT_EQ(ask_then("which websites did I visit yesterday"), std::vector<std::string> {"Mail - Outbox"});
     EXPECT_EQ(ask_then("what was I working on today"), std::vector<std::string> {"Mail - Drafts"});
     EXPECT_EQ(ask_then("what did I work on this week").size(), 4);

@@ -23,6 +23,8 @@ TEST(QuestionWords, carry_the_meaning_in_all_their_forms)
         {"which ferries stay", R"("ferr"* OR "stay"*)"},
         {"who is it", R"("who" OR "is" OR "it")"}, // nothing else is left
         {"Wann öffnet das Museum", R"("offnet"* OR "museum"*)"},
+        {"Was hat die Beraterin empfohlen?", R"("beraterin"* OR "empfohlen"*)"},
+        {"what hat does the man like", R"("hat" OR "man" OR "like"*)"},
         {"the CVs in notes-2.md", R"("cvs" OR "notes 2 md" OR "note"* OR "md")"},
         {"C++ or g#", R"("c++" OR "g#")"},
         {"Anna's class", R"("anna"* OR "class"*)"},

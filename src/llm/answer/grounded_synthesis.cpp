@@ -20,7 +20,8 @@ namespace {
 using records::ChatCitation;
 
 constexpr std::string_view ONE_SENTENCE = "1 sentence"; // as wishes for lengths are written
-constexpr std::string_view OWN_TIME[] = {"when did i", "how long did i", "how long have i", "how long was i"};
+constexpr std::string_view OWN_TIME[] = {
+    "when did i", "how long did i", "how long have i", "how long was i", "wann habe ich", "wie lange habe ich"};
 constexpr std::string_view RESUME_QUESTION_WORDS[] = {"whose", "what", "who"};
 
 // Where some citations are of the documents that the question names, only those count.

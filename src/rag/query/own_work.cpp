@@ -8,18 +8,21 @@ namespace vembra::rag {
 
 namespace {
 constexpr std::string_view OWN_WORK[] = {"am i", "was i", "did i", "have i", "i did", "i was", "i worked",
-    "my activity", "my sessions", "my focus", "my timeline", "my day", "my week", "my work", "standup"};
+    "my activity", "my sessions", "my focus", "my timeline", "my day", "my week", "my work", "standup", "habe ich",
+    "hab ich", "ich habe", "war ich", "mein tag", "meinen tag", "meine woche"};
 constexpr std::string_view OWN_LIFE[] = {"our", "my", "we"};
 constexpr std::string_view HOW_TO[] = {"how do i", "how do we", "how can i", "how can we", "how should i", "how to",
     "can i", "can we", "could i", "should i", "should we", "may i", "must i", "do i need", "why is", "why does",
     "why do i", "why can't i", "what happens", "where do i", "when should i"};
 constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "morning", "afternoon", "evening", "lunch",
     "day", "days", "week", "weeks", "month", "months", "hour", "hours", "last", "past", "ago", "earlier", "before",
-    "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday",
-    "sunday"};
+    "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday",
+    "heute", "gestern", "vorgestern", "woche", "tag", "vormittag", "nachmittag", "abend", "montag", "dienstag",
+    "mittwoch", "donnerstag", "freitag", "samstag", "sonntag"};
 constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend", "spent", "time", "doing", "busy", "up",
     "all", "everything", "things", "something", "activity", "activities", "session", "sessions", "focus", "focused",
-    "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly"};
+    "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly", "gemacht",
+    "getan", "gearbeitet", "woran", "alles"};
 constexpr std::string_view OPENED_THINGS[] = {"open", "opened", "visit", "visited", "look", "looked", "document",
     "documents", "file", "files", "website", "websites", "page", "pages", "site", "sites", "program", "programs"};
 constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "decided", "agree", "agreed", "note",
@@ -27,7 +30,11 @@ constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "d
     "files", "document", "documents", "spreadsheet", "edit", "edits", "edited", "change", "changed", "changes",
     "website", "article", "make", "made", "record", "recorded", "list", "all", "view", "get", "recent"};
 constexpr double KIND_WEIGHT = 0.25;
-constexpr std::string_view WEEKDAYS[] = {"monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday"};
+constexpr std::string_view YESTERDAY[] = {"yesterday", "gestern"};
+constexpr std::string_view TODAY[] = {"today", "heute"};
+constexpr std::string_view THIS_WEEK[] = {"this week", "diese woche", "dieser woche"};
+constexpr std::string_view WEEKDAYS[][2] = {{"monday", "montag"}, {"tuesday", "dienstag"}, {"wednesday", "mittwoch"},
+    {"thursday", "donnerstag"}, {"friday", "freitag"}, {"saturday", "samstag"}, {"sunday", "sonntag"}};
 } // namespace
 
 bool asks_about_own_work(std::string_view question)
@@ -48,16 +55,16 @@ void take_named_days(std::string_view question, int64_t now_ms, TimeZone const& 
     int64_t const today = zone.start_of_day(now_ms);
     CivilTime const date = zone.civil(now_ms);
     auto const day = [&](int days_back) { return zone.ms({date.year, date.month, date.day - days_back}); };
-    if (contains_phrase_bounded(question, "yesterday")) {
+    if (contains_any_phrase_bounded(question, YESTERDAY)) {
         scope.start_ms = day(1);
         scope.end_ms = today;
-    } else if (contains_phrase_bounded(question, "this week")) {
+    } else if (contains_any_phrase_bounded(question, THIS_WEEK)) {
         scope.start_ms = day(date.weekday());
-    } else if (contains_phrase_bounded(question, "today")) {
+    } else if (contains_any_phrase_bounded(question, TODAY)) {
         scope.start_ms = today;
     }
     for (int weekday = 0; weekday < 7 && !scope.start_ms; ++weekday) {
-        if (!contains_phrase_bounded(question, WEEKDAYS[weekday]))
+        if (!contains_any_phrase_bounded(question, WEEKDAYS[weekday]))
             continue;
         int const days_back = (date.weekday() - weekday + 6) % 7 + 1; // always before today
         scope.start_ms = day(days_back);

@@ -34,6 +34,38 @@ constexpr std::string_view FUNCTION_WORDS[] = {
     "se", "lo", "la", "le", "les", "une", "du", "et", "ou", "est", "sont", "qui", "quoi", "comment", "quand",
     "pourquoi", "je", "il", "elle", "nous", "vous", "mon", "ma", "mes", "au", "aux", "dans", "avec", "ce", "cette"};
 
+// Those that mean something in English: "die", "hat". They are left out only where the question isn't English.
+constexpr std::string_view GERMAN[] = {"die", "was", "hat", "hab", "habe", "haben", "hatte", "man", "bei", "mit",
+    "nach", "bis", "an", "am", "zum", "zur", "sich", "aus", "war", "wird", "werden", "kann", "muss", "soll", "er",
+    "sie", "uns", "unser", "unsere", "viel", "viele", "gibt", "noch", "schon", "auch", "nur", "in", "als", "ob", "dass",
+    "welche", "welcher", "welches", "wieviel", "bitte", "ab", "um", "vom", "beim", "ihre", "sein", "seine"};
+constexpr std::string_view FRENCH[] = {"de", "des", "quel", "quelle", "quels", "quelles", "pour", "sur", "pas", "ne",
+    "son", "sa", "ses", "on", "a", "combien", "notre", "votre", "leur", "par", "plus", "ont", "sommes"};
+constexpr std::string_view SPANISH[] = {"de", "con", "cuanto", "cuanta", "cual", "no", "su", "sus", "hay", "esta", "al",
+    "a", "tiene", "nuestro", "nuestra"};
+using Words = std::span<std::string_view const>;
+
+// Nothing for a question in English.
+Words words_of_language(std::string_view question)
+{
+    std::vector<std::string> tokens;
+    for (std::string_view word : text::alphanumeric_runs(question))
+        tokens.push_back(text::folded(word));
+    auto const count = [&](Words words) {
+        return std::ranges::count_if(tokens, [&](std::string const& token) { return is_one_of(token, words); });
+    };
+    Words const all(FUNCTION_WORDS);
+    auto const first_foreign = size_t(std::ranges::find(all, "der") - all.begin());
+    auto const english = count(all.first(first_foreign));
+    auto const foreign = count(all.subspan(first_foreign));
+    Words best;
+    for (Words const words : {Words(GERMAN), Words(FRENCH), Words(SPANISH)}) {
+        if (count(words) > count(best) && count(words) + foreign > english && count(words) + foreign > 1)
+            best = words;
+    }
+    return best;
+}
+
 // As the index sees them.
 bool is_token_character(char32_t c)
 {
@@ -157,13 +189,15 @@ std::string QuestionWord::term() const
 QuestionWords question_words(std::string_view question)
 {
     constexpr std::string_view AROUND_WORDS = "\"'`(),.:;!?[]{}<>";
+    Words const foreign = words_of_language(question);
     QuestionWords all;
     QuestionWords words;
     for (std::string_view written = text::next_word(question); !written.empty() && words.size() < MOST_WORDS;
          written = text::next_word(question)) {
         written = text::trim_chars(written, AROUND_WORDS);
         written = written.substr(0, std::min(written.find("'s"), written.find("\u2019s"))); // Anna's
-        if (is_one_of(text::folded(written), FUNCTION_WORDS)) {
+        std::string const folded = text::folded(written);
+        if (is_one_of(folded, FUNCTION_WORDS) || is_one_of(folded, foreign)) {
             if (all.size() < MOST_WORDS)
                 add_words(written, all);
         } else {
