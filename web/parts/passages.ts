@@ -8,6 +8,8 @@ export async function passagesOf(artifactId: string) {
   );
 }
 
-/** Text files and mails are cut where a line was full, and the addresses of people aren't kept. */
-export const readable = (text: string) =>
-  text.replace(/(?<=[^\n]{50})\n(?=\p{Ll})/gu, " ").replaceAll(" <[REDACTED_EMAIL]>", "");
+/** Text files and mails are cut where a line was full, headings have marks, and people's addresses aren't kept. */
+export function readable(text: string, kind = "") {
+  const joined = text.replace(/(?<=[^\n]{50})\n(?=\p{Ll})/gu, " ").replaceAll(" <[REDACTED_EMAIL]>", "");
+  return kind.toLowerCase() === "code" ? text : joined.replace(/^#+ /gm, "");
+}

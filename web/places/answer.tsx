@@ -201,8 +201,11 @@ const isActivity = ({ sourceKind, locatorLabel }: ChatCitation) =>
 
 function Timeline({ entries }: { entries: ChatCitation[] }) {
   const dayOf = ({ timestampMs }: ChatCitation) => new Date(timestampMs).toDateString();
-  const days = [...new Set(entries.map(dayOf))];
-  const inOrder = entries.toSorted((a, b) => a.timestampMs - b.timestampMs);
+  // Documents that were only added would hide what was done.
+  const windows = entries.filter(({ artifactId }) => !artifactId);
+  const shown = windows.length > 0 ? windows : entries;
+  const days = [...new Set(shown.map(dayOf))];
+  const inOrder = shown.toSorted((a, b) => a.timestampMs - b.timestampMs);
   return (
     <div class="groups">
       {days.map((day) => (

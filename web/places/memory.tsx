@@ -198,11 +198,15 @@ function OpenedDocument({ document, chunks, chunkId }: Opened) {
         {about.filter(Boolean).join(", ")}, kept since {longDay(document.firstSeenMs)}
       </p>
       {chunks.map((chunk, index) => (
-        <p key={chunk.chunkId} class="kept" ref={chunk.chunkId === chunkId ? wanted : undefined}>
+        <p
+          key={chunk.chunkId}
+          class={`kept ${document.sourceKind}`}
+          ref={chunk.chunkId === chunkId ? wanted : undefined}
+        >
           {chunk.pageNumber !== null && chunk.pageNumber !== chunks[index - 1]?.pageNumber && (
             <span class="note">p.&nbsp;{chunk.pageNumber}</span>
           )}
-          <FoundWords text={readable(chunk.rawText)} words={words.value} />
+          <FoundWords text={readable(chunk.rawText, document.sourceKind)} words={words.value} />
         </p>
       ))}
     </aside>

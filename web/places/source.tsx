@@ -54,9 +54,9 @@ export function Source({ citation, chunks, marked }: OpenedSource) {
       </div>
       {chunks.length === 0 && (isSession ? <p>{whenAndWhere(citation)}</p> : <AnswerText text={citation.snippet} />)}
       {chunks.map((chunk) => (
-        <p key={chunk.chunkId} class="kept">
+        <p key={chunk.chunkId} class={`kept ${citation.sourceKind.toLowerCase()}`}>
           {chunk.pageNumber !== null && <span class="note">p.&nbsp;{chunk.pageNumber}</span>}
-          <Marked text={readable(chunk.rawText)} marked={marked} />
+          <Marked text={readable(chunk.rawText, citation.sourceKind)} marked={marked} />
         </p>
       ))}
     </aside>
