@@ -128,6 +128,9 @@ TEST_F(Server, asks_the_desktop_program_for_the_key_of_a_memory_under_a_passphra
     EXPECT_THAT(search(server), testing::HasSubstr(R"("isError":false)")); // it has the key now
     ServerProcess later(program, {"--db", database});
     EXPECT_THAT(search(later), testing::HasSubstr("Open the Vembra desktop app and unlock your vault"));
+    daemon::VaultBridgeListener next(*desktop); // takes the place that the last one has left
+    ASSERT_TRUE(next.start());
+    EXPECT_THAT(search(later), testing::HasSubstr(R"("isError":false)"));
 }
 
 TEST_F(Server, ends_with_a_client_that_goes_away)

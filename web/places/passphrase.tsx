@@ -48,6 +48,7 @@ export function Locked() {
       <div class="row">
         <h1>Your memory is locked.</h1>
       </div>
+      <p class="grey">Nothing is noted until you type the passphrase.</p>
       <section>
         <form
           onSubmit={(event) => {
@@ -108,7 +109,9 @@ export function NewPassphrase({ onDone }: { onDone: () => void }) {
           <b>A passphrase for your memory</b>
         </h2>
       </div>
-      <p class="grey">Vembra asks for it after each start and whenever the screen was locked.</p>
+      <p class="grey">
+        Vembra asks for it after each start and whenever the screen was locked, and notes nothing until then.
+      </p>
       <p class="grey">
         Choose a few words, together 16 letters or more, or 12 characters with capitals and digits or signs.
       </p>
