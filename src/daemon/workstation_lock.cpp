@@ -24,6 +24,9 @@ bool zeroize_vault_key_on_lock(DaemonRuntimeState& daemon)
         return false;
     record(
         daemon, "WORKSTATION_LOCK_KEY_ZEROIZED", "OS workstation locked: zeroized 256-bit vault DEK from process RAM");
+    // What a passphrase had opened must be out of sight before anybody is back.
+    if (auto const state = vault_state(daemon.storage(), daemon.active_vault()))
+        daemon.events().emit("vault-state-changed", records::serialize(*state));
     return true;
 }
 
@@ -34,13 +37,10 @@ bool restore_vault_key_after_unlock(DaemonRuntimeState& daemon)
         return false;
     auto const restored = daemon.load_vault_again();
     bool const was_open = !known.missing_key; // until the workstation was locked
-    if (was_open && restored) {
+    if (was_open && restored)
         record(daemon, "WORKSTATION_UNLOCK_KEY_RESTORED", "OS workstation unlocked: re-hydrated 256-bit vault DEK");
-    } else if (was_open) {
+    else if (was_open)
         log::info(TARGET, "The vault stays locked: {}", restored.error().message);
-        if (auto const state = vault_state(daemon.storage(), daemon.active_vault()))
-            daemon.events().emit("vault-state-changed", records::serialize(*state));
-    }
     return restored.has_value();
 }
 

@@ -20,7 +20,7 @@ TEST(VaultCommands, a_memory_under_a_passphrase_is_locked_with_the_screen)
     auto const call = [&](std::string_view command, Json const& arguments) {
         return commands::registry().call({*daemon, *events}, command, arguments.dump());
     };
-    auto const last_told = [&] { return events->emitted.empty() ? Json() : events->emitted.back().second; };
+    auto const last_told = [&] { return events->emitted.back().second; };
     auto const lock_and_unlock_screen = [&] {
         daemon::zeroize_vault_key_on_lock(*daemon);
         daemon->storage().keys().forget_all();
@@ -33,7 +33,7 @@ TEST(VaultCommands, a_memory_under_a_passphrase_is_locked_with_the_screen)
 
     EXPECT_TRUE(lock_and_unlock_screen());
     EXPECT_FALSE(call("unlock_vault_with_passphrase", right));
-    EXPECT_EQ(last_told(), Json());
+    EXPECT_EQ(last_told()["isVaultLocked"], false);
     ASSERT_TRUE(call("wrap_vault_key", right));
     EXPECT_EQ(last_told(), open);
     EXPECT_TRUE(daemon->open_vault());
