@@ -60,7 +60,7 @@ export function Companion() {
       {found.value?.isAnswered === false && <p>Nothing that you keep says so.</p>}
       {found.value?.passages.map(({ sentence, citation }) => (
         <div key={sentence}>
-          <p class="kept">{asSentence(sentence)}</p>
+          <p class="kept">{asSentence(sentence, citation.snippet)}</p>
           <div class="row">
             <span class="grey">{nameOf(citation)}</span>
             <OpenButton target={citation.filePathOrUrl} />

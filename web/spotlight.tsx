@@ -48,7 +48,7 @@ const groups = computed<Item[][]>(() => {
   const isMeant = (name: string) => words.every((word) => name.toLowerCase().includes(word));
   // The question is its own answer as soon as there is one.
   const question: Item = {
-    name: answer.value ? asSentence(answer.value.sentence) : `Ask “${text}”`,
+    name: answer.value ? asSentence(answer.value.sentence, answer.value.citation.snippet) : `Ask “${text}”`,
     detail: answer.value?.citation.title,
     note: answer.value ? shortDay(answer.value.citation.timestampMs) : undefined,
     isVerb: !answer.value,

@@ -30,6 +30,10 @@ std::vector<ChatCitation> const FOUND = {
         .source_kind = "pdf",
         .title = "Invoice",
         .snippet = "| Wall | 4,730.00 |\n| Total | 7,656.00 |\n\nInvoice To the Obermayr family."},
+    {.citation_index = 5,
+        .source_kind = "Csv",
+        .title = "Exams",
+        .snippet = "Course,Date,Grade\nAnatomy,2026-02-12,7.5\nStatistics,2026-06-25,5.5"},
 };
 
 std::string answer(std::string_view question, double least_share = 0.5)
@@ -53,8 +57,8 @@ TEST(KeySentences, tell_what_the_question_asks_for)
         {"how much do I owe", "You still owe him 250"}, {"when is the birthday of ines", "birthday Ines 9 march"},
         {"which family got the invoice", "To the Obermayr family."}, {"total of the invoice", "| Total | 7,656.00 |"},
         {"sun sail posts", ""}, // the subject only says the same, and a question answers nothing
-        {"ideas for lukas", "ask Lukas about pictures"}, {"who repairs the roof of the boathouse", ""},
-        {"how do I rent a digger", ""}, // takes more than a sentence
+        {"statistics grade", "Statistics,2026-06-25,5.5"}, {"ideas for lukas", "ask Lukas about pictures"},
+        {"who repairs the roof of the boathouse", ""}, {"how do I rent a digger", ""}, // takes more than a sentence
     };
     for (auto const& [question, sentence] : cases)
         EXPECT_EQ(answer(question), sentence) << question;

@@ -25,9 +25,13 @@ export function nameOf({ title, sourceKind }: ChatCitation) {
   return title.replace(/^Focus Episode: (.*) \((\d+)m\)$/, "$1, $2\u00a0min");
 }
 
-/** A row of a table, or a line of a list, as a sentence. */
-export const asSentence = (text: string) =>
-  text
-    .replace(/^(#+|[-*•]) /, "")
-    .replace(/^\| | \|$/g, "")
-    .replaceAll(" | ", ", ");
+/** A row of a table, or a line of a list, as a sentence. The passage that it stands in names the columns. */
+export function asSentence(text: string, passage = "") {
+  const line = text.replace(/^(#+|[-*•]) /, "").replace(/^\| | \|$/g, "");
+  const separator = line.includes(" | ") ? " | " : ",";
+  const cells = line.split(separator);
+  const names = passage.split("\n")[0].split(separator);
+  if (cells.length < 3 || cells.length !== names.length || line.includes('"')) return line.replaceAll(" | ", ", ");
+  const others = cells.slice(1).map((cell, index) => cell && `${names[index + 1]} ${cell}`);
+  return `${cells[0]}: ${others.filter(Boolean).join(", ")}`;
+}

@@ -48,7 +48,10 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
         <Nothing nearest={nearest} lacksModel={text.includes("Settings → AI")} />
       ) : keySentence ? (
         <p class={keySentence.text.length > LONGEST_LARGE ? undefined : "large"}>
-          {asSentence(keySentence.text)}
+          {asSentence(
+            keySentence.text,
+            citations.find(({ citationIndex }) => citationIndex === keySentence.citationIndex)?.snippet,
+          )}
           <sup>{keySentence.citationIndex}</sup>
         </p>
       ) : isTimeline ? (

@@ -31,10 +31,12 @@ function patternOf(sentence: string) {
 
 export async function openSource(citation: ChatCitation, sentence = citation.snippet) {
   const opened = ++lastOpened;
-  const marked = patternOf(sentence);
+  const marked = patternOf(readable(sentence, citation.sourceKind));
   const all = citation.artifactId ? await passagesOf(citation.artifactId) : [];
   if (opened !== lastOpened) return; // another was opened meanwhile
-  const at = all.findIndex((chunk) => chunk.chunkId === citation.chunkId || marked?.test(chunk.rawText));
+  const at = all.findIndex(
+    (chunk) => chunk.chunkId === citation.chunkId || marked?.test(readable(chunk.rawText, citation.sourceKind)),
+  );
   source.value = { citation, chunks: all.slice(Math.max(0, at - 1), at + 3), marked };
 }
 

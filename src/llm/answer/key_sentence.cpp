@@ -88,6 +88,14 @@ std::string names_of(records::ChatCitation const& document)
     return fmt::format("{}\n{}", document.title, text::file_name(document.file_path_or_url));
 }
 
+// What a row of a table is about stands over its columns.
+std::string_view columns_of(records::ChatCitation const& document)
+{
+    constexpr std::string_view TABLES[] = {"csv", "xlsx"};
+    std::string_view const text = document.snippet;
+    return is_one_of(text::ascii_lower(document.source_kind), TABLES) ? text.substr(0, text.find('\n')) : "";
+}
+
 bool is_quotable(std::string_view sentence, records::ChatCitation const& document)
 {
     constexpr size_t LONGEST = 300;
@@ -129,9 +137,12 @@ bool KeySentences::says_more_than_question(std::string_view sentence) const
 {
     if (text::contains(".!", sentence.back()))
         return true;
-    storage::documents::QuestionWords const said = storage::documents::question_words(sentence);
-    return std::ranges::any_of(
-        said, [&](QuestionWord const& word) { return find_words(m_words, text::join(word.tokens, " ")).empty(); });
+    constexpr size_t LONGEST_LITTLE_WORD = 3;
+    return std::ranges::any_of(text::alphanumeric_runs(sentence), [&](std::string_view word) {
+        bool const tells =
+            text::char_len(word) > LONGEST_LITTLE_WORD || std::ranges::any_of(word, text::is_ascii_digit);
+        return tells && find_words(m_words, word).empty();
+    });
 }
 
 double KeySentences::rate(std::string_view sentence, std::vector<double> const& held_around) const
@@ -176,8 +187,9 @@ std::string KeySentences::best_of(Citations const& documents, double least_share
         if (is_activity(*document) || is_overview(*document))
             continue;
         std::vector<double> around(m_words.size());
-        for (storage::documents::WordPlace const& place :
-            find_words(m_words, names_of(*document) + "\n" + document->locator_label.value_or("")))
+        for (storage::documents::WordPlace const& place : find_words(m_words,
+                 fmt::format(
+                     "{}\n{}\n{}", names_of(*document), document->locator_label.value_or(""), columns_of(*document))))
             around[place.word] = AROUND;
         for (std::string const& written : sentences_with_layout(document->snippet)) {
             std::string_view const sentence = without_title(without_list_mark(written), document->title);
