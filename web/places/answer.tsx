@@ -4,6 +4,7 @@ import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { longDay, longWeekday, shortDay } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
+import { listIn, listsTime, withoutRemarks } from "../parts/put_together";
 import { asSentence, nameOf } from "../parts/sources";
 import type { ChatCitation } from "../program_types";
 import { type Exchange, stop } from "./conversation";
@@ -15,8 +16,8 @@ const LONGEST_LARGE = 180; // characters that one still takes in at a glance
 export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) {
   const { question, text, citations, isWriting, problem, keySentence, nearest } = exchange;
   const cited = sourcesOf(exchange);
-  const isTimeline = cited.length > 0 && cited.every(isActivity);
-  const listed = isTimeline || isWriting ? null : (decisionsIn(exchange) ?? listIn(withoutRemarks(text)));
+  const isTimeline = !isWriting && listsTime(text);
+  const listed = isWriting ? null : listIn(text, citations);
   const sources = isTimeline || listed ? [] : cited;
   const open = (index: number) => {
     const citation = citations.find((one) => one.citationIndex === index);
@@ -116,27 +117,10 @@ function sourcesOf({ text, citations, isWriting, nearest, keySentence }: Exchang
   const MOST_WITHOUT_MARKS = 3;
   if (isWriting || nearest) return [];
   if (keySentence) return citations.filter(({ citationIndex }) => citationIndex === keySentence.citationIndex);
-  const cited = citations.filter(({ citationIndex }) => text.includes(`[${citationIndex}]`));
+  const said = listsTime(text) ? text : withoutRemarks(text);
+  const cited = citations.filter(({ citationIndex }) => said.includes(`[${citationIndex}]`));
   return cited.length > 0 ? cited : citations.slice(0, MOST_WITHOUT_MARKS);
 }
-
-/** An answer without a model also says how it was made, and names its sources, which stand beneath it. */
-const withoutRemarks = (text: string) =>
-  text
-    .replace(/^\[⚡ .*\]\n\n/, "")
-    .replace(/^### Grounded Synthesis for "[\s\S]*?"\n\n/, "")
-    .replace(/^#### .*\n\n/gm, "")
-    .replace(/^\*\*\[(\d+)\] .*\*\*.*\n\n((?:> .*\n)*> .*)/gm, "$2 [$1]")
-    .replace(/^\*Source file:\* `.*`\n\n?/gm, "")
-    .replace(/^---\n\*Grounded offline synthesis .*\*\n*/m, "")
-    .replace("| Ref | Source | Locator | Key Evidence |\n| :--- | :--- | :--- | :--- |", "| | |\n| --- | --- |")
-    .replace(/^\| (\[\d+\]) \| (\*\*.*?\*\*) \| (?:[^|\\]|\\.)*\| (.*) \|$/gm, "| $2 | $3 $1 |")
-    .replace(/^\*\*Key Takeaways:\*\*\n(- .*\n)*/m, "") // the same again, at greater length
-    .replace(/^> (.*)\n\n(?=> )/, (quote, said, at, all) => (all.indexOf(said, at + quote.length) < 0 ? quote : ""))
-    .replaceAll(" <[REDACTED_EMAIL]>", "")
-    .replace(/^\*Permanently stored in .*\*$/m, "")
-    .replace(/^\*Answers come in whole sentences once .*\*$/m, "")
-    .replace(/^(#+ |\*\*)\p{Extended_Pictographic}\uFE0F? /gmu, "$1");
 
 export const NothingKept = () => (
   <>
@@ -180,27 +164,6 @@ function Nothing({ nearest, lacksModel }: { nearest: ChatCitation[]; lacksModel:
     </>
   );
 }
-
-/** An answer that has a line for each source, "- **[1] Title (Page 2):** What it says", by the source's number. */
-function listIn(text: string) {
-  // "Where is it" is answered with places.
-  const places = [...text.matchAll(/^- \*\*\[(\d+)\] .*\*\*:\n {2}`(.*)`$/gm)];
-  if (places.length > 0) return new Map(places.map(([, index, place]) => [Number(index), place]));
-  const lines = text.split("\n").filter(Boolean);
-  const entries = lines.map((line) => /^- \*\*\[(\d+)\] .*?:\*\* (.*)/.exec(line));
-  if (lines.length === 0 || entries.includes(null)) return null;
-  return new Map(entries.map((entry) => [Number(entry?.[1]), entry?.[2] ?? ""]));
-}
-
-/** What was decided, by the source's number, where an answer lists it. */
-function decisionsIn({ text, citations }: Exchange) {
-  if (citations.length === 0 || !withoutRemarks(text).startsWith("### Recorded Decisions")) return null;
-  return new Map(citations.map(({ citationIndex, snippet }) => [citationIndex, snippet.replaceAll("**", "")]));
-}
-
-/** What was listed of a time says when it was: "08:10–09:39". */
-const isActivity = ({ sourceKind, locatorLabel }: ChatCitation) =>
-  sourceKind === "Session" || sourceKind === "FocusBlock" || /\d\d:\d\d/.test(locatorLabel ?? "");
 
 function Timeline({ entries }: { entries: ChatCitation[] }) {
   const dayOf = ({ timestampMs }: ChatCitation) => new Date(timestampMs).toDateString();

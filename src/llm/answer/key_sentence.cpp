@@ -40,8 +40,8 @@ constexpr std::string_view PLACES[] = {"where is", "where are", "where's", "wher
 constexpr std::string_view FILES[] = {"file", "document", "pdf", "letter", "mail", "email", "notes", "contract",
     "agreement", "policy", "invoice", "offer", "spreadsheet", "presentation", "picture", "photo", "script"};
 constexpr std::string_view PERSONS[] = {"who is", "who was", "who's", "whos", "wer ist", "qui est", "quien es"};
-constexpr std::string_view LISTS[] = {"list", "which files", "which documents", "which notes", "which mails",
-    "which emails", "what files", "what documents", "welche dateien", "welche dokumente"};
+constexpr std::string_view LISTS[] = {"list the", "list all", "list my", "list every", "which files", "which documents",
+    "which notes", "which mails", "which emails", "what files", "what documents", "welche dateien", "welche dokumente"};
 
 Pattern const TIME(R"((?i)\b\d{1,2}[:.]\d\d\b|\b\d{1,2}\. ?\d{1,2}\.|\b(19|20)\d\d\b|\d ?(uhr|o'clock|am|pm)\b|)"
                    R"(\b(mon|tues|wednes|thurs|fri|satur|sun)day|\b(mon|diens|donners|frei|sams|sonn)tag|\bmittwoch|)"

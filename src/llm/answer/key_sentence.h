@@ -3,7 +3,6 @@
 #include "llm/answer/citation_classes.h"
 #include "storage/search/question_words.h"
 
-#include <optional>
 #include <string>
 #include <string_view>
 
