@@ -40,6 +40,10 @@ with Desktop(sys.argv[1]) as desktop:
     page.write("Ask", "When does the ferry to the island leave?" + ENTER)
     page.waits_for("Nothing that you keep says so.")
     page.waits_for("Your booking SF-48213")
+    # One that takes more than a sentence is quoted, without the program's remarks on how it was made.
+    page.write("Ask", "Explain the roof repair" + ENTER)
+    wait_until(lambda: len(page.text().split("The roof repair starts on 7 April")) > 2)
+    assert "Grounded" not in page.text() and "Source file" not in page.text()
     page.write("nav section button + button", DELETE)
     wait_until(lambda: "roof repair" not in page.text())
 

@@ -4,6 +4,12 @@ import type { ChatCitation } from "../program_types";
 
 const isPutTogether = (text: string) => /^\[⚡ /m.test(text);
 
+export const saysNothing = (text: string) =>
+  /^(I could not find |### (💡 General Assistant|💡 Local Neural Engine|🔍 No Relevant Evidence))/.test(text);
+
+/** What a model has written so far. Other answers come at once, and are shown when all is known about them. */
+export const writtenSoFar = (text: string) => (isPutTogether(text) || saysNothing(text) ? "…" : `${text} …`);
+
 export const withoutRemarks = (text: string) =>
   (isPutTogether(text) ? withoutFrame(text) : text)
     .replace(/^\*(Answers come in whole sentences once|Permanently stored in) .*\*$/m, "")

@@ -4,7 +4,7 @@ import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { longDay, longWeekday, shortDay } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
-import { listIn, listsTime, withoutRemarks } from "../parts/put_together";
+import { listIn, listsTime, withoutRemarks, writtenSoFar } from "../parts/put_together";
 import { asSentence, nameOf } from "../parts/sources";
 import type { ChatCitation } from "../program_types";
 import { type Exchange, stop } from "./conversation";
@@ -71,7 +71,7 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
             ))}
         </ol>
       ) : (
-        <AnswerText text={isWriting ? `${text} …` : withoutRemarks(text)} onSource={open} />
+        <AnswerText text={isWriting ? writtenSoFar(text) : withoutRemarks(text)} onSource={open} />
       )}
       {problem && <p role="alert">{problem}</p>}
       {sources.length > 0 && (

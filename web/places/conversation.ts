@@ -1,5 +1,6 @@
 // Questions and answers, as they are stored and while they are written.
 import { computed, signal } from "@preact/signals";
+import { saysNothing } from "../parts/put_together";
 import { Channel, call, listen } from "../program";
 import type { ChatCitation, ChatMessage, ChatThreadDe as ChatThread } from "../program_types";
 
@@ -30,13 +31,10 @@ export async function loadThreads() {
   threads.value = (await call("list_chat_threads", { limit: 200 })).filter((thread) => !thread.archived);
 }
 
-/** How the program begins when it has no answer. */
-const NO_ANSWER = /^(I could not find |### (💡 General Assistant|💡 Local Neural Engine|🔍 No Relevant Evidence))/;
-
 /** The sentence that answers, for answers that are put together from what is kept, or else what comes nearest. */
 async function withSentences(exchange: Exchange): Promise<Exchange> {
   const { question, text, citations } = exchange;
-  if (NO_ANSWER.test(text)) return { ...exchange, nearest: await call("find_nearest", { question }) };
+  if (saysNothing(text)) return { ...exchange, nearest: await call("find_nearest", { question }) };
   return { ...exchange, keySentence: await call("find_key_sentence", { question, answer: text, citations }) };
 }
 
