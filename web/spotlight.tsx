@@ -97,6 +97,7 @@ addEventListener("keydown", (event) => {
 
 async function type(text: string) {
   const MOST = 5;
+  const AS_GOOD = 0.9; // as the first; what hasn't the words is further behind
   typed.value = text;
   current.value = 0;
   const mine = ++lastSearch;
@@ -106,7 +107,10 @@ async function type(text: string) {
   const chosen = groups.value.flat()[current.value]?.name;
   const names = new Set([results.answer?.citation.title]);
   answer.value = results.answer;
-  found.value = results.citations.filter(({ title }) => !names.has(title) && names.add(title)).slice(0, MOST);
+  const least = AS_GOOD * (results.citations[0]?.score ?? 0);
+  found.value = results.citations
+    .filter(({ title, score }) => score >= least && !names.has(title) && names.add(title))
+    .slice(0, MOST);
   const at = groups.value.flat().findIndex(({ name }) => name === chosen);
   current.value = Math.max(0, at); // what was chosen stays so
 }
