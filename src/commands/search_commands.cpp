@@ -222,15 +222,19 @@ Result<std::optional<KeySentence>> find_key_sentence(Context const& context, std
 Result<std::vector<ChatCitation>> find_nearest(Context const& context, std::string question)
 {
     constexpr size_t MOST = 3;
+    constexpr double AS_NEAR = 0.5; // as the nearest
     std::vector<ChatCitation> nearest;
     rag::RetrievalResult found = rag::decompose_query(
         context.daemon.rag_engine(), question, context.daemon.active_vault_id(), nullptr, PASSAGES);
     llm::KeySentences const sentences(question, found.words);
+    double most = 0;
+    for (ChatCitation const& passage : found.passages)
+        most = std::max(most, sentences.share_of(passage));
     for (ChatCitation& passage : found.passages) {
         bool const is_known =
             std::ranges::find(nearest, passage.file_path_or_url, &ChatCitation::file_path_or_url) != nearest.end();
         std::string sentence = sentences.best_of({&passage}, 0);
-        if (is_known || sentence.empty() || nearest.size() == MOST)
+        if (is_known || AS_NEAR * most > sentences.share_of(passage) || sentence.empty() || nearest.size() == MOST)
             continue;
         passage.snippet = std::move(sentence);
         nearest.push_back(std::move(passage));

@@ -16,8 +16,8 @@ constexpr std::string_view EXPLICIT_SCOPES[] = {"@active", "@doc:", "@file:", "@
 constexpr std::string_view BACK_REFERENCES[] = {"this file", "this doc", "this document", "this paper", "the paper",
     "that paper", "the document", "that document", "that decision", "the decision", "same project", "what about",
     "how about", "tell me more"};
-constexpr std::string_view PRONOUNS[] = {
-    "it", "its", "that", "those", "them", "they", "their", "he", "him", "his", "she", "her"};
+constexpr std::string_view PRONOUNS[] = {"it", "its", "that", "those", "them"};
+constexpr std::string_view PERSONS[] = {"they", "their", "he", "him", "his", "she", "her"};
 constexpr std::string_view CONTINUATIONS[] = {"and ", "or ", "but ", "und ", "oder ", "aber ", "et ", "y "};
 constexpr std::string_view BARE_QUESTIONS[] = {"when", "where", "who", "why", "how", "how much", "how many", "how long",
     "since when", "until when", "which one", "wann", "wo", "wer", "warum", "wie viel", "seit wann", "bis wann"};
@@ -29,14 +29,16 @@ constexpr size_t LOOKED_BACK = 4; // messages
 constexpr size_t MOST_CARRIED = 3;
 constexpr size_t LONGEST_TOPIC = 80;
 constexpr size_t MOST_WORDS = 10; // of a question that needs a topic
+constexpr size_t MOST_WORDS_OF_PERSON = 6; // a longer one has named who it speaks of
 
 bool refers_back(std::string_view lowered)
 {
     std::vector<std::string_view> const words = text::words(lowered);
     return text::contains_any(lowered, BACK_REFERENCES) || text::starts_with_any(lowered, CONTINUATIONS)
         || is_one_of(text::trim_chars(lowered, "?!. "), BARE_QUESTIONS)
-        || std::ranges::any_of(words, [](std::string_view word) {
-               return is_one_of(text::trim_unless(word, text::is_letter_or_number), PRONOUNS);
+        || std::ranges::any_of(words, [&](std::string_view word) {
+               word = text::trim_unless(word, text::is_letter_or_number);
+               return is_one_of(word, PRONOUNS) || (words.size() <= MOST_WORDS_OF_PERSON && is_one_of(word, PERSONS));
            });
 }
 
