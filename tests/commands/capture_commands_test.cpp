@@ -1,13 +1,9 @@
-#include "commands/registry.h"
-#include "daemon/runtime_state.h"
 #include "storage/vaults/protected_settings.h"
+#include "support/command_test.h"
 #include "support/git_repository.h"
-#include "support/kept_events.h"
-#include "support/temporary_home.h"
 
 #include <fstream>
 #include <gmock/gmock.h>
-#include <nlohmann/json.hpp>
 #include <unistd.h>
 
 using namespace vembra;
@@ -16,20 +12,7 @@ using testing::HasSubstr;
 using testing::Not;
 using Json = nlohmann::json;
 
-namespace {
-struct CaptureCommandsTest : testing::Test {
-    Json call(std::string const& command, Json const& arguments)
-    {
-        auto const answer = commands::registry().call({*daemon, events}, command, arguments.dump());
-        return answer ? Json::parse(*answer) : Json(answer.error().message);
-    }
-
-    test::TemporaryHome home;
-    std::shared_ptr<daemon::DaemonRuntimeState> daemon =
-        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
-    test::KeptEvents events;
-};
-} // namespace
+using CaptureCommandsTest = test::CommandTest;
 
 TEST_F(CaptureCommandsTest, copied_text_is_kept_without_its_secrets)
 {

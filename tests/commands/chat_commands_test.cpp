@@ -1,11 +1,8 @@
-#include "commands/registry.h"
 #include "commands/typed_record.h"
-#include "daemon/runtime_state.h"
 #include "storage/conversations/chats.h"
 #include "storage/knowledge/decisions.h"
+#include "support/command_test.h"
 #include "support/http_server.h"
-#include "support/kept_events.h"
-#include "support/temporary_home.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -16,15 +13,10 @@ using testing::HasSubstr;
 using Json = nlohmann::json;
 
 namespace {
-struct ChatCommandsTest : testing::Test {
+struct ChatCommandsTest : test::CommandTest {
     ChatCommandsTest()
     {
         EXPECT_TRUE(storage::save_chat_thread(daemon->storage(), {.id = "thread", .vault_id = "personal"}));
-    }
-    Json call(std::string const& command, Json const& arguments)
-    {
-        auto const answer = registry().call({*daemon, events}, command, arguments.dump());
-        return answer ? Json::parse(*answer) : Json(answer.error().message);
     }
     Json ask(std::string const& question, std::string const& thread = "thread")
     {
@@ -32,11 +24,6 @@ struct ChatCommandsTest : testing::Test {
         return call(
             "send_chat_message", {{"threadId", thread}, {"userMessage", question}, {"onEvent", "__CHANNEL__:1"}});
     }
-
-    test::TemporaryHome home;
-    std::shared_ptr<daemon::DaemonRuntimeState> daemon =
-        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
-    test::KeptEvents events;
 };
 } // namespace
 

@@ -1,35 +1,18 @@
-#include "commands/registry.h"
 #include "daemon/document_overviews.h"
-#include "daemon/runtime_state.h"
 #include "llm/settings.h"
 #include "storage/activity/sessions.h"
+#include "support/command_test.h"
 #include "support/http_server.h"
-#include "support/kept_events.h"
-#include "support/temporary_home.h"
 
 #include <fstream>
 #include <gmock/gmock.h>
-#include <nlohmann/json.hpp>
 
 using namespace vembra;
 using namespace vembra::commands;
 using testing::HasSubstr;
 using Json = nlohmann::json;
 
-namespace {
-struct KnowledgeCommandsTest : testing::Test {
-    Json call(std::string const& command, Json const& arguments)
-    {
-        auto const answer = registry().call({*daemon, events}, command, arguments.dump());
-        return answer ? Json::parse(*answer) : Json(answer.error().message);
-    }
-
-    test::TemporaryHome home;
-    std::shared_ptr<daemon::DaemonRuntimeState> daemon =
-        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
-    test::KeptEvents events;
-};
-} // namespace
+using KnowledgeCommandsTest = test::CommandTest;
 
 TEST_F(KnowledgeCommandsTest, a_decision_stands_at_its_project_until_it_is_deleted)
 {

@@ -5,6 +5,7 @@
 #include "storage/activity/sessions.h"
 #include "storage/knowledge/decisions.h"
 #include "support/git_repository.h"
+#include "support/sessions.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
@@ -21,17 +22,8 @@ struct Reports : ::testing::Test {
     void work(int64_t start_ms, int64_t seconds, std::string title, std::optional<std::string> project = {},
         std::optional<std::string> workspace = {})
     {
-        records::ActivitySession session;
-        session.id = "s" + std::to_string(start_ms);
-        session.app_name = "gedit";
-        session.app_category = records::AppCategory::Writing;
-        session.window_title = std::move(title);
-        session.project_name = std::move(project);
-        session.workspace_path = std::move(workspace);
-        session.start_time = start_ms;
-        session.end_time = start_ms + seconds * SECOND_MS;
-        session.duration_seconds = seconds;
-        ASSERT_TRUE(storage::sessions::save_activity_session(runtime->storage(), session));
+        ASSERT_TRUE(storage::sessions::save_activity_session(runtime->storage(),
+            test::writing(start_ms, seconds, std::move(title), std::move(project), std::move(workspace))));
     }
     int64_t at(int day, int hour) const { return zone.ms({2026, 3, day, hour}); }
 

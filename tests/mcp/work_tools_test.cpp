@@ -8,6 +8,7 @@
 #include "storage/knowledge/decisions.h"
 #include "support/documents.h"
 #include "support/git_repository.h"
+#include "support/sessions.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
@@ -26,17 +27,9 @@ struct WorkTools : ::testing::Test {
     void work(int minute, int64_t seconds, std::string title, std::optional<std::string> project = {},
         std::optional<std::string> folder = {})
     {
-        records::ActivitySession session;
-        session.id = "s" + std::to_string(minute);
-        session.app_name = "gedit";
-        session.app_category = records::AppCategory::Writing;
-        session.window_title = std::move(title);
-        session.project_name = std::move(project);
-        session.workspace_path = std::move(folder);
-        session.start_time = nine + minute * 60 * SECOND_MS;
-        session.end_time = session.start_time + seconds * SECOND_MS;
-        session.duration_seconds = seconds;
-        ASSERT_TRUE(storage::sessions::save_activity_session(daemon->storage(), session));
+        ASSERT_TRUE(storage::sessions::save_activity_session(daemon->storage(),
+            test::writing(
+                nine + minute * 60 * SECOND_MS, seconds, std::move(title), std::move(project), std::move(folder))));
     }
     void change(std::string const& diff)
     {
