@@ -26,7 +26,6 @@
 #include <fmt/format.h>
 #include <limits>
 #include <mutex>
-#include <set>
 #include <sys/socket.h>
 #include <thread>
 #include <utility>
@@ -43,7 +42,6 @@ using boost::system::system_error;
 namespace {
 constexpr uint32_t MOST_HEAD = 16 << 10;
 constexpr size_t MOST_UNSENT = 1 << 20; // of a stream, before who writes it has to wait
-constexpr size_t MOST_CONNECTIONS = 500; // a process has 1024 files by default, and databases need some of them
 constexpr auto PAUSE = std::chrono::milliseconds(100);
 constexpr auto FAREWELL = std::chrono::seconds(2);
 
@@ -225,6 +223,9 @@ public:
             co_await refuse(*complaint);
     }
 
+    // Whether all that is known of the client is that it connected.
+    bool is_stranger() const { return !m_is_let_in && m_stream.socket().is_open(); }
+
     void close()
     {
         let_go();
@@ -255,6 +256,7 @@ private:
             co_return false;
         }
 
+        m_is_let_in = true;
         if (parser.content_length().value_or(0) > m_site.most_body)
             throw system_error(http::error::body_limit);
         parser.body_limit(m_site.most_body);
@@ -290,17 +292,21 @@ private:
             std::exchange(m_channel, nullptr)->close();
     }
 
-    // Notices when the client goes away before it has its answer.
+    // Notices when the client goes away before it has its answer. What it sends meanwhile is kept for its next request,
+    // since its end comes behind that; one that sends more than a whole request is cut off.
     void watch(std::shared_ptr<Responder::Channel> const& channel)
     {
         auto const look = [self = shared_from_this(), channel](error_code const& failure) {
             if (failure || self->m_channel != channel)
                 return;
-            char next;
-            ssize_t const count = ::recv(self->m_stream.socket().native_handle(), &next, 1, MSG_PEEK | MSG_DONTWAIT);
-            if (count < 0 && errno == EAGAIN) {
+            auto const room = self->m_buffer.prepare(MOST_HEAD);
+            ssize_t const count =
+                ::recv(self->m_stream.socket().native_handle(), room.data(), room.size(), MSG_DONTWAIT);
+            self->m_buffer.commit(count > 0 ? size_t(count) : 0);
+            if ((count > 0 && self->m_buffer.size() <= MOST_HEAD + self->m_site.most_body)
+                || (count < 0 && errno == EAGAIN)) {
                 self->watch(channel);
-            } else if (count <= 0) {
+            } else {
                 self->m_stream.close();
                 self->m_news.cancel();
             }
@@ -356,6 +362,7 @@ private:
     beast::flat_buffer m_buffer;
     asio::steady_timer m_news; // waiting for it ends when the channel has something
     std::shared_ptr<Responder::Channel> m_channel; // of the request that is being answered
+    bool m_is_let_in = false;
     bool m_is_stopping = false;
 };
 
@@ -403,7 +410,7 @@ private:
         while (m_acceptor.is_open()) {
             tcp::socket socket(m_context);
             failure = {};
-            if (m_connections.size() < MOST_CONNECTIONS)
+            if (has_room())
                 co_await m_acceptor.async_accept(socket, token);
             if (socket.is_open()) {
                 auto const connection = std::make_shared<Connection>(std::move(socket), m_site);
@@ -416,22 +423,34 @@ private:
         }
     }
 
+    // Other users of this machine may connect too, as often as they like and without a word.
+    bool has_room()
+    {
+        if (m_connections.size() < m_site.most_connections)
+            return true;
+        auto const eldest = std::ranges::find_if(m_connections, &Connection::is_stranger);
+        if (eldest == m_connections.end())
+            return false;
+        (*eldest)->close();
+        return true;
+    }
+
     asio::awaitable<void> serve(std::shared_ptr<Connection> connection)
     {
-        m_connections.insert(connection);
+        m_connections.push_back(connection);
         try {
             co_await connection->serve();
         } catch (std::exception const& error) {
             log::debug("vembra_http", "A connection ended: {}", error.what());
         }
         connection->close();
-        m_connections.erase(connection);
+        std::erase(m_connections, connection);
     }
 
     Site const m_site;
     asio::io_context m_context {1};
     tcp::acceptor m_acceptor {m_context};
-    std::set<std::shared_ptr<Connection>> m_connections;
+    std::vector<std::shared_ptr<Connection>> m_connections; // in the order of their arrival
     uint16_t m_port = 0;
     std::jthread m_thread;
 };

@@ -61,6 +61,9 @@ public:
     struct Site {
         uint16_t port = 0; // 0 takes a free one
         size_t most_body = 1 << 20;
+        // When there are more, those make room that were never let in. A process has 1024 files by default, and
+        // databases need some of them.
+        size_t most_connections = 500;
         // How long a client may take for a request, and for the next piece of an answer that it reads.
         std::chrono::milliseconds patience = std::chrono::seconds(60);
         // Sees a request before its body is read, and may refuse it. It must not wait.

@@ -23,6 +23,7 @@ struct Site : ::testing::Test {
     std::unique_ptr<HttpServer> start(std::chrono::milliseconds patience)
     {
         auto started = HttpServer::start({.most_body = 1000,
+            .most_connections = 4,
             .patience = patience,
             .refuse = [](IncomingRequest const& request) -> std::optional<HttpResponse> {
                 if (request.header("Secret") == "swordfish")
@@ -118,11 +119,28 @@ TEST_F(Site, cuts_off_clients_that_stall_but_no_idle_stream)
     EXPECT_LT(written, 100'000'000u);
 }
 
+TEST_F(Site, strangers_keep_nobody_out)
+{
+    LoopbackClient known(server->port());
+    known.send(post("/a", ""));
+    known.read("/a ");
+    LoopbackClient strangers[] = {LoopbackClient(server->port()), LoopbackClient(server->port()),
+        LoopbackClient(server->port()), LoopbackClient(server->port())};
+    strangers[1].send("GET / HTTP/1.1\r\n");
+    LoopbackClient client(server->port());
+    client.send(post("/b", ""));
+    EXPECT_TRUE(client.read("/b ").ends_with("POST /b "));
+    EXPECT_TRUE(strangers[0].is_cut_off());
+    known.send(post("/c", ""));
+    EXPECT_TRUE(known.read("/c ").ends_with("POST /c "));
+}
+
 TEST_F(Site, notices_that_a_client_has_gone)
 {
     auto client = std::make_unique<LoopbackClient>(server->port());
     client->send(post("/keep", ""));
     std::shared_ptr<Responder> const responder = kept.get_future().get();
+    client->send("POST /next"); // what it sent meanwhile doesn't hide its end
     std::promise<void> gone;
     std::stop_callback const notice(responder->gone(), [&] { gone.set_value(); });
     client.reset();
