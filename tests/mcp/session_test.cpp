@@ -112,6 +112,16 @@ TEST(Session, rubbish_is_answered_and_the_next_request_too)
     EXPECT_EQ(answers.at(nullptr)["code"], error_code::INVALID_REQUEST);
 }
 
+TEST(Session, thousands_of_objects_hold_nothing_up)
+{
+    std::string objects = "{}";
+    while (objects.size() < 800'000)
+        objects += "," + objects;
+    auto const start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(talk(R"({"id":1,"method":"fine","params":{"list":[)" + objects + "]}}\n").contains(1));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20)); // a minute, if each one is compared
+}
+
 TEST(Session, half_an_emoji_does_not_cost_the_request)
 {
     auto const answers = talk(request(1, R"(cut \ud83d)") + request(2, R"(\uDE00\\ud83d \ud83d\ude00)"));

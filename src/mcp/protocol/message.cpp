@@ -7,6 +7,25 @@ namespace vembra::mcp {
 namespace {
 constexpr int DEEPEST_MESSAGE = 200; // copying a value takes some stack for each level
 
+// Counted beforehand, because a parser that is watched compares each object with all those before it in a list.
+bool is_too_deep(std::string_view json)
+{
+    int depth = 0;
+    bool is_text = false;
+    for (size_t at = 0; at < json.size() && depth <= DEEPEST_MESSAGE; ++at) {
+        char const c = json[at];
+        if (c == '"')
+            is_text = !is_text;
+        else if (is_text)
+            at += c == '\\';
+        else if (c == '[' || c == '{')
+            ++depth;
+        else if (c == ']' || c == '}')
+            --depth;
+    }
+    return depth > DEEPEST_MESSAGE;
+}
+
 // Assistants shorten texts by a count that may end within an emoji, which leaves "\ud83d" without the "\ude00" that
 // belongs to it. No parser takes that, and the client would wait in vain for the answer to a request without an id.
 std::string without_half_characters(std::string_view json)
@@ -44,16 +63,11 @@ Json member(Json const& object, std::string_view name, Json otherwise)
 
 Answer parse_message(std::string_view text)
 {
-    bool too_deep = false;
-    auto const look = [&](int depth, Json::parse_event_t, Json&) {
-        too_deep |= depth > DEEPEST_MESSAGE;
-        return !too_deep;
-    };
-    Json message = Json::parse(text, look, false);
-    if (message.is_discarded() && !too_deep)
-        message = Json::parse(without_half_characters(text), look, false);
-    if (too_deep)
+    if (is_too_deep(text))
         return Refusal(ProtocolError {error_code::INVALID_REQUEST, "The message is nested too deeply"});
+    Json message = Json::parse(text, nullptr, false);
+    if (message.is_discarded())
+        message = Json::parse(without_half_characters(text), nullptr, false);
     if (message.is_discarded())
         return Refusal(ProtocolError {error_code::PARSE, "Parse error"});
     return message;
