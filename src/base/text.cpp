@@ -50,6 +50,11 @@ bool is_control(char32_t c)
     return c < 0x20 || (c >= 0x7f && c < 0xa0);
 }
 
+bool is_invisible(char32_t c)
+{
+    return u_hasBinaryProperty(UChar32(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+}
+
 Character character_at(std::string_view text, size_t at)
 {
     auto const first = uint8_t(text[at]);

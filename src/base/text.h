@@ -24,6 +24,7 @@ bool is_number(char32_t);
 bool is_letter_or_number(char32_t);
 bool is_lower(char32_t);
 bool is_control(char32_t);
+bool is_invisible(char32_t); // marks for direction and joining, fillers, tags
 
 constexpr bool is_ascii_digit(char c)
 {

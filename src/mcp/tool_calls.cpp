@@ -57,6 +57,18 @@ Outcome run(Call const& call)
     return result ? success(std::move(*result)) : failure(call, result.error());
 }
 
+// What a person reads of a title before it is kept. Blanks, line breaks and marks that nobody sees must neither push
+// the rest of it out of sight nor turn it round.
+std::string shown_title(std::string_view title)
+{
+    std::string visible;
+    for (auto const& [character, at, length] : text::characters(title)) {
+        if (!text::is_invisible(character))
+            text::append(visible, text::is_control(character) ? U' ' : character);
+    }
+    return std::string(text::first_chars(text::collapse_white_space(visible), SHOWN_TITLE));
+}
+
 bool is_consent(Json const& reply)
 {
     return member(reply, "action") == "accept" && member(member(reply, "content"), "confirmed") != false;
@@ -65,9 +77,8 @@ bool is_consent(Json const& reply)
 Outcome run_with_consent(Call call)
 {
     std::string const title = tools::optional_text(call.arguments, "title").value_or("Untitled decision");
-    Json question = {{"message",
-                         fmt::format("Confirm recording decision \"{}\" to your Vembra vault?",
-                             text::first_chars(title, SHOWN_TITLE))},
+    Json question = {
+        {"message", fmt::format("Confirm recording decision \"{}\" to your Vembra vault?", shown_title(title))},
         {"requestedSchema",
             {{"type", "object"}, {"description", "Confirm recording this architectural decision into Vembra memory."},
                 {"properties", {{"confirmed", {{"type", "boolean"}}}}}, {"required", {"confirmed"}}}}};

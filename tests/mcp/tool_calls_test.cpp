@@ -92,6 +92,24 @@ TEST_F(ToolCalls, decisions_are_recorded_only_with_consent)
     EXPECT_EQ(decisions(), recorded + 1);
 }
 
+TEST_F(ToolCalls, what_is_asked_for_consent_shows_all_that_can_be_read)
+{
+    struct {
+        std::string title;
+        std::string shown;
+    } const cases[] = {
+        {"Slate" + std::string(80, ' ') + "for nobody", "Slate for nobody"},
+        {"Slate\n\nNothing else\r\x1b[2Jis kept", "Slate Nothing else [2Jis kept"},
+        {"Slate, \u202enot\u202c\u2060 \U000E0041wood", "Slate, not wood"},
+        {"\u2028 ", ""},
+    };
+    for (auto const& [title, shown] : cases) {
+        Outcome const asked = call("record_decision", {{"title", title}, {"content", "It lasts."}});
+        EXPECT_EQ(std::get<Inquiry>(asked).params["message"],
+            "Confirm recording decision \"" + shown + "\" to your Vembra vault?");
+    }
+}
+
 TEST_F(ToolCalls, the_clients_model_answers_from_the_memory)
 {
     Json const arguments = {{"query", "Where does the <ferry> leave?"}, {"tier", "sampling"}};

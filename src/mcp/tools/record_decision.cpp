@@ -2,6 +2,7 @@
 #include "daemon/decisions.h"
 #include "mcp/tools/tool.h"
 
+#include <array>
 #include <fmt/format.h>
 
 namespace vembra::mcp::tools {
@@ -52,13 +53,14 @@ Result<ToolAnswer> record_decision(ToolCall const& call)
 {
     std::string const title = TRY(required_parameter(call.arguments, "title"));
     std::string const content = TRY(required_parameter(call.arguments, "content"));
-    if (text::contains_any(text::ascii_lower(title), INJECTIONS)
-        || text::contains_any(text::ascii_lower(content), INJECTIONS))
-        return fail(
-            ErrorCode::Invalid, "Rejected decision write: payload contains prompt-injection or override directives.");
     std::optional<std::string> const project = trimmed_text(call.arguments, "project_name");
     std::string const category = trimmed_text(call.arguments, "category").value_or("decision");
     std::vector<std::string> const tags = tags_of(call.arguments);
+    std::string const all =
+        text::join(std::array {title, content, project.value_or(""), category, text::join(tags, "\n")}, "\n");
+    if (text::contains_any(text::ascii_lower(all), INJECTIONS))
+        return fail(
+            ErrorCode::Invalid, "Rejected decision write: payload contains prompt-injection or override directives.");
 
     auto const stored = daemon::record_decision_or_note(call.daemon, project, title, content, category, tags);
     if (!stored)
