@@ -10,6 +10,7 @@
 #include "platform/files.h"
 
 #include <fmt/format.h>
+#include <functional>
 
 namespace vembra::commands {
 
@@ -156,6 +157,33 @@ Result<std::vector<Assistant>> list_assistants(Context const&)
     return result;
 }
 
+// The assistant itself may write its file at any time, and none of that is lost.
+Result<void> change_file(
+    std::filesystem::path const& file, std::function<Result<std::string>(std::string const&)> const& change)
+{
+    constexpr int ATTEMPTS = 20;
+    for (int i = 0; i < ATTEMPTS; ++i) {
+        std::string const before = TRY(read_text(file));
+        std::string const after = TRY(change(before));
+        if (after == before)
+            return {};
+        // Replacing a file needs no right to write it, so it is asked for here.
+        using std::filesystem::perms;
+        std::error_code error;
+        if ((std::filesystem::status(file, error).permissions() & perms::owner_write) == perms::none)
+            return fail(
+                ErrorCode::ReadOnly, fmt::format("{} was left as it is, because it is read-only", file.string()));
+        TRY(platform::create_folders(file.parent_path()));
+        auto replacement = TRY(platform::FileReplacement::start(file, platform::FileAccess::AsBefore));
+        TRY(replacement.write(bytes_of(after)));
+        TRY(replacement.sync());
+        if (TRY(read_text(file)) == before)
+            return replacement.commit();
+    }
+    return fail(
+        ErrorCode::Busy, fmt::format("{} was left as it is, because another program keeps changing it", file.string()));
+}
+
 Result<void> connect_assistant(Context const&, std::string name, bool connected)
 {
     Client const* const client = find_client(name);
@@ -166,19 +194,17 @@ Result<void> connect_assistant(Context const&, std::string name, bool connected)
         return fail(ErrorCode::NotFound, fmt::format("{} is missing", program.string()));
 
     std::filesystem::path const file = TRY(file_of(*client));
-    std::string const before = TRY(read_text(file));
-    if (!connected && text::trim(before).empty())
-        return {};
-    auto const after = connected
-        ? with_server(before, client->entry(), server_entry(client->shape, text::repaired(program.string())))
-        : without_server(before, client->entry());
-    if (!after)
+    return change_file(file, [&](std::string const& before) -> Result<std::string> {
+        if (!connected && text::trim(before).empty())
+            return before;
+        auto after = connected
+            ? with_server(before, client->entry(), server_entry(client->shape, text::repaired(program.string())))
+            : without_server(before, client->entry());
+        if (after)
+            return after;
         return fail(ErrorCode::Invalid,
             fmt::format("{} was left as it is, because it isn't plain JSON: {}", file.string(), after.error().message));
-    if (*after == before)
-        return {};
-    TRY(platform::create_folders(file.parent_path()));
-    return platform::replace_file(file, bytes_of(*after));
+    });
 }
 
 } // namespace

@@ -55,7 +55,9 @@ struct Object {
             return std::string(if_empty);
         std::string_view const blanks = text.substr(inside(), text.find('"', inside()) - inside());
         size_t const line = blanks.rfind('\n');
-        return line == std::string_view::npos ? "" : std::string(blanks.substr(line));
+        if (line == std::string_view::npos)
+            return "";
+        return std::string(blanks.substr(line > 0 && blanks[line - 1] == '\r' ? line - 1 : line));
     }
 
     std::string replaced(size_t from, size_t to, std::string_view by) const

@@ -15,6 +15,7 @@ namespace vembra::platform {
 enum class FileAccess {
     OwnerOnly,
     Readable, // others may read it, as far as the folder lets them
+    AsBefore, // whoever had access to the old file; of a new one, the owner only
 };
 
 // A file's new content. It is written beside the file and takes its place as a whole in commit(); until then, and
@@ -26,6 +27,7 @@ public:
     ~FileReplacement();
 
     Result<void> write(ByteView);
+    Result<void> sync(); // what takes time of commit(), for who has a last look at the old file in between
     Result<void> commit(); // returns once the content would survive a power cut
 
 private:
@@ -33,6 +35,7 @@ private:
     std::filesystem::path m_target;
     std::string m_beside;
     OpenFile m_file;
+    bool m_is_synced = false;
 };
 
 Result<void> replace_file(std::filesystem::path const&, ByteView content, FileAccess = FileAccess::OwnerOnly);

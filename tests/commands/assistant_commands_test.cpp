@@ -82,6 +82,9 @@ TEST(ClientConfiguration, keeps_what_else_stands_in_a_file)
             "{\n\t\"mcpServers\": {\n\t\t\"git\": {\"command\": \"}\\\",\"},\n\t\t\"vembra\": {\n\t\t  \"command\": "
             "\"new\"\n\t\t}\n\t},\n\t\"z\": 1\n}\n",
             "{\n\t\"mcpServers\": {\n\t\t\"git\": {\"command\": \"}\\\",\"}\n\t},\n\t\"z\": 1\n}\n"},
+        {"{\r\n  \"mcpServers\": {\r\n  }\r\n}\r\n",
+            "{\r\n  \"mcpServers\": {\r\n    \"vembra\": {\r\n      \"command\": \"new\"\r\n    }\r\n  }\r\n}\r\n",
+            "{\r\n  \"mcpServers\": {\r\n  }\r\n}\r\n"},
         {R"({"mcpServers":{"vembra":{"command":"old"},"git":{}},"a":[]})",
             R"({"mcpServers":{"vembra":{"command":"new"},"git":{}},"a":[]})", R"({"mcpServers":{"git":{}},"a":[]})"},
     };
@@ -100,6 +103,11 @@ TEST_F(AssistantCommands, connect_those_found_on_this_machine)
     EXPECT_EQ(call("list_assistants").value(), "[]");
     write(".claude.json", R"({"projects":{"/home/me":{"history":[]}}})");
     write(".config/Code/User/settings.json", "{}");
+    write(".codeium/windsurf/mcp_config.json", "{}");
+    std::filesystem::path const claude = m_home.path() / ".claude.json";
+    std::filesystem::path const windsurf = m_home.path() / ".codeium/windsurf/mcp_config.json";
+    std::filesystem::permissions(claude, std::filesystem::perms(0640));
+    std::filesystem::permissions(windsurf, std::filesystem::perms(0444));
     write("dotfiles/cursor.json", "{ // mine\n}");
     std::filesystem::create_directories(m_home.path() / ".cursor");
     std::filesystem::create_symlink(m_home.path() / "dotfiles/cursor.json", m_home.path() / ".cursor/mcp.json");
@@ -108,6 +116,9 @@ TEST_F(AssistantCommands, connect_those_found_on_this_machine)
         EXPECT_TRUE(call("connect_assistant", fmt::format(R"({{"client": "{}", "connected": true}})", client)));
     EXPECT_FALSE(call("connect_assistant", R"({"client": "cursor", "connected": true})"));
     EXPECT_EQ(read("dotfiles/cursor.json"), "{ // mine\n}");
+    EXPECT_EQ(std::filesystem::status(claude).permissions(), std::filesystem::perms(0640));
+    EXPECT_FALSE(call("connect_assistant", R"({"client": "windsurf", "connected": true})"));
+    EXPECT_EQ(read(".codeium/windsurf/mcp_config.json"), "{}");
     EXPECT_EQ(Json::parse(read(".claude.json"))["mcpServers"]["vembra-workstream"]["command"], SERVER);
     EXPECT_EQ(Json::parse(read(".config/Code/User/mcp.json"))["servers"]["vembra-workstream"]["type"], "stdio");
 
