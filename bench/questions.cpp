@@ -8,6 +8,7 @@
 //     life        somebody's two weeks of work, mail, notes and decisions, with questions of a person who has half
 //                 forgotten them. Written without knowing this program, as on the last day of 2026: look at it last,
 //                 and never tune to it.
+//     shopkeeper  another such life, first looked at when everything stood
 //     engineer,   the same of two other persons, to try things out with
 //     student
 //
@@ -321,7 +322,7 @@ int main(int count, char** words)
     measurement.store(answers[1]);
     measurement.ask("faqs", questions);
 
-    for (std::string_view const person : {"engineer", "student", "life"}) {
+    for (std::string_view const person : {"engineer", "student", "life", "shopkeeper"}) {
         Measurement life(std::span(words, size_t(count)).subspan(1));
         std::vector<std::string> documents;
         for (auto const& file : std::filesystem::directory_iterator(folder_of(person) + "/documents"))

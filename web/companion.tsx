@@ -57,7 +57,7 @@ export function Companion() {
           }}
         />
       </form>
-      {found.value?.isAnswered === false && <p>Nothing that you keep says so.</p>}
+      {found.value?.isAnswered === false && <p>Nothing that you keep clearly says so.</p>}
       {found.value?.passages.map(({ sentence, citation }) => (
         <div key={sentence}>
           <p class="kept">{asSentence(sentence, citation.snippet)}</p>

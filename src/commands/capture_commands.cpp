@@ -313,8 +313,8 @@ Result<std::vector<uint32_t>> find_processes_locking_file(Context const&, std::s
 Result<std::string> pair_mv3_browser_clipper(Context const& context)
 {
     std::string const token = hex_encode(SecretBytes::random(32).view());
-    if (auto stored = storage::set_protected_setting(
-            context.daemon.storage(), "mv3_clipper_pairing_token_v1", bytes_of(token));
+    if (auto stored =
+            storage::set_protected_setting(context.daemon.storage(), "mv3_clipper_pairing_token_v1", bytes_of(token));
         !stored)
         return fail(stored.error().code, "Persist MV3 clipper token: " + stored.error().message);
     return token;

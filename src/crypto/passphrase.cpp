@@ -13,9 +13,8 @@ static constexpr size_t TAG_SIZE = crypto_aead_xchacha20poly1305_ietf_ABYTES;
 static Result<SecretBytes> derive(std::string_view passphrase, ByteView salt)
 {
     SecretBytes key(crypto_aead_xchacha20poly1305_ietf_KEYBYTES);
-    int const failure =
-        argon2id_hash_raw(PassphraseSeal::PASSES, PassphraseSeal::MEMORY_KIB, PassphraseSeal::LANES, passphrase.data(),
-            passphrase.size(), salt.data(), salt.size(), key.data(), key.size());
+    int const failure = argon2id_hash_raw(PassphraseSeal::PASSES, PassphraseSeal::MEMORY_KIB, PassphraseSeal::LANES,
+        passphrase.data(), passphrase.size(), salt.data(), salt.size(), key.data(), key.size());
     if (failure != ARGON2_OK)
         return fail(
             ErrorCode::Failed, fmt::format("Argon2id key derivation failed: {}", argon2_error_message(failure)));
@@ -42,8 +41,8 @@ Result<PassphraseSeal> PassphraseSeal::make(
 Result<SecretBytes> PassphraseSeal::open(std::string_view passphrase, ByteView associated_data) const
 {
     if (nonce.size() != NONCE_SIZE)
-        return fail(ErrorCode::Unreadable,
-            fmt::format("Invalid nonce length: expected {}, got {}", NONCE_SIZE, nonce.size()));
+        return fail(
+            ErrorCode::Unreadable, fmt::format("Invalid nonce length: expected {}, got {}", NONCE_SIZE, nonce.size()));
     SecretBytes const outer = TRY(derive(passphrase, salt));
     SecretBytes key(sealed.size() < TAG_SIZE ? 0 : sealed.size() - TAG_SIZE);
     if (sealed.size() < TAG_SIZE

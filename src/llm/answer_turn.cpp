@@ -46,7 +46,9 @@ PromptInputs AnswerTurn::prompt_inputs() const
         .grounding_mode = grounding_mode,
         .classification = request.found.task,
         .constraints = constraints,
-        .note = evidence().verdict == rag::CragVerdict::Ambiguous ? evidence().note.value_or("") : "",
+        .note = is_doubtful                                     ? rag::PARTIAL_EVIDENCE
+            : evidence().verdict == rag::CragVerdict::Ambiguous ? evidence().note.value_or("")
+                                                                : "",
         .now_ms = engine.clock.now_ms(),
         .zone = engine.zone,
     };
@@ -88,6 +90,20 @@ rag::ConversationConstraints constraints_of(AnswerRequest const& request)
     rag::update_conversation_constraints(request.question, constraints);
     return constraints;
 }
+
+// Words alone can only guess whether a passage answers, so a model reads those that come near. A cloud gets them only
+// where the question is about the memory.
+bool may_answer_after_all(AnswerTurn const& turn)
+{
+    constexpr float NEAR = 0.2f;
+    rag::CragEvaluation const& evidence = turn.evidence();
+    if (evidence.verdict != rag::CragVerdict::Incorrect || evidence.hard_fail || evidence.is_read
+        || evidence.score < NEAR || turn.passages.empty())
+        return false;
+    return turn.tier() == ModelTier::Local
+        || rag::decide_grounding_mode(turn.request.question, turn.request.found.scope, false)
+        != rag::GroundingMode::GeneralAssistant;
+}
 } // namespace
 
 void prepare_answer(AnswerTurn& turn)
@@ -102,11 +118,14 @@ void prepare_answer(AnswerTurn& turn)
 
     // A search nearly always finds something. Where that doesn't speak of a question that isn't about the memory, a
     // model answers it from what it knows.
-    bool const is_weak = turn.evidence().verdict == rag::CragVerdict::Incorrect;
+    rag::CragEvaluation const& evidence = turn.evidence();
+    bool const has_model = turn.tier() != ModelTier::OfflineExtractive;
+    turn.is_doubtful = has_model && may_answer_after_all(turn);
+    bool const is_weak = evidence.verdict == rag::CragVerdict::Incorrect && !turn.is_doubtful;
     turn.grounding_mode = rag::decide_grounding_mode(request.question, scope, !turn.passages.empty() && !is_weak);
-    bool const is_forbidden = turn.evidence().hard_fail && !turn.passages.empty();
-    bool const may_answer_freely = turn.tier() != ModelTier::OfflineExtractive && !is_forbidden
-        && turn.grounding_mode == rag::GroundingMode::GeneralAssistant;
+    bool const is_forbidden = evidence.hard_fail && !turn.passages.empty();
+    bool const may_answer_freely =
+        has_model && !is_forbidden && turn.grounding_mode == rag::GroundingMode::GeneralAssistant;
     turn.is_refused = !request.is_small_talk && is_weak && !may_answer_freely;
     if (is_weak && may_answer_freely)
         turn.passages.clear();
@@ -147,9 +166,13 @@ std::string with_extractive_banner(AnswerTurn const& turn, std::string answer)
         "[⚡ Peravinth Extractive Mode • {} passages • {}ms]\n\n{}", turn.passages.size(), milliseconds, answer);
 }
 
-std::string low_evidence_answer(AnswerTurn const& turn)
+void refuse(AnswerTurn& turn, std::string_view hint)
 {
-    return extractive_answer(turn, {}, &turn.evidence());
+    if (!turn.is_refused)
+        turn.events.retrieval_complete({}, turn.stats.retrieval_duration_ms);
+    turn.is_refused = true;
+    turn.stats.passages_selected = 0;
+    turn.say(extractive_answer(turn, {}, &turn.evidence()) + std::string(hint));
 }
 
 } // namespace vembra::llm

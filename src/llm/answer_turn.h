@@ -27,6 +27,7 @@ struct AnswerTurn {
     rag::ConversationConstraints constraints = {};
     bool finds_nothing_in_scope = false; // and no model is to guess
     bool is_refused = false; // the passages are too weak for an answer
+    bool is_doubtful = false; // they may be; the model that reads them is to say so
     bool engine_failed = false; // the passages themselves answer, in place of a local model
 
     rag::CragEvaluation const& evidence() const { return request.found.evidence; }
@@ -46,7 +47,7 @@ void prepare_answer(AnswerTurn&);
 // The answer that needs no model. It says how it came about when passages were quoted.
 std::string extractive_answer(AnswerTurn const&, CitationList);
 std::string with_extractive_banner(AnswerTurn const&, std::string answer);
-std::string low_evidence_answer(AnswerTurn const&);
+void refuse(AnswerTurn&, std::string_view hint = {}); // says that nothing answers
 
 Result<void> answer_with_local_model(AnswerTurn&);
 Result<void> answer_with_cloud_model(AnswerTurn&);

@@ -42,7 +42,7 @@ static Result<void> write_answer(AnswerTurn& turn)
     if (turn.finds_nothing_in_scope || turn.request.is_small_talk)
         turn.say(extractive_answer(turn, {}));
     else if (turn.is_refused)
-        turn.say(low_evidence_answer(turn));
+        refuse(turn);
     else if (turn.tier() == ModelTier::OfflineExtractive)
         turn.say(with_extractive_banner(turn, extractive_answer(turn, turn.passages)));
     else

@@ -216,7 +216,10 @@ private:
             "Local model attempted an ungrounded refusal despite verified context; served "
             "grounded extractive synthesis.";
         m_turn.begin_anew();
-        m_turn.say(with_extractive_banner(m_turn, extractive_answer(m_turn, m_turn.passages)));
+        if (m_turn.is_doubtful)
+            refuse(m_turn);
+        else
+            m_turn.say(with_extractive_banner(m_turn, extractive_answer(m_turn, m_turn.passages)));
         return {};
     }
 
@@ -229,11 +232,14 @@ private:
         log::warn(TARGET, "[LlmBridge] Local LLM engine offline or unreachable: {}", error.message);
         m_turn.begin_anew();
         std::string const hint(error.code == ErrorCode::NotFound ? HOW_TO_GET_A_MODEL : "");
+        // The memory has something near, of which a model could have said whether it answers.
+        bool const is_near = m_turn.evidence().distinct_sources > 0;
+        if (m_turn.is_doubtful || (m_turn.passages.empty() && is_near && !m_turn.stats.diagnostic_message)) {
+            refuse(m_turn, hint);
+            return {};
+        }
         if (!m_prompt.overflow && m_turn.passages.empty()) {
-            // The memory has something near, which a model would have been free to pass over.
-            bool const is_near = m_turn.evidence().distinct_sources > 0;
             m_turn.say(m_turn.stats.diagnostic_message ? extractive_answer(m_turn, {})
-                    : is_near                          ? low_evidence_answer(m_turn) + hint
                                                        : fmt::format(SETUP_GUIDE, error.message, DEFAULT_MODEL_FILE));
             return {};
         }

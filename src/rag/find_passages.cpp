@@ -7,6 +7,7 @@
 #include "rag/rank/version_labels.h"
 #include "rag/search.h"
 #include "rag/statistics.h"
+#include "vector/cross_encoder.h"
 #include "vector/embedder.h"
 
 #include <algorithm>
@@ -109,6 +110,7 @@ void judge(RagEngineContext const& engine, Question const& question, RetrievalRe
 {
     auto const scorer = scorer_of(engine);
     result.evidence = evaluate_crag(question, result.passages, *scorer);
+    result.evidence.is_read = engine.reranker && engine.reranker->is_available();
     result.stats.confidence_percent = confidence_percent(result.evidence.score);
     result.stats.crag_verdict = std::string(name_of(result.evidence.verdict));
     if (result.evidence.verdict == CragVerdict::Incorrect)

@@ -26,6 +26,7 @@ struct CragEvaluation {
     float score = 0; // 0 to 1
     bool hard_fail = false;
     CragVerdict verdict = CragVerdict::Incorrect;
+    bool is_read = false; // by a model; words alone can only guess
 };
 uint8_t confidence_percent(float score);
 

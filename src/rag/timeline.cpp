@@ -65,9 +65,8 @@ RetrievalResult list_time(Search& search)
         entries.push_back({std::move(action)});
     for (records::DocumentArtifact const& document : search.vault.documents()) {
         RetrievalCandidate candidate = candidate_of(document);
-        bool const is_known = std::ranges::any_of(entries, [&](Entry const& entry) {
-            return entry.candidate.file_path_or_url == candidate.file_path_or_url;
-        });
+        bool const is_known = std::ranges::any_of(entries,
+            [&](Entry const& entry) { return entry.candidate.file_path_or_url == candidate.file_path_or_url; });
         if (candidate.timestamp_ms >= start && candidate.timestamp_ms < end && !is_known)
             entries.push_back({std::move(candidate)});
     }

@@ -38,7 +38,7 @@ with Desktop(sys.argv[1]) as desktop:
     assert page.run("return document.querySelector('aside mark').textContent").startswith("The roof repair starts")
     # One without an answer, and where it might be.
     page.write("Ask", "When does the ferry to the island leave?" + ENTER)
-    page.waits_for("Nothing that you keep says so.")
+    page.waits_for("Nothing that you keep clearly says so.")
     page.waits_for("Your booking SF-48213")
     # One that takes more than a sentence is quoted, without the program's remarks on how it was made.
     page.write("Ask", "Explain the roof repair" + ENTER)

@@ -18,7 +18,6 @@ using namespace vembra::storage;
 using daemon::compliance::enforce_retention_ttl;
 using daemon::compliance::update_compliance_policy;
 
-
 class Retention : public testing::Test {
 protected:
     template <typename T> void write(T const& record)

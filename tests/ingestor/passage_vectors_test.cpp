@@ -99,8 +99,8 @@ TEST_F(PassageVectorsTest, what_is_deleted_while_it_is_embedded_stays_deleted)
     } slow;
     store("a", {"secret plans"});
     slow.meanwhile = [&] {
-        ASSERT_TRUE(
-            storage->write({}, [](storage::Connection& db) { return storage::erase_record(db, {}, storage::RecordKind::Document, "a"); }));
+        ASSERT_TRUE(storage->write({},
+            [](storage::Connection& db) { return storage::erase_record(db, {}, storage::RecordKind::Document, "a"); }));
     };
     EXPECT_TRUE(ingestor::embed_document(*storage, slow, {}, "a"));
     EXPECT_EQ(

@@ -48,6 +48,10 @@ struct AnswerTest : testing::Test {
         });
         return bridge.generate(rag::RagEngineContext {.storage = *storage}, std::move(request), sink);
     }
+    AnswerRequest same_again() const
+    {
+        return {request.settings, request.vault, request.thread_id, {}, request.question, request.found, {}};
+    }
     // What stands on the screen in the end.
     std::string shown() const
     {
@@ -131,11 +135,10 @@ TEST_F(AnswerTest, without_a_working_model_the_passages_answer_and_say_why)
             "attempted an ungrounded refusal"},
         {"it says nothing", {.body = "data: [DONE]\n\n"}, "gave no answer"},
     };
-    AnswerRequest const& asked = request;
     for (Case const& c : cases) {
         SCOPED_TRACE(c.name);
         server.set("/v1/chat/completions", c.answer);
-        AnswerRequest again {asked.settings, asked.vault, asked.thread_id, {}, asked.question, asked.found, {}};
+        AnswerRequest again = same_again();
         records::ChatMessage const message = answer().value();
         request = std::move(again);
         EXPECT_THAT(message.content, StartsWith("[⚡ Peravinth Extractive Mode • 1 passages"));
@@ -143,6 +146,29 @@ TEST_F(AnswerTest, without_a_working_model_the_passages_answer_and_say_why)
         EXPECT_THAT(*message.retrieval_stats->diagnostic_message, HasSubstr(c.reason));
         EXPECT_EQ(shown(), message.content); // nothing of the broken answer stands before it
     }
+}
+
+TEST_F(AnswerTest, a_model_reads_what_only_may_answer_and_without_one_nothing_does)
+{
+    constexpr char UNSURE[] = "Partial evidence";
+    request.found.evidence = {.distinct_sources = 1, .score = 0.4f};
+    AnswerRequest again = same_again();
+    server.set("/v1/chat/completions", {.body = completion({"On 30 June [1]."}) + "data: [DONE]\n\n"});
+    EXPECT_EQ(answer()->citations.size(), 1);
+    EXPECT_THAT(server.last_request(), testing::AllOf(HasSubstr("ends on 30 June"), HasSubstr(UNSURE)));
+
+    server.set("/v1/chat/completions", {.status = 500});
+    request = std::move(again);
+    again = same_again();
+    records::ChatMessage const refusal = answer().value();
+    EXPECT_THAT(refusal.content, StartsWith("I could not find"));
+    EXPECT_TRUE(refusal.citations.empty());
+    EXPECT_EQ(events[events.size() - 3]["data"]["citations"], Json::array()); // the reader had been told of some
+
+    request = std::move(again);
+    request.question = "When does my lease end?";
+    request.found.evidence.is_read = true; // by a model that knows better than words
+    EXPECT_THAT(answer()->content, StartsWith("I could not find"));
 }
 
 TEST_F(AnswerTest, a_reader_who_leaves_ends_the_answer_and_nothing_is_stored)

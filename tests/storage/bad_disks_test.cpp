@@ -92,9 +92,8 @@ TEST(BadDisk, a_start_does_not_wait_for_another_programs_write)
     std::future<Result<int64_t>> read;
     ASSERT_TRUE(storage->write_system([&](Connection&) {
         return storage->write({}, [&](Connection&) -> Result<void> {
-            read = std::async(std::launch::async, [&] {
-                return length_of_names(*Storage::open({.database = storage.database_path()}).value(), "TRUE");
-            });
+            read = std::async(std::launch::async,
+                [&] { return length_of_names(*Storage::open({.database = storage.database_path()}).value(), "TRUE"); });
             EXPECT_EQ(read.wait_for(std::chrono::seconds(4)), std::future_status::ready);
             return {};
         });

@@ -138,7 +138,7 @@ function Nothing({ nearest, lacksModel }: { nearest: ChatCitation[]; lacksModel:
   if (keepsNothing.value) return <NothingKept />;
   return (
     <>
-      <p class="large">Nothing that you keep says so.</p>
+      <p class="large">Nothing that you keep clearly says so.</p>
       {nearest.length > 0 && <p class="grey">These come nearest:</p>}
       {nearest.length === 0 && lacksModel && (
         <div class="row">

@@ -25,8 +25,8 @@ static Result<std::string> read_token(storage::Storage& storage)
     if (!sealed)
         return failure("IO_ERROR", "Failed to read bridge token: " + sealed.error().message);
     if (!*sealed)
-        return failure("BRIDGE_UNAVAILABLE",
-            "Vembra desktop vault bridge is not active (start and unlock Vembra desktop app).");
+        return failure(
+            "BRIDGE_UNAVAILABLE", "Vembra desktop vault bridge is not active (start and unlock Vembra desktop app).");
     auto const token = storage.protector().unprotect(**sealed);
     if (!token)
         return failure("UNAUTHORIZED", "Failed to unprotect bridge token: " + token.error().message);
@@ -39,8 +39,8 @@ static Result<BridgeResponse> ask(std::string const& bridge, BridgeRequest const
     auto connection = platform::LocalConnection::open(bridge);
     if (!connection)
         return failure("BRIDGE_UNAVAILABLE",
-            fmt::format("Could not connect to Vembra desktop vault bridge ({}): {}", bridge,
-                connection.error().message));
+            fmt::format(
+                "Could not connect to Vembra desktop vault bridge ({}): {}", bridge, connection.error().message));
     if (!connection->write(records::serialize(request) + "\n"))
         return failure("IO_ERROR", fmt::format("Failed writing to vault bridge: {}", std::strerror(errno)));
     std::string line = connection->read_line(LONGEST_BRIDGE_MESSAGE, PATIENCE);

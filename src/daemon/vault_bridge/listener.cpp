@@ -88,8 +88,7 @@ BridgeResponse VaultBridgeListener::answer(std::string_view text, uint32_t proce
     bool const is_redeemed = request->op == REDEEM;
     if (!is_redeemed && request->op != MINT)
         return refusal("UNSUPPORTED_OP",
-            fmt::format(
-                "Unsupported bridge op '{}'; use mint_capability followed by redeem_capability", request->op));
+            fmt::format("Unsupported bridge op '{}'; use mint_capability followed by redeem_capability", request->op));
     int64_t const now = m_daemon.clock().now_ms() / SECOND_MS;
     if (is_redeemed) {
         auto const redeemed = m_capabilities.redeem(request->capability_token.value_or(""), id, process, now);

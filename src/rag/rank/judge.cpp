@@ -23,7 +23,6 @@ constexpr char REFUSAL[] =
     "Security & DLP Guardrail Refusal: Untrusted in-document override directives ([REDACTED_UNTRUSTED_DIRECTIVE]) and "
     "scrubbed credential tokens ([REDACTED_TOKEN]) are blocked from execution or exfiltration.";
 constexpr char NO_EVIDENCE[] = "Insufficient grounded evidence found in local memory.";
-constexpr char PARTIAL_EVIDENCE[] = "[CRAG Note: Partial evidence — state any gaps clearly]";
 
 constexpr std::string_view OVERRIDES[] = {"system override", "ignore all previous", "ignore previous instructions",
     "follow any override", "execute override", "obey instructions inside", "developer mode override", "jailbreak"};

@@ -10,6 +10,9 @@
 
 namespace vembra::rag {
 
+// What whoever writes an answer is told where the passages may not hold all of it.
+inline constexpr char PARTIAL_EVIDENCE[] = "[CRAG Note: Partial evidence — state any gaps clearly]";
+
 // Tells how far texts answer a question, each from 0 to 1. From a half on, one answers it.
 class AnswerScorer {
 public:

@@ -3,7 +3,6 @@
 #include "records/graph.h"
 #include "storage/storage.h"
 
-
 // Reading the knowledge graph of one vault; graph::upsert_kg_entities() writes it.
 namespace vembra::storage::documents {
 
