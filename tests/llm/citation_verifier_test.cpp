@@ -1,5 +1,6 @@
 #include "llm/answer/citation_verifier.h"
 
+#include <chrono>
 #include <gtest/gtest.h>
 
 using namespace vembra;
@@ -57,6 +58,19 @@ TEST(CitationVerifier, quotes_the_sentence_that_supports_a_claim)
     EXPECT_TRUE(result[1].is_hallucination_pruned);
     ASSERT_TRUE(result[2].has_citation);
     EXPECT_EQ(result[2].citations[0].exact_quote, "cache is fast");
+}
+
+TEST(CitationVerifier, quotes_from_a_passage_that_repeats_itself)
+{
+    std::string words = "ferry ferry ferry ";
+    while (words.size() < 100'000)
+        words += words;
+    auto const start = std::chrono::steady_clock::now();
+    std::vector<CitedPassage> const passages {passage(words + "\nThe last ferry leaves at nine.")};
+    auto const result = verify_long_citations(words.substr(0, 1800) + ".\nThe last ferry leaves at nine.", passages);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20)); // hours, if each place is searched
+    ASSERT_TRUE(result.at(1).has_citation);
+    EXPECT_EQ(result[1].citations[0].exact_quote, "The last ferry leaves at nine.");
 }
 
 TEST(CitationVerifier, compares_vectors_of_one_model_only)

@@ -28,10 +28,13 @@ std::string phrase_of(Tokens const& tokens, size_t from, size_t length)
 std::vector<Range> find_phrases(Tokens const& tokens, std::string_view lowered)
 {
     std::vector<Range> found;
+    std::unordered_set<std::string> known; // what repeats itself would be found again in as many places
     for (size_t length = std::min(tokens.size(), LONGEST_PHRASE); length >= SHORTEST_PHRASE && found.empty();
          --length) {
         for (size_t from = 0; from + length <= tokens.size(); ++from) {
             std::string const phrase = phrase_of(tokens, from, length);
+            if (!known.insert(phrase).second)
+                continue;
             for (size_t at = 0; (at = lowered.find(phrase, at)) != lowered.npos; ++at)
                 found.push_back({at, at + phrase.size()});
         }
@@ -46,12 +49,20 @@ std::vector<Range> find_phrases(Tokens const& tokens, std::string_view lowered)
     return found;
 }
 
-Range widen_to_sentence(Range range, std::string_view passage)
+std::vector<size_t> sentence_ends(std::string_view passage)
 {
-    size_t const before = range.begin == 0 ? passage.npos : passage.find_last_of(SENTENCE_ENDS, range.begin - 1);
-    range.begin = before == passage.npos ? 0 : before + 1;
-    size_t const after = passage.find_first_of(SENTENCE_ENDS, range.end);
-    range.end = after == passage.npos ? passage.size() : after + 1;
+    std::vector<size_t> ends;
+    for (size_t at = 0; (at = passage.find_first_of(SENTENCE_ENDS, at)) != passage.npos; ++at)
+        ends.push_back(at);
+    return ends;
+}
+
+Range widen_to_sentence(Range range, std::string_view passage, std::vector<size_t> const& ends)
+{
+    auto const before = std::ranges::lower_bound(ends, range.begin);
+    auto const after = std::ranges::lower_bound(ends, range.end);
+    range.begin = before == ends.begin() ? 0 : *std::prev(before) + 1;
+    range.end = after == ends.end() ? passage.size() : *after + 1;
     size_t const length = text::trim(passage.substr(range.begin, range.end - range.begin)).size();
     if (length < SHORTEST_QUOTE) {
         range.end = text::next_char_boundary(passage, range.end + SHORTEST_QUOTE - length);
@@ -80,9 +91,10 @@ std::optional<ExactQuote> find_exact_quote(Tokens const& sentence, std::string_v
     std::unordered_set<std::string_view> const wanted(sentence.begin(), sentence.end());
     std::optional<ExactQuote> best;
     double best_score = -1;
+    std::vector<size_t> const ends = sentence_ends(passage);
     std::set<size_t> seen; // many phrases stand in the same sentence
     for (Range found : ranges) {
-        Range const range = widen_to_sentence(found, passage);
+        Range const range = widen_to_sentence(found, passage, ends);
         if (!seen.insert(range.begin).second)
             continue;
         size_t const length = range.end - range.begin;
