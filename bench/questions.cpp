@@ -1,5 +1,6 @@
-// How often what a person or an assistant gets first, among three and among eight passages answers a question, and how
-// often a question that nothing answers gets an honest no. One table for each set of questions:
+// How often what a person or an assistant gets first, among three and among eight passages answers a question, how
+// often a question that nothing answers gets an honest no, and how often the one sentence that is shown in place of
+// passages is the right one. One table for each set of questions:
 //
 //     documents   those of bench/questions/questions.txt, over some two hundred documents of Debian packages
 //     faqs        the headings of FAQs, whose answers stand among all of those. Nobody wrote them for this, so look at
@@ -17,6 +18,7 @@
 // Give it words, and only questions that contain one of them are asked, with what was found for each.
 #include "base/text.h"
 #include "ingestor/ingestor.h"
+#include "llm/answer/key_sentence.h"
 #include "rag/find_passages.h"
 #include "storage/activity/sessions.h"
 #include "storage/knowledge/decisions.h"
@@ -164,6 +166,13 @@ bool is_of_named_document(ChatCitation const& passage, std::string_view question
     });
 }
 
+bool says_answer(std::string const& bare_text, Question const& question)
+{
+    return std::ranges::all_of(question.places, [&](std::vector<std::string> const& places) {
+        return std::ranges::any_of(places, [&](std::string const& place) { return text::contains(bare_text, place); });
+    });
+}
+
 bool is_answered(Question const& question, std::span<ChatCitation const> passages)
 {
     if (!question.path.empty())
@@ -171,9 +180,7 @@ bool is_answered(Question const& question, std::span<ChatCitation const> passage
     std::string found;
     for (ChatCitation const& passage : passages)
         found += is_of_named_document(passage, question.text) ? bare(passage.snippet) : "";
-    return std::ranges::all_of(question.places, [&](std::vector<std::string> const& places) {
-        return std::ranges::any_of(places, [&](std::string const& place) { return text::contains(found, place); });
-    });
+    return says_answer(found, question);
 }
 
 // The environment is asked before a temporary home hides it.
@@ -237,6 +244,8 @@ private:
         size_t wrongly_refused = 0;
         size_t unanswerable = 0;
         size_t refused = 0;
+        size_t sentences = 0;
+        size_t right_sentences = 0;
 
         // The first of the counted places that holds an answer, or their number.
         size_t count(Question const& question, rag::RetrievalResult const& result)
@@ -249,6 +258,8 @@ private:
             }
             ++answerable;
             wrongly_refused += refuses;
+            if (!refuses && !question.places.empty())
+                count_sentence(question, result);
             size_t first = COUNTED.size();
             for (size_t i = COUNTED.size(); i-- > 0;) {
                 std::span const passages = result.passages;
@@ -260,6 +271,19 @@ private:
             return first;
         }
 
+        // An answer without a model begins with one, if a single one answers.
+        void count_sentence(Question const& question, rag::RetrievalResult const& result)
+        {
+            llm::Citations found;
+            for (ChatCitation const& passage : result.passages)
+                found.push_back(&passage);
+            std::string const sentence = llm::KeySentences(question.text, result.words).answer_in(found);
+            if (sentence.empty())
+                return;
+            ++sentences;
+            right_sentences += says_answer(bare(sentence), question);
+        }
+
         void print(std::string_view table, std::string_view way) const
         {
             fmt::print("{:<13}{:<17}", table, way);
@@ -269,6 +293,8 @@ private:
                 fmt::print("of {}, refused {}   ", answerable, wrongly_refused);
             if (unanswerable > 0)
                 fmt::print("honest no: {} of {}", refused, unanswerable);
+            if (sentences > 0)
+                fmt::print("   sentence: {} of {} right", right_sentences, sentences);
             fmt::print("\n");
         }
     };

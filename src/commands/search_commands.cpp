@@ -7,6 +7,7 @@
 #include "daemon/status.h"
 #include "llm/answer/citation_verifier.h"
 #include "llm/answer/key_sentence.h"
+#include "llm/answer/shown_answer.h"
 #include "rag/find_passages.h"
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
@@ -179,43 +180,25 @@ Result<std::vector<llm::AttributedSentence>> verify_grounded_answer(
     }
     return llm::verify_long_citations(answer, passages, context.daemon.rag_engine().embed_text());
 }
-struct KeySentence {
-    std::string text; // as it stands in the passage
-    uint64_t citation_index = 0;
 
-    static records::RecordTable const& record()
-    {
-        static records::RecordTable const table("KeySentence", "",
-            {records::field(&KeySentence::text, "text"),
-                records::field(&KeySentence::citation_index, "citation_index")});
-        return table;
-    }
-};
-
-// The sentence that answers a question: the one that an answer without a model begins with, or without an answer the
-// best one of the passages that were found. Nothing when no single one does.
-Result<std::optional<KeySentence>> find_key_sentence(Context const& context, std::string question,
-    std::optional<std::string> answer, std::vector<ChatCitation> citations)
+// The sentence of the passages that were found which answers the question. Nothing when no single one does.
+Result<std::optional<llm::Quote>> find_key_sentence(
+    Context const& context, std::string question, std::vector<ChatCitation> citations)
 {
-    constexpr double LEAST_SHARE = 0.5;
-    std::string sentence(llm::shown_key_sentence(answer.value_or("")));
-    if (!answer) {
-        auto words = storage::documents::question_words(question);
-        TRY(context.daemon.storage().read(context.daemon.active_vault_id(),
-            [&](storage::Connection& db) { return storage::documents::weigh(db, words); }));
-        llm::Citations documents;
-        for (ChatCitation const& citation : citations)
-            documents.push_back(&citation);
-        sentence = llm::KeySentences(question, std::move(words)).best_of(documents, LEAST_SHARE);
-    }
-    // What was written about a document repeats its sentences, and a sentence may go over several lines.
-    auto const source = std::ranges::find_if(citations, [&](ChatCitation const& citation) {
-        return !llm::is_overview(citation)
-            && text::contains(text::collapse_white_space(citation.snippet), text::collapse_white_space(sentence));
-    });
-    if (sentence.empty() || source == citations.end())
-        return std::nullopt;
-    return KeySentence {std::move(sentence), source->citation_index};
+    auto words = storage::documents::question_words(question);
+    TRY(context.daemon.storage().read(context.daemon.active_vault_id(),
+        [&](storage::Connection& db) { return storage::documents::weigh(db, words); }));
+    llm::Citations documents;
+    for (ChatCitation const& citation : citations)
+        documents.push_back(&citation);
+    std::string sentence = llm::KeySentences(question, std::move(words)).answer_in(documents);
+    ChatCitation const* source = llm::source_of(sentence, citations);
+    return source ? std::optional(llm::Quote {source->citation_index, std::move(sentence)}) : std::nullopt;
+}
+
+Result<llm::ShownAnswer> show_answer(Context const&, std::string answer, std::vector<ChatCitation> citations)
+{
+    return llm::show_answer(answer, citations);
 }
 
 // Where nothing answers: what comes nearest, one sentence of each source.
@@ -233,7 +216,7 @@ Result<std::vector<ChatCitation>> find_nearest(Context const& context, std::stri
     for (ChatCitation& passage : found.passages) {
         bool const is_known =
             std::ranges::find(nearest, passage.file_path_or_url, &ChatCitation::file_path_or_url) != nearest.end();
-        std::string sentence = sentences.best_of({&passage}, 0);
+        std::string sentence = sentences.nearest_in(passage);
         if (is_known || AS_NEAR * most > sentences.share_of(passage) || sentence.empty() || nearest.size() == MOST)
             continue;
         passage.snippet = std::move(sentence);
@@ -253,7 +236,8 @@ void add_search_commands(CommandRegistry& commands)
     commands.add("search_workstream", "Workstream search", {"query"}, search_workstream);
     commands.add("verify_grounded_answer", "Verify grounded answer", {"answerText", "retrievedChunkIds"},
         verify_grounded_answer);
-    commands.add("find_key_sentence", "Key sentence", {"question", "answer", "citations"}, find_key_sentence);
+    commands.add("find_key_sentence", "Key sentence", {"question", "citations"}, find_key_sentence);
+    commands.add("show_answer", "Answer as it is shown", {"answer", "citations"}, show_answer);
     commands.add("find_nearest", "Nearest sources", {"question"}, find_nearest);
 }
 

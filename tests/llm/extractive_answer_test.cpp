@@ -105,8 +105,8 @@ TEST(ExtractiveAnswer, lists_edits_decisions_and_sources)
 
 TEST(ExtractiveAnswer, quotes_passages_in_the_layout_asked_for)
 {
-    EXPECT_EQ(answer("when does the cache evict a page", {CACHE, SESSION}),
-        "### Grounded Synthesis for \"when does the cache evict a page\"\n\n"
+    EXPECT_EQ(answer("which page does the cache evict", {CACHE, SESSION}),
+        "### Grounded Synthesis for \"which page does the cache evict\"\n\n"
         "#### 💡 Focused Key Excerpt\n\n> \"The cache evicts the oldest page first.\"\n\n"
         "#### 📄 Document Knowledge & Passages\n\n**[1] Cache design**\n\n"
         "> The cache evicts the oldest page first. Its budget is 512 pages of memory."

@@ -34,14 +34,18 @@ std::vector<ChatCitation> const FOUND = {
         .source_kind = "Csv",
         .title = "Exams",
         .snippet = "Course,Date,Grade\nAnatomy,2026-02-12,7.5\nStatistics,2026-06-25,5.5"},
+    {.citation_index = 6,
+        .source_kind = "Decision",
+        .title = "Decision: No skylights",
+        .snippet = "**No skylights**: Too hot in summer; the architect gets larger windows."},
 };
 
-std::string answer(std::string_view question, double least_share = 0.5)
+std::string answer(std::string_view question)
 {
     Citations documents;
     for (ChatCitation const& one : FOUND)
         documents.push_back(&one);
-    return KeySentences(question, storage::documents::question_words(question)).best_of(documents, least_share);
+    return KeySentences(question, storage::documents::question_words(question)).answer_in(documents);
 }
 } // namespace
 
@@ -54,20 +58,19 @@ TEST(KeySentences, tell_what_the_question_asks_for)
         {"notice period of the van lease", "It may be ended with a notice of three months."},
         {"phone number of the welder", "My number is 0316 555 0190."},
         {"safety certificate", "Bring the safety certificate, because the old one that you have runs out on the 31st."},
-        {"how much do I owe", "You still owe him 250"}, {"when is the birthday of ines", "birthday Ines 9 march"},
-        {"which family got the invoice", "To the Obermayr family."}, {"total of the invoice", "| Total | 7,656.00 |"},
+        {"how much do I owe", "You still owe him 250"},
+        {"when is the birthday of ines", "birthday Ines 9 march"},
+        {"invoice for a family", "To the Obermayr family."},
+        {"total of the invoice", "| Total | 7,656.00 |"},
         {"sun sail posts", ""}, // the subject only says the same, and a question answers nothing
-        {"statistics grade", "Statistics,2026-06-25,5.5"}, {"ideas for lukas", "ask Lukas about pictures"},
-        {"who repairs the roof of the boathouse", ""}, {"how do I rent a digger", ""}, // takes more than a sentence
+        {"statistics grade", "Statistics,2026-06-25,5.5"},
+        {"ideas for lukas", "ask Lukas about pictures"},
+        {"who repairs the roof of the boathouse", ""},
+        {"how do I rent a digger", ""}, // takes more than a sentence
+        {"compare the lease with the invoice", ""},
+        {"when did I last ask Lukas about pictures", ""},
+        {"why are there no skylights", "Too hot in summer; the architect gets larger windows."},
     };
     for (auto const& [question, sentence] : cases)
         EXPECT_EQ(answer(question), sentence) << question;
-}
-
-TEST(KeySentences, are_found_again_in_the_answer_that_shows_them)
-{
-    std::string const text = "Heading\n\n" + show_key_sentence("He said \"no\".") + "> \"More\"\n\n";
-    EXPECT_EQ(shown_key_sentence(text), "He said \"no\".");
-    EXPECT_EQ(shown_key_sentence("> \"He said no\"\n\n"), "");
-    EXPECT_EQ(show_key_sentence(""), "");
 }

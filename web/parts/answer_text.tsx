@@ -4,12 +4,14 @@ import MarkdownIt from "markdown-it";
 
 const markdown = new MarkdownIt({ html: false, linkify: false });
 const SOURCE = / ?\[(\d{1,2})\]/g; // it hangs on the word before
-// Only in what is read as text: "[2]" in code is code.
-markdown.renderer.rules.text = (tokens, index) =>
-  markdown.utils.escapeHtml(tokens[index].content).replace(SOURCE, '<sup><a data-source="$1">$1</a></sup>');
+// "[2]" in code is code, and in what is quoted it belongs to the document.
+markdown.renderer.rules.text = (tokens, index, _options, env) => {
+  const text = markdown.utils.escapeHtml(tokens[index].content);
+  return env?.hasSources ? text.replace(SOURCE, '<sup><a data-source="$1">$1</a></sup>') : text;
+};
 
-function toHtml(text: string) {
-  return DOMPurify.sanitize(markdown.render(text), {
+function toHtml(text: string, hasSources: boolean) {
+  return DOMPurify.sanitize(markdown.render(text, { hasSources }), {
     FORBID_TAGS: ["img", "style", "form", "input"],
     FORBID_ATTR: ["style", "href"],
   });
@@ -25,7 +27,7 @@ export function AnswerText({ text, onSource }: { text: string; onSource?: (index
         const source = (event.target as HTMLElement).dataset.source;
         if (source) onSource?.(Number(source));
       }}
-      dangerouslySetInnerHTML={{ __html: toHtml(text) }}
+      dangerouslySetInnerHTML={{ __html: toHtml(text, !!onSource) }}
     />
   );
 }

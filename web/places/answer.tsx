@@ -4,9 +4,8 @@ import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { longDay, longWeekday, shortDay } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
-import { listIn, listsTime, withoutRemarks, writtenSoFar } from "../parts/put_together";
 import { asSentence, nameOf } from "../parts/sources";
-import type { ChatCitation } from "../program_types";
+import type { ChatCitation, ShownAnswer } from "../program_types";
 import { type Exchange, stop } from "./conversation";
 import { keepsNothing } from "./memory";
 import { openSource, source } from "./source";
@@ -14,14 +13,12 @@ import { openSource, source } from "./source";
 const LONGEST_LARGE = 180; // characters that one still takes in at a glance
 
 export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) {
-  const { question, text, citations, isWriting, problem, keySentence, nearest } = exchange;
-  const cited = sourcesOf(exchange);
-  const isTimeline = !isWriting && listsTime(text);
-  const listed = isWriting ? null : listIn(text, citations);
-  const sources = isTimeline || listed ? [] : cited;
+  const { question, text, citations, isWriting, problem, shown, nearest } = exchange;
+  const cited = shown ? sourcesOf(shown, citations) : [];
   const open = (index: number) => {
     const citation = citations.find((one) => one.citationIndex === index);
-    if (citation) openSource(citation, index === keySentence?.citationIndex ? keySentence.text : "");
+    const quote = shown?.quotes.find((one) => one.citationIndex === index);
+    if (citation) openSource(citation, shown?.layout === "text" ? "" : quote?.text);
   };
 
   const section = useRef<HTMLElement>(null);
@@ -30,7 +27,7 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
     if (isLast && section.current) heightBefore.current = makeRoom(section.current, heightBefore.current);
   }, [isLast, isWriting, text]);
   useLayoutEffect(() => {
-    if (isLast && !isTimeline && cited.length > 0) open(cited[0].citationIndex);
+    if (isLast && shown?.layout !== "times" && cited.length > 0) open(cited[0].citationIndex);
   }, [isLast, isWriting]);
 
   return (
@@ -46,42 +43,51 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
         )}
       </div>
       {nearest ? (
-        <Nothing nearest={nearest} lacksModel={text.includes("Settings → AI")} />
-      ) : keySentence ? (
-        <p class={keySentence.text.length > LONGEST_LARGE ? undefined : "large"}>
-          {asSentence(
-            keySentence.text,
-            citations.find(({ citationIndex }) => citationIndex === keySentence.citationIndex)?.snippet,
-          )}
-          <sup>{keySentence.citationIndex}</sup>
-        </p>
-      ) : isTimeline ? (
-        <Timeline entries={cited} />
-      ) : listed ? (
-        <ol>
-          {cited
-            .filter(({ citationIndex }) => listed.has(citationIndex))
-            .map((citation) => (
-              <SourceRow
-                key={citation.citationIndex}
-                citation={citation}
-                said={listed.get(citation.citationIndex)}
-                onOpen={open}
-              />
-            ))}
-        </ol>
+        <Nothing nearest={nearest} lacksModel={!!shown?.lacksModel} />
+      ) : shown ? (
+        <Complete {...shown} cited={cited} onOpen={open} />
       ) : (
-        <AnswerText text={isWriting ? writtenSoFar(text) : withoutRemarks(text)} onSource={open} />
+        <AnswerText text={isWriting ? `${text} …` : text} onSource={open} />
       )}
       {problem && <p role="alert">{problem}</p>}
-      {sources.length > 0 && (
+    </section>
+  );
+}
+
+function Complete(answer: ShownAnswer & { cited: ChatCitation[]; onOpen: (index: number) => void }) {
+  const { layout, text, quotes, cited, onOpen } = answer;
+  if (layout === "times") return <Timeline entries={cited} />;
+  const saidOf = ({ citationIndex }: ChatCitation) =>
+    quotes.find((quote) => quote.citationIndex === citationIndex)?.text;
+  return (
+    <>
+      {layout === "sentence" && (
+        <p class={quotes[0].text.length > LONGEST_LARGE ? undefined : "large"}>
+          {asSentence(quotes[0].text, cited[0].snippet)}
+          <sup>{quotes[0].citationIndex}</sup>
+        </p>
+      )}
+      {text && <AnswerText text={text} onSource={onOpen} />}
+      {layout === "text" &&
+        quotes.map((quote) => (
+          <blockquote key={quote.citationIndex} class="row">
+            <span class="note">{quote.citationIndex}</span>
+            <AnswerText text={quote.text} />
+          </blockquote>
+        ))}
+      {cited.length > 0 && (
         <ol>
-          {sources.map((citation) => (
-            <SourceRow key={citation.citationIndex} citation={citation} onOpen={open} />
+          {cited.map((citation) => (
+            <SourceRow
+              key={citation.citationIndex}
+              citation={citation}
+              said={layout === "list" ? saidOf(citation) : undefined}
+              onOpen={onOpen}
+            />
           ))}
         </ol>
       )}
-    </section>
+    </>
   );
 }
 
@@ -106,19 +112,21 @@ function SourceRow(row: { citation: ChatCitation; said?: string; onOpen: (index:
       <button type="button" class="row" onClick={() => onOpen(citationIndex)}>
         <span class="note">{citationIndex}</span>
         <span>{source.value?.citation === citation ? <mark>{title}</mark> : title}</span>
-        {said ? <small>{asSentence(said)}</small> : <span class="grey">{longDay(timestampMs)}</span>}
+        {said ? <small>{asSentence(said, citation.snippet)}</small> : <span class="grey">{longDay(timestampMs)}</span>}
       </button>
     </li>
   );
 }
 
-/** Those that the answer points at, or else the best. A search finds more than what answers. */
-function sourcesOf({ text, citations, isWriting, nearest, keySentence }: Exchange) {
+/** Those that the answer quotes or points at, or else the best. A search finds more than what answers. */
+function sourcesOf({ layout, text, quotes }: ShownAnswer, citations: ChatCitation[]) {
   const MOST_WITHOUT_MARKS = 3;
-  if (isWriting || nearest) return [];
-  if (keySentence) return citations.filter(({ citationIndex }) => citationIndex === keySentence.citationIndex);
-  const said = listsTime(text) ? text : withoutRemarks(text);
-  const cited = citations.filter(({ citationIndex }) => said.includes(`[${citationIndex}]`));
+  if (layout === "nothing") return [];
+  const cited = citations.filter(({ citationIndex }) =>
+    quotes.length > 0
+      ? quotes.some((quote) => quote.citationIndex === citationIndex)
+      : text.includes(`[${citationIndex}]`),
+  );
   return cited.length > 0 ? cited : citations.slice(0, MOST_WITHOUT_MARKS);
 }
 

@@ -1,24 +1,23 @@
 // Questions and answers, as they are stored and while they are written.
 import { computed, signal } from "@preact/signals";
-import { saysNothing } from "../parts/put_together";
 import { Channel, call, listen } from "../program";
-import type { ChatCitation, ChatMessage, ChatThreadDe as ChatThread } from "../program_types";
+import type { ChatCitation, ChatMessage, ChatThreadDe as ChatThread, ShownAnswer } from "../program_types";
 
 export interface Exchange {
   question: string;
-  text: string;
+  text: string; // as far as it is written
   citations: ChatCitation[];
   isWriting: boolean;
   problem?: string;
-  keySentence?: { text: string; citationIndex: number } | null; // of an answer without a model
-  nearest?: ChatCitation[] | null; // where nothing answers: a sentence of each source that comes near
+  shown?: ShownAnswer; // when it is complete
+  nearest?: ChatCitation[]; // where nothing answers: a sentence of each source that comes near
 }
 
 type Progress =
   | { type: "started"; data: unknown }
   | { type: "retrievalComplete"; data: { citations: ChatCitation[] } }
   | { type: "tokenDelta"; data: { delta: string } }
-  | { type: "complete"; data: { full_text: string } }
+  | { type: "complete"; data: unknown }
   | { type: "error"; data: { message: string } };
 
 export const threads = signal<ChatThread[]>([]);
@@ -31,11 +30,10 @@ export async function loadThreads() {
   threads.value = (await call("list_chat_threads", { limit: 200 })).filter((thread) => !thread.archived);
 }
 
-/** The sentence that answers, for answers that are put together from what is kept, or else what comes nearest. */
-async function withSentences(exchange: Exchange): Promise<Exchange> {
-  const { question, text, citations } = exchange;
-  if (saysNothing(text)) return { ...exchange, nearest: await call("find_nearest", { question }) };
-  return { ...exchange, keySentence: await call("find_key_sentence", { question, answer: text, citations }) };
+async function complete(question: string, text: string, citations: ChatCitation[]): Promise<Exchange> {
+  const shown = await call("show_answer", { answer: text, citations });
+  const nearest = shown.layout === "nothing" ? await call("find_nearest", { question }) : undefined;
+  return { question, text, citations, isWriting: false, shown, nearest };
 }
 
 export async function open(thread: ChatThread | null) {
@@ -50,9 +48,11 @@ export async function open(thread: ChatThread | null) {
     if (role === "user") stored.push({ question: content, text: "", citations: [], isWriting: false });
     else if (last) Object.assign(last, { text: content, citations });
   }
-  const complete = await Promise.all(stored.map((one) => (one.text ? withSentences(one) : one)));
+  const all = await Promise.all(
+    stored.map((one) => (one.text ? complete(one.question, one.text, one.citations) : one)),
+  );
   // Something may have been asked meanwhile.
-  if (openThread.value === thread) exchanges.value = [...complete, ...exchanges.value];
+  if (openThread.value === thread) exchanges.value = [...all, ...exchanges.value];
 }
 
 // The companion asks for the whole window.
@@ -88,12 +88,14 @@ export async function ask(question: string) {
 
   const asked = new AbortController();
   giveUp = asked;
+  let first = ""; // an answer that comes in one piece is shown when it is complete
   const channel = new Channel<Progress>(({ type, data }) => {
-    if (type === "started")
+    if (type === "started") {
+      first = "";
       change({ text: "" }); // another model begins anew when one breaks off
-    else if (type === "retrievalComplete") change({ citations: data.citations });
-    else if (type === "tokenDelta") change({ text: mine.text + data.delta });
-    else if (type === "complete") change({ text: data.full_text });
+    } else if (type === "retrievalComplete") change({ citations: data.citations });
+    else if (type === "tokenDelta" && !first) first = data.delta;
+    else if (type === "tokenDelta") change({ text: (mine.text || first) + data.delta });
   });
   try {
     let thread = openThread.value;
@@ -107,7 +109,7 @@ export async function ask(question: string) {
       { threadId: thread.id, userMessage: question, onEvent: channel },
       { signal: asked.signal },
     );
-    change(await withSentences({ question, text: answer.content, citations: answer.citations, isWriting: false }));
+    change(await complete(question, answer.content, answer.citations));
   } catch (error) {
     change({ isWriting: false, problem: asked.signal.aborted ? "Stopped." : (error as Error).message });
   } finally {

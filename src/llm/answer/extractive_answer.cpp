@@ -133,7 +133,7 @@ std::string date_of(ChatCitation const& citation, TimeZone const& zone) // 2026-
 std::string answer_with_decisions(Citations const& citations, TimeZone const& zone)
 {
     Citations const decisions = select(citations, LISTED_DECISIONS);
-    std::string answer = "### 🏛️ Recorded Decisions & Architecture Notes\n\n";
+    std::string answer = replies::DECISIONS;
     answer += decisions.empty() ? replies::NO_DECISIONS
                                 : "Here are the architectural decisions and notes recorded in your vault:\n\n";
     for (ChatCitation const* one : decisions)

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "llm/answer/document_authors.h"
 #include "llm/answer/passage_text.h"
+#include "llm/answer/replies.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -133,7 +134,7 @@ std::string show_locations(Citations const& citations)
         text += fmt::format("- **[{}] {}**:\n  `{}`\n\n", citation->citation_index, citation->title, path);
         ++shown;
     }
-    return shown == 0 ? "" : "#### 📍 File Location & Workspace Path\n\n" + text;
+    return shown == 0 ? "" : replies::LOCATIONS + text;
 }
 
 std::string show_workspace_overview(Citations const& documents)
@@ -194,7 +195,7 @@ std::string show_summary(
     std::string summary = first_of(documents, summary_in_overview);
     if (summary.empty())
         summary = first_of(documents, abstract_in);
-    if (std::string const sentence = summary.empty() ? sentences.best_of(documents, 0.5) : ""; !sentence.empty())
+    if (std::string const sentence = summary.empty() ? sentences.answer_in(documents) : ""; !sentence.empty())
         summary = "> " + sentence;
     if (summary.empty())
         summary = first_sentence_of(*documents.front());

@@ -8,7 +8,7 @@
 #include "llm/answer/question_flags.h"
 #include "llm/answer/replies.h"
 #include "llm/answer/resume_profile.h"
-#include "rag/query/phrases.h"
+#include "rag/query/own_work.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -20,8 +20,6 @@ namespace {
 using records::ChatCitation;
 
 constexpr std::string_view ONE_SENTENCE = "1 sentence"; // as wishes for lengths are written
-constexpr std::string_view OWN_TIME[] = {
-    "when did i", "how long did i", "how long have i", "how long was i", "wann habe ich", "wie lange habe ich"};
 constexpr std::string_view RESUME_QUESTION_WORDS[] = {"whose", "what", "who"};
 
 // Where some citations are of the documents that the question names, only those count.
@@ -101,15 +99,14 @@ private:
     // The sentence that fits the question, or else how the passage begins.
     std::string evidence(ChatCitation const& one, size_t most_characters) const
     {
-        std::string const said = remove_excluded_sentences(m_sentences.best_of({&one}, 0), m_style.exclusions);
+        std::string const said = remove_excluded_sentences(m_sentences.nearest_in(one), m_style.exclusions);
         return said.empty() ? excerpt(one, most_characters) : said;
     }
 
     std::string write_comparison() const
     {
         constexpr size_t MOST = 4;
-        std::string table = "#### 📊 Grounded Comparison\n\n| Ref | Source | Locator | Key Evidence |\n"
-                            "| :--- | :--- | :--- | :--- |\n";
+        std::string table = replies::COMPARISON;
         std::string takeaways;
         for (size_t i = 0; i < std::min(m_documents.size(), MOST); ++i) {
             ChatCitation const& one = *m_documents[i];
@@ -136,7 +133,7 @@ private:
 
     std::string write_brief() const
     {
-        std::string text = "#### 📋 Executive Brief\n\n";
+        std::string text = replies::BRIEF;
         size_t left = bullet_count();
         for (ChatCitation const* one : m_documents) {
             std::string const said = left == 0 || is_excluded(*one) ? "" : evidence(*one, 320);
@@ -151,7 +148,7 @@ private:
 
     std::string write_passages() const
     {
-        std::string text = "#### 📄 Document Knowledge & Passages\n\n";
+        std::string text = replies::PASSAGES;
         size_t left = 2;
         for (ChatCitation const* one : m_documents) {
             size_t const most = m_style.archetype == rag::TaskArchetype::Explanation ? 1200 : 600;
@@ -188,10 +185,10 @@ std::string answer_directly(std::string_view lowered, QuestionFlags const& flags
         if (std::string authors = show_authors(documents); !authors.empty())
             return authors;
     }
-    constexpr double ANSWERS = 0.5; // by itself
-    return flags.summary
-        ? show_summary(sentences, documents, excluded)
-        : show_key_sentence(remove_excluded_sentences(sentences.best_of(documents, ANSWERS), excluded));
+    if (flags.summary)
+        return show_summary(sentences, documents, excluded);
+    std::string const sentence = remove_excluded_sentences(sentences.answer_in(documents), excluded);
+    return sentence.empty() ? "" : fmt::format(replies::KEY_SENTENCE, sentence);
 }
 } // namespace
 
@@ -216,7 +213,7 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
 
     // When and how long somebody worked on a file doesn't stand in the file.
     bool const has_documents = !documents.empty();
-    if (!activity.empty() && rag::contains_any_phrase_bounded(lowered, OWN_TIME)) {
+    if (!activity.empty() && rag::asks_for_own_time(lowered)) {
         documents.clear();
         auto const tells_duration = [](ChatCitation const* one) { return one->source_kind == "FocusBlock"; };
         if (std::ranges::any_of(activity, tells_duration))

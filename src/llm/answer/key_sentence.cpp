@@ -4,7 +4,9 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "llm/answer/passage_text.h"
+#include "rag/query/own_work.h"
 #include "rag/query/phrases.h"
+#include "rag/query/task_classifier.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -27,9 +29,8 @@ constexpr std::string_view MONEY_CUES[] = {"how much", "cost", "costs", "price",
     "expensive", "summe", "betrag", "kostet", "kosten", "preis", "teuer", "wie viel", "wieviel", "combien", "coûte",
     "prix", "cuánto", "cuesta", "precio"};
 constexpr std::string_view NUMBER_CUES[] = {"how many", "how long", "how deep", "how far", "how big", "how high",
-    "how tall", "how wide", "how large", "how often", "how fast", "how heavy", "period", "wie viele", "wie lange",
-    "wie hoch", "wie groß", "wie tief"};
-constexpr std::string_view AGE_CUES[] = {"how old", "wie alt"};
+    "how tall", "how wide", "how large", "how often", "how fast", "how heavy", "how old", "period", "wie viele",
+    "wie lange", "wie hoch", "wie groß", "wie tief", "wie alt"};
 constexpr std::string_view PHONE_CUES[] = {"phone", "phone number", "telephone", "telefon", "telefonnummer"};
 // What more than one sentence answers.
 constexpr std::string_view PROCEDURES[] = {
@@ -54,11 +55,7 @@ Pattern const MONEY(R"((?i)[$€£¥] ?\d|\d[ \x{a0}]?(€|\$|£|¥|euro|eur\b|d
                     R"(cent|crown|krone|zł|pln\b|yen\b|rupee|k\b)|\d[.,]\d\d\b)");
 Pattern const NUMBER(R"((?i)\d|\b(two|three|four|five|six|seven|eight|nine|ten|twelve|zwei|drei|vier|fünf|sechs|acht|)"
                      R"(zehn|zwölf|every|daily|weekly|monthly|yearly|jeden|täglich)\b)");
-Pattern const AGE(R"((?i)\b(born|aged?|years? old|geboren|jahre alt)\b)");
 Pattern const PHONE(R"(\d[\d ()/-]{5,}\d)");
-
-constexpr char HEADING[] = "#### 💡 Focused Key Excerpt\n\n> \"";
-constexpr char END[] = "\"\n\n";
 
 // The lines above a letter tell about it and not what it says.
 bool is_mail_header(std::string_view line)
@@ -73,6 +70,15 @@ std::string_view without_list_mark(std::string_view line)
     static Pattern const MARK(R"(^([-*•]|\d{1,2}[.)])\s+(\[[ xX]\]\s+)?)");
     auto const mark = MARK.find(line);
     return mark ? line.substr(mark->end(line)) : line;
+}
+
+// A decision reads "**Its title**: what was decided".
+std::string_view without_name(std::string_view sentence, std::string_view title)
+{
+    constexpr std::string_view BEHIND_NAME = "**: ";
+    size_t const end = sentence.starts_with("**") ? sentence.find(BEHIND_NAME) : sentence.npos;
+    bool const is_named = end != sentence.npos && title.ends_with(sentence.substr(2, end - 2));
+    return is_named ? sentence.substr(end + BEHIND_NAME.size()) : sentence;
 }
 
 // The heading of a page may have no line of its own in what was read of it.
@@ -109,13 +115,14 @@ KeySentences::KeySentences(std::string_view question, storage::documents::Questi
     : m_words(std::move(words))
     , m_is_told(m_words.size())
     , m_lists(rag::contains_any_phrase_bounded(question, LISTS))
-    , m_needs_more(m_lists || rag::contains_any_phrase_bounded(question, PROCEDURES)
+    , m_needs_more(m_lists || rag::classify_task_archetype(question).archetype == rag::TaskArchetype::Comparison
+          || rag::asks_for_own_time(question) || rag::contains_any_phrase_bounded(question, PROCEDURES)
           || rag::contains_any_phrase_bounded(question, WHOLE_DOCUMENTS)
           || (rag::contains_any_phrase_bounded(question, PLACES) && rag::contains_any_phrase_bounded(question, FILES)))
     , m_asks_for_person(rag::contains_any_phrase_bounded(question, PERSONS))
 {
-    static Asked const ASKED[] = {{AGE_CUES, &AGE}, {PHONE_CUES, &PHONE}, {NUMBER_CUES, &NUMBER},
-        {MONEY_CUES, &MONEY, &NUMBER}, {TIME_CUES, &TIME}};
+    static Asked const ASKED[] = {
+        {PHONE_CUES, &PHONE}, {NUMBER_CUES, &NUMBER}, {MONEY_CUES, &MONEY, &NUMBER}, {TIME_CUES, &TIME}};
     for (Asked const& asked : ASKED) {
         for (std::string_view cue : asked.cues) {
             if (m_asked && m_asked != &asked)
@@ -147,7 +154,7 @@ bool KeySentences::says_more_than_question(std::string_view sentence) const
 
 double KeySentences::rate(std::string_view sentence, std::vector<double> const& held_around) const
 {
-    constexpr double LIKE_ASKED = 0.6;
+    constexpr double LIKE_ASKED = 0.7;
     constexpr double OTHER_THAN_ASKED = 0.5;
     constexpr double TOLD = 0.9; // "Total: 70 euros" fits a question for the total better than another amount
     constexpr double QUESTION = 0.5;
@@ -167,41 +174,40 @@ double KeySentences::rate(std::string_view sentence, std::vector<double> const& 
         weight += m_words[i].weight * (m_is_told[i] && fits ? std::max(TOLD, held[i]) : held[i]);
     if (own == 0 && !(m_asked && fits) && !m_asks_for_person)
         return 0;
-    constexpr size_t SHORTEST_SENTENCE = 4; // words; "Disclaimer of Warranty." is a heading
-    bool const is_whole = text::contains(".!", sentence.back()) && text::words(sentence).size() >= SHORTEST_SENTENCE;
-    return weight * fit * (sentence.ends_with('?') ? QUESTION : is_whole ? 1 : FRAGMENT);
+    return weight * fit * (sentence.ends_with('?') ? QUESTION : text::contains(".!", sentence.back()) ? 1 : FRAGMENT);
+}
+
+std::string KeySentences::answer_in(Citations const& documents) const
+{
+    constexpr double LEAST_SHARE = 0.55; // of the question; one that tells something else than was asked has half
+    return m_needs_more ? "" : best_of(documents, LEAST_SHARE);
 }
 
 std::string KeySentences::best_of(Citations const& documents, double least_share) const
 {
     // What the title names needn't be said again, and a document with a person's name tells who that is.
-    double const AROUND = m_asks_for_person ? 1 : 0.5;
-    constexpr double NEXT_DOCUMENT = 0.95;
+    double const AROUND = m_asks_for_person ? 1 : 0.6;
     std::string best;
     double most = 0;
-    double trust = 1;
-    if (m_needs_more && least_share > 0)
-        return best;
     for (records::ChatCitation const* document : documents) {
         // A window says nothing in sentences, and what was written about a document repeats those of the document.
         if (is_activity(*document) || is_overview(*document))
             continue;
         std::vector<double> around(m_words.size());
-        for (storage::documents::WordPlace const& place : find_words(m_words,
-                 fmt::format(
-                     "{}\n{}\n{}", names_of(*document), document->locator_label.value_or(""), columns_of(*document))))
+        for (storage::documents::WordPlace const& place :
+            find_words(m_words, fmt::format("{}\n{}", names_of(*document), columns_of(*document))))
             around[place.word] = AROUND;
         for (std::string const& written : sentences_with_layout(document->snippet)) {
             std::string_view const sentence = without_title(without_list_mark(written), document->title);
-            if (text::contains(document->title, sentence) || !is_quotable(sentence, *document))
+            std::string_view const said = without_name(sentence, document->title);
+            if (text::contains(document->title, said) || !is_quotable(said, *document))
                 continue;
             double const rating = rate(sentence, around);
-            if (rating * trust > most && rating >= least_share * m_weight && says_more_than_question(sentence)) {
-                best = sentence;
-                most = rating * trust;
+            if (rating > most && rating >= least_share * m_weight && says_more_than_question(sentence)) {
+                best = said;
+                most = rating;
             }
         }
-        trust *= NEXT_DOCUMENT;
     }
     return best;
 }
@@ -226,20 +232,6 @@ bool KeySentences::name(records::ChatCitation const& document) const
 double KeySentences::share_of(records::ChatCitation const& document) const
 {
     return share_in(names_of(document) + "\n" + document.snippet);
-}
-
-std::string show_key_sentence(std::string_view sentence)
-{
-    return sentence.empty() ? "" : fmt::format("{}{}{}", HEADING, sentence, END);
-}
-
-std::string_view shown_key_sentence(std::string_view answer)
-{
-    size_t const at = answer.find(HEADING);
-    if (at == answer.npos)
-        return {};
-    answer.remove_prefix(at + std::string_view(HEADING).size());
-    return answer.substr(0, answer.find(END));
 }
 
 } // namespace vembra::llm

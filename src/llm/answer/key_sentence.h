@@ -15,8 +15,11 @@ class KeySentences {
 public:
     KeySentences(std::string_view question, storage::documents::QuestionWords words);
 
-    // Empty when no sentence holds this share of the question, from 0 to 1. Earlier documents are preferred.
-    std::string best_of(Citations const& documents, double least_share) const;
+    // The sentence that answers by itself; empty when none does.
+    std::string answer_in(Citations const& documents) const;
+
+    // The one that comes nearest, whether it answers or not.
+    std::string nearest_in(records::ChatCitation const& document) const { return best_of({&document}, 0); }
 
     bool asks_for_list() const { return m_lists; }
 
@@ -29,6 +32,7 @@ public:
 private:
     struct Asked; // an amount, a time, a number
 
+    std::string best_of(Citations const& documents, double least_share) const;
     double share_in(std::string_view text) const;
     double rate(std::string_view sentence, std::vector<double> const& held_around) const;
     bool says_more_than_question(std::string_view sentence) const;
@@ -41,9 +45,5 @@ private:
     bool m_needs_more = false; // than one sentence
     bool m_asks_for_person = false;
 };
-
-// The block of an answer that holds such a sentence, and the sentence that an answer holds there.
-std::string show_key_sentence(std::string_view sentence);
-std::string_view shown_key_sentence(std::string_view answer);
 
 } // namespace vembra::llm

@@ -43,7 +43,15 @@ inline constexpr char GENERAL_QUESTION[] =
     "2. Configure a **BYOK Cloud** key.\n\n"
     "*If you meant to search your own files, mention a filename or use `@doc:`, `@workspace`, or `@today`.*";
 
-inline constexpr char SYNTHESIS_HEADING[] = "### Grounded Synthesis for"; // what the passages say
+// What the passages say, and how its parts begin.
+inline constexpr char SYNTHESIS_HEADING[] = "### Grounded Synthesis for";
+inline constexpr char KEY_SENTENCE[] = "#### 💡 Focused Key Excerpt\n\n> \"{}\"\n\n";
+inline constexpr char PASSAGES[] = "#### 📄 Document Knowledge & Passages\n\n";
+inline constexpr char BRIEF[] = "#### 📋 Executive Brief\n\n";
+inline constexpr char COMPARISON[] = "#### 📊 Grounded Comparison\n\n| Ref | Source | Locator | Key Evidence |\n| :--- | :--- | :--- | :--- |\n";
+inline constexpr char LOCATIONS[] = "#### 📍 File Location & Workspace Path\n\n";
+inline constexpr char TIMELINE[] = "#### ⏱️ Recorded Activity Timeline\n\n";
+inline constexpr char DECISIONS[] = "### 🏛️ Recorded Decisions & Architecture Notes\n\n";
 
 inline constexpr char NO_EVIDENCE[] =
     "### 🔍 No Relevant Evidence Found for \"{}\"\n\n"

@@ -10,6 +10,8 @@ namespace {
 constexpr std::string_view OWN_WORK[] = {"am i", "was i", "did i", "have i", "i did", "i was", "i worked",
     "my activity", "my sessions", "my focus", "my timeline", "my day", "my week", "my work", "standup", "habe ich",
     "hab ich", "ich habe", "war ich", "mein tag", "meinen tag", "meine woche"};
+constexpr std::string_view OWN_TIME[] = {
+    "when did i", "how long did i", "how long have i", "how long was i", "wann habe ich", "wie lange habe ich"};
 constexpr std::string_view OWN_LIFE[] = {"our", "my", "we"};
 constexpr std::string_view HOW_TO[] = {"how do i", "how do we", "how can i", "how can we", "how should i", "how to",
     "can i", "can we", "could i", "should i", "should we", "may i", "must i", "do i need", "why is", "why does",
@@ -40,6 +42,11 @@ constexpr std::string_view WEEKDAYS[][2] = {{"monday", "montag"}, {"tuesday", "d
 bool asks_about_own_work(std::string_view question)
 {
     return contains_any_phrase_bounded(question, OWN_WORK);
+}
+
+bool asks_for_own_time(std::string_view question)
+{
+    return contains_any_phrase_bounded(question, OWN_TIME);
 }
 
 bool asks_about_own_life(std::string_view question)

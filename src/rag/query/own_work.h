@@ -10,6 +10,9 @@ namespace vembra::rag {
 
 bool asks_about_own_work(std::string_view question); // "what did I …", "have I …", "my sessions"
 
+// "When did I …", "how long was I …": no document tells that.
+bool asks_for_own_time(std::string_view question);
+
 // "Did we …", "our contract", "my passport", but not "how do I …": what only the user's own papers can tell.
 bool asks_about_own_life(std::string_view question);
 
