@@ -50,6 +50,22 @@ protected:
 };
 } // namespace
 
+TEST_F(Records, are_quoted_where_they_answer_when_they_are_long)
+{
+    std::string content;
+    while (content.size() < 300'000)
+        content += "The ink of volume " + std::to_string(content.size()) + " is dry. ";
+    store(DecisionOrNote {.id = "d1",
+        .title = "Minutes",
+        .content = content + "The weathervane is painted green. " + content,
+        .summary = "",
+        .created_at = NOON - DAY_MS});
+    rag::RetrievalResult const found = ask("What did we decide about the weathervane?");
+    ASSERT_FALSE(found.passages.empty());
+    EXPECT_THAT(found.passages[0].snippet, testing::HasSubstr("The weathervane is painted green."));
+    EXPECT_LT(found.passages[0].snippet.size(), 20'000u);
+}
+
 TEST_F(Records, are_found_by_questions_about_them)
 {
     for (auto const& [id, title] : {std::pair("d1", "Heat pump"), std::pair("d2", "Blue paint")})

@@ -2,6 +2,7 @@
 
 #include <span>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 // How much two texts share their words.
@@ -14,10 +15,18 @@ using TokenSpan = std::span<std::string_view const>;
 Tokens content_tokens(std::string_view lowered);
 bool is_stop_word(std::string_view token);
 
-// Of how often each word occurs, from 0 to 1.
-double term_frequency_cosine(TokenSpan, TokenSpan);
+// A passage that many sentences are compared with.
+class ComparedPassage {
+public:
+    explicit ComparedPassage(Tokens const&); // which stay where they are
+    // From 0 to 1, by how often each word occurs: in the whole, or in the part of a long passage that fits best.
+    double similarity(Tokens const& sentence) const;
 
-// The same with the part of a long passage that fits the sentence best.
-double windowed_lexical_similarity(Tokens const& sentence, Tokens const& passage);
+private:
+    TokenSpan m_tokens;
+    // Of a long passage without its stop words: the parts' lengths as vectors, and where each word stands.
+    std::vector<double> m_norms;
+    std::unordered_map<std::string_view, std::vector<size_t>> m_places;
+};
 
 } // namespace vembra::llm

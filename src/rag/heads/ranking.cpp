@@ -1,10 +1,13 @@
 #include "rag/heads/ranking.h"
 
 #include "rag/rank/judge.h"
+#include "storage/search/excerpts.h"
 
 #include <algorithm>
 
 namespace vembra::rag::heads {
+
+static constexpr size_t LONGEST_RECORD = 10'000;
 
 void add_best(Search& search, std::vector<RetrievalCandidate> found, double least_share, size_t most)
 {
@@ -18,6 +21,12 @@ void add_best(Search& search, std::vector<RetrievalCandidate> found, double leas
     std::erase_if(found, [&](RetrievalCandidate const& one) { return one.prior_score < float(least_share); });
     std::ranges::stable_sort(found, std::greater(), &RetrievalCandidate::prior_score);
     found.resize(std::min(found.size(), most));
+    for (RetrievalCandidate& one : found) { // somebody may have written down a whole book as a decision
+        if (one.snippet.size() > LONGEST_RECORD)
+            one.snippet = storage::documents::Excerpts(search.question.words, LONGEST_RECORD)
+                              .next(one.snippet, 0, {})
+                              .value_or("");
+    }
     search.add(std::move(found));
 }
 
