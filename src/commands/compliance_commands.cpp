@@ -24,12 +24,22 @@ using storage::documents::GdprPurgeReceipt;
 
 namespace {
 
-// What runs now mustn't write what is to be erased, nor remember it afterwards.
-void let_go_of_sessions(daemon::DaemonRuntimeState& daemon)
+void forget_sessions(daemon::DaemonRuntimeState& daemon)
 {
+    daemon.activity().forget([](records::ActivitySession const&) { return true; });
+}
+
+// What runs now mustn't write what is to be erased, nor remember it afterwards.
+void let_go_of_work(daemon::DaemonRuntimeState& daemon)
+{
+    // Long work holds the key that it began with, and looks whether that is still there before it writes.
+    daemon::ActiveVault const before = daemon.active_vault();
+    (void)daemon.load_vault_again();
+    before.key->lock();
     daemon.activity().flush();
     daemon.activity().wait();
-    daemon.activity().forget([](records::ActivitySession const&) { return true; });
+    daemon.worker().wait();
+    forget_sessions(daemon);
 }
 
 // The change is made whether it can be told or not.
@@ -76,7 +86,7 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
     std::optional<std::string> project_name, std::optional<std::string> reason)
 {
     VaultId const vault = context.daemon.active_vault_id();
-    let_go_of_sessions(context.daemon);
+    let_go_of_work(context.daemon);
     auto receipt = TRY(storage::documents::gdpr_purge(
         context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
     tell_of_erasure(context);
@@ -85,9 +95,11 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
 
 Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
 {
-    let_go_of_sessions(context.daemon);
-    auto receipt = TRY(storage::documents::crypto_shred(context.daemon.storage(), context.daemon.active_vault_id()));
+    let_go_of_work(context.daemon);
+    auto shredded = storage::documents::crypto_shred(context.daemon.storage(), context.daemon.active_vault_id());
     (void)context.daemon.load_vault_again(); // with its new key; a vault may be left without one
+    forget_sessions(context.daemon); // those that began meanwhile are gone, too
+    auto receipt = TRY(std::move(shredded));
     tell_of_erasure(context);
     if (auto const state = daemon::vault_state(context.daemon.storage(), context.daemon.active_vault()))
         context.emit("vault-state-changed", *state); // no passphrase lies on the new key

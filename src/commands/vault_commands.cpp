@@ -31,7 +31,10 @@ static Result<records::KeyWrappingResult> wrap_vault_key(Context const& context,
 {
     WipedText const passphrase(std::move(typed));
     storage::Storage& storage = context.daemon.storage();
-    VaultId const vault = context.daemon.active_vault_id();
+    auto const open = context.daemon.open_vault();
+    if (!open)
+        return fail(open.error().prefixed("Failed to retrieve vault DEK: "));
+    VaultId const& vault = open->id;
     auto wrapped = TRY(storage.keys().put_under_passphrase(vault, passphrase.text()));
     // The file and its log still hold the key as this device opened it.
     if (auto const cleaned = storage.compact_system(); !cleaned)

@@ -18,6 +18,7 @@ inline constexpr std::string_view LOOKUP_PLAYBOOK_TRIGGER = "pm.trigger";
 
 inline constexpr std::string_view ISOLATED_DATABASE_KEY = "vembra.isolated.vaults.database.v1"; // from a vault key
 inline constexpr std::string_view SPACE_DATABASE_KEY = "vembra.spaces.database.v1"; // from a space key
+inline constexpr std::string_view VAULT_KEY_CHECK = "vembra.vault.key.check.v1"; // tells a vault's key from others
 
 // Before the text whose digest tells whether it has already been embedded.
 inline constexpr std::string_view EMBEDDED_TEXT = "vembra.embed.text.v1|";

@@ -246,8 +246,8 @@ Result<void> restore(Storage& storage, VaultId const& vault, VbzPayload const& p
 
 Result<BackupImportReceipt> import_vbz_backup(DaemonRuntimeState& daemon, std::string_view path_text)
 {
-    ActiveVault const active = daemon.active_vault();
-    if (active.locked() || !active.key->holds_key())
+    auto const active = daemon.open_vault();
+    if (!active)
         return fail(ErrorCode::Locked, "Vault is locked");
     std::string const path(text::trim_chars(text::trim_chars(text::trim(path_text), "\""), "'"));
 
@@ -256,7 +256,7 @@ Result<BackupImportReceipt> import_vbz_backup(DaemonRuntimeState& daemon, std::s
     std::string archive = path;
     size_t number = 1;
     do {
-        VbzPayload const payload = TRY(open_archive(TRY(read_archive(archive)), *active.key));
+        VbzPayload const payload = TRY(open_archive(TRY(read_archive(archive)), *active->key));
         vault = VaultId(payload.vault_id);
         receipt.origin_device_id = payload.origin_device_id;
         TRY(restore(daemon.storage(), vault, payload, receipt));

@@ -191,9 +191,10 @@ std::string default_path(DaemonRuntimeState& daemon)
 Result<BackupReceipt> export_vbz_backup(
     DaemonRuntimeState& daemon, std::optional<std::string> const& destination, size_t most_bytes_in_archive)
 {
-    ActiveVault const vault = daemon.active_vault();
-    if (vault.locked() || !vault.key->holds_key())
+    auto const open = daemon.open_vault();
+    if (!open)
         return fail(ErrorCode::Locked, "Vault is locked");
+    ActiveVault const& vault = *open;
     daemon.activity().flush();
     SecretBytes const key = TRY(vault.key->get_dek());
     std::string const path = destination.value_or(default_path(daemon));

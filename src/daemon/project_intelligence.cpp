@@ -96,9 +96,12 @@ Result<NeuralWorkspaceIntelligence> ProjectIntelligence::extract(std::string_vie
     std::string const name(text::trim(project_name));
     if (!resolver::is_plausible_project_name(name))
         return fail(ErrorCode::Invalid, fmt::format("'{}' is not a valid project name", name));
-    VaultId const vault = TRY(m_daemon.open_vault()).id;
+    ActiveVault const open = TRY(m_daemon.open_vault());
+    VaultId const& vault = open.id;
     auto const bundle = TRY(gather_context(vault, name));
     auto record = ask_model(bundle, stop);
+    if (!open.key->holds_key()) // what was read may be erased by now
+        return fail(ErrorCode::Locked, "Vault is locked");
     if (stop.stop_requested())
         return fail(ErrorCode::Cancelled, "The analysis was given up.");
     if (!record)
@@ -120,12 +123,13 @@ Result<NeuralWorkspaceIntelligence> ProjectIntelligence::extract(std::string_vie
 void ProjectIntelligence::extract_all(
     std::function<void(NeuralWorkspaceIntelligence const&)> const& tell, std::stop_token const& stop)
 {
-    VaultId const vault = m_daemon.active_vault_id();
+    ActiveVault const open = m_daemon.active_vault();
+    VaultId const& vault = open.id;
     auto const projects =
         m_daemon.storage().read(vault, [](storage::Connection& db, storage::ColumnCipher const& cipher) {
             return storage::documents::list_projects(db, cipher);
         });
-    for (size_t i = 0; projects && i < projects->size() && !stop.stop_requested(); ++i) {
+    for (size_t i = 0; projects && i < projects->size() && open.key->holds_key() && !stop.stop_requested(); ++i) {
         records::ProjectRecord const& project = (*projects)[i];
         std::string const key = fmt::format("{}::{}", vault.text(), project.name);
         if (m_described.find(key) == project.total_duration_seconds)

@@ -73,9 +73,16 @@ Result<ActiveVault> DaemonRuntimeState::open_vault()
     ActiveVault known = active_vault();
     if (known.missing_key)
         return load_vault_again();
-    if (!known.key->holds_key()) // while the workstation is locked
+    auto const key = known.key->get_dek();
+    if (!key) // while the workstation is locked
         return fail(ErrorCode::Locked, "Vault is locked");
-    return known;
+    // Another program may have erased the vault with its key. Whoever reads it learns of that.
+    auto const is_same =
+        m_storage->read(known.id, [&](storage::Connection&, storage::ColumnCipher const& cipher) -> Result<bool> {
+            return cipher.key() == *key;
+        });
+    bool const is_replaced = is_same ? !*is_same : is_same.error().code == ErrorCode::Locked;
+    return is_replaced ? load_vault_again() : known;
 }
 
 Result<ActiveVault> DaemonRuntimeState::load_vault_again()

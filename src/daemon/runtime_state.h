@@ -74,8 +74,8 @@ public:
 
     ActiveVault active_vault() const;
     VaultId active_vault_id() const { return active_vault().id; }
-    // The active vault with its key, or why there is none. A missing key is looked for again, because the user may have
-    // unlocked the vault since.
+    // The active vault with the key that it has now, or why there is none. A missing key is looked for again, because
+    // the user may have unlocked the vault since.
     Result<ActiveVault> open_vault();
     // The same after the workstation was locked, which took the key out of memory.
     Result<ActiveVault> load_vault_again();

@@ -334,7 +334,10 @@ Result<void> Storage::sync_system()
 
 Result<void> Storage::compact(VaultId const& vault)
 {
-    TRY(merge_full_text(*this, vault));
+    if (auto merged = merge_full_text(*this, vault); !merged) {
+        TRY(truncate_log(vault));
+        return merged;
+    }
     bool moved = false;
     {
         Database::Locked const database = TRY(lock_vault(vault, Access::Write));
@@ -348,6 +351,12 @@ Result<void> Storage::truncate_log(VaultId const& vault)
     Database::Locked const database = TRY(lock_vault(vault, Access::Write));
     TRY(database->run("PRAGMA wal_checkpoint(TRUNCATE)"));
     return {};
+}
+
+Result<void> Storage::clear_unused_logs()
+{
+    TRY(m_state->system->writer()->clear_log_if_unused());
+    return m_state->personal->writer()->clear_log_if_unused();
 }
 
 Result<bool> Storage::has_database(VaultId const& vault)

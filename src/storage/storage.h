@@ -89,6 +89,7 @@ public:
     Result<void> compact(VaultId const&);
     Result<void> compact_system();
     Result<void> truncate_log(VaultId const&); // which has older states of the file; the same holds for it
+    Result<void> clear_unused_logs(); // of the system database and the personal vault
     Result<bool> has_database(VaultId const&);
     // The first failing vault ends it.
     Result<void> write_each_vault(std::function<Result<void>(VaultId const&, Connection&)> const&);

@@ -122,6 +122,36 @@ TEST_F(ComplianceCommands, no_backup_brings_back_a_memory_whose_key_is_destroyed
     EXPECT_TRUE(call("import_vbz_backup", import_it));
 }
 
+TEST_F(ComplianceCommands, a_backup_can_be_read_although_another_program_has_replaced_the_key)
+{
+    ASSERT_TRUE(storage::documents::crypto_shred(
+        *storage::Storage::open({.database = home.path() / "data" / "vembra.db"}).value(), {}));
+    store_session("s1");
+    std::string const backup = home.path() / "memory.vbz";
+    ASSERT_TRUE(call("export_vbz_backup", R"({"destinationPath": ")" + backup + "\"}"));
+    daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    auto const restored = call("import_vbz_backup", R"({"filePath": ")" + backup + "\"}");
+    EXPECT_TRUE(restored) << restored.error().message;
+}
+
+TEST_F(ComplianceCommands, work_that_goes_on_brings_back_nothing_erased)
+{
+    for (std::string const project : {"Harbour", "Lighthouse", "Ferries"})
+        ASSERT_TRUE(storage::sessions::save_activity_session(
+            daemon->storage(), {.id = project, .app_name = "Editor", .project_name = project, .duration_seconds = 90}));
+    daemon->worker().add([&]() -> Result<void> {
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        return storage::sessions::save_activity_session(daemon->storage(), {.id = "late", .app_name = "Editor"});
+    });
+    int described = 0;
+    daemon->projects().extract_all(
+        [&](auto const&) { described += call("crypto_shred_memory", "{}").has_value(); }, {});
+    daemon->worker().wait();
+    EXPECT_EQ(described, 1);
+    EXPECT_EQ(call("list_all_project_intelligence", "{}").value(), "[]");
+    EXPECT_EQ(storage::sessions::list_sessions_overlapping(daemon->storage(), {}, 0, now_ms(), 9)->size(), 0U);
+}
+
 TEST_F(ComplianceCommands, strict_rules_allow_no_cloud_model)
 {
     auto const changed = call("update_compliance_settings",

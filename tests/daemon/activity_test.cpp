@@ -4,6 +4,7 @@
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
 #include "storage/program/privacy_rules.h"
+#include "storage/vaults/vault_keys.h"
 #include "support/git_repository.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
@@ -109,6 +110,28 @@ TEST_F(Activity, stores_a_document_that_stays_in_front)
     EXPECT_TRUE(storage::documents::find_artifact_by_path(runtime->storage(), VaultId::personal(), file.native())
                     .value()
                     .has_value());
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(Activity, stores_a_document_in_front_that_the_screen_lock_has_kept_out)
+{
+    char folder[] = "/tmp/vembra-letters-XXXXXX";
+    std::filesystem::path const file = std::filesystem::path(mkdtemp(folder)) / "letter.txt";
+    std::ofstream(file) << "The crates from Lyon arrive on 8 April.\n";
+    constexpr char PASSPHRASE[] = "four ferries at the pier";
+    storage::VaultKeys& keys = runtime->storage().keys();
+    ASSERT_TRUE(keys.put_under_passphrase({}, PASSPHRASE));
+    std::string const title = fmt::format("letter.txt ({}) - gedit", folder);
+    auto const is_stored_after_a_while = [&] {
+        stay("gedit", title, 4);
+        runtime->activity().wait();
+        return storage::documents::find_artifact_by_path(runtime->storage(), {}, file.native()).value().has_value();
+    };
+    stay("gedit", title, 1);
+    keys.forget_all(); // before the document is read
+    EXPECT_FALSE(is_stored_after_a_while());
+    ASSERT_TRUE(keys.open_with_passphrase({}, PASSPHRASE));
+    EXPECT_TRUE(is_stored_after_a_while());
     std::filesystem::remove_all(folder);
 }
 

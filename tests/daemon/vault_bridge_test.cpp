@@ -2,6 +2,7 @@
 #include "daemon/vault_bridge/client.h"
 #include "daemon/vault_bridge/listener.h"
 #include "platform/secret_protector.h"
+#include "storage/erasure/purge.h"
 #include "storage/vaults/vault_keys.h"
 #include "storage/vaults/vault_profiles.h"
 #include "support/stopped_clock.h"
@@ -101,4 +102,17 @@ TEST_F(VaultBridge, serves_on_although_somebody_connects_and_says_nothing)
     auto const fetched = fetch_vault_key(*other, {});
     ASSERT_TRUE(fetched) << fetched.error().message;
     EXPECT_EQ(other->keys().of({}).value(), storage.keys().of({}).value());
+}
+
+TEST_F(VaultBridge, a_server_learns_that_the_key_was_replaced)
+{
+    auto const server = DaemonRuntimeState::open({.database = storage.database_path()}, clock).value();
+    ASSERT_TRUE(fetch_vault_key(server->storage(), {}));
+    ASSERT_TRUE(server->open_vault());
+    ASSERT_TRUE(storage::documents::crypto_shred(storage, {}));
+    ASSERT_TRUE(storage.keys().put_under_passphrase({}, PASSPHRASE));
+    EXPECT_EQ(server->open_vault().error().code, ErrorCode::Locked);
+    auto const fetched = fetch_vault_key(server->storage(), {});
+    ASSERT_TRUE(fetched) << fetched.error().message;
+    EXPECT_EQ(server->open_vault()->key->get_dek().value(), storage.keys().of({}).value());
 }

@@ -275,6 +275,19 @@ TEST_F(Purge, destroys_a_key_with_all_that_it_sealed)
     EXPECT_EQ(after->at(0).window_title, "After");
 }
 
+TEST_F(Purge, erases_a_vault_whose_file_cannot_be_made_smaller)
+{
+    ASSERT_TRUE(storage->write({}, [](Connection& db) -> Result<void> {
+        sqlite3_limit(db.handle(), SQLITE_LIMIT_ATTACHED, 0); // stops the engine where a full disk would
+        return {};
+    }));
+    EXPECT_EQ(storage->compact({}).error().code, ErrorCode::Database);
+    auto const receipt = documents::crypto_shred(*storage, {});
+    EXPECT_TRUE(receipt) << receipt.error().message;
+    EXPECT_EQ(row_counts(), "");
+    EXPECT_FALSE(file_holds("quagga"));
+}
+
 TEST_F(Purge, what_others_write_while_a_key_is_destroyed_can_be_read)
 {
     auto const other_program = Storage::open({.database = storage.database_path()}).value();

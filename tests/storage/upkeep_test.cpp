@@ -9,6 +9,7 @@
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
 #include "storage/program/audit_log.h"
+#include "storage/program/settings.h"
 #include "storage/search/chunk_search.h"
 #include "storage/vaults/vault_keys.h"
 #include "support/documents.h"
@@ -37,6 +38,22 @@ protected:
 
     test::TemporaryStorage storage;
 };
+
+// Until then the files hold what was deleted or replaced last, such as a key.
+TEST_F(Upkeep, the_logs_of_a_killed_program_are_written_to_their_files)
+{
+    namespace fs = std::filesystem;
+    run("INSERT INTO projects (id, name, created_at) VALUES ('p', 'Plan', 1)");
+    ASSERT_TRUE(set_setting(*storage, "plan", "B"));
+    fs::path const killed = storage.home() / "killed";
+    fs::copy(storage.database_path().parent_path(), killed, fs::copy_options::recursive);
+    fs::path const logs[] = {killed / "vembra_workstream.db-wal", killed / "vaults/personal.db-wal"};
+    for (fs::path const& log : logs)
+        EXPECT_GT(fs::file_size(log), 0U) << log;
+    auto const next = Storage::open({.database = killed / "vembra_workstream.db"}).value();
+    for (fs::path const& log : logs)
+        EXPECT_EQ(fs::file_size(log), 0U) << log;
+}
 
 TEST_F(Upkeep, documents_that_are_dialogs_or_system_files_go)
 {

@@ -2,6 +2,7 @@
 
 #include "crypto/labels.h"
 #include "platform/secret_protector.h"
+#include "storage/erasure/purge.h"
 #include "storage/vaults/vault_key_ring.h"
 #include "support/temporary_storage.h"
 
@@ -131,6 +132,20 @@ TEST(VaultKeys, only_the_newest_passphrase_opens_the_key_after_a_restart)
     EXPECT_EQ(storage->cipher(VaultId()).error().code, ErrorCode::Locked);
     ASSERT_TRUE(keys.open_with_passphrase(VaultId(), LATER));
     EXPECT_EQ(storage->cipher(VaultId()).value().open("row", sealed).value(), "plan");
+}
+
+// It would take the place of the only one that opens what was stored since.
+TEST(VaultKeys, a_key_that_another_program_has_replaced_is_never_put_under_a_passphrase)
+{
+    test::TemporaryStorage storage;
+    auto const other_program = Storage::open({.database = storage.database_path()}).value();
+    SecretBytes const former = other_program->keys().of(VaultId()).value();
+    ASSERT_TRUE(documents::crypto_shred(*storage, VaultId()));
+    ASSERT_TRUE(storage->keys().put_under_passphrase(VaultId(), PASSPHRASE));
+    EXPECT_EQ(other_program->keys().put_under_passphrase(VaultId(), LATER).error().code, ErrorCode::Locked);
+    EXPECT_EQ(storage->keys().remember_if_right(VaultId(), former.copy()).error().code, ErrorCode::Locked);
+    storage.reopen();
+    EXPECT_TRUE(storage->keys().open_with_passphrase(VaultId(), PASSPHRASE));
 }
 
 TEST(VaultKeys, a_key_stays_as_it_is_when_it_can_only_half_be_put_under_a_passphrase)

@@ -285,6 +285,8 @@ void ActivityTracker::look_at_document(ActivitySession const& session)
         || !S_ISREG(status.st_mode))
         return;
     int64_t const changed_at = int64_t(status.st_mtim.tv_sec) * 1'000'000'000 + status.st_mtim.tv_nsec;
+    if (m_was_locked_out.exchange(false))
+        m_documents = LruCache<std::string, Dwell>(256);
     Dwell* dwell = m_documents.get(*session.file_path);
     if (!dwell) {
         m_documents.put(*session.file_path, {uint64_t(status.st_size), changed_at, session.end_time, false});
@@ -302,6 +304,7 @@ void ActivityTracker::look_at_document(ActivitySession const& session)
             .now_ms = m_daemon.clock().now_ms(),
             .window_title = session.window_title,
         });
+        m_was_locked_out = !stored && stored.error().code == ErrorCode::Locked;
         if (!stored)
             log::debug(TARGET, "A document in front isn't stored: {}", stored.error().message);
         else if (*stored)

@@ -82,6 +82,7 @@ private:
     DaemonRuntimeState& m_daemon;
     std::atomic<bool> m_is_paused = false;
     std::atomic<bool> m_has_changed = false;
+    std::atomic<bool> m_was_locked_out = false; // while a document was being stored
     std::atomic<uint64_t> m_ticks = 0;
     std::atomic<uint64_t> m_ticks_active = 0;
     std::atomic<uint32_t> m_idle_seconds = 0;

@@ -68,9 +68,9 @@ Result<void> fetch_vault_key(storage::Storage& storage, VaultId const& vault)
     std::optional<Bytes> key = hex_decode(answer.dek_hex.value_or(""));
     if (!key || key->size() != 32)
         return failure("IO_ERROR", fmt::format("Invalid DEK length from bridge: {}", key ? key->size() : 0));
-    storage.keys().remember(vault, SecretBytes(ByteView(*key)));
+    auto const taken = storage.keys().remember_if_right(vault, SecretBytes(ByteView(*key)));
     wipe(*key);
-    return {};
+    return taken;
 }
 
 } // namespace vembra::daemon

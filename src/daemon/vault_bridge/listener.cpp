@@ -70,7 +70,7 @@ BridgeResponse VaultBridgeListener::answer(std::string_view text, uint32_t proce
         return refusal("BAD_REQUEST", "Malformed bridge request: " + request.error().message);
     if (!is_equal_in_constant_time(request->token, m_token))
         return refusal("UNAUTHORIZED", "Invalid vault bridge authentication token");
-    if (!m_daemon.active_vault().key->holds_key())
+    if (!m_daemon.open_vault())
         return refusal(
             "VAULT_LOCKED", "Workstation or vault is locked. Unlock Vembra desktop app with your passphrase.");
 

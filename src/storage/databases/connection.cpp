@@ -253,6 +253,15 @@ Result<void> Connection::sync()
     return {};
 }
 
+Result<void> Connection::clear_log_if_unused()
+{
+    sqlite3_busy_timeout(m_database, 0);
+    auto const cleared = run("PRAGMA wal_checkpoint(TRUNCATE)");
+    sqlite3_busy_timeout(m_database, m_busy_timeout_ms);
+    TRY(cleared);
+    return {};
+}
+
 Result<Transaction> Connection::transaction()
 {
     if (in_transaction()) {

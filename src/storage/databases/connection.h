@@ -93,6 +93,8 @@ public:
     // A commit reaches the disk some time later. After this it has, so that a power cut can't take a key away from what
     // was sealed with it.
     Result<void> sync();
+    // Writes the log to the file and empties it, unless another program is using it.
+    Result<void> clear_log_if_unused();
     void set_busy_timeout(int ms); // for whoever is in the middle of something; where a write begins it waits longer
     // Some failures stay with a connection until it is closed, those of a damaged page for one.
     bool is_broken() const { return m_is_broken; }

@@ -74,8 +74,7 @@ Result<void> fill_full_text(Storage& storage, VaultId const& vault)
 Result<void> merge_full_text(Storage& storage, VaultId const& vault)
 {
     constexpr int PAGES = 500;
-    for (std::string const table :
-        {"session_fts", "document_chunks_fts", "document_chunks_fts_v2", "meeting_utterances_fts"}) {
+    for (std::string const table : FULL_TEXT_TABLES) {
         // A negative number begins a merge of everything, which positive ones go on with.
         for (int pages = -PAGES;; pages = PAGES) {
             bool const goes_on = TRY(storage.write(vault, [&](Connection& db) -> Result<bool> {
@@ -111,7 +110,10 @@ Result<bool> compact_database(Connection& db)
     TRY(db.run("PRAGMA temp_store = FILE"));
     auto const rebuilt = db.run("VACUUM");
     TRY(db.run("PRAGMA temp_store = MEMORY"));
-    TRY(rebuilt);
+    if (!rebuilt) { // on a full disk, say: the file keeps its size, but what was deleted is wiped in it
+        TRY(db.run("PRAGMA wal_checkpoint(TRUNCATE)"));
+        return fail(rebuilt.error());
+    }
     bool const moved = TRY(greatest_numbers(db)) != before;
     if (moved) {
         Transaction transaction = TRY(db.transaction());

@@ -29,6 +29,13 @@ static Result<void> fill_missing_full_text(Storage& storage)
     return {};
 }
 
+// What was deleted or replaced stands in the files until their logs are written there. The desktop program ends without
+// that, and so does one that is killed.
+static Result<void> write_logs_to_files(Storage& storage)
+{
+    return storage.clear_unused_logs();
+}
+
 Result<void> repeat_upkeep_of_earlier_rows(Connection& db)
 {
     return db.execute("DELETE FROM daemon_kv_settings WHERE setting_key = 'all_rows_sealed'; "
@@ -49,6 +56,7 @@ std::vector<UpkeepStep> startup_upkeep()
             sync::repair_stamps_of_earlier_versions},
         {"Startup normalization of sync_oplog payloads encountered non-fatal error",
             sync::seal_logged_changes_of_earlier_versions},
+        {"Startup clearing of the databases' logs encountered non-fatal error", write_logs_to_files},
     };
 }
 

@@ -1,6 +1,7 @@
 #include "storage/erasure/purge.h"
 
 #include "base/identifiers.h"
+#include "base/log.h"
 #include "platform/secret_protector.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/audit_log.h"
@@ -96,8 +97,12 @@ Result<GdprPurgeReceipt> Shredder::run()
             TRY(m_storage.write(m_vault, [&](Connection& db) { return empty(db, audit_key); }));
         return replace_stored_key(system);
     }));
-    TRY(m_storage.sync_system());
-    TRY(clean_files());
+    // From here on the memory is gone, whatever fails.
+    auto const synced = m_storage.sync_system();
+    auto const cleaned = clean_files();
+    if (!synced || !cleaned)
+        log::warn("vembra_storage", "Traces of the erased vault '{}' stay on the disk for now: {}", m_vault.text(),
+            (synced ? cleaned : synced).error().message);
     m_receipt.elapsed_ms = uint64_t((m_storage.clock().monotonic_ns() - started_ns) / 1'000'000);
     return std::move(m_receipt);
 }
@@ -139,6 +144,9 @@ Result<void> Shredder::empty(Connection& db, SecretBytes const& audit_key)
         if (table.count)
             m_receipt.*table.count = uint64_t(deleted);
     }
+    // The words of deleted rows stay in an index until it is merged. This one is empty now, and so made anew at once.
+    for (char const* index : FULL_TEXT_TABLES)
+        TRY(db.run(fmt::format("INSERT INTO {0} ({0}) VALUES ('rebuild')", index)));
     TRY(db.run("DELETE FROM sync_oplog WHERE vault_id = ?1", vault));
 
     Deletion const deletion = TRY(deletion_now(m_storage, db, "GDPR Art. 17 Crypto-Shredding"));
@@ -181,11 +189,12 @@ Result<void> Shredder::clean_files()
         // Nobody can open its file any more, and a new one couldn't take its place.
         m_storage.isolated_vaults().forget_vault(m_vault);
         secure_delete_database_files(vaults_folder(m_storage.database_path()) / *isolated_vault_file_name(m_vault));
-    } else {
-        m_storage.keys().forget_shared();
-        TRY(m_storage.compact(m_vault));
+        return m_storage.compact_system();
     }
-    return m_storage.compact_system();
+    m_storage.keys().forget_shared();
+    auto const cleaned_key = m_storage.compact_system(); // one may have room for it and the other not
+    TRY(m_storage.compact(m_vault));
+    return cleaned_key;
 }
 
 } // namespace

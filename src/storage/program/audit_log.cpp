@@ -208,6 +208,7 @@ Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, V
     std::optional<int64_t> from_ms, std::optional<int64_t> until_ms)
 {
     static Pattern const QUERY(R"((?i)\bquery\s*=\s*(?:'[^']*'|"[^"]*"))");
+    static Pattern const NAMES(R"((?s)\b((?:document|workspace|project|title)[ =])'.*')"); // which may hold quotes
 
     // A chain that is only half rewritten would look forged.
     Transaction transaction = TRY(db.transaction());
@@ -216,7 +217,8 @@ Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, V
     for (AuditEntry& entry : chain) {
         if ((from_ms && entry.timestamp_ms < *from_ms) || (until_ms && entry.timestamp_ms >= *until_ms))
             continue;
-        std::string scrubbed = QUERY.replace_all(entry.summary, "query='[REDACTED]'");
+        std::string scrubbed = NAMES.replace_all(QUERY.replace_all(entry.summary, "query='[REDACTED]'"),
+            [](Pattern::Match const& match) { return std::string(match[1]) + "'[REDACTED]'"; });
         changed += scrubbed != entry.summary;
         entry.summary = std::move(scrubbed);
     }

@@ -66,8 +66,8 @@ Result<void> collect_audit_vault_ids(Connection&, std::vector<VaultId>&);
 // Gives a chain of an early version, whose hashes anybody could make, its keyed ones. One that isn't whole stays.
 Result<void> key_unkeyed_audit_chain(Connection&, SecretBytes const& key, VaultId const&);
 
-// Takes what people asked out of the summaries written from `from_ms` until `until_ms`, and chains the vault's entries
-// anew. Gives the number of changed summaries.
+// Takes what people asked and the names of their documents and projects out of the summaries written from `from_ms`
+// until `until_ms`, and chains the vault's entries anew. Gives the number of changed summaries.
 Result<size_t> scrub_audit_log_queries(Connection&, SecretBytes const& key, VaultId const&,
     std::optional<int64_t> from_ms = {}, std::optional<int64_t> until_ms = {});
 

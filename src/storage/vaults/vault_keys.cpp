@@ -2,10 +2,13 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "crypto/hash.h"
+#include "crypto/labels.h"
 #include "crypto/passphrase.h"
 #include "platform/secret_protector.h"
 #include "rules/passphrase.h"
 #include "storage/databases/record_rows.h"
+#include "storage/program/settings.h"
 #include "storage/vaults/organisation_leases.h"
 
 #include <fmt/format.h>
@@ -134,6 +137,25 @@ Result<bool> VaultKeys::has_own_key(VaultId const& vault)
     return TRY(stored) != LEASE_BOUND;
 }
 
+// Stored beside a key that lies under a passphrase. It tells nothing of the key.
+static std::string check_of(SecretBytes const& key)
+{
+    return hex_encode(crypto::derive_key(crypto::labels::VAULT_KEY_CHECK, key.view()).view());
+}
+
+static std::string check_setting(VaultId const& vault)
+{
+    return "vault_key_check:" + vault.text();
+}
+
+static Result<void> refuse_wrong_key(Connection& system, VaultId const& vault, SecretBytes const& key)
+{
+    auto const check = TRY(get_setting(system, check_setting(vault)));
+    if (check && *check != check_of(key))
+        return fail(ErrorCode::Locked, fmt::format("This is no longer the key of vault '{}'", vault.text()));
+    return {};
+}
+
 static constexpr char STORE_WRAPPED_KEY[] = R"(INSERT INTO wrapped_vault_keys (vault_id, algorithm, salt_hex, nonce_hex,
         ciphertext_hex, memory_cost_kib, iterations, parallelism, created_at_ms)
     VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9)
@@ -172,6 +194,9 @@ Result<records::KeyWrappingResult> VaultKeys::put_under_passphrase(VaultId const
     };
     Database::Locked const system = m_system->writer();
     Transaction transaction = TRY(system->transaction());
+    if (stored == PASSPHRASE_LOCKED) // another program may have replaced it since it was remembered
+        TRY(refuse_wrong_key(*system, vault, *key));
+    TRY(set_setting(*system, check_setting(vault), check_of(*key)));
     int64_t const now = now_ms();
     auto const kept =
         system->run(STORE_WRAPPED_KEY, vault.text(), wrapped.algorithm, wrapped.salt_hex, wrapped.nonce_hex,
@@ -227,6 +252,13 @@ void VaultKeys::remember(VaultId const& vault, SecretBytes key)
 {
     std::scoped_lock const lock(m_mutex);
     m_keys.insert_or_assign(vault, std::move(key));
+}
+
+Result<void> VaultKeys::remember_if_right(VaultId const& vault, SecretBytes key)
+{
+    TRY(refuse_wrong_key(*m_system->reader(), vault, key));
+    remember(vault, std::move(key));
+    return {};
 }
 
 std::optional<SecretBytes> VaultKeys::held(VaultId const& vault) const

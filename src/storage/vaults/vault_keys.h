@@ -41,6 +41,8 @@ public:
 
     // What an unlock has brought stays in memory only, until it is forgotten.
     void remember(VaultId const&, SecretBytes key);
+    // The same for a key that another program gives. What a wrong one seals could never be read again.
+    Result<void> remember_if_right(VaultId const&, SecretBytes key);
     std::optional<SecretBytes> held(VaultId const&) const;
     void forget(VaultId const&);
     void forget_shared(); // of "personal" and the older vaults in its database
