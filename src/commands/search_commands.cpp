@@ -201,7 +201,7 @@ Result<llm::ShownAnswer> show_answer(Context const&, std::string answer, std::ve
     return llm::show_answer(answer, citations);
 }
 
-// Where nothing answers: what comes nearest, one sentence of each source.
+// Where nothing answers: what comes nearest, one sentence of each source, or its title where only that is near.
 Result<std::vector<ChatCitation>> find_nearest(Context const& context, std::string question)
 {
     constexpr size_t MOST = 3;
@@ -216,10 +216,11 @@ Result<std::vector<ChatCitation>> find_nearest(Context const& context, std::stri
     for (ChatCitation& passage : found.passages) {
         bool const is_known =
             std::ranges::find(nearest, passage.file_path_or_url, &ChatCitation::file_path_or_url) != nearest.end();
-        std::string sentence = sentences.nearest_in(passage);
-        if (is_known || AS_NEAR * most > sentences.share_of(passage) || sentence.empty() || nearest.size() == MOST)
+        double const share = sentences.share_of(passage);
+        if (is_known || share == 0 || share < AS_NEAR * most || nearest.size() == MOST)
             continue;
-        passage.snippet = std::move(sentence);
+        std::string sentence = sentences.nearest_in(passage);
+        passage.snippet = sentence.empty() ? passage.title : std::move(sentence);
         nearest.push_back(std::move(passage));
     }
     return nearest;

@@ -88,7 +88,8 @@ Result<records::ChatMessage> complete_answer(AnswerTurn& turn)
     records::ChatRetrievalStats& stats = turn.stats;
     bool const has_model_answer = !turn.is_refused && !turn.request.is_small_talk && !turn.engine_failed
         && !turn.finds_nothing_in_scope && turn.tier() != records::ModelTier::OfflineExtractive;
-    turn.answer = normalize_citation_markers(turn.answer, turn.passages.size());
+    if (has_model_answer) // what documents say in brackets is theirs
+        turn.answer = normalize_citation_markers(turn.answer, turn.passages.size());
     Grounding const grounding = measure_grounding(turn.answer, turn.passages, turn.evidence().score,
         has_model_answer ? turn.engine.embed_text() : rag::EmbedText());
 

@@ -135,6 +135,7 @@ TEST_F(AnswerTest, without_a_working_model_the_passages_answer_and_say_why)
             "attempted an ungrounded refusal"},
         {"it says nothing", {.body = "data: [DONE]\n\n"}, "gave no answer"},
     };
+    request.found.passages[0].snippet += " The rent rises [7].";
     for (Case const& c : cases) {
         SCOPED_TRACE(c.name);
         server.set("/v1/chat/completions", c.answer);
@@ -143,6 +144,7 @@ TEST_F(AnswerTest, without_a_working_model_the_passages_answer_and_say_why)
         request = std::move(again);
         EXPECT_THAT(message.content, StartsWith("[⚡ Peravinth Extractive Mode • 1 passages"));
         EXPECT_THAT(message.content, HasSubstr("30 June"));
+        EXPECT_THAT(message.content, HasSubstr("rises [7].")); // a quote, and no marker
         EXPECT_THAT(*message.retrieval_stats->diagnostic_message, HasSubstr(c.reason));
         EXPECT_EQ(shown(), message.content); // nothing of the broken answer stands before it
     }

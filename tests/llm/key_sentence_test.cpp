@@ -29,7 +29,7 @@ std::vector<ChatCitation> const FOUND = {
     {.citation_index = 4,
         .source_kind = "pdf",
         .title = "Invoice",
-        .snippet = "| Wall | 4,730.00 |\n| Total | 7,656.00 |\n\nInvoice To the Obermayr family."},
+        .snippet = "| Wall | 4,730.00 |\n| Total | 7,656.00 |"},
     {.citation_index = 5,
         .source_kind = "Csv",
         .title = "Exams",
@@ -60,7 +60,6 @@ TEST(KeySentences, tell_what_the_question_asks_for)
         {"safety certificate", "Bring the safety certificate, because the old one that you have runs out on the 31st."},
         {"how much do I owe", "You still owe him 250"},
         {"when is the birthday of ines", "birthday Ines 9 march"},
-        {"invoice for a family", "To the Obermayr family."},
         {"total of the invoice", "| Total | 7,656.00 |"},
         {"sun sail posts", ""}, // the subject only says the same, and a question answers nothing
         {"statistics grade", "Statistics,2026-06-25,5.5"},

@@ -159,6 +159,7 @@ TEST(Coreference, gives_a_follow_up_the_subject_that_it_lacks)
         {"and since when?", decision, "and since when? (Adopt SQLCipher)"},
         {"what does he want", decision, "what does he want (Adopt SQLCipher)"},
         {"who is Renate and what does she want", decision, "who is Renate and what does she want"},
+        {"was kostet sie?", decision, "was kostet sie? (Adopt SQLCipher)"},
         {"When?", decision, "When? (Adopt SQLCipher)"},
         {"How does the parser work?", decision, "How does the parser work?"},
         {" Lease, flat.pdf. ", refused, "@doc:\"Lease, flat.pdf\" who pays for `the boiler`?"},

@@ -81,14 +81,6 @@ std::string_view without_name(std::string_view sentence, std::string_view title)
     return is_named ? sentence.substr(end + BEHIND_NAME.size()) : sentence;
 }
 
-// The heading of a page may have no line of its own in what was read of it.
-std::string_view without_title(std::string_view sentence, std::string_view title)
-{
-    bool const goes_on = sentence.size() > title.size() && sentence[title.size()] == ' ';
-    return !title.empty() && goes_on && sentence.starts_with(title) ? text::trim(sentence.substr(title.size()))
-                                                                    : sentence;
-}
-
 std::string names_of(records::ChatCitation const& document)
 {
     return fmt::format("{}\n{}", document.title, text::file_name(document.file_path_or_url));
@@ -198,7 +190,7 @@ std::string KeySentences::best_of(Citations const& documents, double least_share
             find_words(m_words, fmt::format("{}\n{}", names_of(*document), columns_of(*document))))
             around[place.word] = AROUND;
         for (std::string const& written : sentences_with_layout(document->snippet)) {
-            std::string_view const sentence = without_title(without_list_mark(written), document->title);
+            std::string_view const sentence = without_list_mark(written);
             std::string_view const said = without_name(sentence, document->title);
             if (text::contains(document->title, said) || !is_quotable(said, *document))
                 continue;

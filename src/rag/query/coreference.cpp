@@ -17,7 +17,8 @@ constexpr std::string_view BACK_REFERENCES[] = {"this file", "this doc", "this d
     "that paper", "the document", "that document", "that decision", "the decision", "same project", "what about",
     "how about", "tell me more"};
 constexpr std::string_view PRONOUNS[] = {"it", "its", "that", "those", "them"};
-constexpr std::string_view PERSONS[] = {"they", "their", "he", "him", "his", "she", "her"};
+constexpr std::string_view PERSONS[] = {
+    "they", "their", "he", "him", "his", "she", "her", "sie", "ihn", "ihm", "ihr", "davon", "dazu"};
 constexpr std::string_view CONTINUATIONS[] = {"and ", "or ", "but ", "und ", "oder ", "aber ", "et ", "y "};
 constexpr std::string_view BARE_QUESTIONS[] = {"when", "where", "who", "why", "how", "how much", "how many", "how long",
     "since when", "until when", "which one", "wann", "wo", "wer", "warum", "wie viel", "seit wann", "bis wann"};
