@@ -49,6 +49,8 @@ TEST(ShownAnswer, has_what_was_quoted_and_no_remarks)
         {"compare what the ferry needs with what the bridge needs", {FOUND[0], FOUND[1]}, List,
             {{1, "The ferry | needs a pier, as [2] says."}, {2, BRIDGE}}},
         {"list all notes on what the bridge needs", {FOUND[1]}, List, {{2, BRIDGE}}},
+        {"where is the birthday party by the river", {FOUND[1]}, Text, // no file
+            {{2, "The bridge over the valley behind the old town needs a \"river\"."}}},
         {"where is the file bridge", {FOUND[1]}, List, {{2, "/notes/bridge.pdf"}}},
         {"list my decisions", {FOUND[3]}, List, {{4, "Wood.\n\nCheap."}}},
         {"when did i edit the ferry", {FOUND[0], FOUND[2]}, Times, {{3, ""}}},

@@ -31,7 +31,7 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
   }, [isLast, isWriting]);
 
   return (
-    <section class="answer" aria-busy={isWriting} ref={section}>
+    <section class="answer" aria-live="polite" aria-busy={isWriting} ref={section}>
       <div class="row">
         <h2>
           <b>{question}</b>

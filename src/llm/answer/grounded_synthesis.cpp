@@ -226,10 +226,11 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
         return {};
     KeySentences const sentences(scope.clean_query, style.words);
     std::string answer = fmt::format("{} \"{}\"\n\n", replies::SYNTHESIS_HEADING, question);
-    std::string const locations = flags.location ? show_locations(citations) : "";
+    Citations const best = fitting(documents, sentences, style.archetype);
+    Citations const& places = best.empty() ? citations : best;
+    std::string const locations = flags.location && sentences.asks_for_file(places) ? show_locations(places) : "";
     answer += locations;
     if (!documents.empty()) {
-        Citations const best = fitting(documents, sentences, style.archetype);
         std::string const direct =
             answer_directly(lowered, flags, sentences, flags.summary ? best : documents, style.exclusions);
         answer += direct;

@@ -39,7 +39,7 @@ constexpr std::string_view WHOLE_DOCUMENTS[] = {"show me", "explain", "email fro
     "mail about", "where did i save", "where did i put"};
 constexpr std::string_view PLACES[] = {"where is", "where are", "where's", "wheres", "where can i find"};
 constexpr std::string_view FILES[] = {"file", "document", "pdf", "letter", "mail", "email", "notes", "contract",
-    "agreement", "policy", "invoice", "offer", "spreadsheet", "presentation", "picture", "photo", "script"};
+    "agreement", "policy", "invoice", "offer", "report", "spreadsheet", "presentation", "picture", "photo", "script"};
 constexpr std::string_view PERSONS[] = {"who is", "who was", "who's", "whos", "wer ist", "qui est", "quien es"};
 constexpr std::string_view LISTS[] = {"list the", "list all", "list my", "list every", "which files", "which documents",
     "which notes", "which mails", "which emails", "what files", "what documents", "welche dateien", "welche dokumente"};
@@ -107,10 +107,12 @@ KeySentences::KeySentences(std::string_view question, storage::documents::Questi
     : m_words(std::move(words))
     , m_is_told(m_words.size())
     , m_lists(rag::contains_any_phrase_bounded(question, LISTS))
+    , m_asks_for_file(
+          !rag::contains_any_phrase_bounded(question, PLACES) || rag::contains_any_phrase_bounded(question, FILES))
     , m_needs_more(m_lists || rag::classify_task_archetype(question).archetype == rag::TaskArchetype::Comparison
           || rag::asks_for_own_time(question) || rag::contains_any_phrase_bounded(question, PROCEDURES)
           || rag::contains_any_phrase_bounded(question, WHOLE_DOCUMENTS)
-          || (rag::contains_any_phrase_bounded(question, PLACES) && rag::contains_any_phrase_bounded(question, FILES)))
+          || (m_asks_for_file && rag::contains_any_phrase_bounded(question, PLACES)))
     , m_asks_for_person(rag::contains_any_phrase_bounded(question, PERSONS))
 {
     static Asked const ASKED[] = {
@@ -219,6 +221,11 @@ bool KeySentences::name(records::ChatCitation const& document) const
 {
     constexpr double ALL = 0.99;
     return !m_words.empty() && share_in(names_of(document)) > ALL;
+}
+
+bool KeySentences::asks_for_file(Citations const& documents) const
+{
+    return m_asks_for_file || std::ranges::any_of(documents, [&](auto const* document) { return name(*document); });
 }
 
 double KeySentences::share_of(records::ChatCitation const& document) const

@@ -23,6 +23,9 @@ public:
 
     bool asks_for_list() const { return m_lists; }
 
+    // "Where is the birthday party" asks for no file, unless one is called so.
+    bool asks_for_file(Citations const& documents) const;
+
     // Whether a document's name holds the whole question: "summarise the roof offer".
     bool name(records::ChatCitation const& document) const;
 
@@ -42,6 +45,7 @@ private:
     std::vector<bool> m_is_told; // the words that what is asked for stands for: "cost" by "389 euros"
     double m_weight = 0; // of all words
     bool m_lists = false;
+    bool m_asks_for_file = false;
     bool m_needs_more = false; // than one sentence
     bool m_asks_for_person = false;
 };
