@@ -90,8 +90,8 @@ Answer read_resource(daemon::DaemonRuntimeState& daemon, std::string const& uri)
         return Refusal(ProtocolError {error_code::INTERNAL, content.error().message});
 
     std::string text = tools::redact(*call, *content);
-    if (resource->is_markdown)
-        text = tools::wrap_memory_context(call->vault.text(), uri, text);
+    text =
+        resource->is_markdown ? tools::wrap_memory_context(call->vault.text(), uri, text) : tools::without_orders(text);
     tools::audit(*call, "read_resource", "uri=" + uri);
     std::string_view const type = resource->is_markdown ? "text/markdown" : "application/json";
     return Json {{"contents", Json::array({{{"uri", uri}, {"mimeType", type}, {"text", std::move(text)}}})}};

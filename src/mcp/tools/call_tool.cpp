@@ -119,8 +119,7 @@ Result<ToolResult> run_tool(ToolCall const& call, std::string_view name)
 
     ToolAnswer answer = TRY(tool->run(call));
     std::string text = redact(call, answer.text);
-    if (tool->is_wrapped)
-        text = wrap_memory_context(call.vault.text(), name, text);
+    text = tool->is_wrapped ? wrap_memory_context(call.vault.text(), name, text) : without_orders(text);
     text.insert(0, answer.head);
     answer.structured["vaultId"] = call.vault.text();
     answer.structured[std::string(tool->text_member)] = text;

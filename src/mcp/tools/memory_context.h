@@ -14,4 +14,7 @@ std::string escape_markdown_table_cell(std::string_view);
 // `source` is the tool's name or the resource's address.
 std::string wrap_memory_context(std::string_view vault, std::string_view source, std::string_view body);
 
+// For reports and JSON, which clients take as they are: what reads like an order to an assistant is cut out of them.
+std::string without_orders(std::string_view body);
+
 } // namespace vembra::mcp::tools
