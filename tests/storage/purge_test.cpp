@@ -288,6 +288,20 @@ TEST_F(Purge, erases_a_vault_whose_file_cannot_be_made_smaller)
     EXPECT_FALSE(file_holds("quagga"));
 }
 
+TEST_F(Purge, tells_when_only_the_key_is_left_and_destroys_it_then)
+{
+    auto const run = [&](char const* sql) {
+        ASSERT_TRUE(storage->write_system([&](Connection& system) { return system.execute(sql); }));
+    };
+    run("CREATE TRIGGER full BEFORE UPDATE ON vault_profiles BEGIN SELECT RAISE(FAIL, 'no'); END");
+    EXPECT_THAT(documents::crypto_shred(*storage, {}).error().message, testing::StartsWith("All is erased, but"));
+    EXPECT_EQ(row_counts(), "");
+    SecretBytes const former = storage->cipher({})->key().copy();
+    run("DROP TRIGGER full");
+    EXPECT_TRUE(documents::crypto_shred(*storage, {}));
+    EXPECT_FALSE(storage->cipher({})->key() == former);
+}
+
 TEST_F(Purge, what_others_write_while_a_key_is_destroyed_can_be_read)
 {
     auto const other_program = Storage::open({.database = storage.database_path()}).value();

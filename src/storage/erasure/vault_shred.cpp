@@ -84,7 +84,8 @@ Result<GdprPurgeReceipt> Shredder::run()
     SecretBytes const audit_key = TRY(m_storage.audit_key(m_vault));
     TRY(make_key());
     // Whoever finds that the key has changed waits for the system database, and finds the new one there.
-    TRY(m_storage.write_system([&](Connection& system) -> Result<void> {
+    bool is_empty = false;
+    auto const replaced = m_storage.write_system([&](Connection& system) -> Result<void> {
         if (TRY(is_legal_hold_active(system, m_vault)))
             return fail(ErrorCode::Invalid,
                 fmt::format("Cannot execute cryptographic shredding for vault '{}': active legal hold prevents "
@@ -95,8 +96,13 @@ Result<GdprPurgeReceipt> Shredder::run()
         m_receipt.new_key_generation = generation ? std::max<uint64_t>(*generation + 1, 2) : 1;
         if (has_database)
             TRY(m_storage.write(m_vault, [&](Connection& db) { return empty(db, audit_key); }));
+        is_empty = true;
         return replace_stored_key(system);
-    }));
+    });
+    if (!replaced)
+        return fail(is_empty ? replaced.error().prefixed("All is erased, but the former key is still there. Erase once "
+                                                         "more to destroy it: ")
+                             : replaced.error());
     // From here on the memory is gone, whatever fails.
     auto const synced = m_storage.sync_system();
     auto const cleaned = clean_files();
