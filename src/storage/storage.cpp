@@ -332,6 +332,12 @@ Result<void> Storage::sync_system()
     return m_state->system->writer()->sync();
 }
 
+Result<void> Storage::sync(VaultId const& vault)
+{
+    Database::Locked const database = TRY(lock_vault(vault, Access::Write));
+    return database->sync();
+}
+
 Result<void> Storage::compact(VaultId const& vault)
 {
     if (auto merged = merge_full_text(*this, vault); !merged) {

@@ -98,6 +98,7 @@ public:
     AuditKeys& audit_keys();
     Result<int64_t> schema_version(); // of the system database, from 1
     Result<void> sync_system(); // what was written to the system database now outlasts a power cut
+    Result<void> sync(VaultId const&); // and to the vault's
     VaultKeys& keys();
     Clock const& clock() const;
     protocol::HlcClock& hlc(); // for messages to other devices; rows get their stamps from Connection::stamp()

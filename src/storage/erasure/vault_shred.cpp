@@ -97,6 +97,9 @@ Result<GdprPurgeReceipt> Shredder::run()
         if (has_database)
             TRY(m_storage.write(m_vault, [&](Connection& db) { return empty(db, audit_key); }));
         is_empty = true;
+        // A power cut mustn't bring back rows that nothing opens any more.
+        if (has_database)
+            TRY(m_storage.sync(m_vault));
         return replace_stored_key(system);
     });
     if (!replaced)
