@@ -23,6 +23,7 @@ std::vector<ChatCitation> const FOUND = {
         .snippet = "The bridge over the valley behind the old town needs\na \"river\"."},
     {.citation_index = 3, .source_kind = "Session", .title = "ferry.md - Editor", .snippet = "Editor | Window: ferry"},
     {.citation_index = 4, .source_kind = "Decision", .title = "Decision: Pier", .snippet = "**Pier**: Wood.\n\nCheap."},
+    {.citation_index = 5, .source_kind = "VaultAnalytics", .title = "Figures", .snippet = "- 3 h"},
 };
 
 ShownAnswer show(
@@ -53,6 +54,7 @@ TEST(ShownAnswer, has_what_was_quoted_and_no_remarks)
             {{2, "The bridge over the valley behind the old town needs a \"river\"."}}},
         {"where is the file bridge", {FOUND[1]}, List, {{2, "/notes/bridge.pdf"}}},
         {"list my decisions", {FOUND[3]}, List, {{4, "Wood.\n\nCheap."}}},
+        {"how many hours did i work", {FOUND[4]}, Text, {{5, "- 3 h"}}},
         {"when did i edit the ferry", {FOUND[0], FOUND[2]}, Times, {{3, ""}}},
     };
     for (auto const& [question, citations, layout, quotes] : cases) {

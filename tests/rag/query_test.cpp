@@ -145,6 +145,8 @@ TEST(Coreference, gives_a_follow_up_the_subject_that_it_lacks)
     std::vector<std::string> const offered {"Letter", "Lease, flat.pdf"};
     std::vector<records::ChatMessage> const refused {turn("user", "who pays for `the boiler`?"),
         turn("assistant", compose_low_evidence_reply("who pays for `the boiler`?", {}, offered))};
+    std::vector<records::ChatMessage> const day {turn("user", "what did I do yesterday?"),
+        turn("assistant", "This.", "Budget"), turn("user", "and on Monday"), turn("assistant", "That.", "Lease")};
     struct Case {
         char const* question;
         std::vector<records::ChatMessage> const& earlier;
@@ -160,6 +162,8 @@ TEST(Coreference, gives_a_follow_up_the_subject_that_it_lacks)
         {"what does he want", decision, "what does he want (Adopt SQLCipher)"},
         {"who is Renate and what does she want", decision, "who is Renate and what does she want"},
         {"was kostet sie?", decision, "was kostet sie? (Adopt SQLCipher)"},
+        {"and on Tuesday?", day, "what did I do and on Tuesday?"},
+        {"and on Tuesday?", decision, "and on Tuesday? (Adopt SQLCipher)"},
         {"When?", decision, "When? (Adopt SQLCipher)"},
         {"How does the parser work?", decision, "How does the parser work?"},
         {" Lease, flat.pdf. ", refused, "@doc:\"Lease, flat.pdf\" who pays for `the boiler`?"},

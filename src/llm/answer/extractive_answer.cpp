@@ -158,8 +158,8 @@ std::string answer_from_citations(std::string_view question, Citations const& ci
     auto const analytics = std::find_if(citations.begin(), citations.end(),
         [](auto const* one) { return text::equals_ignoring_ascii_case(one->source_kind, "VaultAnalytics"); });
     if (analytics != citations.end())
-        return fmt::format(
-            replies::ANALYTICS, (*analytics)->citation_index, (*analytics)->title, (*analytics)->snippet);
+        return fmt::format(replies::ANALYTICS, replies::ANALYTICS_HEADING, (*analytics)->citation_index,
+            (*analytics)->title, (*analytics)->snippet);
     if (!citations.empty() && rag::lists_own_time(scope.clean_query))
         return list_time(question, citations);
     if (!citations.empty() && rag::is_cross_source_query(question))

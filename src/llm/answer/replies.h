@@ -76,8 +76,9 @@ inline constexpr char NO_DECISIONS[] =
     "- In Chat: `Record note: <title> - <details>`\n"
     "- From AI Agents: Use the `record_decision` MCP tool from Cursor or Claude Code.\n\n";
 
+inline constexpr char ANALYTICS_HEADING[] = "### 📊 Deterministic Vault Analytics\n\n";
 inline constexpr char ANALYTICS[] =
-    "### 📊 Deterministic Vault Analytics\n\n"
+    "{}"
     "**[{}] {}**\n\n"
     "{}\n\n"
     "---\n"

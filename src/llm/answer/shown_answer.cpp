@@ -36,6 +36,7 @@ std::span<QuotingBlock const> quoting_blocks()
         {replies::LOCATIONS, List, Pattern(R"(\n  `(.*)`)")},
         {replies::DECISIONS, List, Pattern(R"((?s)\*\*Details:\*\* (?:\*\*[^\n]*?\*\*: )?(.*))")},
         {replies::TIMELINE, Times, Pattern("()")},
+        {replies::ANALYTICS_HEADING, Text, Pattern(R"((?s)\n\n(.*))")},
     };
     return BLOCKS;
 }
@@ -76,8 +77,8 @@ std::string without_remarks(std::string_view answer)
 {
     static Pattern const HINT(R"((?m)^\*(?:Answers come in whole sentences once|Permanently stored in) .*\*$)");
     static Pattern const PICTOGRAPH(R"((?m)^(#+ |\*\*)\p{So}\x{FE0F}? )");
-    return PICTOGRAPH.replace_all(
-        HINT.replace_all(answer, ""), [](Pattern::Match const& match) { return std::string(match[1]); });
+    std::string const text = text::replace_all(HINT.replace_all(answer, ""), "[!WARNING] ", "");
+    return PICTOGRAPH.replace_all(text, [](Pattern::Match const& match) { return std::string(match[1]); });
 }
 
 bool says(std::vector<Quote> const& quotes, std::string_view text)
@@ -134,7 +135,7 @@ ShownAnswer show_answer(std::string_view answer, std::span<ChatCitation const> c
     answer = answer.substr(0, answer.rfind("\n---\n*"));
     // What couldn't be read stands before the title, and in that the question, which may go over several lines.
     if (size_t const title = answer.find(replies::SYNTHESIS_HEADING); title != answer.npos) {
-        shown.text = text::replace_all(text::trim(answer.substr(0, title)), "[!WARNING] ", "");
+        shown.text = without_remarks(text::trim(answer.substr(0, title)));
         answer.remove_prefix(std::min(answer.find("\n\n####", title), answer.size()));
     }
     static Pattern const KEY_SENTENCE("(?s)#### 💡 Focused Key Excerpt\n\n> \"(.*?)\"\n\n");

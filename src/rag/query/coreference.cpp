@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rag/query/own_work.h"
 #include "rag/rank/judge.h"
 
 #include <algorithm>
@@ -104,6 +105,17 @@ std::optional<std::string> take_offer(std::string_view reply, std::span<ChatMess
     }
     return std::nullopt;
 }
+
+// "What did I do on Monday?" "And on Tuesday?"
+std::optional<std::string> take_other_time(std::string_view asked, std::span<ChatMessage const> earlier)
+{
+    while (!earlier.empty() && earlier.back().role != "user")
+        earlier = earlier.first(earlier.size() - 1);
+    if (earlier.empty() || !names_only_time(asked)
+        || !lists_own_time(resolve_coreference(earlier.back().content, earlier.first(earlier.size() - 1))))
+        return std::nullopt;
+    return fmt::format("what did I do {}", asked);
+}
 } // namespace
 
 std::string resolve_coreference(std::string_view question, std::span<ChatMessage const> earlier)
@@ -115,6 +127,8 @@ std::string resolve_coreference(std::string_view question, std::span<ChatMessage
         earlier = earlier.first(earlier.size() - 1);
     if (auto again = take_offer(asked, earlier))
         return std::move(*again);
+    if (auto other = take_other_time(asked, earlier))
+        return std::move(*other);
     if (earlier.empty() || asked.empty() || text::contains_any(lowered, EXPLICIT_SCOPES) || !refers_back(lowered))
         return std::string(question);
 

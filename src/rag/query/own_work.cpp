@@ -95,6 +95,14 @@ bool lists_own_time(std::string_view question)
     return is_asked && words.empty();
 }
 
+bool names_only_time(std::string_view question)
+{
+    storage::documents::QuestionWords words = storage::documents::question_words(question);
+    bool const has_words = !words.empty();
+    drop_time_and_work(false, words);
+    return has_words && words.empty();
+}
+
 bool weigh_kinds_less(storage::documents::QuestionWords& words)
 {
     bool has_subject = false;

@@ -22,6 +22,8 @@ void take_named_days(std::string_view question, int64_t now_ms, TimeZone const&,
 // Whether nothing but a time and the user's work is asked for: "What did I do yesterday?"
 bool lists_own_time(std::string_view question);
 
+bool names_only_time(std::string_view question); // "and on Tuesday?"
+
 // Leaves out the words for times, and those for working where the question is about the user's work. Nothing may be
 // left: then the question asks for all of its time.
 void drop_time_and_work(bool is_about_own_work, storage::documents::QuestionWords&);
