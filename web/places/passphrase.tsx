@@ -113,6 +113,10 @@ export function NewPassphrase({ onDone }: { onDone: () => void }) {
         Vembra asks for it after each start and whenever the screen was locked, and notes nothing until then.
       </p>
       <p class="grey">
+        It keeps out who sits at this machine. Who gets hold of your whole account could still find words of your
+        documents.
+      </p>
+      <p class="grey">
         Choose a few words, together 16 letters or more, or 12 characters with capitals and digits or signs.
       </p>
       <p>Nobody can replace it. A lost passphrase is a lost memory.</p>
@@ -127,7 +131,7 @@ export function NewPassphrase({ onDone }: { onDone: () => void }) {
         {typed.value && typed.value === repeated.value && (
           <div class="row">
             <button type="submit" class="do">
-              Protect the memory
+              Set it
             </button>
           </div>
         )}
