@@ -181,19 +181,36 @@ Result<std::vector<llm::AttributedSentence>> verify_grounded_answer(
     return llm::verify_long_citations(answer, passages, context.daemon.rag_engine().embed_text());
 }
 
-// The sentence of the passages that were found which answers the question. Nothing when no single one does.
-Result<std::optional<llm::Quote>> find_key_sentence(
-    Context const& context, std::string question, std::vector<ChatCitation> citations)
+struct QuickAnswer {
+    std::vector<ChatCitation> citations; // all that was found
+    bool is_answered = false;
+    std::optional<llm::Quote> sentence; // when a single one answers
+
+    static RecordTable const& record()
+    {
+        using A = QuickAnswer;
+        static RecordTable const table("QuickAnswer", "",
+            {records::field(&A::citations, "citations"), records::field(&A::is_answered, "is_answered"),
+                records::field(&A::sentence, "sentence")});
+        return table;
+    }
+};
+
+// For who types and wants to read no more than a line.
+Result<QuickAnswer> answer_quickly(Context const& context, std::string question, uint64_t limit)
 {
-    auto words = storage::documents::question_words(question);
-    TRY(context.daemon.storage().read(context.daemon.active_vault_id(),
-        [&](storage::Connection& db) { return storage::documents::weigh(db, words); }));
+    rag::RetrievalResult found =
+        rag::decompose_query(context.daemon.rag_engine(), question, context.daemon.active_vault_id(), nullptr, limit);
+    QuickAnswer answer {.citations = std::move(found.passages)};
+    answer.is_answered = !answer.citations.empty() && found.evidence.verdict != rag::CragVerdict::Incorrect;
     llm::Citations documents;
-    for (ChatCitation const& citation : citations)
+    for (ChatCitation const& citation : answer.citations)
         documents.push_back(&citation);
-    std::string sentence = llm::KeySentences(question, std::move(words)).answer_in(documents);
-    ChatCitation const* source = llm::source_of(sentence, citations);
-    return source ? std::optional(llm::Quote {source->citation_index, std::move(sentence)}) : std::nullopt;
+    std::string const sentence =
+        answer.is_answered ? llm::KeySentences(question, std::move(found.words)).answer_in(documents) : "";
+    if (ChatCitation const* source = llm::source_of(sentence, answer.citations))
+        answer.sentence = {source->citation_index, sentence};
+    return answer;
 }
 
 Result<llm::ShownAnswer> show_answer(Context const&, std::string answer, std::vector<ChatCitation> citations)
@@ -237,7 +254,7 @@ void add_search_commands(CommandRegistry& commands)
     commands.add("search_workstream", "Workstream search", {"query"}, search_workstream);
     commands.add("verify_grounded_answer", "Verify grounded answer", {"answerText", "retrievedChunkIds"},
         verify_grounded_answer);
-    commands.add("find_key_sentence", "Key sentence", {"question", "citations"}, find_key_sentence);
+    commands.add("answer_quickly", "Quick answer", {"question", "limit"}, answer_quickly);
     commands.add("show_answer", "Answer as it is shown", {"answer", "citations"}, show_answer);
     commands.add("find_nearest", "Nearest sources", {"question"}, find_nearest);
 }

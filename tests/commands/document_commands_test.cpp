@@ -41,6 +41,10 @@ TEST(DocumentCommands, store_list_and_search_a_file)
     std::string const found = call("hybrid_rag_search", R"({"query": "what do roses need", "limit": 3})").value();
     EXPECT_TRUE(found.starts_with(R"([[{"citationIndex":1,)")) << found;
     EXPECT_NE(found.find(R"(}],{"passagesSearched":)"), std::string::npos) << found;
+    std::string const quick = call("answer_quickly", R"({"question": "what do roses need", "limit": 3})").value();
+    EXPECT_TRUE(quick.ends_with(
+        R"("isAnswered":true,"sentence":{"citationIndex":1,"text":"Roses need water every morning."}})"))
+        << quick;
     std::string const context = call("retrieve_cognitive_context", R"({"query": "what do roses need"})").value();
     EXPECT_NE(context.find(R"("graphEntities":[],"tdRrfScores":[{"itemId":"documentchunk:)"), std::string::npos)
         << context;

@@ -10,11 +10,9 @@ export interface Found {
 
 /** All that was found for a question, whether it answers, and the sentence that does if a single one can. */
 export async function search(question: string, limit: number) {
-  const [citations, { cragVerdict }] = await call("hybrid_rag_search", { query: question, limit });
-  const isAnswered = citations.length > 0 && cragVerdict !== "Incorrect";
-  const key = isAnswered ? await call("find_key_sentence", { question, citations }) : null;
-  const citation = citations.find(({ citationIndex }) => citationIndex === key?.citationIndex);
-  const answer: Found | null = key && citation ? { sentence: key.text, citation } : null;
+  const { citations, isAnswered, sentence } = await call("answer_quickly", { question, limit });
+  const citation = citations.find(({ citationIndex }) => citationIndex === sentence?.citationIndex);
+  const answer: Found | null = sentence && citation ? { sentence: sentence.text, citation } : null;
   return { citations, isAnswered, answer };
 }
 
