@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -40,8 +39,8 @@ std::filesystem::path resolve_db_path(std::span<std::string_view const> argument
 {
     if (std::string_view const chosen = database_option(arguments); !chosen.empty())
         return chosen;
-    char const* const variable = std::getenv("VEMBRA_DB_PATH");
-    if (std::string_view const chosen = text::trim(variable ? variable : ""); !chosen.empty() && text::is_valid(chosen))
+    std::string_view const chosen = platform::environment("VEMBRA_DB_PATH");
+    if (!chosen.empty() && text::is_valid(chosen))
         return chosen;
     return storage::default_workstream_db_path();
 }

@@ -18,6 +18,7 @@ namespace {
 
 struct Handler : RequestHandler {
     std::atomic<int> asked = 0;
+    std::promise<void> waiting;
     std::promise<void> cancelled;
 
     Outcome handle_request(Request const& request) override
@@ -26,8 +27,10 @@ struct Handler : RequestHandler {
         if (request.method == "ask")
             return Inquiry("question", {}, [](Answer reply) -> Outcome { return reply; });
         if (request.method == "wait") {
-            while (!request.cancelled.stop_requested())
-                std::this_thread::sleep_for(1ms);
+            waiting.set_value();
+            std::promise<void> end;
+            std::stop_callback const notice(request.cancelled, [&] { end.set_value(); });
+            end.get_future().wait();
             cancelled.set_value();
         }
         return Json {{"version", request.version}};
@@ -36,6 +39,8 @@ struct Handler : RequestHandler {
 
 constexpr std::string_view LOCAL = "Host: localhost:8787\r\n";
 constexpr std::string_view KNOWN = "Authorization: Bearer swordfish\r\n";
+constexpr std::string_view METADATA = R"({"_meta":{"io.modelcontextprotocol/protocolVersion":"2026-07-28",)"
+                                      R"("io.modelcontextprotocol/clientCapabilities":{}}})";
 constexpr std::string_view BOTH = "Accept: application/json, text/event-stream\r\nContent-Type: application/json\r\n";
 
 struct HttpAssistant : ::testing::Test {
@@ -65,6 +70,12 @@ struct HttpAssistant : ::testing::Test {
         LoopbackClient client(server->port());
         client.send(text.insert(text.find("\r\n"), "\r\nConnection: close"));
         return client.read();
+    }
+    void leave_during(std::string const& request)
+    {
+        LoopbackClient client(server->port());
+        client.send(request);
+        handler.waiting.get_future().wait();
     }
     // The header that names a new session.
     std::string begin_session()
@@ -115,12 +126,10 @@ TEST_F(HttpAssistant, is_answered_only_on_this_machine_and_with_the_token)
              Case {"localhost", "Origin: file://localhost\r\nAuthorization: Bearer swordfish\r\n", 403},
          }) {
         int const before = handler.asked;
-        std::string const metadata =
-            R"({"_meta":{"io.modelcontextprotocol/protocolVersion":"2026-07-28","io.modelcontextprotocol/clientCapabilities":{}}})";
         std::string const answer =
             answer_to(with_body(fmt::format("POST {} HTTP/1.1\r\nHost: {}\r\n{}{}MCP-Protocol-Version: 2026-07-28\r\n",
                                     c.path, c.host, c.more, BOTH),
-                request(1, "x", metadata)));
+                request(1, "x", METADATA)));
         EXPECT_TRUE(answer.starts_with(fmt::format("HTTP/1.1 {} ", c.status))) << c.host << " " << c.more << answer;
         EXPECT_EQ(handler.asked - before, c.status == 200);
         EXPECT_EQ(answer.ends_with("Content-Length: 0\r\n\r\n"), c.status != 200) << answer;
@@ -156,27 +165,21 @@ TEST_F(HttpAssistant, keeps_a_session_and_can_be_asked)
 
 TEST_F(HttpAssistant, cancels_a_request_by_going_away)
 {
-    {
-        LoopbackClient client(server->port());
-        client.send(post("MCP-Protocol-Version: 2026-07-28\r\n",
-            request(1, "wait",
-                R"({"_meta":{"io.modelcontextprotocol/protocolVersion":"2026-07-28","io.modelcontextprotocol/clientCapabilities":{}}})")));
-        while (handler.asked == 0)
-            std::this_thread::sleep_for(1ms);
-    }
+    leave_during(post("MCP-Protocol-Version: 2026-07-28\r\n", request(1, "wait", METADATA)));
     EXPECT_EQ(handler.cancelled.get_future().wait_for(10s), std::future_status::ready);
 }
 
 TEST_F(HttpAssistant, loses_its_session_only_when_it_has_left)
 {
-    server = start(1s);
+    server = start(500ms);
     serving = std::jthread([this](std::stop_token stop) { server->serve(stop); });
     std::string const listening = begin_session();
-    std::string const gone = begin_session();
     LoopbackClient listener(server->port());
     listener.send(fmt::format("GET /mcp HTTP/1.1\r\n{}{}{}Accept: text/event-stream\r\n\r\n", LOCAL, KNOWN, listening));
     EXPECT_TRUE(listener.read("\r\n\r\n").starts_with("HTTP/1.1 200 "));
-    std::this_thread::sleep_for(1300ms);
+    std::string const gone = begin_session();
+    leave_during(post(gone, request(2, "wait")));
+    EXPECT_EQ(handler.cancelled.get_future().wait_for(10s), std::future_status::ready);
     EXPECT_TRUE(answer_to(post(gone, request(2, "x"))).starts_with("HTTP/1.1 404 "));
     EXPECT_TRUE(answer_to(post(listening, request(2, "x"))).starts_with("HTTP/1.1 200 "));
     serving = {};

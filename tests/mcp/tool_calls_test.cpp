@@ -2,6 +2,7 @@
 #include "mcp/tool_calls.h"
 #include "storage/documents/documents.h"
 #include "storage/knowledge/decisions.h"
+#include "storage/vaults/vault_keys.h"
 #include "storage/vaults/vault_profiles.h"
 #include "support/documents.h"
 #include "support/temporary_home.h"
@@ -167,9 +168,7 @@ TEST_F(ToolCalls, vaults_decide_whether_the_clients_model_sees_them)
 
 TEST_F(ToolCalls, a_locked_vault_sends_the_user_to_unlock_it)
 {
-    ASSERT_TRUE(daemon->storage().write_system([](storage::Connection& system) {
-        return system.run("UPDATE vault_profiles SET dek_wrapped_hex = 'PASSPHRASE_LOCKED'");
-    }));
+    ASSERT_TRUE(daemon->storage().keys().put_under_passphrase({}, "four ferries at the pier"));
     daemon = open();
     std::string const error = text(call("get_active_context", Json::object(), Json::object()));
     EXPECT_THAT(error, StartsWith("Tool execution error: VAULT_LOCKED: "));

@@ -1,7 +1,6 @@
 #include "daemon/vault_bridge/capabilities.h"
 
 #include "base/text.h"
-#include "crypto/hash.h"
 
 #include <fmt/format.h>
 
@@ -17,9 +16,9 @@ void Capabilities::purge_expired(int64_t now_seconds)
         m_issued.clear();
 }
 
-std::string Capabilities::mac_of(std::string_view claims) const
+crypto::Digest Capabilities::mac_of(std::string_view claims) const
 {
-    return hex_encode(crypto::Blake3::keyed(m_key.view()).update(claims).finish());
+    return crypto::Blake3::keyed(m_key.view()).update(claims).finish();
 }
 
 std::string Capabilities::mint(std::string_view vault, uint32_t process, int64_t now_seconds)
@@ -29,7 +28,7 @@ std::string Capabilities::mint(std::string_view vault, uint32_t process, int64_t
     int64_t const expires_at = now_seconds + LIFETIME_SECONDS;
     m_issued.insert_or_assign(id, Issued {std::string(vault), process, expires_at});
     std::string const claims = fmt::format("{}:{}:{}:{}", id, vault, process, expires_at);
-    return claims + ":" + mac_of(claims);
+    return claims + ":" + hex_encode(mac_of(claims));
 }
 
 Result<void> Capabilities::redeem(
@@ -42,7 +41,7 @@ Result<void> Capabilities::redeem(
     std::optional<Bytes> const mac = hex_decode(ticket.substr(std::min(end + 1, ticket.size())));
     if (!mac || mac->size() != sizeof(crypto::Digest))
         return fail(ErrorCode::Invalid, "Invalid capability token MAC encoding");
-    if (SecretBytes(ByteView(*mac)) != SecretBytes(*hex_decode(mac_of(claims)))) // in constant time
+    if (SecretBytes(mac_of(claims)) != ByteView(*mac))
         return fail(ErrorCode::Invalid, "Invalid capability token signature");
 
     auto const issued = m_issued.extract(std::string(claims.substr(0, claims.find(':'))));

@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 #include "base/secret_bytes.h"
+#include "crypto/hash.h"
 
 #include <cstdint>
 #include <string>
@@ -23,7 +24,7 @@ private:
         int64_t expires_at = 0;
     };
     void purge_expired(int64_t now_seconds);
-    std::string mac_of(std::string_view claims) const;
+    crypto::Digest mac_of(std::string_view claims) const;
 
     SecretBytes const m_key = SecretBytes::random(32);
     std::unordered_map<std::string, Issued> m_issued;

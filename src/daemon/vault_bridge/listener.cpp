@@ -16,7 +16,7 @@ static constexpr std::chrono::seconds PATIENCE(2); // a program that says nothin
 
 VaultBridgeListener::VaultBridgeListener(DaemonRuntimeState& daemon)
     : m_daemon(daemon)
-    , m_token(hex_encode(SecretBytes::random(32).view()))
+    , m_token(bytes_of(hex_encode(SecretBytes::random(32).view())))
 {
 }
 
@@ -33,7 +33,7 @@ Result<void> VaultBridgeListener::start()
     storage::Storage& storage = m_daemon.storage();
     auto listener = TRY(platform::LocalListener::claim(bridge_name(storage.database_path())));
     TRY(listener.listen());
-    Bytes const token = TRY(storage.protector().protect(bytes_of(m_token)));
+    Bytes const token = TRY(storage.protector().protect(m_token.view()));
     TRY(platform::replace_file(bridge_token_file(storage.database_path()), token));
     m_listener = std::move(listener);
     m_thread = std::thread([this] {
@@ -56,11 +56,6 @@ static BridgeResponse refusal(std::string_view code, std::string message)
     return {.ok = false, .code = std::string(code), .error = std::move(message)};
 }
 
-static bool is_equal_in_constant_time(std::string_view a, std::string_view b)
-{
-    return SecretBytes(bytes_of(a)) == SecretBytes(bytes_of(b));
-}
-
 BridgeResponse VaultBridgeListener::answer(std::string_view text, uint32_t process)
 {
     if (!process)
@@ -68,7 +63,7 @@ BridgeResponse VaultBridgeListener::answer(std::string_view text, uint32_t proce
     auto const request = records::deserialize<BridgeRequest>(text::trim(text::repaired(text)));
     if (!request)
         return refusal("BAD_REQUEST", "Malformed bridge request: " + request.error().message);
-    if (!is_equal_in_constant_time(request->token, m_token))
+    if (m_token != bytes_of(request->token))
         return refusal("UNAUTHORIZED", "Invalid vault bridge authentication token");
     if (!m_daemon.open_vault())
         return refusal(

@@ -25,7 +25,7 @@ public:
 
 private:
     DaemonRuntimeState& m_daemon;
-    std::string const m_token; // another one at each start
+    SecretBytes const m_token; // another one at each start
     Capabilities m_capabilities;
     std::optional<platform::LocalListener> m_listener;
     std::thread m_thread;

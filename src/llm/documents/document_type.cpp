@@ -4,6 +4,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <string>
 #include <unordered_map>
@@ -140,12 +141,12 @@ std::vector<DocumentType> const TYPES {
 
 std::string_view usual_type_of(records::DocumentSourceKind kind)
 {
-    if (is_one_of(kind, Kinds {Pdf, Docx, Html, Mhtml}))
+    if (is_one_of(kind, std::array {Pdf, Docx, Html, Mhtml}))
         return "article";
-    return kind == Pptx                      ? "presentation"
-        : is_one_of(kind, Kinds {Xlsx, Csv}) ? "spreadsheet"
-        : kind == Code                       ? "source_code"
-                                             : "notes";
+    return kind == Pptx                           ? "presentation"
+        : is_one_of(kind, std::array {Xlsx, Csv}) ? "spreadsheet"
+        : kind == Code                            ? "source_code"
+                                                  : "notes";
 }
 
 std::vector<std::string_view> tokens_of(std::string_view text)
@@ -225,10 +226,10 @@ bool is_doubtful(DocumentType const& type, Words const& matched, Document const&
         "xlsx", "csv", "workbook", "spreadsheet", "pivot", "formula", "delimiter"};
     if (type.name == "financial_invoice")
         return matched.size() < 2 && !(matched.size() == 1 && text::contains_any(document.text, CURRENCIES));
-    if (type.name == "spreadsheet" && !is_one_of(document.kind, Kinds {Xlsx, Csv, OpenDocument}))
+    if (type.name == "spreadsheet" && !is_one_of(document.kind, std::array {Xlsx, Csv, OpenDocument}))
         return matched.size() <= 3
             || std::ranges::none_of(matched, [](std::string_view cue) { return is_one_of(cue, SHEET_WORDS); });
-    if (type.name == "cad_or_bim_model" && !is_one_of(document.kind, Kinds {CadBim, Geospatial}))
+    if (type.name == "cad_or_bim_model" && !is_one_of(document.kind, std::array {CadBim, Geospatial}))
         return matched.size() < 2;
     return false;
 }

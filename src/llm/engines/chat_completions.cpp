@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <tuple>
 
 namespace vembra::llm {
 
@@ -135,20 +136,21 @@ ws ::= ([ \t\n] ws)?)__";
     if (!response->is_success())
         return fail(
             fmt::format("GGUF JSON server returned HTTP {}: {}", net::status_text(response->status), response->body));
+    Json::json_pointer const content("/choices/0/message/content");
+    std::string output = "{}";
     try {
         Json const answer = Json::parse(response->body);
-        bool const has_content = answer.contains("/choices/0/message/content"_json_pointer)
-            && answer["/choices/0/message/content"_json_pointer].is_string();
-        std::string output = has_content ? text_at(answer, "/choices/0/message/content") : "{}";
-        try {
-            (void)Json::parse(output);
-            return output;
-        } catch (Json::exception const& error) {
-            return fail(fmt::format("Model output was not valid JSON ({}): {}", error.what(), output));
-        }
+        if (answer.contains(content) && answer[content].is_string())
+            output = answer[content].get<std::string>();
     } catch (Json::exception const& error) {
         return fail(fmt::format("Failed to parse response JSON: {}", error.what()));
     }
+    try {
+        std::ignore = Json::parse(output);
+    } catch (Json::exception const& error) {
+        return fail(fmt::format("Model output was not valid JSON ({}): {}", error.what(), output));
+    }
+    return output;
 }
 
 } // namespace vembra::llm

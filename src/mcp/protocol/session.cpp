@@ -91,15 +91,15 @@ void Session::take(std::string_view text, std::shared_ptr<Outlet> outlet)
 void Session::take_message(Json message, std::shared_ptr<Outlet> const& outlet)
 {
     Json const method = member(message, "method");
-    Json const id = message.is_object() && message.contains("id") ? message["id"] : Json(Json::value_t::discarded);
-    bool const has_id = !id.is_discarded();
-    if (message.is_object() && method.is_null() && (message.contains("result") || message.contains("error"))) {
+    if (method.is_null() && (message.contains("result") || message.contains("error"))) {
         take_reply(message);
         return;
     }
-    if (!method.is_string() || (has_id && !id.is_string() && !id.is_number_integer())) {
-        outlet->send(error_response(has_id && (id.is_string() || id.is_number_integer()) ? id : Json(nullptr),
-            {error_code::INVALID_REQUEST, "Invalid request"}));
+    bool const has_id = message.contains("id");
+    Json const id = has_id ? message["id"] : Json();
+    bool const can_be_answered = id.is_string() || id.is_number_integer();
+    if (!method.is_string() || (has_id && !can_be_answered)) {
+        outlet->send(error_response(can_be_answered ? id : Json(), {error_code::INVALID_REQUEST, "Invalid request"}));
         return;
     }
     Json params = member(message, "params", Json::object());

@@ -39,8 +39,9 @@ try {
   const note = join(home, 'harbour.txt');
   writeFileSync(note, 'The harbour closes at nine in winter. The ferry to Sandholm leaves from pier four.\n'.repeat(3));
   const database = join(home, 'memory.db');
-  const stored = execFileSync(join(bin, 'vembra-call'), [database, 'ingest_document_path', JSON.stringify({ filePath: note })]);
-  const { artifactId } = JSON.parse(stored);
+  const command = (name, fields) =>
+    JSON.parse(execFileSync(join(bin, 'vembra-call'), [database, name, JSON.stringify(fields)]));
+  const { artifactId } = command('ingest_document_path', { filePath: note });
 
   const questions = {
     ask_memory: { query: 'Where does the ferry to Sandholm leave from?' },
@@ -127,7 +128,7 @@ try {
     assert.equal((await call('record_decision'))[1], false);
     assert.deepEqual(await call('ask_memory', { tier: 'sampling' }), ['From the fourth pier.', false]);
   });
-  execFileSync(join(bin, 'lock-vault'), [database]);
+  command('wrap_vault_key', { passphrase: 'four ferries at the pier' });
   await withEachClient(async (call) => {
     const shown = [];
     user = ({ url }) => {
