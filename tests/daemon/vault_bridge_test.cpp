@@ -39,7 +39,7 @@ struct VaultBridge : ::testing::Test {
     std::shared_ptr<DaemonRuntimeState> const daemon =
         DaemonRuntimeState::open({.database = home.path() / "memory.db"}, clock).value();
     storage::Storage& storage = daemon->storage();
-    VaultBridgeListener bridge {*daemon};
+    VaultBridgeListener bridge {*daemon, std::chrono::milliseconds(300)};
     std::string token;
 };
 } // namespace

@@ -169,16 +169,13 @@ protected:
         });
         EXPECT_TRUE(checked);
         for (Field const& field : table.fields) {
-            if (!field.lookup_column.empty())
-                EXPECT_EQ(storage
-                              ->read({},
-                                  [&](Connection& db, ColumnCipher const& cipher) {
-                                      return db.one<int>("SELECT COUNT(*) FROM " + table.table + " WHERE "
-                                              + field.lookup_column + " = ?1",
-                                          cipher.lookup_hmac(field.lookup_label, " zanzibar"));
-                                  })
-                              .value(),
-                    1);
+            if (field.lookup_column.empty())
+                continue;
+            auto const found = storage->read({}, [&](Connection& db, ColumnCipher const& cipher) {
+                return db.one<int>("SELECT COUNT(*) FROM " + table.table + " WHERE " + field.lookup_column + " = ?1",
+                    cipher.lookup_hmac(field.lookup_label, " zanzibar"));
+            });
+            EXPECT_EQ(found.value(), 1);
         }
     }
 

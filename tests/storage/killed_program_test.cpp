@@ -1,13 +1,12 @@
 #include "base/text.h"
+#include "support/in_parallel.h"
 #include "support/program.h"
 #include "support/temporary_home.h"
 
 #include <algorithm>
-#include <atomic>
 #include <filesystem>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <thread>
 
 using namespace vembra;
 
@@ -37,28 +36,16 @@ TEST(KilledProgram, leaves_a_store_that_opens_with_all_that_was_committed)
     std::vector<size_t> const points = kill_points(lines[6]);
     EXPECT_GT(points.size(), 50u);
 
-    std::atomic<size_t> next = 0;
-    std::vector<std::string> lost(points.size());
-    auto work = [&] {
-        for (size_t i; (i = next++) < points.size();) {
-            std::filesystem::path const own_home = home.path() / std::to_string(i);
-            std::string const committed = killed_store(own_home, std::to_string(points[i]));
-            std::string const left = killed_store(own_home, "check");
-            std::vector<std::string_view> const notes = text::lines(left);
-            bool whole = left.ends_with("exit 0");
-            for (std::string_view line : text::lines(committed)) {
-                bool const is_note = line.size() == 1; // and no line of the log
-                whole &= !is_note || std::ranges::find(notes, line) != notes.end();
-            }
-            if (!whole)
-                lost[i] = fmt::format("killed at change {}: committed\n{}\nleft\n{}", points[i], committed, left);
+    test::in_parallel(points.size(), [&](size_t i) {
+        std::filesystem::path const own_home = home.path() / std::to_string(i);
+        std::string const committed = killed_store(own_home, std::to_string(points[i]));
+        std::string const left = killed_store(own_home, "check");
+        std::vector<std::string_view> const notes = text::lines(left);
+        bool whole = left.ends_with("exit 0");
+        for (std::string_view line : text::lines(committed)) {
+            bool const is_note = line.size() == 1; // and no line of the log
+            whole &= !is_note || std::ranges::find(notes, line) != notes.end();
         }
-    };
-    {
-        std::vector<std::jthread> workers;
-        for (int i = 0; i < 4; ++i)
-            workers.emplace_back(work);
-    }
-    for (std::string const& report : lost)
-        EXPECT_EQ(report, "");
+        EXPECT_TRUE(whole) << "killed at change " << points[i] << ": committed\n" << committed << "\nleft\n" << left;
+    });
 }

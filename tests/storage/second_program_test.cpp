@@ -1,3 +1,4 @@
+#include "support/in_parallel.h"
 #include "support/program.h"
 #include "support/temporary_home.h"
 
@@ -22,12 +23,11 @@ TEST(SecondProgram, opens_the_store_with_only_home_and_path_set)
 
 TEST(SecondProgram, started_at_the_same_moment_ends_with_the_same_keys)
 {
-    for (int round = 0; round < 50; ++round) {
-        test::TemporaryHome home;
-        std::string const open_store = VEMBRA_BIN_DIR "/open-store";
-        std::string const both = fmt::format("{0} {1} > /dev/null & {0} {2} > /dev/null; wait", open_store, "a", "b");
-        ASSERT_EQ(test::output_of(both), "exit 0") << "round " << round;
-        ASSERT_EQ(test::output_of(open_store), "personal a\npersonal b\norg:acme a\norg:acme b\nexit 0")
-            << "round " << round;
-    }
+    test::TemporaryHome const home;
+    test::in_parallel(50, [&](size_t round) {
+        std::string const open_store =
+            fmt::format("HOME='{}/{}' {}/open-store", home.path().string(), round, VEMBRA_BIN_DIR);
+        EXPECT_EQ(test::output_of(fmt::format("{0} a > /dev/null & {0} b > /dev/null; wait", open_store)), "exit 0");
+        EXPECT_EQ(test::output_of(open_store), "personal a\npersonal b\norg:acme a\norg:acme b\nexit 0");
+    });
 }

@@ -82,13 +82,13 @@ TEST_F(Timeline, edits_documents_decisions_and_windows_stand_in_one_list)
     store_document("d3", "Rental agreement", "/home/ann/rental.pdf", 44);
     store_document("d4", "Photo", "/home/ann/photo.png", 43);
     DecisionOrNote decision = new_decision_or_note("", {}, "Rope", "of hemp", "architecture", {});
-    decision.id = "1";
+    decision.id = "n1";
     decision.created_at = 70;
     ASSERT_TRUE(save_decision_or_note(*storage, decision));
 
     EXPECT_EQ(told(),
         "wa-a1: Code Edit Captured, Terminal, +2 / -0 lines\n"
-        "dec-1: Architecture Decision, Decision Recorded, architecture\n"
+        "dec-n1: Architecture Decision, Decision Recorded, architecture\n"
         "wa-a2: Spreadsheet Edited, Microsoft Excel, +2 / -0 lines\n"
         "doc-d1: Document / Note Reviewed, Microsoft Word, 2m focus\n"
         "doc-d2: Document / Note Reviewed, Notepad, Indexed\n"

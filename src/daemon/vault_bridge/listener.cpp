@@ -7,15 +7,13 @@
 #include "storage/vaults/vault_keys.h"
 #include "storage/vaults/vault_profiles.h"
 
-#include <chrono>
 #include <fmt/format.h>
 
 namespace vembra::daemon {
 
-static constexpr std::chrono::seconds PATIENCE(2); // a program that says nothing keeps all others waiting
-
-VaultBridgeListener::VaultBridgeListener(DaemonRuntimeState& daemon)
+VaultBridgeListener::VaultBridgeListener(DaemonRuntimeState& daemon, std::chrono::milliseconds patience)
     : m_daemon(daemon)
+    , m_patience(patience)
     , m_token(bytes_of(hex_encode(SecretBytes::random(32).view())))
 {
 }
@@ -39,7 +37,7 @@ Result<void> VaultBridgeListener::start()
     m_thread = std::thread([this] {
         name_thread("vembra-vault-bridge");
         while (auto client = m_listener->accept()) {
-            std::string request = client->read_line(LONGEST_BRIDGE_MESSAGE, PATIENCE);
+            std::string request = client->read_line(LONGEST_BRIDGE_MESSAGE, m_patience);
             if (request.empty())
                 continue;
             std::string line = records::serialize(answer(request, client->process())) + "\n";

@@ -4,6 +4,7 @@
 #include "daemon/vault_bridge/messages.h"
 #include "platform/local_socket.h"
 
+#include <chrono>
 #include <thread>
 
 namespace vembra::daemon {
@@ -13,7 +14,8 @@ class DaemonRuntimeState;
 // The end of the bridge that has the keys. It gives them away only while the vault is open here.
 class VaultBridgeListener {
 public:
-    explicit VaultBridgeListener(DaemonRuntimeState&);
+    // A program that connects and says nothing keeps all others waiting, for as long as `patience`.
+    explicit VaultBridgeListener(DaemonRuntimeState&, std::chrono::milliseconds patience = std::chrono::seconds(2));
     ~VaultBridgeListener();
     VaultBridgeListener(VaultBridgeListener const&) = delete;
     VaultBridgeListener& operator=(VaultBridgeListener const&) = delete;
@@ -25,6 +27,7 @@ public:
 
 private:
     DaemonRuntimeState& m_daemon;
+    std::chrono::milliseconds const m_patience;
     SecretBytes const m_token; // another one at each start
     Capabilities m_capabilities;
     std::optional<platform::LocalListener> m_listener;
