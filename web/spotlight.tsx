@@ -143,7 +143,11 @@ export function Spotlight() {
       <input
         class="write large"
         autofocus
+        role="combobox"
         aria-label="Search, ask or go to"
+        aria-expanded={items.length > 0}
+        aria-controls="items"
+        aria-activedescendant={`item-${current.value}`}
         value={typed.value}
         onInput={(event) => type(event.currentTarget.value)}
         onKeyDown={(event) => {
@@ -154,15 +158,17 @@ export function Spotlight() {
           event.preventDefault();
         }}
       />
-      <div class="groups">
+      <div class="groups" id="items" role="listbox">
         {groups.value.map((group) => (
-          <ul key={group[0].name}>
+          <ul key={group[0].name} role="none">
             {group.map((item) => (
-              <li key={`${item.name} ${item.detail}`}>
+              <li key={`${item.name} ${item.detail}`} role="none">
                 <button
                   type="button"
                   class={item.isVerb ? "row do" : "row"}
-                  aria-current={item === items[current.value] || undefined}
+                  role="option"
+                  id={`item-${items.indexOf(item)}`}
+                  aria-selected={item === items[current.value]}
                   onClick={() => choose(item)}
                 >
                   {item.note && <span class="note">{item.note}</span>}

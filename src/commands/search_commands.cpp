@@ -236,7 +236,7 @@ Result<std::vector<ChatCitation>> find_nearest(Context const& context, std::stri
         double const share = sentences.share_of(passage);
         if (is_known || share == 0 || share < AS_NEAR * most || nearest.size() == MOST)
             continue;
-        std::string sentence = sentences.nearest_in(passage);
+        std::string sentence = sentences.nearest_in({&passage});
         passage.snippet = sentence.empty() ? passage.title : std::move(sentence);
         nearest.push_back(std::move(passage));
     }

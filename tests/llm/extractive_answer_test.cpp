@@ -134,6 +134,10 @@ TEST(ExtractiveAnswer, keeps_to_what_the_user_wants)
     EXPECT_THAT(answer("which budget in pages", {CACHE}, wishes),
         AllOf(Not(HasSubstr("512")), HasSubstr("> The cache evicts")));
 
+    wishes.length_limit = "1 sentence";
+    EXPECT_THAT(answer("explain how the cache evicts", {CACHE}, wishes),
+        HasSubstr("> \"The cache evicts the oldest page first.\"\n\n---"));
+
     std::pair<char const*, size_t> const lengths[] = {
         {"3 bullets", 3}, {"0 bullets", 1}, {"50 bullets", 10}, {"few", 5}};
     for (auto const& [length, count] : lengths) {

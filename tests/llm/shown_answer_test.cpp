@@ -26,11 +26,14 @@ std::vector<ChatCitation> const FOUND = {
     {.citation_index = 5, .source_kind = "VaultAnalytics", .title = "Figures", .snippet = "- 3 h"},
 };
 
-ShownAnswer show(
-    std::string_view question, std::vector<ChatCitation> const& citations, std::string_view diagnostic = "")
+ShownAnswer show(std::string_view question, std::vector<ChatCitation> const& citations,
+    std::string_view diagnostic = "", std::optional<std::string> length_limit = {})
 {
-    std::string const answer = compose_extractive_answer(
-        {.question = question, .citations = citations, .diagnostic = diagnostic}, 0, TimeZone::utc());
+    std::string const answer = compose_extractive_answer({.question = question,
+                                                             .citations = citations,
+                                                             .diagnostic = diagnostic,
+                                                             .constraints = {.length_limit = length_limit}},
+        0, TimeZone::utc());
     return show_answer("[⚡ Offline • 2 passages • 3ms]\n\n" + answer, citations);
 }
 } // namespace
@@ -66,6 +69,7 @@ TEST(ShownAnswer, has_what_was_quoted_and_no_remarks)
             said.emplace_back(quote.citation_index, quote.text);
         EXPECT_EQ(said, quotes) << question;
     }
+    EXPECT_EQ(show("explain the bridge", {FOUND[1]}, "", "1 sentence").layout, Sentence);
     EXPECT_EQ(show("explain the ferry", FOUND, "A file is locked.").text, "> A file is locked.");
 }
 

@@ -99,7 +99,7 @@ private:
     // The sentence that fits the question, or else how the passage begins.
     std::string evidence(ChatCitation const& one, size_t most_characters) const
     {
-        std::string const said = remove_excluded_sentences(m_sentences.nearest_in(one), m_style.exclusions);
+        std::string const said = remove_excluded_sentences(m_sentences.nearest_in({&one}), m_style.exclusions);
         return said.empty() ? excerpt(one, most_characters) : said;
     }
 
@@ -173,7 +173,7 @@ private:
 
 // What the question asks for, when the passages hold it.
 std::string answer_directly(std::string_view lowered, QuestionFlags const& flags, KeySentences const& sentences,
-    Citations const& documents, std::vector<std::string> const& excluded)
+    Citations const& documents, SynthesisStyle const& style)
 {
     if (std::string overview = flags.project ? show_workspace_overview(documents) : ""; !overview.empty())
         return overview;
@@ -186,8 +186,11 @@ std::string answer_directly(std::string_view lowered, QuestionFlags const& flags
             return authors;
     }
     if (flags.summary)
-        return show_summary(sentences, documents, excluded);
-    std::string const sentence = remove_excluded_sentences(sentences.answer_in(documents), excluded);
+        return show_summary(sentences, documents, style.exclusions);
+    std::string sentence = sentences.answer_in(documents);
+    if (sentence.empty() && style.length_limit == ONE_SENTENCE)
+        sentence = sentences.nearest_in(documents);
+    sentence = remove_excluded_sentences(sentence, style.exclusions);
     return sentence.empty() ? "" : fmt::format(replies::KEY_SENTENCE, sentence);
 }
 } // namespace
@@ -231,8 +234,7 @@ std::string synthesize_grounded_answer(std::string_view question, Citations cons
     std::string const locations = flags.location && sentences.asks_for_file(places) ? show_locations(places) : "";
     answer += locations;
     if (!documents.empty()) {
-        std::string const direct =
-            answer_directly(lowered, flags, sentences, flags.summary ? best : documents, style.exclusions);
+        std::string const direct = answer_directly(lowered, flags, sentences, flags.summary ? best : documents, style);
         answer += direct;
         if (auto const author = flags.author && direct.empty() ? author_named_in(lowered) : std::nullopt)
             answer += say_no_works_of(*author);

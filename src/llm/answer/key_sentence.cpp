@@ -101,6 +101,15 @@ bool is_quotable(std::string_view sentence, records::ChatCitation const& documen
         && !text::contains(sentence, "[REDACTED_UNTRUSTED")
         && !(text::equals_ignoring_ascii_case(document.source_kind, "email") && is_mail_header(sentence));
 }
+
+bool takes_more_than_sentence(std::string_view question)
+{
+    using enum rag::AnswerFormat;
+    rag::TaskClassification const task = rag::classify_task_archetype(question);
+    return task.archetype == rag::TaskArchetype::Comparison || task.format == MarkdownTable || task.format == BulletList
+        || rag::asks_for_own_time(question) || rag::contains_any_phrase_bounded(question, PROCEDURES)
+        || rag::contains_any_phrase_bounded(question, WHOLE_DOCUMENTS);
+}
 } // namespace
 
 KeySentences::KeySentences(std::string_view question, storage::documents::QuestionWords words)
@@ -109,10 +118,8 @@ KeySentences::KeySentences(std::string_view question, storage::documents::Questi
     , m_lists(rag::contains_any_phrase_bounded(question, LISTS))
     , m_asks_for_file(
           !rag::contains_any_phrase_bounded(question, PLACES) || rag::contains_any_phrase_bounded(question, FILES))
-    , m_needs_more(m_lists || rag::classify_task_archetype(question).archetype == rag::TaskArchetype::Comparison
-          || rag::asks_for_own_time(question) || rag::contains_any_phrase_bounded(question, PROCEDURES)
-          || rag::contains_any_phrase_bounded(question, WHOLE_DOCUMENTS)
-          || (m_asks_for_file && rag::contains_any_phrase_bounded(question, PLACES)))
+    , m_needs_more(m_lists || (m_asks_for_file && rag::contains_any_phrase_bounded(question, PLACES))
+          || takes_more_than_sentence(question))
     , m_asks_for_person(rag::contains_any_phrase_bounded(question, PERSONS))
 {
     static Asked const ASKED[] = {
@@ -188,13 +195,13 @@ std::string KeySentences::best_of(Citations const& documents, double least_share
         if (is_activity(*document) || is_overview(*document))
             continue;
         std::vector<double> around(m_words.size());
-        for (storage::documents::WordPlace const& place :
-            find_words(m_words, fmt::format("{}\n{}", names_of(*document), columns_of(*document))))
+        std::string const names = fmt::format("{}\n{}", names_of(*document), columns_of(*document));
+        for (storage::documents::WordPlace const& place : find_words(m_words, names))
             around[place.word] = AROUND;
         for (std::string const& written : sentences_with_layout(document->snippet)) {
             std::string_view const sentence = without_list_mark(written);
             std::string_view const said = without_name(sentence, document->title);
-            if (text::contains(document->title, said) || !is_quotable(said, *document))
+            if (text::contains(names, said) || !is_quotable(said, *document))
                 continue;
             double const rating = rate(sentence, around);
             if (rating > most && rating >= least_share * m_weight && says_more_than_question(sentence)) {

@@ -19,7 +19,7 @@ public:
     std::string answer_in(Citations const& documents) const;
 
     // The one that comes nearest, whether it answers or not.
-    std::string nearest_in(records::ChatCitation const& document) const { return best_of({&document}, 0); }
+    std::string nearest_in(Citations const& documents) const { return best_of(documents, 0); }
 
     bool asks_for_list() const { return m_lists; }
 

@@ -138,7 +138,7 @@ ShownAnswer show_answer(std::string_view answer, std::span<ChatCitation const> c
         shown.text = without_remarks(text::trim(answer.substr(0, title)));
         answer.remove_prefix(std::min(answer.find("\n\n####", title), answer.size()));
     }
-    static Pattern const KEY_SENTENCE("(?s)#### 💡 Focused Key Excerpt\n\n> \"(.*?)\"\n\n");
+    static Pattern const KEY_SENTENCE("(?s)#### 💡 Focused Key Excerpt\n\n> \"(.*?)\"\n(?:\n|$)");
     auto const sentence = KEY_SENTENCE.find(answer);
     if (ChatCitation const* source = sentence ? source_of((*sentence)[1], citations) : nullptr) {
         shown.layout = AnswerLayout::Sentence;
