@@ -1,5 +1,6 @@
 #include "llm/answer/clean_sentences.h"
 #include "llm/answer/document_authors.h"
+#include "llm/answer/passage_layout.h"
 #include "llm/answer/passage_text.h"
 
 #include <gtest/gtest.h>

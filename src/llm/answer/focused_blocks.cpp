@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "llm/answer/document_authors.h"
+#include "llm/answer/passage_layout.h"
 #include "llm/answer/passage_text.h"
 #include "llm/answer/replies.h"
 

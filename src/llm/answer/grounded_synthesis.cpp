@@ -4,6 +4,7 @@
 #include "llm/answer/activity_timeline.h"
 #include "llm/answer/document_authors.h"
 #include "llm/answer/focused_blocks.h"
+#include "llm/answer/passage_layout.h"
 #include "llm/answer/passage_text.h"
 #include "llm/answer/question_flags.h"
 #include "llm/answer/replies.h"

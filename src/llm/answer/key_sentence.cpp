@@ -3,7 +3,7 @@
 #include "base/lists.h"
 #include "base/pattern.h"
 #include "base/text.h"
-#include "llm/answer/passage_text.h"
+#include "llm/answer/passage_layout.h"
 #include "rag/query/own_work.h"
 #include "rag/query/phrases.h"
 #include "rag/query/task_classifier.h"

@@ -1,7 +1,6 @@
 #include "llm/answer/passage_text.h"
 
 #include "base/text.h"
-#include "llm/answer/clean_sentences.h"
 #include "rules/text_repair.h"
 
 #include <algorithm>
@@ -101,114 +100,6 @@ std::string passage_excerpt(std::string_view snippet, size_t most_characters)
 {
     std::string const line = one_line(bold_in_markdown(strip_document_header(snippet)));
     return truncate_at_sentence(skip_front_matter(line), most_characters);
-}
-
-// Prose is cut where the page was full, so that most of its lines begin in the middle of a sentence.
-static bool is_short(std::string_view line)
-{
-    return line.size() < 50;
-}
-static bool begins_small(std::string_view line)
-{
-    return !line.empty() && text::is_lower(text::character_at(line, 0).value);
-}
-static bool goes_on(std::string_view line, std::string_view next)
-{
-    return !is_short(line) && begins_small(next);
-}
-
-// Quick notes begin every line with a small letter, so that it says nothing about the line before.
-static bool are_notes(std::vector<std::string_view> const& lines)
-{
-    size_t unfinished = 0;
-    for (size_t i = 0; i + 1 < lines.size(); ++i)
-        unfinished += is_short(lines[i]) && !lines[i].ends_with(',') && begins_small(lines[i + 1]);
-    return unfinished > 0 && 2 * std::ranges::count_if(lines, is_short) > ptrdiff_t(lines.size());
-}
-
-static bool is_prose(std::vector<std::string_view> const& lines)
-{
-    size_t wrapped = 0;
-    for (size_t i = 0; i + 1 < lines.size(); ++i)
-        wrapped += goes_on(lines[i], lines[i + 1]);
-    return 3 * wrapped >= lines.size() - 1;
-}
-
-// Paragraphs have no empty lines between them. Where the next word would have had room, the line ended on purpose.
-static bool was_full(std::string_view line, std::string_view next, size_t width)
-{
-    return 10 * (line.size() + 1 + text::next_word(next).size()) > 9 * width;
-}
-
-static std::vector<std::string> laid_out_lines(std::string_view snippet)
-{
-    std::vector<std::string> result;
-    std::string const text = bold_in_markdown(strip_document_header(snippet));
-    std::vector<std::string_view> lines; // of one paragraph
-    auto const finish = [&] {
-        bool const joins_some = !are_notes(lines);
-        bool const joins_all = joins_some && lines.size() > 1 && is_prose(lines);
-        size_t width = 0;
-        for (std::string_view line : lines)
-            width = std::max(width, line.size());
-        for (size_t i = 0; i < lines.size(); ++i) {
-            if (i > 0
-                && ((joins_all && was_full(lines[i - 1], lines[i], width))
-                    || (joins_some && goes_on(lines[i - 1], text::trim(lines[i])))))
-                (result.back() += ' ') += text::trim(lines[i]);
-            else
-                result.emplace_back(text::trim_end(lines[i]));
-        }
-        lines.clear();
-    };
-    for (std::string_view line : text::lines(text)) {
-        bool const is_heading = line.starts_with('#');
-        if (is_heading || text::trim(line).empty() || line.starts_with("```"))
-            finish();
-        if (is_heading)
-            result.emplace_back(fmt::format("**{}**", text::trim(text::trim_start_chars(line, "#"))));
-        else if (!text::trim(line).empty() && !line.starts_with("```"))
-            lines.push_back(line);
-    }
-    finish();
-    for (std::string& line : result)
-        line = text::contains(line, '|') || line.starts_with(' ') ? line : one_line(line);
-    return result;
-}
-
-std::string passage_quote(std::string_view snippet, size_t most_characters)
-{
-    constexpr size_t SHORTEST_REST = 60; // of a line that is cut
-    std::string quote;
-    for (std::string const& line : laid_out_lines(snippet)) {
-        size_t const left = most_characters - std::min(text::char_len(quote), most_characters);
-        bool const is_last = text::char_len(line) > left;
-        if (left == 0 || (is_last && left < SHORTEST_REST && !quote.empty()))
-            break;
-        quote += (quote.empty() ? "" : "\n") + truncate_at_sentence(line, left);
-        if (is_last)
-            break;
-    }
-    return quote;
-}
-
-std::vector<std::string> sentences_with_layout(std::string_view snippet)
-{
-    std::vector<std::string> sentences;
-    for (std::string const& line : laid_out_lines(snippet)) {
-        size_t begin = 0;
-        for (size_t at = 0; (at = line.find_first_of(".!?", at)) != line.npos; ++at) {
-            bool const is_last = at + 1 == line.size();
-            std::string_view const sentence = text::trim(std::string_view(line).substr(begin, at + 1 - begin));
-            if (is_last || (line[at + 1] == ' ' && ends_sentence(sentence))) {
-                sentences.emplace_back(sentence);
-                begin = at + 1;
-            }
-        }
-        if (std::string_view const rest = text::trim(std::string_view(line).substr(begin)); !rest.empty())
-            sentences.emplace_back(rest);
-    }
-    return sentences;
 }
 
 std::string truncate_at_sentence(std::string_view text, size_t most_characters)

@@ -12,9 +12,6 @@ namespace vembra::llm {
 
 // From where the text proper begins, cut at the end of a sentence where that loses little.
 std::string passage_excerpt(std::string_view snippet, size_t most_characters);
-// The same with its layout: recipes, commands, tables and code keep their lines, prose gets one for each paragraph.
-std::string passage_quote(std::string_view snippet, size_t most_characters);
-std::vector<std::string> sentences_with_layout(std::string_view snippet); // a line that is kept counts as one
 std::string truncate_at_sentence(std::string_view text, size_t most_characters);
 std::string_view strip_document_header(std::string_view text); // "[Document: …]"
 // Without the lines that tell where in its document a passage stands: nobody wrote those.
