@@ -24,21 +24,6 @@ bool name_in_path(std::string_view path, std::string_view name)
     return !path.empty() && (path == name || is_one_of(name, text::runs_of(path, is_hyphenated_word_char)));
 }
 
-std::string normalize_app_name(std::string_view name)
-{
-    constexpr std::pair<std::string_view, std::string_view> SHORT_NAMES[] = {{"visual studio code", "code"},
-        {"vscode", "code"}, {"mozilla firefox", "firefox"}, {"google chrome", "chrome"}, {"microsoft edge", "msedge"}};
-    std::string const path = slashed(text::trim(name));
-    std::string_view program = last_component(path);
-    if (program.ends_with(".exe"))
-        program.remove_suffix(4);
-    for (auto const& [long_name, short_name] : SHORT_NAMES) {
-        if (program == long_name)
-            return std::string(short_name);
-    }
-    return std::string(program);
-}
-
 std::string normalize_branch_ref(std::string_view name)
 {
     constexpr std::string_view LOCAL = "refs/heads/";
@@ -159,12 +144,6 @@ bool matches_active_window(ForegroundSample const* window, ItemPlace const& item
         return name.size() >= SHORTEST_NAME && !is_one_of(name, PROGRAMS)
             && (name == item_title || name == last_component(path));
     });
-}
-
-bool same_application(std::string_view a, std::string_view b)
-{
-    std::string const name = normalize_app_name(a);
-    return !name.empty() && name == normalize_app_name(b);
 }
 
 bool matches_branch_scope(RetrievalCandidate const& candidate, std::span<std::string const> branches)

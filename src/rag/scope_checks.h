@@ -42,8 +42,6 @@ bool matches_branch_scope(RetrievalCandidate const&, std::span<std::string const
 bool matches_project_scope(std::string_view project, std::span<std::string const> scopes);
 bool names_project(std::string_view lowered_question, std::string_view project);
 
-bool same_application(std::string_view a, std::string_view b); // "C:\\…\\Code.exe" is Visual Studio Code
-
 bool path_within(std::string_view path, std::string_view outer);
 
 } // namespace vembra::rag

@@ -149,7 +149,7 @@ TEST(DocumentNames, match_by_path_title_words_or_a_near_miss)
         {"a1.pdf", "/x/b1.pdf", "", false},
     };
     for (Case const& one : cases)
-        EXPECT_EQ(document_matches_names(one.path, one.title, std::vector<std::string> {one.name}), one.matches)
+        EXPECT_EQ(DocumentNames(std::vector<std::string> {one.name}).match(one.path, one.title), one.matches)
             << one.name;
     EXPECT_FALSE(DocumentNames().match("a", "a"));
 }

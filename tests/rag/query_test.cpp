@@ -33,7 +33,6 @@ TEST(Intents, are_told_by_wording)
         {is_multi_source_summary_query, "executive summary of papers and decisions", "summary of papers and decisions"},
         {is_cross_source_query, "compare the parseConfig function with the design doc", "call parseConfig"},
         {is_cross_source_query, "what note mentions user.name", "what note mentions bob"},
-        {is_repository_inventory_query, "Which repos do we track?", "show the repository names"},
     };
     for (Case const& one : cases) {
         EXPECT_TRUE(one.detector(one.yes)) << one.yes;

@@ -30,12 +30,6 @@ private:
     std::vector<Name> m_names;
 };
 
-inline bool document_matches_names(
-    std::string_view path_or_url, std::string_view title, std::span<std::string const> names)
-{
-    return DocumentNames(names).match(path_or_url, title);
-}
-
 // Lower-case words with single blanks between them.
 std::string normalize_words(std::string_view text);
 // In lower case and with "/" for "\"; the second also without one at the end.

@@ -48,8 +48,6 @@ constexpr std::string_view HANDOFF[] = {"where did i leave off", "where i left o
     "recent coding and document"};
 constexpr std::string_view DECISION_WORDS[] = {"decision", "decisions", "adr", "adrs"};
 constexpr std::string_view DECISION_QUESTIONS[] = {"decisions", "decision", "notes"};
-constexpr std::string_view REPOSITORIES[] = {"repositories", "repos", "codebases"};
-constexpr std::string_view LISTING_WORDS[] = {"list", "all ", "tracked", "which", "what", "programming languages"};
 
 constexpr std::string_view SUMMARY_WORDS[] = {
     "summary", "summarize", "overview", "briefing", "sign-off", "sign off", "report", "synthesize"};
@@ -146,12 +144,6 @@ bool is_architecture_query(std::string_view question)
 bool is_handoff_query(std::string_view question)
 {
     return text::contains_any(text::ascii_lower(question), HANDOFF);
-}
-
-bool is_repository_inventory_query(std::string_view question)
-{
-    std::string const lowered = text::ascii_lower(question);
-    return text::contains_any(lowered, REPOSITORIES) && text::contains_any(lowered, LISTING_WORDS);
 }
 
 bool is_decision_listing_query(std::string_view question)

@@ -12,6 +12,5 @@ bool is_architecture_query(std::string_view question); // how a codebase is buil
 bool is_handoff_query(std::string_view question); // where the user left off
 bool is_cross_source_query(std::string_view question); // an answer from several kinds of sources
 bool is_multi_source_summary_query(std::string_view question); // a report over several kinds of sources
-bool is_repository_inventory_query(std::string_view question); // a list of repositories
 
 } // namespace vembra::rag
