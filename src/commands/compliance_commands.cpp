@@ -32,10 +32,7 @@ void forget_sessions(daemon::DaemonRuntimeState& daemon)
 // What runs now mustn't write what is to be erased, nor remember it afterwards.
 void let_go_of_work(daemon::DaemonRuntimeState& daemon)
 {
-    // Long work holds the key that it began with, and looks whether that is still there before it writes.
-    daemon::ActiveVault const before = daemon.active_vault();
-    (void)daemon.load_vault_again();
-    before.key->lock();
+    (void)daemon.load_vault_again(); // so that long work finds its key gone
     daemon.activity().flush();
     daemon.activity().wait();
     daemon.worker().wait();

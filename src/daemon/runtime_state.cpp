@@ -72,7 +72,7 @@ Result<ActiveVault> DaemonRuntimeState::open_vault()
 {
     ActiveVault known = active_vault();
     if (known.missing_key)
-        return load_vault_again();
+        return replace_vault(known);
     auto const key = known.key->get_dek();
     if (!key) // while the workstation is locked
         return fail(ErrorCode::Locked, "Vault is locked");
@@ -82,20 +82,22 @@ Result<ActiveVault> DaemonRuntimeState::open_vault()
             return cipher.key() == *key;
         });
     bool const is_replaced = is_same ? !*is_same : is_same.error().code == ErrorCode::Locked;
-    return is_replaced ? load_vault_again() : known;
+    return is_replaced ? replace_vault(known) : known;
 }
 
-Result<ActiveVault> DaemonRuntimeState::load_vault_again()
+Result<ActiveVault> DaemonRuntimeState::replace_vault(ActiveVault const& known)
 {
-    ActiveVault const known = active_vault();
     ActiveVault loaded = load_vault(*m_storage, known.id);
-    bool is_first = false; // nobody has switched or unlocked it meanwhile
+    bool is_first = false; // otherwise all go on with what the first has loaded
     {
         std::lock_guard const lock(m_vault_mutex);
         is_first = m_active_vault.key == known.key;
         if (is_first)
             m_active_vault = loaded;
+        else
+            loaded = m_active_vault;
     }
+    known.key->lock();
     if (loaded.missing_key)
         return fail(std::move(*loaded.missing_key));
     if (known.missing_key && is_first) { // what needs the key has waited for it

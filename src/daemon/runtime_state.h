@@ -77,8 +77,8 @@ public:
     // The active vault with the key that it has now, or why there is none. A missing key is looked for again, because
     // the user may have unlocked the vault since.
     Result<ActiveVault> open_vault();
-    // The same after the workstation was locked, which took the key out of memory.
-    Result<ActiveVault> load_vault_again();
+    // Reads its key anew. Whoever still works with the one from before no longer holds it.
+    Result<ActiveVault> load_vault_again() { return replace_vault(active_vault()); }
 
     // Notes a project with its folder and what the repository there tells. Failures are logged: they must not keep
     // anybody from the work that the project was met in.
@@ -86,6 +86,7 @@ public:
 
 private:
     DaemonRuntimeState(std::shared_ptr<storage::Storage>, Clock&);
+    Result<ActiveVault> replace_vault(ActiveVault const& known);
     // Documents that were stored while no model was there get their vectors, behind everybody's back.
     void embed_missing_documents();
 

@@ -4,6 +4,7 @@
 #include "daemon/activity/tracker.h"
 #include "daemon/runtime_state.h"
 #include "storage/program/audit_log.h"
+#include "storage/vaults/vault_keys.h"
 
 namespace vembra::daemon {
 
@@ -20,14 +21,16 @@ static void record(DaemonRuntimeState& daemon, std::string_view event, std::stri
 bool zeroize_vault_key_on_lock(DaemonRuntimeState& daemon)
 {
     daemon.activity().flush(); // what it still has to write may need the key
-    if (!daemon.active_vault().key->lock())
-        return false;
-    record(
-        daemon, "WORKSTATION_LOCK_KEY_ZEROIZED", "OS workstation locked: zeroized 256-bit vault DEK from process RAM");
-    // What a passphrase had opened must be out of sight before anybody is back.
-    if (auto const state = vault_state(daemon.storage(), daemon.active_vault()))
-        daemon.events().emit("vault-state-changed", records::serialize(*state));
-    return true;
+    bool const was_open = daemon.active_vault().key->lock();
+    if (was_open) {
+        record(daemon, "WORKSTATION_LOCK_KEY_ZEROIZED",
+            "OS workstation locked: zeroized 256-bit vault DEK from process RAM");
+        // What a passphrase had opened must be out of sight before anybody is back.
+        if (auto const state = vault_state(daemon.storage(), daemon.active_vault()))
+            daemon.events().emit("vault-state-changed", records::serialize(*state));
+    }
+    daemon.storage().keys().forget_all(); // work that goes on brings them back
+    return was_open;
 }
 
 bool restore_vault_key_after_unlock(DaemonRuntimeState& daemon)

@@ -152,6 +152,28 @@ TEST_F(ComplianceCommands, work_that_goes_on_brings_back_nothing_erased)
     EXPECT_EQ(storage::sessions::list_sessions_overlapping(daemon->storage(), {}, 0, now_ms(), 9)->size(), 0U);
 }
 
+TEST_F(ComplianceCommands, work_that_began_before_an_erasure_ended_has_lost_its_key)
+{
+    daemon::ActiveVault const first = daemon->open_vault().value();
+    std::optional<daemon::ActiveVault> during;
+    daemon->worker().add([&]() -> Result<void> {
+        while (daemon->active_vault().key == first.key)
+            std::this_thread::yield();
+        during = daemon->active_vault();
+        return {};
+    });
+    ASSERT_TRUE(call("crypto_shred_memory", "{}"));
+    EXPECT_FALSE(first.key->holds_key());
+    EXPECT_FALSE(during->key->holds_key());
+
+    daemon::ActiveVault const later = daemon->open_vault().value();
+    EXPECT_TRUE(later.key->holds_key());
+    auto const other_program = storage::Storage::open({.database = home.path() / "data" / "vembra.db"}).value();
+    ASSERT_TRUE(storage::documents::crypto_shred(*other_program, {}));
+    EXPECT_TRUE(daemon->open_vault());
+    EXPECT_FALSE(later.key->holds_key());
+}
+
 TEST_F(ComplianceCommands, strict_rules_allow_no_cloud_model)
 {
     auto const changed = call("update_compliance_settings",

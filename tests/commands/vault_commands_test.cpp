@@ -1,7 +1,6 @@
 #include "commands/registry.h"
 #include "daemon/runtime_state.h"
 #include "daemon/workstation_lock.h"
-#include "storage/vaults/vault_keys.h"
 #include "support/kept_events.h"
 #include "support/temporary_home.h"
 
@@ -23,7 +22,6 @@ TEST(VaultCommands, a_memory_under_a_passphrase_is_locked_with_the_screen)
     auto const last_told = [&] { return events->emitted.back().second; };
     auto const lock_and_unlock_screen = [&] {
         daemon::zeroize_vault_key_on_lock(*daemon);
-        daemon->storage().keys().forget_all();
         EXPECT_FALSE(daemon->open_vault());
         return daemon::restore_vault_key_after_unlock(*daemon);
     };
