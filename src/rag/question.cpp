@@ -51,10 +51,10 @@ void drop_unknown_documents(ScopeDirectives& scope, std::string_view lowered, Va
         });
 }
 
-// What is left of a question that consists of directives only is what they name.
+// A question that says nothing but directives, or what to do with them, looks for what they name.
 std::string search_text_of(ScopeDirectives const& scope, ForegroundSample const* foreground, std::string_view question)
 {
-    if (!text::trim(scope.clean_query).empty())
+    if (storage::documents::has_subject(scope.clean_query))
         return scope.clean_query;
     std::vector<std::string_view> names;
     for (auto const* list :
@@ -65,8 +65,11 @@ std::string search_text_of(ScopeDirectives const& scope, ForegroundSample const*
         names.push_back(foreground->window_title);
     }
     std::string const joined = text::join(names, " ");
-    std::string_view const text = text::trim(joined);
-    return std::string(text.empty() ? text::trim(question) : text);
+    for (std::string_view const text : {std::string_view(joined), std::string_view(scope.clean_query)}) {
+        if (!text::trim(text).empty())
+            return std::string(text::trim(text));
+    }
+    return std::string(text::trim(question));
 }
 
 // What stands in quotation marks counts as it stands, and word by word.

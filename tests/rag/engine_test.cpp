@@ -126,6 +126,10 @@ TEST_F(Engine, looks_into_the_document_that_a_question_names)
     ASSERT_FALSE(result.passages.empty());
     EXPECT_EQ(result.passages[0].title, "budget-2024.txt");
     EXPECT_THAT(result.passages[0].snippet, HasSubstr("400 crowns"));
+
+    RetrievalResult const whole = ask("summarize @doc:budget-2024.txt"); // which doesn't say "summarize"
+    EXPECT_EQ(whole.stats.crag_verdict, "Correct");
+    EXPECT_EQ(whole.passages.at(0).title, "budget-2024.txt");
 }
 
 TEST_F(Engine, keeps_to_the_time_and_kind_that_are_asked_for)

@@ -50,7 +50,8 @@ Pattern const TIME(R"((?i)\b\d{1,2}[:.]\d\d\b|\b\d{1,2}\. ?\d{1,2}\.|\b(19|20)\d
                    R"(januar|jänner|februar|märz|mai|juni|juli|oktober|dezember|janvier|février|mars|avril|juin|)"
                    R"(juillet|août|octobre|novembre|décembre|enero|febrero|marzo|abril|junio|julio|agosto|)"
                    R"(septiembre|octubre|noviembre|diciembre)\b|\b\d{1,2}(st|nd|rd|th)?\.? (of )?(march|may)\b|)"
-                   R"(\b(?-i:March|May)\b|\b(today|tomorrow|yesterday|tonight|heute|morgen|gestern)\b)");
+                   R"(\b(?-i:March|May)\b|\bon the (first|last|\d{1,2}(st|nd|rd|th))\b|)"
+                   R"(\b(today|tomorrow|yesterday|tonight|heute|morgen|gestern)\b)");
 Pattern const MONEY(R"((?i)[$€£¥] ?\d|\d[ \x{a0}]?(€|\$|£|¥|euro|eur\b|dollar|usd\b|pound|gbp\b|franc|chf\b|franken|)"
                     R"(cent|crown|krone|zł|pln\b|yen\b|rupee|k\b)|\d[.,]\d\d\b)");
 Pattern const NUMBER(R"((?i)\d|\b(two|three|four|five|six|seven|eight|nine|ten|twelve|zwei|drei|vier|fünf|sechs|acht|)"

@@ -210,6 +210,15 @@ QuestionWords question_words(std::string_view question)
     return words;
 }
 
+bool has_subject(std::string_view question)
+{
+    Words const foreign = words_of_language(question);
+    return std::ranges::any_of(text::alphanumeric_runs(question), [&](std::string_view word) {
+        std::string const folded = text::folded(word);
+        return !is_one_of(folded, FUNCTION_WORDS) && !is_one_of(folded, foreign);
+    });
+}
+
 QuestionWord phrase_word(std::string_view phrase)
 {
     return {.tokens = tokens_of(phrase)};

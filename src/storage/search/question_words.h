@@ -34,6 +34,9 @@ using QuestionWords = std::vector<QuestionWord>;
 // log is a question too, so there is a limit to them.
 QuestionWords question_words(std::string_view question);
 
+// Whether any of its words does more than that: "summarize this" has nothing to look for.
+bool has_subject(std::string_view question);
+
 // Words that must stand as they do here, one behind the other.
 QuestionWord phrase_word(std::string_view phrase);
 
