@@ -282,12 +282,17 @@ Result<std::unique_ptr<Storage::Visit>> Storage::begin_visit(VaultId const& vaul
         if (last_change == key_change)
             return visit;
 
-        // Whoever replaces the key holds the system database until the new one lies there.
         visit.reset();
-        (void)write_system([](Connection&) { return Result<void>(); });
-        m_state->keys->forget_shared();
-        m_state->key_change = last_change;
+        follow_key_change(last_change);
     }
+}
+
+void Storage::follow_key_change(int32_t change)
+{
+    // Whoever replaces the key holds the system database until the new one lies there.
+    (void)write_system([](Connection&) { return Result<void>(); });
+    m_state->keys->forget_shared();
+    m_state->key_change = change;
 }
 
 Result<ColumnCipher> Storage::cipher(VaultId const& vault)

@@ -152,6 +152,7 @@ private:
     };
     Result<ColumnCipher> const* cipher_in_use(VaultId const&) const; // of a visit that this thread is in
     Result<std::unique_ptr<Visit>> begin_visit(VaultId const&, Access, bool needs_cipher);
+    void follow_key_change(int32_t change);
 
     template <typename Function> auto on_vault(VaultId const& vault, Access access, Function&& fn)
     {

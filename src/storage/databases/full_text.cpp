@@ -110,10 +110,6 @@ Result<bool> compact_database(Connection& db)
     TRY(db.run("PRAGMA temp_store = FILE"));
     auto const rebuilt = db.run("VACUUM");
     TRY(db.run("PRAGMA temp_store = MEMORY"));
-    if (!rebuilt) { // on a full disk, say: the file keeps its size, but what was deleted is wiped in it
-        TRY(db.run("PRAGMA wal_checkpoint(TRUNCATE)"));
-        return fail(rebuilt.error());
-    }
     bool const moved = TRY(greatest_numbers(db)) != before;
     if (moved) {
         Transaction transaction = TRY(db.transaction());
@@ -123,6 +119,7 @@ Result<bool> compact_database(Connection& db)
     }
     // A program that still reads an older state keeps its log; the next one to end clears it.
     TRY(db.run("PRAGMA wal_checkpoint(TRUNCATE)"));
+    TRY(rebuilt); // on a full disk the file keeps its size, but what was deleted is wiped in it
     return moved;
 }
 

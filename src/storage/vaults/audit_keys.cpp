@@ -10,6 +10,7 @@
 namespace vembra::storage {
 
 static constexpr size_t KEY_SIZE = 32;
+static constexpr std::string_view SETTING = "audit_mac_key:"; // and the vault
 static constexpr std::string_view PROTECTED = "dpapi:v1:";
 static constexpr std::string_view UNDER_VAULT_KEY = "vault_dek:v1:"; // of earlier versions
 
@@ -20,8 +21,6 @@ AuditKeys::AuditKeys(
     , m_vault_keys(vault_keys)
 {
 }
-
-static constexpr std::string_view SETTING = "audit_mac_key:"; // and the vault
 
 static std::string setting_of(VaultId const& vault)
 {

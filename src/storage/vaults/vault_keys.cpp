@@ -37,10 +37,7 @@ Result<SecretBytes> VaultKeys::of(VaultId const& vault)
 {
     if (std::optional<SecretBytes> key = held(vault))
         return std::move(*key);
-    uint64_t const times_forgotten = [&] {
-        std::scoped_lock const lock(m_mutex);
-        return m_times_forgotten;
-    }();
+    uint64_t const times_forgotten = m_times_forgotten;
     std::string const stored = TRY(stored_form(*m_system, vault));
     if (stored == PASSPHRASE_LOCKED)
         return fail(ErrorCode::Locked,
@@ -156,6 +153,41 @@ static Result<void> refuse_wrong_key(Connection& system, VaultId const& vault, S
     return {};
 }
 
+static Result<records::KeyWrappingResult> wrap(
+    VaultId const& vault, SecretBytes const& key, std::string_view passphrase)
+{
+    using crypto::PassphraseSeal;
+    PassphraseSeal const seal = TRY(PassphraseSeal::make(passphrase, key, bytes_of(vault.text())));
+    return records::KeyWrappingResult {
+        .algorithm = std::string(PassphraseSeal::ALGORITHM),
+        .salt_hex = hex_encode(seal.salt),
+        .nonce_hex = hex_encode(seal.nonce),
+        .ciphertext_hex = hex_encode(seal.sealed),
+        .memory_cost_kib = PassphraseSeal::MEMORY_KIB,
+        .iterations = PassphraseSeal::PASSES,
+        .parallelism = PassphraseSeal::LANES,
+    };
+}
+
+static Result<SecretBytes> unwrap(
+    VaultId const& vault, records::KeyWrappingResult const& wrapped, std::string_view passphrase)
+{
+    crypto::PassphraseSeal seal;
+    for (auto const& [part, digits, name] :
+        {std::tuple(&seal.salt, &wrapped.salt_hex, "salt_hex"), {&seal.nonce, &wrapped.nonce_hex, "nonce_hex"},
+            {&seal.sealed, &wrapped.ciphertext_hex, "ciphertext_hex"}}) {
+        auto decoded = hex_decode(*digits);
+        if (!decoded)
+            return fail(ErrorCode::Unreadable, fmt::format("Invalid {} in wrapped key", name));
+        *part = std::move(*decoded);
+    }
+    SecretBytes key = TRY(seal.open(passphrase, bytes_of(vault.text())));
+    if (key.size() != KEY_SIZE)
+        return fail(ErrorCode::Unreadable,
+            fmt::format("Unexpected unwrapped DEK length: expected {}, got {}", KEY_SIZE, key.size()));
+    return key;
+}
+
 static constexpr char STORE_WRAPPED_KEY[] = R"(INSERT INTO wrapped_vault_keys (vault_id, algorithm, salt_hex, nonce_hex,
         ciphertext_hex, memory_cost_kib, iterations, parallelism, created_at_ms)
     VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9)
@@ -181,17 +213,7 @@ Result<records::KeyWrappingResult> VaultKeys::put_under_passphrase(VaultId const
         return fail(std::move(key).error().prefixed("Failed to retrieve vault DEK: "));
     TRY(rules::check_passphrase(passphrase));
 
-    using crypto::PassphraseSeal;
-    PassphraseSeal const seal = TRY(PassphraseSeal::make(passphrase, *key, bytes_of(vault.text())));
-    records::KeyWrappingResult wrapped {
-        .algorithm = std::string(PassphraseSeal::ALGORITHM),
-        .salt_hex = hex_encode(seal.salt),
-        .nonce_hex = hex_encode(seal.nonce),
-        .ciphertext_hex = hex_encode(seal.sealed),
-        .memory_cost_kib = PassphraseSeal::MEMORY_KIB,
-        .iterations = PassphraseSeal::PASSES,
-        .parallelism = PassphraseSeal::LANES,
-    };
+    records::KeyWrappingResult wrapped = TRY(wrap(vault, *key, passphrase));
     Database::Locked const system = m_system->writer();
     Transaction transaction = TRY(system->transaction());
     if (stored == PASSPHRASE_LOCKED) // another program may have replaced it since it was remembered
@@ -223,20 +245,7 @@ Result<void> VaultKeys::open_with_passphrase(VaultId const& vault, std::string_v
         return fail(wrapped.error().prefixed("Failed to query wrapped vault key: "));
     if (!*wrapped)
         return fail(ErrorCode::Invalid, fmt::format("Vault '{}' is not passphrase-protected", vault.text()));
-
-    crypto::PassphraseSeal seal;
-    for (auto const& [part, digits, name] :
-        {std::tuple(&seal.salt, &(*wrapped)->salt_hex, "salt_hex"), {&seal.nonce, &(*wrapped)->nonce_hex, "nonce_hex"},
-            {&seal.sealed, &(*wrapped)->ciphertext_hex, "ciphertext_hex"}}) {
-        auto decoded = hex_decode(*digits);
-        if (!decoded)
-            return fail(ErrorCode::Unreadable, fmt::format("Invalid {} in wrapped key", name));
-        *part = std::move(*decoded);
-    }
-    SecretBytes key = TRY(seal.open(passphrase, bytes_of(vault.text())));
-    if (key.size() != KEY_SIZE)
-        return fail(ErrorCode::Unreadable,
-            fmt::format("Unexpected unwrapped DEK length: expected {}, got {}", KEY_SIZE, key.size()));
+    SecretBytes key = TRY(unwrap(vault, **wrapped, passphrase));
     if (auto const known = of(vault); known && *known != key)
         return fail(ErrorCode::Unreadable, "Decrypted DEK mismatch: corrupted key data");
     remember(vault, std::move(key));

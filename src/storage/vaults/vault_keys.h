@@ -6,6 +6,7 @@
 #include "records/vault_profile.h"
 #include "storage/databases/database.h"
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -57,7 +58,7 @@ private:
     std::shared_ptr<OrganisationLeases> m_leases;
     mutable std::mutex m_mutex;
     std::unordered_map<VaultId, SecretBytes> m_keys;
-    uint64_t m_times_forgotten = 0; // what was read before such a time isn't remembered after it
+    std::atomic<uint64_t> m_times_forgotten = 0; // what was read before such a time isn't remembered after it
 };
 
 } // namespace vembra::storage
