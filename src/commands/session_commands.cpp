@@ -5,7 +5,7 @@
 #include "daemon/reports/open_loops.h"
 #include "daemon/runtime_state.h"
 #include "daemon/work_span.h"
-#include "platform/environment.h"
+#include "platform/device_name.h"
 #include "storage/activity/projects.h"
 #include "storage/activity/timeline.h"
 #include "storage/documents/documents.h"
@@ -162,7 +162,7 @@ std::string_view file_chip_role(std::string_view file_name)
 std::string card_device_name(std::optional<std::string> const& origin)
 {
     std::string_view const device = text::trim(origin ? std::string_view(*origin) : "");
-    return device.empty() || text::starts_with_any(device, {"dev_", "local"}) ? platform::computer_name()
+    return device.empty() || text::starts_with_any(device, {"dev_", "local"}) ? platform::device_name()
                                                                               : std::string(device);
 }
 

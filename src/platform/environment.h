@@ -3,7 +3,6 @@
 #include "base/text.h"
 
 #include <cstdlib>
-#include <string>
 #include <string_view>
 
 namespace vembra::platform {
@@ -14,7 +13,5 @@ inline std::string_view environment(char const* variable)
     char const* value = std::getenv(variable);
     return text::trim(value ? value : "");
 }
-
-std::string computer_name(); // as its owner called it
 
 } // namespace vembra::platform

@@ -110,7 +110,7 @@ private:
     Json m_capabilities = Json::object();
     std::map<Json, std::stop_source> m_open; // the requests without an answer, by their id
     std::deque<Task> m_waiting;
-    std::map<Json, Task> m_asking; // by the id of what the client was asked
+    std::map<Json, Task> m_asking; // by the id of what the client was asked, or of its subscription
     int m_last_inquiry = 0;
     size_t m_workers = 0;
     bool m_finished = false;

@@ -1,6 +1,8 @@
 #include "platform/device_name.h"
 
-#include <cstdlib>
+#include "platform/environment.h"
+
+#include <climits>
 #include <unistd.h>
 
 namespace vembra::platform {
@@ -8,13 +10,11 @@ namespace vembra::platform {
 std::string device_name()
 {
     for (char const* variable : {"COMPUTERNAME", "HOSTNAME"}) {
-        if (char const* const name = std::getenv(variable); name && *name)
-            return name;
+        if (std::string_view const name = environment(variable); !name.empty())
+            return text::repaired(name);
     }
-    char name[256] = {};
-    if (::gethostname(name, sizeof name - 1) == 0 && *name)
-        return name;
-    return "Local Desktop";
+    char name[HOST_NAME_MAX + 1] = {};
+    return ::gethostname(name, sizeof name - 1) == 0 && *name ? text::repaired(name) : "Local Desktop";
 }
 
 } // namespace vembra::platform
