@@ -1,8 +1,5 @@
 #include "commands/client_configuration.h"
-#include "commands/registry.h"
-#include "daemon/runtime_state.h"
-#include "support/events.h"
-#include "support/temporary_home.h"
+#include "support/command_test.h"
 
 #include <fmt/format.h>
 #include <fstream>
@@ -12,27 +9,17 @@
 namespace vembra::commands {
 using Json = nlohmann::ordered_json;
 
-class AssistantCommands : public testing::Test {
-protected:
-    Result<std::string> call(std::string_view command, std::string const& arguments = "{}")
-    {
-        return registry().call({*m_daemon, m_events}, command, arguments);
-    }
+struct AssistantCommands : test::CommandTest {
     void write(std::string const& name, std::string_view text)
     {
-        std::filesystem::create_directories((m_home.path() / name).parent_path());
-        std::ofstream(m_home.path() / name) << text;
+        std::filesystem::create_directories((home.path() / name).parent_path());
+        std::ofstream(home.path() / name) << text;
     }
     std::string read(std::string const& name)
     {
-        std::ifstream file(m_home.path() / name);
+        std::ifstream file(home.path() / name);
         return {std::istreambuf_iterator<char>(file), {}};
     }
-
-    test::TemporaryHome m_home;
-    std::shared_ptr<daemon::DaemonRuntimeState> m_daemon =
-        daemon::DaemonRuntimeState::open({.database = m_home.path() / "data" / "vembra.db"}).value();
-    test::NoEvents m_events;
 };
 
 static std::string const SERVER = VEMBRA_BIN_DIR "/vembra-mcp";
@@ -52,12 +39,12 @@ TEST_F(AssistantCommands, show_the_entry_for_each_client)
         {R"({"client": "HTTP"})", "Streamable HTTP (MCP)", "mcpServers type url"},
     };
     for (auto const& [arguments, label, members] : cases) {
-        Json const answer = Json::parse(call("get_mcp_client_config", arguments).value());
-        EXPECT_EQ(answer["client"], label);
-        EXPECT_EQ(answer["binaryPath"], SERVER);
-        EXPECT_EQ(answer["serverInstalled"], true);
-        Json const document = Json::parse(answer["configJson"].get<std::string>());
-        EXPECT_EQ(answer["configJson"], document.dump(2));
+        Json const shown = Json::parse(answer("get_mcp_client_config", arguments).value());
+        EXPECT_EQ(shown["client"], label);
+        EXPECT_EQ(shown["binaryPath"], SERVER);
+        EXPECT_EQ(shown["serverInstalled"], true);
+        Json const document = Json::parse(shown["configJson"].get<std::string>());
+        EXPECT_EQ(shown["configJson"], document.dump(2));
         std::string found = document.begin().key();
         for (auto const& [name, value] : document.front()["vembra-workstream"].items())
             found += " " + name;
@@ -100,34 +87,34 @@ TEST(ClientConfiguration, keeps_what_else_stands_in_a_file)
 
 TEST_F(AssistantCommands, connect_those_found_on_this_machine)
 {
-    EXPECT_EQ(call("list_assistants").value(), "[]");
+    EXPECT_EQ(answer("list_assistants").value(), "[]");
     write(".claude.json", R"({"projects":{"/home/me":{"history":[]}}})");
     write(".config/Code/User/settings.json", "{}");
     write(".codeium/windsurf/mcp_config.json", "{}");
-    std::filesystem::path const claude = m_home.path() / ".claude.json";
-    std::filesystem::path const windsurf = m_home.path() / ".codeium/windsurf/mcp_config.json";
+    std::filesystem::path const claude = home.path() / ".claude.json";
+    std::filesystem::path const windsurf = home.path() / ".codeium/windsurf/mcp_config.json";
     std::filesystem::permissions(claude, std::filesystem::perms(0640));
     std::filesystem::permissions(windsurf, std::filesystem::perms(0444));
     write("dotfiles/cursor.json", "{ // mine\n}");
-    std::filesystem::create_directories(m_home.path() / ".cursor");
-    std::filesystem::create_symlink(m_home.path() / "dotfiles/cursor.json", m_home.path() / ".cursor/mcp.json");
+    std::filesystem::create_directories(home.path() / ".cursor");
+    std::filesystem::create_symlink(home.path() / "dotfiles/cursor.json", home.path() / ".cursor/mcp.json");
 
     for (std::string_view const client : {"claude_code", "vscode"})
-        EXPECT_TRUE(call("connect_assistant", fmt::format(R"({{"client": "{}", "connected": true}})", client)));
-    EXPECT_FALSE(call("connect_assistant", R"({"client": "cursor", "connected": true})"));
+        EXPECT_TRUE(answer("connect_assistant", fmt::format(R"({{"client": "{}", "connected": true}})", client)));
+    EXPECT_FALSE(answer("connect_assistant", R"({"client": "cursor", "connected": true})"));
     EXPECT_EQ(read("dotfiles/cursor.json"), "{ // mine\n}");
     EXPECT_EQ(std::filesystem::status(claude).permissions(), std::filesystem::perms(0640));
-    EXPECT_FALSE(call("connect_assistant", R"({"client": "windsurf", "connected": true})"));
+    EXPECT_FALSE(answer("connect_assistant", R"({"client": "windsurf", "connected": true})"));
     EXPECT_EQ(read(".codeium/windsurf/mcp_config.json"), "{}");
     EXPECT_EQ(Json::parse(read(".claude.json"))["mcpServers"]["vembra-workstream"]["command"], SERVER);
     EXPECT_EQ(Json::parse(read(".config/Code/User/mcp.json"))["servers"]["vembra-workstream"]["type"], "stdio");
 
     write("dotfiles/cursor.json", "{}");
-    EXPECT_TRUE(call("connect_assistant", R"({"client": "cursor", "connected": true})"));
-    EXPECT_TRUE(std::filesystem::is_symlink(m_home.path() / ".cursor/mcp.json"));
-    EXPECT_TRUE(call("connect_assistant", R"({"client": "vscode", "connected": false})"));
+    EXPECT_TRUE(answer("connect_assistant", R"({"client": "cursor", "connected": true})"));
+    EXPECT_TRUE(std::filesystem::is_symlink(home.path() / ".cursor/mcp.json"));
+    EXPECT_TRUE(answer("connect_assistant", R"({"client": "vscode", "connected": false})"));
     std::vector<std::string> connected;
-    for (Json const& assistant : Json::parse(call("list_assistants").value())) {
+    for (Json const& assistant : Json::parse(answer("list_assistants").value())) {
         if (assistant["connected"])
             connected.push_back(assistant["client"]);
     }

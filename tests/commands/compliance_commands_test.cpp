@@ -1,14 +1,11 @@
 #include "base/json/reader.h"
-#include "commands/registry.h"
 #include "daemon/compliance_status.h"
 #include "daemon/gdpr_export.h"
-#include "daemon/runtime_state.h"
 #include "storage/activity/sessions.h"
 #include "storage/conversations/chats.h"
 #include "storage/erasure/purge.h"
 #include "storage/vaults/vault_keys.h"
-#include "support/kept_events.h"
-#include "support/temporary_home.h"
+#include "support/command_test.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -16,12 +13,7 @@
 using namespace vembra;
 using testing::HasSubstr;
 
-class ComplianceCommands : public testing::Test {
-protected:
-    Result<std::string> call(std::string_view command, std::string const& arguments)
-    {
-        return commands::registry().call({*daemon, events}, command, arguments);
-    }
+struct ComplianceCommands : test::CommandTest {
     void store_session(std::string const& id)
     {
         ASSERT_TRUE(storage::sessions::save_activity_session(daemon->storage(),
@@ -31,11 +23,6 @@ protected:
                 .project_name = "Harbour",
                 .duration_seconds = 90}));
     }
-
-    test::TemporaryHome home;
-    std::shared_ptr<daemon::DaemonRuntimeState> daemon =
-        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
-    test::KeptEvents events;
 };
 
 TEST_F(ComplianceCommands, everything_recorded_can_be_taken_along)
@@ -47,7 +34,7 @@ TEST_F(ComplianceCommands, everything_recorded_can_be_taken_along)
     ASSERT_TRUE(storage::append_chat_message(
         daemon->storage(), {.id = "m1", .thread_id = "t1", .role = "user", .content = "When?", .created_at_ms = 7}));
 
-    std::string const exported = call("export_gdpr_archive", "{}").value();
+    std::string const exported = answer("export_gdpr_archive", "{}").value();
     EXPECT_THAT(exported, testing::StartsWith("\"{\\n  \\\"exportedAtMs\\\": "));
     auto const archive = records::deserialize<daemon::compliance::GdprExportArchive>(
         records::deserialize<std::string>(exported).value());
@@ -57,7 +44,7 @@ TEST_F(ComplianceCommands, everything_recorded_can_be_taken_along)
     EXPECT_EQ(archive->chat_messages.at(0).content, "When?");
 
     std::string const report =
-        records::deserialize<std::string>(call("export_gdpr_archive", R"({"format": "MD"})").value()).value();
+        records::deserialize<std::string>(answer("export_gdpr_archive", R"({"format": "MD"})").value()).value();
     EXPECT_THAT(report, HasSubstr("- **Compliance Mode:** Standard\n"));
     EXPECT_THAT(
         report, HasSubstr("- **Editor** | `plan \"B\".md` | 2 mins | Category: `General` | Project: `Harbour`\n"));
@@ -72,7 +59,7 @@ TEST_F(ComplianceCommands, everything_recorded_can_be_taken_along)
 TEST_F(ComplianceCommands, a_purge_is_followed_by_the_new_state)
 {
     store_session("s1");
-    auto const receipt = call("gdpr_purge_data", R"({"projectName": "harbour", "sinceMs": null})");
+    auto const receipt = answer("gdpr_purge_data", R"({"projectName": "harbour", "sinceMs": null})");
     ASSERT_TRUE(receipt) << receipt.error().message;
     EXPECT_THAT(*receipt,
         testing::StartsWith(R"({"vaultId":"personal","purgedSessions":1,"purgedFocusBlocks":0,)"
@@ -84,7 +71,7 @@ TEST_F(ComplianceCommands, a_purge_is_followed_by_the_new_state)
     EXPECT_EQ(events.emitted[0].second["vaultProfile"]["vaultId"], "personal");
 
     auto const status =
-        records::deserialize<daemon::ComplianceStatusSnapshot>(call("get_compliance_status", "{}").value());
+        records::deserialize<daemon::ComplianceStatusSnapshot>(answer("get_compliance_status", "{}").value());
     ASSERT_TRUE(status) << status.error().message;
     EXPECT_EQ(status->tombstone_count, 1U);
     EXPECT_EQ(status->oplog_pending_count, 1U);
@@ -99,12 +86,12 @@ TEST_F(ComplianceCommands, no_backup_brings_back_a_memory_whose_key_is_destroyed
     std::string const backup = home.path() / "memory.vbz";
     std::string const export_it = R"({"destinationPath": ")" + backup + "\"}";
     std::string const import_it = R"({"filePath": ")" + backup + "\"}";
-    ASSERT_TRUE(call("export_vbz_backup", export_it));
+    ASSERT_TRUE(answer("export_vbz_backup", export_it));
     // Nobody needs the passphrase for that.
-    ASSERT_TRUE(call("wrap_vault_key", R"({"passphrase": "four ferries at the pier"})"));
+    ASSERT_TRUE(answer("wrap_vault_key", R"({"passphrase": "four ferries at the pier"})"));
     daemon->storage().keys().forget_all();
     events.emitted.clear();
-    auto const shredded = call("crypto_shred_memory", "{}");
+    auto const shredded = answer("crypto_shred_memory", "{}");
     ASSERT_TRUE(shredded) << shredded.error().message;
     auto const receipt = records::deserialize<storage::documents::GdprPurgeReceipt>(*shredded).value();
     EXPECT_TRUE(receipt.crypto_shredded);
@@ -115,11 +102,12 @@ TEST_F(ComplianceCommands, no_backup_brings_back_a_memory_whose_key_is_destroyed
     EXPECT_EQ(events.emitted[0].second["auditVerification"]["headHash"], receipt.audit_entry_hash);
     EXPECT_EQ(events.emitted[1].first, "privacy-state-changed");
     EXPECT_EQ(events.emitted[2].second["isKeyWrapped"], false);
-    EXPECT_THAT(call("import_vbz_backup", import_it).error().message, HasSubstr("permanently unrecoverable by design"));
+    EXPECT_THAT(
+        answer("import_vbz_backup", import_it).error().message, HasSubstr("permanently unrecoverable by design"));
 
     store_session("s2");
-    ASSERT_TRUE(call("export_vbz_backup", export_it));
-    EXPECT_TRUE(call("import_vbz_backup", import_it));
+    ASSERT_TRUE(answer("export_vbz_backup", export_it));
+    EXPECT_TRUE(answer("import_vbz_backup", import_it));
 }
 
 TEST_F(ComplianceCommands, a_backup_can_be_read_although_another_program_has_replaced_the_key)
@@ -128,9 +116,9 @@ TEST_F(ComplianceCommands, a_backup_can_be_read_although_another_program_has_rep
         *storage::Storage::open({.database = home.path() / "data" / "vembra.db"}).value(), {}));
     store_session("s1");
     std::string const backup = home.path() / "memory.vbz";
-    ASSERT_TRUE(call("export_vbz_backup", R"({"destinationPath": ")" + backup + "\"}"));
+    ASSERT_TRUE(answer("export_vbz_backup", R"({"destinationPath": ")" + backup + "\"}"));
     daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
-    auto const restored = call("import_vbz_backup", R"({"filePath": ")" + backup + "\"}");
+    auto const restored = answer("import_vbz_backup", R"({"filePath": ")" + backup + "\"}");
     EXPECT_TRUE(restored) << restored.error().message;
 }
 
@@ -145,10 +133,10 @@ TEST_F(ComplianceCommands, work_that_goes_on_brings_back_nothing_erased)
     });
     int described = 0;
     daemon->projects().extract_all(
-        [&](auto const&) { described += call("crypto_shred_memory", "{}").has_value(); }, {});
+        [&](auto const&) { described += answer("crypto_shred_memory", "{}").has_value(); }, {});
     daemon->worker().wait();
     EXPECT_EQ(described, 1);
-    EXPECT_EQ(call("list_all_project_intelligence", "{}").value(), "[]");
+    EXPECT_EQ(answer("list_all_project_intelligence", "{}").value(), "[]");
     EXPECT_EQ(storage::sessions::list_sessions_overlapping(daemon->storage(), {}, 0, now_ms(), 9)->size(), 0U);
 }
 
@@ -162,7 +150,7 @@ TEST_F(ComplianceCommands, work_that_began_before_an_erasure_ended_has_lost_its_
         during = daemon->active_vault();
         return {};
     });
-    ASSERT_TRUE(call("crypto_shred_memory", "{}"));
+    ASSERT_TRUE(answer("crypto_shred_memory", "{}"));
     EXPECT_FALSE(first.key->holds_key());
     EXPECT_FALSE(during->key->holds_key());
 
@@ -176,9 +164,10 @@ TEST_F(ComplianceCommands, work_that_began_before_an_erasure_ended_has_lost_its_
 
 TEST_F(ComplianceCommands, strict_rules_allow_no_cloud_model)
 {
-    auto const changed = call("update_compliance_settings",
+    auto const changed = answer("update_compliance_settings",
         R"({"complianceMode": "hipaaStrict", "retentionDays": 30, "allowCloudLlm": true})");
     ASSERT_TRUE(changed) << changed.error().message;
     EXPECT_THAT(*changed, HasSubstr(R"("complianceMode":"hipaaStrict","retentionDays":30,"allowCloudLlm":false)"));
-    EXPECT_THAT(call("verify_compliance_audit_chain", "{}").value(), HasSubstr(R"({"valid":true,"checkedEntries":2)"));
+    EXPECT_THAT(
+        answer("verify_compliance_audit_chain", "{}").value(), HasSubstr(R"({"valid":true,"checkedEntries":2)"));
 }

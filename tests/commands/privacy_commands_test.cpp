@@ -1,9 +1,6 @@
-#include "commands/registry.h"
 #include "daemon/activity/focus.h"
 #include "daemon/activity/tracker.h"
-#include "daemon/runtime_state.h"
-#include "support/events.h"
-#include "support/temporary_home.h"
+#include "support/command_test.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -13,11 +10,11 @@ using testing::HasSubstr;
 using testing::Not;
 
 namespace {
-struct PrivacyCommands : ::testing::Test {
+struct PrivacyCommands : test::CommandTest {
     std::string call(std::string_view command, std::string_view arguments)
     {
-        auto const answer = commands::registry().call({*runtime, events}, command, arguments);
-        return answer ? *answer : answer.error().message;
+        auto const answered = answer(command, arguments);
+        return answered ? *answered : answered.error().message;
     }
     std::string add(std::string_view kind, std::string_view pattern)
     {
@@ -28,13 +25,8 @@ struct PrivacyCommands : ::testing::Test {
     {
         collector::ForegroundSample sample {.title = std::move(title), .app_name = "gedit"};
         sample.sampled_at_ms = now_ms();
-        runtime->activity().tick(sample);
+        daemon->activity().tick(sample);
     }
-
-    test::TemporaryHome home;
-    test::NoEvents events;
-    std::shared_ptr<daemon::DaemonRuntimeState> const runtime =
-        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
 };
 } // namespace
 

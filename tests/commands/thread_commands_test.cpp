@@ -1,7 +1,4 @@
-#include "commands/registry.h"
-#include "daemon/runtime_state.h"
-#include "support/events.h"
-#include "support/temporary_home.h"
+#include "support/command_test.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -10,15 +7,10 @@ namespace vembra::commands {
 using records::ChatMessage;
 using records::ChatThread;
 
-class ThreadCommands : public testing::Test {
-protected:
+struct ThreadCommands : test::CommandTest {
     template <typename T = ChatThread> T call(std::string_view command, std::string const& arguments)
     {
         return records::deserialize<T>(answer(command, arguments).value()).value();
-    }
-    Result<std::string> answer(std::string_view command, std::string const& arguments)
-    {
-        return registry().call({*m_daemon, m_events}, command, arguments);
     }
     std::vector<std::string> titles(std::string const& arguments = "{}")
     {
@@ -29,15 +21,10 @@ protected:
     }
     int64_t count(std::string const& sql)
     {
-        return m_daemon->storage()
+        return daemon->storage()
             .read(VaultId::personal(), [&](storage::Connection& db) { return db.one<int64_t>(sql); })
             .value();
     }
-
-    test::TemporaryHome m_home;
-    std::shared_ptr<daemon::DaemonRuntimeState> m_daemon =
-        daemon::DaemonRuntimeState::open({.database = m_home.path() / "data" / "vembra.db"}).value();
-    test::NoEvents m_events;
 };
 
 static std::string turn(std::string_view id, std::string_view vault, std::string_view text, int64_t time_ms)

@@ -12,11 +12,15 @@ namespace vembra::test {
 
 // Calls the commands of a fresh program, and keeps what it tells meanwhile.
 struct CommandTest : testing::Test {
-    // Its answer, or the error's message.
-    nlohmann::json call(std::string const& command, nlohmann::json const& arguments)
+    Result<std::string> answer(std::string_view command, std::string_view arguments = "{}")
     {
-        auto const answer = commands::registry().call({*daemon, events}, command, arguments.dump());
-        return answer ? nlohmann::json::parse(*answer) : nlohmann::json(answer.error().message);
+        return commands::registry().call({*daemon, events}, command, arguments);
+    }
+    // The same in JSON, or the error's message.
+    nlohmann::json call(std::string_view command, nlohmann::json const& arguments)
+    {
+        auto const answered = answer(command, arguments.dump());
+        return answered ? nlohmann::json::parse(*answered) : nlohmann::json(answered.error().message);
     }
 
     TemporaryHome home;
