@@ -2,16 +2,16 @@
 // often a question that nothing answers gets an honest no, and how often the one sentence that is shown in place of
 // passages is the right one. One table for each set of questions:
 //
-//     documents   those of bench/questions/questions.txt, over some two hundred documents of Debian packages
-//     faqs        the headings of FAQs, whose answers stand among all of those. Nobody wrote them for this, so look at
-//                 them to confirm, and never to tune.
-//     faqs unread half of them before their answers are there. Other answers come near, and some of them do answer.
-//     life        somebody's two weeks of work, mail, notes and decisions, with questions of a person who has half
-//                 forgotten them. Written without knowing this program, as on the last day of 2026: look at it last,
-//                 and never tune to it.
-//     shopkeeper  another such life, first looked at when everything stood
-//     engineer,   the same of two other persons, to try things out with
-//     student
+//     documents    those of bench/questions/questions.txt, over some two hundred documents of Debian packages
+//     faqs         the headings of FAQs, whose answers stand among all of those. Nobody wrote them for this, so look at
+//                  them to confirm, and never to tune.
+//     faqs unread  half of them before their answers are there. Other answers come near, and some of them do answer.
+//     life         somebody's two weeks of work, mail, notes and decisions, with questions of a person who has half
+//                  forgotten them. Written without knowing this program, as on the last day of 2026: look at it last,
+//                  and never tune to it.
+//     shopkeeper   another such life, for which the same holds
+//     engineer     and
+//     student      two more, to try things out with
 //
 // Each is asked by words alone and with models: those in VEMBRA_MODELS_DIR, or else a trial one that only finds.
 //
