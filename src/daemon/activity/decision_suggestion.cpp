@@ -14,6 +14,7 @@
 #include <fmt/format.h>
 #include <limits>
 #include <set>
+#include <span>
 
 namespace vembra::daemon {
 
@@ -34,6 +35,8 @@ records::RecordTable const& AdrSuggestionEvent::record()
 }
 
 namespace {
+constexpr size_t MOST_FILES = 4; // that are named
+
 bool makes_something(ActivitySession const& session)
 {
     using enum records::AppCategory;
@@ -88,7 +91,11 @@ std::vector<GitFileDiffStat> repository_changes(DaemonRuntimeState& daemon, std:
     std::ranges::stable_sort(files, std::greater(), lines_of);
     return files;
 }
-} // namespace
+// What the lines that were added declare, "pub fn save_all", and some of them as they are, without secrets.
+struct AddedCode {
+    std::vector<std::string> symbols;
+    std::vector<std::string> excerpts;
+};
 
 AddedCode added_code(std::vector<std::string> const& patches)
 {
@@ -127,20 +134,30 @@ AddedCode added_code(std::vector<std::string> const& patches)
     return code;
 }
 
-std::optional<AdrSuggestionEvent> DecisionSuggestion::look(
-    DaemonRuntimeState& daemon, std::vector<ActivitySession> const& sessions)
-{
-    constexpr int64_t PAUSE_MS = 2 * HOUR_MS;
-    constexpr uint32_t ENOUGH_LINES = 50;
-    constexpr size_t MOST_FILES = 4, MOST_ACTIONS = 100;
-    ActivitySession const* const latest = latest_long_work(sessions);
-    if (!latest)
-        return std::nullopt;
-    int64_t const now_ms = sessions.back().end_time;
-    if (m_told_at_ms && now_ms - *m_told_at_ms < PAUSE_MS)
-        return std::nullopt;
-    std::string const project(text::trim(*latest->project_name));
+// What was changed on a project, in its repository or else in its sessions.
+struct Changes {
+    uint64_t lines = 0;
+    std::vector<std::string> patches;
+    std::vector<std::string> files; // some of them
+    std::vector<std::string> counts; // "roof.rs (+60/-2)", as far as the repository knows
+};
 
+void add_repository(Changes& changes, std::vector<GitFileDiffStat> const& files)
+{
+    for (GitFileDiffStat const& file : files) {
+        changes.lines += lines_of(file);
+        changes.patches.push_back(file.diff_snippet.value_or(""));
+        if (changes.files.size() < MOST_FILES && !is_one_of(file.file_path, changes.files)) {
+            changes.files.push_back(file.file_path);
+            changes.counts.push_back(fmt::format("{} (+{}/-{})", file.file_path, file.lines_added, file.lines_removed));
+        }
+    }
+}
+
+Result<Changes> changes_on(std::string_view project, DaemonRuntimeState& daemon, VaultId const& vault,
+    std::vector<ActivitySession> const& sessions)
+{
+    constexpr size_t MOST_ACTIONS = 100;
     std::set<std::string> ids;
     std::vector<std::string> session_files;
     std::string workspace;
@@ -155,68 +172,78 @@ std::optional<AdrSuggestionEvent> DecisionSuggestion::look(
     }
 
     auto const actions =
-        storage::documents::list_work_actions(daemon.storage(), VaultId(latest->vault_id), std::nullopt, MOST_ACTIONS);
-    if (!actions)
-        return std::nullopt;
+        TRY(storage::documents::list_work_actions(daemon.storage(), vault, std::nullopt, MOST_ACTIONS));
+    Changes changes;
+    if (!workspace.empty())
+        add_repository(changes, repository_changes(daemon, workspace));
     uint64_t edited_lines = 0;
-    std::vector<std::string> patches;
-    auto const changes = workspace.empty() ? std::vector<GitFileDiffStat>() : repository_changes(daemon, workspace);
-    uint64_t changed_lines = 0;
-    std::vector<std::string> files;
-    std::vector<std::string> list;
-    for (GitFileDiffStat const& file : changes) {
-        changed_lines += lines_of(file);
-        patches.push_back(file.diff_snippet.value_or(""));
-        if (files.size() < MOST_FILES && !is_one_of(file.file_path, files)) {
-            files.push_back(file.file_path);
-            list.push_back(fmt::format("{} (+{}/-{})", file.file_path, file.lines_added, file.lines_removed));
-        }
-    }
-    for (records::WorkAction const& action : *actions) {
+    for (records::WorkAction const& action : actions) {
         using enum records::WorkActionKind;
         if ((action.action_kind != EditedFile && action.action_kind != GitDiff)
             || !ids.contains(action.session_id.value_or("")))
             continue;
         edited_lines += uint64_t(action.lines_added) + action.lines_removed;
-        patches.push_back(action.diff_patch.value_or(""));
+        changes.patches.push_back(action.diff_patch.value_or(""));
     }
-    uint64_t const lines = std::max(edited_lines, changed_lines);
-    if (lines < ENOUGH_LINES)
-        return std::nullopt;
+    changes.lines = std::max(changes.lines, edited_lines);
     for (std::string const& path : session_files) {
-        bool const is_there = std::ranges::any_of(files, [&](std::string const& file) { return path.ends_with(file); });
-        if (files.size() < MOST_FILES && !is_there)
-            files.push_back(path);
+        bool const is_there =
+            std::ranges::any_of(changes.files, [&](std::string const& file) { return path.ends_with(file); });
+        if (changes.files.size() < MOST_FILES && !is_there)
+            changes.files.push_back(path);
     }
+    return changes;
+}
 
-    m_told_at_ms = now_ms;
-    AddedCode const code = added_code(patches);
-    std::string const about = !list.empty() ? text::join(list, ", ")
-        : !files.empty()                    ? text::join(files, ", ")
-                                            : latest->git_branch.value_or("active workspace");
-    uint32_t const minutes = uint32_t(seconds_in(sessions, project) / 60);
-    AdrSuggestionEvent event {
-        .project_name = project,
-        .git_branch = latest->git_branch,
-        .active_coding_minutes = minutes,
-        .changed_lines_count = uint32_t(std::min<uint64_t>(lines, std::numeric_limits<uint32_t>::max())),
-        .primary_files = files,
-        .triggered_at_ms = now_ms,
-    };
-    std::vector<std::string> const first_symbols(
-        code.symbols.begin(), code.symbols.begin() + std::min<ptrdiff_t>(2, std::ssize(code.symbols)));
+// Writes the title and the reason.
+void describe(AdrSuggestionEvent& event, Changes const& changes)
+{
+    AddedCode const code = added_code(changes.patches);
+    std::string const about = !changes.counts.empty() ? text::join(changes.counts, ", ")
+        : !changes.files.empty()                      ? text::join(changes.files, ", ")
+                                                      : event.git_branch.value_or("active workspace");
+    std::span const first_symbols(code.symbols.data(), std::min<size_t>(2, code.symbols.size()));
     event.suggested_title = code.symbols.empty()
-        ? fmt::format("ADR: {} ({})", project, about)
-        : fmt::format(
-            "ADR: {} — {} ({})", project, text::join(first_symbols, ", "), files.empty() ? "workspace" : files.front());
+        ? fmt::format("ADR: {} ({})", event.project_name, about)
+        : fmt::format("ADR: {} — {} ({})", event.project_name, text::join(first_symbols, ", "),
+            changes.files.empty() ? "workspace" : changes.files.front());
     std::string& rationale = event.suggested_rationale;
-    rationale =
-        fmt::format("Sustained {}m of deep coding on {} across {} changed lines ({}).", minutes, project, lines, about);
+    rationale = fmt::format("Sustained {}m of deep coding on {} across {} changed lines ({}).",
+        event.active_coding_minutes, event.project_name, changes.lines, about);
     if (!code.symbols.empty())
         rationale += fmt::format(" Key code additions/changes: {}.", text::join(code.symbols, ", "));
     if (!code.excerpts.empty())
         rationale += fmt::format(" Diff excerpt: {}", text::join(code.excerpts, " | "));
     rationale += " Document key architectural trade-offs and implementation rationale.";
+}
+} // namespace
+
+std::optional<AdrSuggestionEvent> DecisionSuggestion::look(
+    DaemonRuntimeState& daemon, std::vector<ActivitySession> const& sessions)
+{
+    constexpr int64_t PAUSE_MS = 2 * HOUR_MS;
+    constexpr uint32_t ENOUGH_LINES = 50;
+    ActivitySession const* const latest = latest_long_work(sessions);
+    if (!latest)
+        return std::nullopt;
+    int64_t const now_ms = sessions.back().end_time;
+    if (m_told_at_ms && now_ms - *m_told_at_ms < PAUSE_MS)
+        return std::nullopt;
+    std::string const project(text::trim(*latest->project_name));
+    auto const changes = changes_on(project, daemon, VaultId(latest->vault_id), sessions);
+    if (!changes || changes->lines < ENOUGH_LINES)
+        return std::nullopt;
+
+    m_told_at_ms = now_ms;
+    AdrSuggestionEvent event {
+        .project_name = project,
+        .git_branch = latest->git_branch,
+        .active_coding_minutes = uint32_t(seconds_in(sessions, project) / 60),
+        .changed_lines_count = uint32_t(std::min<uint64_t>(changes->lines, std::numeric_limits<uint32_t>::max())),
+        .primary_files = changes->files,
+        .triggered_at_ms = now_ms,
+    };
+    describe(event, *changes);
     return event;
 }
 

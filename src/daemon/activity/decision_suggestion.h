@@ -37,11 +37,4 @@ private:
     std::optional<int64_t> m_told_at_ms;
 };
 
-// What the lines that were added declare, "pub fn save_all", and some of them as they are, without secrets.
-struct AddedCode {
-    std::vector<std::string> symbols;
-    std::vector<std::string> excerpts;
-};
-AddedCode added_code(std::vector<std::string> const& patches);
-
 } // namespace vembra::daemon
