@@ -118,9 +118,9 @@ public:
             std::lock_guard lock(m_lock);
             m_wake_connection = nullptr;
             m_unsent.clear();
-            m_room.notify_all();
         }
-        m_gone.request_stop();
+        m_gone.request_stop(); // before whoever waits to write goes on, and would write in vain
+        m_room.notify_all();
     }
 
     std::stop_token gone() const { return m_gone.get_token(); }
