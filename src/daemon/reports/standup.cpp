@@ -144,6 +144,16 @@ void write_projects(std::string& out, std::vector<StandupProjectSummary> const& 
     }
 }
 
+void write_days(std::string& out, StandupReport const& report, Form const& past, std::string_view heading_of_today,
+    Form const& today)
+{
+    write_projects(out, report.project_summaries, past);
+    if (report.today_in_progress.empty())
+        return;
+    out += heading_of_today;
+    write_projects(out, report.today_in_progress, today);
+}
+
 std::string card_of(StandupReport const& report, std::vector<ActivitySession> const& today)
 {
     AdaptiveCard card(fmt::format("Vembra Daily Standup ({})", report.date),
@@ -201,14 +211,10 @@ StandupReport build_standup_report(DaemonRuntimeState& daemon, VaultId const& va
 
     std::string& markdown = report.markdown_content;
     markdown = fmt::format("## Vembra Daily Standup ({})\n\n", report.date);
-    write_projects(markdown, report.project_summaries, MARKDOWN);
     if (report.project_summaries.empty())
         markdown += period.looks_back ? "_No active focus sessions recorded during lookback period._\n\n"
                                       : "_No active focus sessions recorded yet today._\n\n";
-    if (!report.today_in_progress.empty()) {
-        markdown += "### Today (In-Progress)\n";
-        write_projects(markdown, report.today_in_progress, MARKDOWN_TODAY);
-    }
+    write_days(markdown, report, MARKDOWN, "### Today (In-Progress)\n", MARKDOWN_TODAY);
     if (!actions.empty()) {
         markdown += "### Recent Code & Document Actions\n";
         for (records::WorkAction const& action : actions)
@@ -225,19 +231,11 @@ StandupReport build_standup_report(DaemonRuntimeState& daemon, VaultId const& va
 
     std::string chat = fmt::format("*Vembra Daily Standup ({})*\n_Total Focus Time: {}m_\n\n", report.date,
         whole_minutes(report.total_focus_seconds));
-    write_projects(chat, report.project_summaries, CHAT);
-    if (!report.today_in_progress.empty()) {
-        chat += "*Today (In-Progress)*\n";
-        write_projects(chat, report.today_in_progress, CHAT);
-    }
+    write_days(chat, report, CHAT, "*Today (In-Progress)*\n", CHAT);
     report.slack_content = text::trim_end(chat);
 
     std::string tracker = fmt::format("## Vembra Standup — {}\n\n", report.date);
-    write_projects(tracker, report.project_summaries, TRACKER);
-    if (!report.today_in_progress.empty()) {
-        tracker += "### In Progress Today\n";
-        write_projects(tracker, report.today_in_progress, TRACKER_TODAY);
-    }
+    write_days(tracker, report, TRACKER, "### In Progress Today\n", TRACKER_TODAY);
     report.linear_content = text::trim_end(tracker);
 
     report.teams_content = card_of(report, today_sessions);
