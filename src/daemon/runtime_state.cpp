@@ -74,6 +74,8 @@ Result<ActiveVault> DaemonRuntimeState::open_vault()
     if (known.missing_key)
         return replace_vault(known);
     auto const key = known.key->get_dek();
+    if (!key && active_vault().key != known.key) // somebody has just read it anew
+        return open_vault();
     if (!key) // while the workstation is locked
         return fail(ErrorCode::Locked, "Vault is locked");
     // Another program may have erased the vault with its key. Whoever reads it learns of that.

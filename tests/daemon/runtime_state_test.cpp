@@ -4,7 +4,9 @@
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
+#include <atomic>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace vembra;
 using daemon::DaemonRuntimeState;
@@ -95,4 +97,23 @@ TEST_F(Runtime, storage_is_degraded_from_a_failed_write_to_one_that_succeeds)
     EXPECT_FALSE(health.is_degraded());
     EXPECT_EQ(storage::get_daemon_metric(daemon->storage(), "storage_canary_ts").value(), clock.ms);
     EXPECT_EQ(health.last_failure(), (daemon::StorageFailure {"SQLITE_FULL", "database or disk is full", clock.ms}));
+}
+
+TEST_F(Runtime, a_vault_is_open_for_others_while_its_key_is_read_anew)
+{
+    auto const daemon = open();
+    std::atomic<bool> is_done = false;
+    std::atomic<int> failures = 0;
+    {
+        std::vector<std::jthread> others;
+        for (int i = 0; i < 4; ++i)
+            others.emplace_back([&] {
+                while (!is_done)
+                    failures += !daemon->open_vault();
+            });
+        for (int i = 0; i < 30'000; ++i)
+            EXPECT_TRUE(daemon->load_vault_again());
+        is_done = true;
+    }
+    EXPECT_EQ(failures, 0);
 }
