@@ -173,12 +173,12 @@ TEST(VaultKeys, older_vaults_share_the_personal_key_but_isolated_ones_never_do)
 
 TEST(VaultKeyRing, has_no_key_once_it_was_locked)
 {
-    VaultKeyRing ring(SecretBytes::random(32), 0);
+    SecretBytes const key = SecretBytes::random(32);
+    VaultKeyRing ring(key.copy(), 0);
     EXPECT_EQ(ring.generation(), 1u);
-    Bytes const frame = ring.seal(bytes_of("plan"), {}).value();
-    EXPECT_EQ(text_of(ring.open(frame, {}).value()), "plan");
+    EXPECT_EQ(ring.get_dek().value(), key);
     EXPECT_TRUE(ring.lock());
     EXPECT_FALSE(ring.lock());
-    EXPECT_EQ(ring.open(frame, {}).error().code, ErrorCode::Locked);
-    EXPECT_EQ(VaultKeyRing(std::nullopt, 3).seal(bytes_of("plan"), {}).error().code, ErrorCode::Locked);
+    EXPECT_EQ(ring.get_dek().error().code, ErrorCode::Locked);
+    EXPECT_EQ(VaultKeyRing(std::nullopt, 3).get_dek().error().code, ErrorCode::Locked);
 }
