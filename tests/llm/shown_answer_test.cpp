@@ -47,7 +47,7 @@ TEST(ShownAnswer, has_what_was_quoted_and_no_remarks)
         AnswerLayout layout;
         std::vector<std::pair<uint64_t, std::string>> quotes;
     } const cases[] = {
-        {"what does the bridge need", {FOUND[0], FOUND[1]}, Sentence, {{2, BRIDGE}}},
+        {"what does the bridge need", {FOUND[1], FOUND[0]}, Sentence, {{2, BRIDGE}}},
         {"explain the \"ferry\"\n\n#### and its pier", {FOUND[0]}, Text,
             {{1, "The ferry | needs a pier, as [2] says.  \n- **[7] Pier**  \nIts deck is wide."}}},
         {"compare what the ferry needs with what the bridge needs", {FOUND[0], FOUND[1]}, List,

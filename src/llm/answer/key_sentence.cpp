@@ -182,7 +182,11 @@ double KeySentences::rate(std::string_view sentence, std::vector<double> const& 
 std::string KeySentences::answer_in(Citations const& documents) const
 {
     constexpr double LEAST_SHARE = 0.55; // of the question; one that tells something else than was asked has half
-    return m_needs_more ? "" : best_of(documents, LEAST_SHARE);
+    if (m_needs_more || documents.empty())
+        return "";
+    // Where a later passage has a better sentence than the first, neither can be trusted.
+    std::string best = best_of(documents, LEAST_SHARE);
+    return best == best_of({documents.front()}, LEAST_SHARE) ? best : "";
 }
 
 std::string KeySentences::best_of(Citations const& documents, double least_share) const
