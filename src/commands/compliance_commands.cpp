@@ -1,7 +1,6 @@
 #include "commands/compliance_commands.h"
 
 #include "base/lists.h"
-#include "base/log.h"
 #include "base/text.h"
 #include "commands/registry.h"
 #include "daemon/activity/focus.h"
@@ -13,6 +12,9 @@
 #include "daemon/runtime_state.h"
 #include "daemon/status.h"
 #include "storage/erasure/purge.h"
+#include "storage/program/audit_log.h"
+
+#include <fmt/format.h>
 
 namespace vembra::commands {
 
@@ -114,10 +116,8 @@ Result<std::string> export_gdpr_archive(
     bool const for_people = is_one_of(text::ascii_lower(asked_for), {"markdown", "md"});
     std::string exported = for_people ? daemon::compliance::build_gdpr_export_report(archive)
                                       : daemon::compliance::build_gdpr_export_archive(archive);
-    auto const logged = storage::compliance::append_audit_event(storage, vault, "DATA_EXPORTED",
+    storage::compliance::note_audit_event(storage, vault, "DATA_EXPORTED",
         fmt::format("GDPR Art. 20 export generated in format: {} (sessions: {})", asked_for, archive.total_sessions));
-    if (!logged)
-        log::warn("vembra_compliance", "Failed to record DATA_EXPORTED audit log: {}", logged.error().message);
     return exported;
 }
 

@@ -1,7 +1,6 @@
 #include "commands/user_keys.h"
 
 #include "base/lists.h"
-#include "base/log.h"
 #include "base/text.h"
 #include "commands/registry.h"
 #include "daemon/runtime_state.h"
@@ -156,10 +155,7 @@ Result<Statuses> tell_of_change(Context const& context, std::string_view event, 
             settings.*PROVIDERS[i].has_key = statuses[i].configured;
     }
     TRY(llm::save_llm_settings(storage, settings));
-    auto const noted =
-        storage::compliance::append_audit_event(storage, context.daemon.active_vault_id(), event, summary);
-    if (!noted)
-        log::warn("vembra_app", "Failed to append BYOK audit log: {}", noted.error().message);
+    storage::compliance::note_audit_event(storage, context.daemon.active_vault_id(), event, summary);
     context.emit("byok-status-changed", statuses);
     context.emit("llm-settings-changed", settings);
     return statuses;

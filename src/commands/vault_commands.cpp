@@ -10,8 +10,6 @@
 
 namespace vembra::commands {
 
-static constexpr std::string_view TARGET = "vembra_commands";
-
 static Result<daemon::VaultState> get_vault_state(Context const& context)
 {
     return daemon::vault_state(context.daemon.storage(), context.daemon.active_vault());
@@ -20,9 +18,7 @@ static Result<daemon::VaultState> get_vault_state(Context const& context)
 static void tell_of_change(
     Context const& context, VaultId const& vault, std::string_view event, std::string const& summary)
 {
-    auto const noted = storage::compliance::append_audit_event(context.daemon.storage(), vault, event, summary);
-    if (!noted)
-        log::warn(TARGET, "{} is missing from the audit log: {}", event, noted.error().message);
+    storage::compliance::note_audit_event(context.daemon.storage(), vault, event, summary);
     if (auto const state = get_vault_state(context))
         context.emit("vault-state-changed", *state);
 }
@@ -38,7 +34,7 @@ static Result<records::KeyWrappingResult> wrap_vault_key(Context const& context,
     auto wrapped = TRY(storage.keys().put_under_passphrase(vault, passphrase.text()));
     // The file and its log still hold the key as this device opened it.
     if (auto const cleaned = storage.compact_system(); !cleaned)
-        log::warn(TARGET, "The former key stays on the disk for now: {}", cleaned.error().message);
+        log::warn("vembra_commands", "The former key stays on the disk for now: {}", cleaned.error().message);
     tell_of_change(context, vault, "KEY_WRAPPED",
         fmt::format("Active vault '{}' DEK wrapped with zero-knowledge Argon2id (m=64MiB, t=3, p=4) + "
                     "XChaCha20-Poly1305; cleared unwrapped DEK from vault_profiles",

@@ -271,10 +271,7 @@ Result<BackupImportReceipt> import_vbz_backup(DaemonRuntimeState& daemon, std::s
         receipt.imported_document_artifacts, receipt.imported_document_chunks, receipt.imported_work_actions,
         receipt.imported_decisions, receipt.imported_chat_threads, receipt.imported_chat_messages,
         receipt.imported_kg_entities, receipt.imported_kg_relations, path);
-    if (auto logged =
-            storage::compliance::append_audit_event(daemon.storage(), vault, "BACKUP_IMPORTED", receipt.message);
-        !logged)
-        log::warn("vembra_backup", "Failed to append audit log for BACKUP_IMPORTED: {}", logged.error().message);
+    storage::compliance::note_audit_event(daemon.storage(), vault, "BACKUP_IMPORTED", receipt.message);
     return receipt;
 }
 

@@ -1,4 +1,3 @@
-#include "base/log.h"
 #include "daemon/activity/tracker.h"
 #include "daemon/backup.h"
 #include "daemon/runtime_state.h"
@@ -228,15 +227,13 @@ Result<BackupReceipt> export_vbz_backup(
     archives.remove_following();
     receipt.exported_at_ms = daemon.clock().now_ms();
 
-    auto const logged = storage::compliance::append_audit_event(daemon.storage(), vault.id, "BACKUP_EXPORTED",
+    storage::compliance::note_audit_event(daemon.storage(), vault.id, "BACKUP_EXPORTED",
         fmt::format("Encrypted .vbz backup exported to {} ({} sessions, {} blocks, {} docs, {} chunks, {} actions, {} "
                     "decisions, {} threads, {} msgs, {} entities, {} relations, {} bytes, hash: {})",
             path, receipt.session_count, receipt.focus_block_count, receipt.document_artifact_count,
             receipt.document_chunk_count, receipt.work_action_count, receipt.decision_count, receipt.chat_thread_count,
             receipt.chat_message_count, receipt.kg_entity_count, receipt.kg_relation_count, receipt.file_size_bytes,
             receipt.blake3_hash));
-    if (!logged)
-        log::warn("vembra_backup", "Failed to append audit log for BACKUP_EXPORTED: {}", logged.error().message);
     return receipt;
 }
 

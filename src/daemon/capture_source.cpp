@@ -51,7 +51,7 @@ Result<void> guard_cross_vault_capture(
     if (!is_regulated && !is_forbidden)
         return {};
     // The refusal holds whether or not it can be noted.
-    (void)storage::compliance::append_audit_event(storage, source == quarantine ? VaultId::personal() : source,
+    storage::compliance::note_audit_event(storage, source == quarantine ? VaultId::personal() : source,
         "CROSS_VAULT_EXFIL_BLOCKED",
         fmt::format("Blocked {} capture '{}' from '{}' -> '{}' by Cross-Vault DLP Guard", name_of(kind),
             rules::redact_secrets(label), source.text(), destination.text()));

@@ -8,22 +8,14 @@
 
 namespace vembra::daemon {
 
-static constexpr std::string_view TARGET = "daemon_state";
-
-static void record(DaemonRuntimeState& daemon, std::string_view event, std::string_view summary)
-{
-    auto const recorded =
-        storage::compliance::append_audit_event(daemon.storage(), daemon.active_vault_id(), event, summary);
-    if (!recorded)
-        log::warn(TARGET, "Failed to record {} audit log: {}", event, recorded.error().message);
-}
+using storage::compliance::note_audit_event;
 
 bool zeroize_vault_key_on_lock(DaemonRuntimeState& daemon)
 {
     daemon.activity().flush(); // what it still has to write may need the key
     bool const was_open = daemon.active_vault().key->lock();
     if (was_open) {
-        record(daemon, "WORKSTATION_LOCK_KEY_ZEROIZED",
+        note_audit_event(daemon.storage(), daemon.active_vault_id(), "WORKSTATION_LOCK_KEY_ZEROIZED",
             "OS workstation locked: zeroized 256-bit vault DEK from process RAM");
         // What a passphrase had opened must be out of sight before anybody is back.
         if (auto const state = vault_state(daemon.storage(), daemon.active_vault()))
@@ -41,9 +33,10 @@ bool restore_vault_key_after_unlock(DaemonRuntimeState& daemon)
     auto const restored = daemon.load_vault_again();
     bool const was_open = !known.missing_key; // until the workstation was locked
     if (was_open && restored)
-        record(daemon, "WORKSTATION_UNLOCK_KEY_RESTORED", "OS workstation unlocked: re-hydrated 256-bit vault DEK");
+        note_audit_event(daemon.storage(), known.id, "WORKSTATION_UNLOCK_KEY_RESTORED",
+            "OS workstation unlocked: re-hydrated 256-bit vault DEK");
     else if (was_open)
-        log::info(TARGET, "The vault stays locked: {}", restored.error().message);
+        log::info("daemon_state", "The vault stays locked: {}", restored.error().message);
     return restored.has_value();
 }
 

@@ -1,6 +1,5 @@
 #include "llm/privacy/egress_gate.h"
 
-#include "base/log.h"
 #include "base/text.h"
 #include "crypto/hash.h"
 #include "enterprise/local_policy.h"
@@ -15,20 +14,12 @@
 
 namespace vembra::llm {
 
-void note_in_audit_log(
-    storage::Storage& storage, records::VaultProfile const& vault, std::string_view event, std::string_view detail)
-{
-    auto const noted = storage::compliance::append_audit_event(storage, VaultId(vault.vault_id), event, detail);
-    if (!noted)
-        log::warn("vembra_core::llm", "Failed to append {} audit log: {}", event, noted.error().message);
-}
-
 static Result<void> refuse_by_policy(
     storage::Storage& storage, records::VaultProfile const& vault, std::string_view advice)
 {
     if (vault.allows_cloud_models())
         return {};
-    note_in_audit_log(storage, vault, "CLOUD_LLM_BLOCKED_HIPAA",
+    storage::compliance::note_audit_event(storage, VaultId(vault.vault_id), "CLOUD_LLM_BLOCKED_HIPAA",
         "Cloud LLM dispatch rejected by HIPAA Strict dual-vault compliance gate.");
     return fail(ErrorCode::Invalid,
         fmt::format("HIPAA Strict compliance policy prohibits cloud LLM dispatch for vault '{}'. Please {}.",
@@ -71,7 +62,7 @@ Result<std::string> authorize_cloud_dispatch(
     std::string result = rules::redact_phi(text, true).text;
     replace_secrets(result, "[SECRET_REDACTED]");
     result = without_terms(result, TRY(load_custom_dlp_terms(storage, clock)));
-    note_in_audit_log(storage, vault, "CLOUD_LLM_DISPATCH_APPROVED",
+    storage::compliance::note_audit_event(storage, VaultId(vault.vault_id), "CLOUD_LLM_DISPATCH_APPROVED",
         fmt::format("Cloud LLM egress approved for vault '{}' (prompt blake3: {})", vault.vault_id,
             crypto::blake3_hex(bytes_of(result))));
     return result;

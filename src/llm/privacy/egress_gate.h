@@ -26,8 +26,4 @@ Result<std::string> authorize_cloud_dispatch(
 // What the organisation never wants to see outside, each term once. An error means that there may be some.
 Result<std::vector<std::string>> load_custom_dlp_terms(storage::Storage&, Clock const&);
 
-// A failure is logged: what was approved goes out, and what was refused stays.
-void note_in_audit_log(
-    storage::Storage&, records::VaultProfile const&, std::string_view event, std::string_view detail);
-
 } // namespace vembra::llm

@@ -129,7 +129,7 @@ bool harvest_workspace_graph(storage::Storage& storage, vector::Embedder* embedd
         if (auto const closed = graph::close_superseded_relations(storage, draft.relations.back()); !closed)
             log::warn(TARGET, "An earlier branch still counts as the current one: {}", closed.error().message);
     }
-    (void)storage::compliance::append_audit_event(storage, vault, "KG_ENTITY_UPSERT",
+    storage::compliance::note_audit_event(storage, vault, "KG_ENTITY_UPSERT",
         fmt::format(
             "KG harvested {} entities and {} relations from workspace '{}'", entities, *written, record.project_name));
     return true;

@@ -1,5 +1,6 @@
 #include "storage/program/audit_log.h"
 
+#include "base/log.h"
 #include "base/pattern.h"
 #include "base/time.h"
 #include "crypto/hash.h"
@@ -37,6 +38,12 @@ Result<AuditEntry> append_audit_event(
     int64_t const now = now_ms();
     return storage.write(
         vault, [&](Connection& db) { return append_audit_entry(db, key, vault, event_type, summary, now); });
+}
+
+void note_audit_event(Storage& storage, VaultId const& vault, std::string_view event_type, std::string_view summary)
+{
+    if (auto const noted = append_audit_event(storage, vault, event_type, summary); !noted)
+        log::warn("vembra_storage", "{} is missing from the audit log: {}", event_type, noted.error().message);
 }
 
 Result<AuditEntry> append_audit_entry(Connection& db, SecretBytes const& key, VaultId const& vault,

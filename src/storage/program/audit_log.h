@@ -37,6 +37,8 @@ struct AuditEntry {
 
 // For writers that hold no connection.
 Result<AuditEntry> append_audit_event(Storage&, VaultId const&, std::string_view event_type, std::string_view summary);
+// The same for what is done or refused in any case: a failure is only logged.
+void note_audit_event(Storage&, VaultId const&, std::string_view event_type, std::string_view summary);
 
 // For writers that hold the vault's connection. The key comes from Storage::audit_key() and must be asked for before.
 Result<AuditEntry> append_audit_entry(Connection&, SecretBytes const& key, VaultId const&, std::string_view event_type,
