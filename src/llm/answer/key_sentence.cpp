@@ -24,13 +24,13 @@ struct KeySentences::Asked {
 
 namespace {
 constexpr std::string_view TIME_CUES[] = {"when", "date", "deadline", "due", "until", "expire", "expires", "what time",
-    "what day", "which day", "wann", "datum", "frist", "bis", "quand", "cuando", "cuándo"};
+    "what day", "which day", "how old", "wann", "wie alt", "datum", "frist", "bis", "quand", "cuando", "cuándo"};
 constexpr std::string_view MONEY_CUES[] = {"how much", "cost", "costs", "price", "prices", "fee", "total", "amount",
     "expensive", "summe", "betrag", "kostet", "kosten", "preis", "teuer", "wie viel", "wieviel", "combien", "coûte",
     "prix", "cuánto", "cuesta", "precio"};
 constexpr std::string_view NUMBER_CUES[] = {"how many", "how long", "how deep", "how far", "how big", "how high",
-    "how tall", "how wide", "how large", "how often", "how fast", "how heavy", "how old", "period", "wie viele",
-    "wie lange", "wie hoch", "wie groß", "wie tief", "wie alt"};
+    "how tall", "how wide", "how large", "how often", "how fast", "how heavy", "period", "wie viele", "wie lange",
+    "wie hoch", "wie groß", "wie tief"};
 constexpr std::string_view PHONE_CUES[] = {"phone", "phone number", "telephone", "telefon", "telefonnummer"};
 // What more than one sentence answers.
 constexpr std::string_view PROCEDURES[] = {
@@ -44,7 +44,7 @@ constexpr std::string_view PERSONS[] = {"who is", "who was", "who's", "whos", "w
 constexpr std::string_view LISTS[] = {"list the", "list all", "list my", "list every", "which files", "which documents",
     "which notes", "which mails", "which emails", "what files", "what documents", "welche dateien", "welche dokumente"};
 
-Pattern const TIME(R"((?i)\b\d{1,2}[:.]\d\d\b|\b\d{1,2}\. ?\d{1,2}\.|\b(19|20)\d\d\b|\d ?(uhr|o'clock|am|pm)\b|)"
+Pattern const TIME(R"((?i)\b\d{1,2}[:.]\d\d\b|\b\d{1,2}\. ?\d{1,2}\.|\b(1\d|20)\d\d\b|\d ?(uhr|o'clock|am|pm)\b|)"
                    R"(\b(mon|tues|wednes|thurs|fri|satur|sun)day|\b(mon|diens|donners|frei|sams|sonn)tag|\bmittwoch|)"
                    R"(\b(january|february|april|june|july|august|september|october|november|december|)"
                    R"(januar|jänner|februar|märz|mai|juni|juli|oktober|dezember|janvier|février|mars|avril|juin|)"
