@@ -7,6 +7,7 @@
 #include "rag/query/own_work.h"
 #include "rag/query/phrases.h"
 #include "rag/query/task_classifier.h"
+#include "rag/rank/judge.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -182,7 +183,7 @@ double KeySentences::rate(std::string_view sentence, std::vector<double> const& 
 std::string KeySentences::answer_in(Citations const& documents) const
 {
     constexpr double LEAST_SHARE = 0.55; // of the question; one that tells something else than was asked has half
-    if (m_needs_more || documents.empty())
+    if (m_needs_more || documents.empty() || rag::is_foreign(*documents.front()))
         return "";
     // Where a later passage has a better sentence than the first, neither can be trusted.
     std::string best = best_of(documents, LEAST_SHARE);

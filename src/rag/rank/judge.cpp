@@ -48,13 +48,6 @@ bool is_refused(std::string_view question, Citations citations)
             [](ChatCitation const& citation) { return text::contains_any(citation.snippet, REDACTION_MARKS); });
 }
 
-// Manuals and program code share many words with questions about one's own life, and hardly ever answer one.
-bool is_foreign(ChatCitation const& citation)
-{
-    constexpr std::string_view KINDS[] = {"Html", "Mhtml", "Code"};
-    return is_one_of(citation.source_kind, KINDS);
-}
-
 double score_of(Question const& question, Citations citations, AnswerScorer& scorer)
 {
     std::vector<std::string> texts;
@@ -68,6 +61,12 @@ double score_of(Question const& question, Citations citations, AnswerScorer& sco
     return std::clamp(std::ranges::max(scores), 0.0, 1.0);
 }
 } // namespace
+
+bool is_foreign(ChatCitation const& citation)
+{
+    constexpr std::string_view KINDS[] = {"Html", "Mhtml", "Code"};
+    return is_one_of(citation.source_kind, KINDS);
+}
 
 std::string_view name_of(CragVerdict verdict)
 {

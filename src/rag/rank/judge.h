@@ -42,6 +42,9 @@ private:
 // The model's when there is one.
 std::unique_ptr<AnswerScorer> scorer_of(RagEngineContext const&);
 
+// Manuals and program code share many words with questions about one's own life, and hardly ever answer one.
+bool is_foreign(records::ChatCitation const&);
+
 // What a passage says, with its title and place.
 std::string text_of(records::ChatCitation const&);
 
