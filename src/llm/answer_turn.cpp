@@ -95,10 +95,9 @@ rag::ConversationConstraints constraints_of(AnswerRequest const& request)
 // where the question is about the memory.
 bool may_answer_after_all(AnswerTurn const& turn)
 {
-    constexpr float NEAR = 0.2f;
     rag::CragEvaluation const& evidence = turn.evidence();
     if (evidence.verdict != rag::CragVerdict::Incorrect || evidence.hard_fail || evidence.is_read
-        || evidence.score < NEAR || turn.passages.empty())
+        || evidence.score < rag::NEAR || turn.passages.empty())
         return false;
     return turn.tier() == ModelTier::Local
         || rag::decide_grounding_mode(turn.request.question, turn.request.found.scope, false)

@@ -7,7 +7,6 @@
 #include "rag/rank/version_labels.h"
 #include "rag/search.h"
 #include "rag/statistics.h"
-#include "vector/cross_encoder.h"
 #include "vector/embedder.h"
 
 #include <algorithm>
@@ -90,14 +89,12 @@ RetrievalResult retrieve_parts(
 }
 
 // The documents that came nearest, to offer when none answers.
-std::vector<std::string> nearest(
-    Question const& question, std::vector<ChatCitation> const& passages, AnswerScorer& scorer)
+std::vector<std::string> nearest(Question const& question, std::vector<ChatCitation> const& passages)
 {
-    constexpr double NEAR = 0.2;
     std::vector<std::string> texts;
     for (ChatCitation const& passage : passages)
         texts.push_back(text_of(passage));
-    std::vector<double> const scores = scorer.score(question, texts);
+    std::vector<double> const scores = WordScorer().score(question, texts);
     std::vector<std::string> titles;
     for (size_t i = 0; i < passages.size(); ++i) {
         if (titles.size() < MOST_RELATED && passages[i].artifact_id && scores[i] >= NEAR)
@@ -108,14 +105,13 @@ std::vector<std::string> nearest(
 
 void judge(RagEngineContext const& engine, Question const& question, RetrievalResult& result)
 {
-    auto const scorer = scorer_of(engine);
-    result.evidence = evaluate_crag(question, result.passages, *scorer);
-    result.evidence.is_read = engine.reranker && engine.reranker->is_available();
+    result.evidence = evaluate_crag(question, result.passages, *scorer_of(engine));
     result.stats.confidence_percent = confidence_percent(result.evidence.score);
     result.stats.crag_verdict = std::string(name_of(result.evidence.verdict));
     if (result.evidence.verdict == CragVerdict::Incorrect)
-        result.related = nearest(question, result.passages, *scorer);
+        result.related = nearest(question, result.passages);
 }
+
 // The vault's own figures are right, whatever was found beside them.
 void accept(RetrievalResult& result)
 {

@@ -10,6 +10,7 @@
 #include "vector/cross_encoder.h"
 #include "vector/embedder.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 
 using namespace vembra;
@@ -269,5 +270,17 @@ TEST_F(Engine, lets_a_model_that_reads_passages_decide_what_answers)
     EXPECT_EQ(result.stats.crag_verdict, "Correct");
     EXPECT_EQ(ask("who cleans the lamp").stats.crag_verdict, "Correct");
     store("/home/ann/lamp.txt", {"The lamp is heavy to lift, heavy to clean."});
-    EXPECT_EQ(ask_with("who cleans the heavy lamp").stats.crag_verdict, "Incorrect"); // whatever the words
+    RetrievalResult const refused = ask_with("who cleans the heavy lamp");
+    EXPECT_EQ(refused.stats.crag_verdict, "Incorrect"); // whatever the words
+    EXPECT_TRUE(refused.evidence.is_read);
+    EXPECT_THAT(refused.related, testing::Contains("lamp.txt")); // near it all the same
+
+    for (auto const& file : std::filesystem::recursive_directory_iterator(models)) {
+        if (file.path().filename() == "model.onnx")
+            std::ofstream(file.path()) << "no model";
+    }
+    vector::CrossEncoder broken(models);
+    RetrievalResult const guessed = decompose_query(
+        {.storage = *m_storage, .reranker = &broken}, "who cleans the heavy lamp", {}, nullptr, 8);
+    EXPECT_FALSE(guessed.evidence.is_read);
 }

@@ -35,7 +35,6 @@ constexpr std::string_view POINTERS[] = {"@doc:", "@file:"};
 constexpr size_t JUDGED = 3; // passages: one of the first must answer
 constexpr double ANSWERS = 0.5;
 constexpr double ANSWERS_WHOLE = 0.72;
-constexpr double ANSWERS_WHERE_ASKED = 0.2; // of the document that the user points at
 constexpr double MOST_WHEN_REFUSED = 0.3;
 constexpr double SHARE_OF_FOREIGN = 0.625;
 
@@ -119,6 +118,7 @@ std::vector<double> ModelScorer::score(Question const& question, std::span<std::
         log::warn("vembra_core::rag", "Passages are judged by their words: {}", scores.error().message);
         return WordScorer().score(question, texts);
     }
+    m_has_read = true;
     return {scores->begin(), scores->end()};
 }
 
@@ -152,10 +152,11 @@ CragEvaluation evaluate_crag(Question const& question, Citations citations, Answ
     if (result.hard_fail)
         score = std::min(score, MOST_WHEN_REFUSED);
     result.score = float(score);
+    result.is_read = scorer.has_read();
     bool const is_pointed_at = is_named && text::contains_any(question.lowered, POINTERS) && !result.hard_fail;
-    result.verdict = score >= ANSWERS_WHOLE                        ? CragVerdict::Correct
-        : score >= (is_pointed_at ? ANSWERS_WHERE_ASKED : ANSWERS) ? CragVerdict::Ambiguous
-                                                                   : CragVerdict::Incorrect;
+    result.verdict = score >= ANSWERS_WHOLE         ? CragVerdict::Correct
+        : score >= (is_pointed_at ? NEAR : ANSWERS) ? CragVerdict::Ambiguous
+                                                    : CragVerdict::Incorrect;
     if (result.verdict == CragVerdict::Incorrect)
         result.note = NO_EVIDENCE;
     if (result.verdict == CragVerdict::Ambiguous)

@@ -18,7 +18,11 @@ class AnswerScorer {
 public:
     virtual ~AnswerScorer() = default;
     virtual std::vector<double> score(Question const&, std::span<std::string const> texts) = 0;
+    virtual bool has_read() const { return false; } // the texts, and not only compared their words
 };
+
+// What holds less of a question's words has nothing to do with it.
+inline constexpr double NEAR = 0.2;
 
 // By the share of what the question's words weigh together that a text holds.
 class WordScorer : public AnswerScorer {
@@ -34,9 +38,11 @@ public:
     {
     }
     std::vector<double> score(Question const&, std::span<std::string const> texts) override;
+    bool has_read() const override { return m_has_read; }
 
 private:
     vector::CrossEncoder& m_model;
+    bool m_has_read = false;
 };
 
 // The model's when there is one.
