@@ -1,5 +1,7 @@
 // A question beside another program. The round button beneath belongs to the window itself.
+
 import { signal } from "@preact/signals";
+import { Line } from "./parts/line";
 import { OpenButton } from "./parts/open_button";
 import { asSentence, type Found, nameOf, search } from "./parts/sources";
 import { vault } from "./places/passphrase";
@@ -42,19 +44,14 @@ export function Companion() {
           if (typed.value.trim()) answer(typed.value.trim());
         }}
       >
-        <input
-          class="write"
+        <Line
+          name="Ask"
+          text={typed}
           autofocus
-          placeholder="Ask"
-          aria-label="Ask"
-          value={typed.value}
-          onInput={(event) => {
-            typed.value = event.currentTarget.value;
+          onWrite={() => {
             found.value = null;
           }}
-          onKeyDown={(event) => {
-            if (event.key === "Escape") call("set_floating_widget_expanded", { expanded: false });
-          }}
+          onEscape={() => call("set_floating_widget_expanded", { expanded: false })}
         />
       </form>
       {found.value?.isAnswered === false && <p>Nothing that you keep clearly says so.</p>}

@@ -1,5 +1,7 @@
 // A question, its answer, and the source beside it with the sentence marked.
+
 import { signal } from "@preact/signals";
+import { Line } from "../parts/line";
 import type { ChatThreadDe as ChatThread } from "../program_types";
 import { focusPlace } from "../state";
 import { Answer, NothingKept } from "./answer";
@@ -32,19 +34,7 @@ export function Ask() {
             ask(question);
           }}
         >
-          <input
-            class="write"
-            autofocus
-            placeholder="Ask"
-            aria-label="Ask"
-            value={typed.value}
-            onInput={(event) => {
-              typed.value = event.currentTarget.value;
-            }}
-            onKeyDown={(event) => {
-              if (event.key === "Escape") stop();
-            }}
-          />
+          <Line name="Ask" text={typed} autofocus onEscape={stop} />
         </form>
       </main>
       {source.value && <Source {...source.value} />}

@@ -1,5 +1,7 @@
 // Clouds that answer with the user's own key, and what they would get.
+
 import { signal } from "@preact/signals";
+import { Line } from "../parts/line";
 import { call } from "../program";
 import type { ByokProviderStatus, LlmSettings, MaskedDiffPreviewPayload, MaskedDiffSegment } from "../program_types";
 
@@ -17,7 +19,6 @@ const question = signal("");
 const preview = signal<MaskedDiffPreviewPayload | null>(null);
 
 async function show(prompt: string) {
-  question.value = prompt;
   const answer = prompt.trim() ? await call("preview_masked_prompt", { prompt }) : null;
   if (question.value === prompt) preview.value = answer;
 }
@@ -39,13 +40,7 @@ export function WhatLeaves() {
         </h2>
       </div>
       <p class="grey">Your question and the sentences that answer it. Names and secrets are taken out.</p>
-      <input
-        class="write"
-        placeholder="Try a question"
-        aria-label="Try a question"
-        value={question.value}
-        onInput={(event) => show(event.currentTarget.value)}
-      />
+      <Line name="Try a question" text={question} onWrite={show} />
       {preview.value && (
         <p>
           {preview.value.diffSegments.map((segment, index, all) =>
@@ -113,16 +108,11 @@ export function CloudKeys({ keys, onUse }: Props) {
           save();
         }}
       >
-        <input
-          class="write"
-          type="password"
-          autocomplete="off"
-          placeholder={stored ? `The key ends in ${stored.maskedLast4}` : `Key of ${name}`}
-          aria-label={`Key of ${name}`}
-          value={typedKey.value}
-          onInput={(event) => {
-            typedKey.value = event.currentTarget.value;
-          }}
+        <Line
+          name={`Key of ${name}`}
+          hint={stored ? `The key ends in ${stored.maskedLast4}` : undefined}
+          text={typedKey}
+          isSecret
         />
         <div class="row">
           {typedKey.value.trim() && (

@@ -1,9 +1,11 @@
 // What is kept. Typing filters at once by title; a moment later come the passages that hold the words.
+
 import { computed, effect, signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { longDay, shortDay } from "../parts/dates";
 import { FoundWords, sentenceWith, wordsOf } from "../parts/found_words";
 import { kindName } from "../parts/kinds";
+import { Line } from "../parts/line";
 import { LongList } from "../parts/long_list";
 import { OpenButton } from "../parts/open_button";
 import { passagesOf, readable } from "../parts/passages";
@@ -102,16 +104,7 @@ export function Memory() {
   return (
     <>
       <main>
-        <input
-          class="write"
-          autofocus
-          placeholder="Filter"
-          aria-label="Filter"
-          value={filter.value}
-          onInput={(event) => {
-            filter.value = event.currentTarget.value;
-          }}
-        />
+        <Line name="Filter" text={filter} autofocus />
         {titles.length > 0 && (
           <section>
             <div class="row">

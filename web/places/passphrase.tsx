@@ -1,5 +1,7 @@
 // The memory may lie under a passphrase. Until that is typed, every place but Settings asks for it.
+
 import { signal } from "@preact/signals";
+import { Line } from "../parts/line";
 import { call, listen } from "../program";
 import type { VaultState } from "../program_types";
 
@@ -17,23 +19,15 @@ const typed = signal("");
 const repeated = signal("");
 const problem = signal("");
 
-function Typed({ name, text, autofocus }: { name: string; text: typeof typed; autofocus?: boolean }) {
-  return (
-    <input
-      class="write"
-      type="password"
-      autocomplete="off"
-      autofocus={autofocus}
-      placeholder={name}
-      aria-label={name}
-      value={text.value}
-      onInput={(event) => {
-        text.value = event.currentTarget.value;
-        problem.value = "";
-      }}
-    />
-  );
-}
+const Typed = (line: { name: string; text: typeof typed; autofocus?: boolean }) => (
+  <Line
+    {...line}
+    isSecret
+    onWrite={() => {
+      problem.value = "";
+    }}
+  />
+);
 
 export function Locked() {
   const unlock = async () => {

@@ -1,6 +1,8 @@
 // What may be seen and kept.
+
 import { computed, signal } from "@preact/signals";
 import { timeOfDay } from "../parts/durations";
+import { Line } from "../parts/line";
 import { call, listen } from "../program";
 import type { Commands, DaemonStatus, PrivacyGateSnapshot, PrivacyRule } from "../program_types";
 
@@ -133,15 +135,7 @@ function LeftOut({ customRules, blockedEventsCount, redactedTokensCount }: Priva
           add(false);
         }}
       >
-        <input
-          class="write"
-          placeholder="A program, a site or a word in the title"
-          aria-label="Leave out"
-          value={typed.value}
-          onInput={(event) => {
-            typed.value = event.currentTarget.value;
-          }}
-        />
+        <Line name="Leave out" hint="A program, a site or a word in the title" text={typed} />
         {typed.value.trim() && (
           <div class="row">
             <button type="submit" class="do">
