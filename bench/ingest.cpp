@@ -1,12 +1,13 @@
 // What storing a folder costs, step by step, beside a plain desktop indexer that neither encrypts nor redacts
 // (recollindex). The texts are those that the machine's own packages brought, the PDF files those of a Debian package.
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "ingestor/document_file.h"
 #include "ingestor/extract_by_kind.h"
 #include "ingestor/format_detector.h"
 #include "ingestor/ingestor.h"
 #include "ingestor/passages.h"
+#include "places.h"
 #include "support/events.h"
 #include "support/program.h"
 #include "support/temporary_storage.h"

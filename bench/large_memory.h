@@ -1,6 +1,7 @@
 #pragma once
 
 #include "generated_documents.h"
+#include "places.h"
 #include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
 #include "storage/conversations/chats.h"
@@ -88,7 +89,7 @@ private:
             return {};
         });
         write(m_passages / 10, [&](int64_t number, int64_t time) {
-            return storage::sessions::save_activity_session(storage, session(random, number, time));
+            return storage::save_activity_session(storage, session(random, number, time));
         });
         write(m_passages / 50, [&](int64_t number, int64_t time) {
             return storage::insert_work_action(storage,

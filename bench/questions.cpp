@@ -19,6 +19,7 @@
 #include "base/text.h"
 #include "ingestor/ingestor.h"
 #include "llm/answer/key_sentence.h"
+#include "places.h"
 #include "rag/find_passages.h"
 #include "storage/activity/sessions.h"
 #include "storage/knowledge/decisions.h"
@@ -111,7 +112,7 @@ void live_through_two_weeks(storage::Storage& memory, std::string_view person)
         session.start_time = days_ago(row[0]) + hour * HOUR_MS + minute * MINUTE_MS;
         session.duration_seconds = text::number<int>(row[2]).value_or(0) * 60;
         session.end_time = session.start_time + session.duration_seconds * SECOND_MS;
-        if (auto const saved = storage::sessions::save_activity_session(memory, session); !saved)
+        if (auto const saved = storage::save_activity_session(memory, session); !saved)
             fmt::print("{}: {}\n", session.id, saved.error().message);
     }
     for (auto const& row : read_table(person, "decisions")) {

@@ -1,5 +1,6 @@
 #include "generated_documents.h"
-#include "storage/program/sync_state.h"
+#include "places.h"
+#include "storage/sync/sync_state.h"
 #include "support/server_process.h"
 #include "support/temporary_storage.h"
 

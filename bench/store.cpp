@@ -23,7 +23,7 @@ static void append_an_audit_event(benchmark::State& state)
 {
     test::TemporaryStorage storage;
     for (auto _ : state)
-        storage::compliance::append_audit_event(*storage, VaultId(), "MCP_TOOL_INVOKED", "tool=search").value();
+        storage::append_audit_event(*storage, VaultId(), "MCP_TOOL_INVOKED", "tool=search").value();
 }
 BENCHMARK(append_an_audit_event)->Unit(benchmark::kMicrosecond);
 
@@ -58,35 +58,34 @@ template <auto LIST> static void newest_fifty(benchmark::State& state)
 static constexpr size_t FIFTY = 50;
 static auto documents(storage::Storage& storage)
 {
-    return storage::documents::list_document_artifacts(storage, {}, FIFTY);
+    return storage::list_document_artifacts(storage, {}, FIFTY);
 }
 static auto actions(storage::Storage& storage)
 {
-    return storage::documents::list_work_actions(storage, {}, {}, FIFTY);
+    return storage::list_work_actions(storage, {}, {}, FIFTY);
 }
 static auto sessions(storage::Storage& storage)
 {
-    return storage::sessions::list_sessions_overlapping(storage, {}, 0, now_ms(), FIFTY);
+    return storage::list_sessions_overlapping(storage, {}, 0, now_ms(), FIFTY);
 }
 static auto decisions(storage::Storage& storage)
 {
-    return storage::documents::list_decisions(storage, {}, {}, FIFTY);
+    return storage::list_decisions(storage, {}, {}, FIFTY);
 }
 static auto conversations(storage::Storage& storage)
 {
-    return storage.read(
-        {}, [](storage::Connection& db) { return storage::documents::list_chat_threads(db, {}, FIFTY); });
+    return storage.read({}, [](storage::Connection& db) { return storage::list_chat_threads(db, {}, FIFTY); });
 }
 
 static auto time_line(storage::Storage& storage)
 {
     return storage.read({}, [](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return storage::documents::build_recent_activity_timeline(db, cipher, FIFTY);
+        return storage::build_recent_activity_timeline(db, cipher, FIFTY);
     });
 }
 static auto projects(storage::Storage& storage)
 {
-    return storage.read({}, storage::documents::list_projects);
+    return storage.read({}, storage::list_projects);
 }
 
 // Each is undone, so that the memory stays as large as it says.
@@ -107,7 +106,7 @@ template <auto WRITE> static void write(benchmark::State& state)
 
 static Result<void> session(storage::Storage& storage, std::mt19937& random, int64_t number)
 {
-    return storage::sessions::save_activity_session(
+    return storage::save_activity_session(
         storage, bench::LargeMemory::session(random, 1'000'000'000 + number, now_ms()));
 }
 static Result<void> document(storage::Storage& storage, std::mt19937& random, int64_t number)

@@ -1,4 +1,5 @@
 // How fast the rules are that every stored passage goes through, on this program's own sources.
+#include "places.h"
 #include "rules/directives.h"
 #include "rules/personal_data.h"
 #include "rules/secrets.h"

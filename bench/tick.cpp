@@ -1,7 +1,7 @@
 // What it costs to notice the user's work: processor time of one second at the desk, looking and remembering together,
 // in each kind of window, and the memory of it all.
-#include "daemon/activity/tracker.h"
-#include "daemon/runtime_state.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/runtime/runtime_state.h"
 #include "support/working_day.h"
 
 #include <algorithm>

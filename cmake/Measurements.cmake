@@ -7,7 +7,5 @@ foreach(source IN LISTS measurements)
     target_include_directories(bench-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     # -march: a library that we measure ourselves against shall be at its best, also when it is all headers.
     target_compile_options(bench-${name} PRIVATE ${VEMBRA_WARNINGS} -march=native)
-    target_compile_definitions(bench-${name} PRIVATE
-        VEMBRA_SOURCE_DIR="${CMAKE_SOURCE_DIR}" VEMBRA_BIN_DIR="${CMAKE_RUNTIME_OUTPUT_DIRECTORY}")
     target_link_libraries(bench-${name} PRIVATE vembra_test_support benchmark::benchmark)
 endforeach()

@@ -7,7 +7,10 @@ include(GoogleTest)
 list(REMOVE_ITEM VEMBRA_LIBRARIES vembra_app)
 file(GLOB support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/support/*.cpp)
 add_library(vembra_test_support STATIC ${support})
-target_include_directories(vembra_test_support PUBLIC ${CMAKE_SOURCE_DIR}/tests)
+# Who needs these places includes them, so that all else compiles alike in every checkout.
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/tests/places.h CONTENT
+    "#define VEMBRA_SOURCE_DIR \"${CMAKE_SOURCE_DIR}\"\n#define VEMBRA_BIN_DIR \"${CMAKE_RUNTIME_OUTPUT_DIRECTORY}\"\n")
+target_include_directories(vembra_test_support PUBLIC ${CMAKE_SOURCE_DIR}/tests ${CMAKE_BINARY_DIR}/tests)
 target_link_libraries(vembra_test_support PUBLIC ${VEMBRA_LIBRARIES} GTest::gmock GTest::gtest)
 
 file(GLOB tools CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/support/tools/*.cpp)
@@ -31,8 +34,6 @@ foreach(path IN LISTS test_folders)
     set(program vembra_${name}_tests)
     add_executable(${program} ${sources})
     target_compile_options(${program} PRIVATE ${VEMBRA_WARNINGS})
-    target_compile_definitions(${program} PRIVATE
-        VEMBRA_SOURCE_DIR="${CMAKE_SOURCE_DIR}" VEMBRA_BIN_DIR="${CMAKE_RUNTIME_OUTPUT_DIRECTORY}")
     target_link_libraries(${program} PRIVATE vembra_test_support GTest::gtest_main)
     add_dependencies(${program} ${tool_names} vembra-mcp)
     gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)

@@ -2,10 +2,10 @@
 
 #include "base/text.h"
 #include "commands/registry.h"
-#include "daemon/activity/focus.h"
+#include "daemon/capture/focus.h"
 #include "daemon/reports/open_loops.h"
 #include "daemon/reports/reports.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/activity/work_actions.h"
 
 namespace vembra::commands {
@@ -25,7 +25,7 @@ Result<std::vector<records::WorkAction>> get_recent_work_actions(
     Context const& context, std::optional<std::string> session_id, std::optional<uint64_t> limit)
 {
     constexpr uint64_t DEFAULT_LIMIT = 30;
-    return storage::documents::list_work_actions(
+    return storage::list_work_actions(
         context.daemon.storage(), context.daemon.active_vault_id(), session_id, limit.value_or(DEFAULT_LIMIT));
 }
 

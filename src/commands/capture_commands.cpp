@@ -6,9 +6,9 @@
 #include "base/text.h"
 #include "collector/open_documents.h"
 #include "commands/registry.h"
-#include "daemon/activity/tracker.h"
-#include "daemon/capture_source.h"
-#include "daemon/runtime_state.h"
+#include "daemon/capture/capture_source.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/runtime/runtime_state.h"
 #include "ingestor/ocr.h"
 #include "platform/processes.h"
 #include "records/compliance_mode.h"
@@ -277,7 +277,7 @@ Result<std::optional<GitRepoContext>> inspect_git_workspace(Context const& conte
     }
     auto const projects = context.daemon.storage().read(
         context.daemon.active_vault_id(), [](storage::Connection& db, storage::ColumnCipher const& cipher) {
-            return storage::documents::list_projects(db, cipher);
+            return storage::list_projects(db, cipher);
         });
     for (size_t i = 0; projects && i < projects->size(); ++i) {
         records::ProjectRecord const& project = (*projects)[i];

@@ -3,14 +3,14 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "commands/registry.h"
-#include "daemon/activity/focus.h"
-#include "daemon/activity/tracker.h"
-#include "daemon/backup.h"
-#include "daemon/compliance.h"
-#include "daemon/compliance_status.h"
-#include "daemon/gdpr_export.h"
-#include "daemon/runtime_state.h"
-#include "daemon/status.h"
+#include "daemon/capture/focus.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/care/backup.h"
+#include "daemon/care/compliance.h"
+#include "daemon/care/compliance_status.h"
+#include "daemon/care/gdpr_export.h"
+#include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/status.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
 
@@ -21,8 +21,8 @@ namespace vembra::commands {
 using daemon::ComplianceStatusSnapshot;
 using daemon::sync::BackupImportReceipt;
 using daemon::sync::BackupReceipt;
-using storage::compliance::AuditChainVerification;
-using storage::documents::GdprPurgeReceipt;
+using storage::AuditChainVerification;
+using storage::GdprPurgeReceipt;
 
 namespace {
 
@@ -86,8 +86,8 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
 {
     VaultId const vault = context.daemon.active_vault_id();
     let_go_of_work(context.daemon);
-    auto receipt = TRY(storage::documents::gdpr_purge(
-        context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
+    auto receipt = TRY(
+        storage::gdpr_purge(context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
     tell_of_erasure(context);
     return receipt;
 }
@@ -95,7 +95,7 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
 Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
 {
     let_go_of_work(context.daemon);
-    auto shredded = storage::documents::crypto_shred(context.daemon.storage(), context.daemon.active_vault_id());
+    auto shredded = storage::crypto_shred(context.daemon.storage(), context.daemon.active_vault_id());
     (void)context.daemon.load_vault_again(); // with its new key; a vault may be left without one
     forget_sessions(context.daemon); // those that began meanwhile are gone, too
     auto receipt = TRY(std::move(shredded));
@@ -116,7 +116,7 @@ Result<std::string> export_gdpr_archive(
     bool const for_people = is_one_of(text::ascii_lower(asked_for), {"markdown", "md"});
     std::string exported = for_people ? daemon::compliance::build_gdpr_export_report(archive)
                                       : daemon::compliance::build_gdpr_export_archive(archive);
-    storage::compliance::note_audit_event(storage, vault, "DATA_EXPORTED",
+    storage::note_audit_event(storage, vault, "DATA_EXPORTED",
         fmt::format("GDPR Art. 20 export generated in format: {} (sessions: {})", asked_for, archive.total_sessions));
     return exported;
 }

@@ -1,8 +1,8 @@
 #include "commands/document_commands.h"
 
 #include "commands/registry.h"
-#include "daemon/passage_context.h"
-#include "daemon/runtime_state.h"
+#include "daemon/knowledge/passage_context.h"
+#include "daemon/runtime/runtime_state.h"
 #include "enterprise/router.h"
 #include "ingestor/folder.h"
 #include "storage/search/chunk_search.h"
@@ -112,21 +112,19 @@ Result<std::vector<DocumentArtifact>> get_recent_document_artifacts(
     Context const& context, std::optional<uint64_t> limit)
 {
     daemon::DaemonRuntimeState& daemon = context.daemon;
-    return storage::documents::list_document_artifacts(
-        daemon.storage(), daemon.active_vault_id(), limit.value_or(DEFAULT_LIMIT));
+    return storage::list_document_artifacts(daemon.storage(), daemon.active_vault_id(), limit.value_or(DEFAULT_LIMIT));
 }
 
 Result<std::vector<DocumentChunkV2>> get_document_chunks_v2(Context const& context, std::string artifact_id)
 {
-    return storage::documents::load_artifact_chunks_v2(context.daemon.storage(), artifact_id);
+    return storage::load_artifact_chunks_v2(context.daemon.storage(), artifact_id);
 }
 
 Result<std::vector<DocumentSearchHit>> search_document_passages(
     Context const& context, std::string query, std::optional<uint64_t> limit)
 {
     daemon::DaemonRuntimeState& daemon = context.daemon;
-    return storage::documents::search_chunks_fts(
-        daemon.storage(), daemon.active_vault_id(), query, limit.value_or(DEFAULT_LIMIT));
+    return storage::search_chunks_fts(daemon.storage(), daemon.active_vault_id(), query, limit.value_or(DEFAULT_LIMIT));
 }
 
 Result<daemon::PassageByteContext> get_passage_by_byte_range(

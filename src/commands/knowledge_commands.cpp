@@ -1,11 +1,11 @@
 #include "commands/knowledge_commands.h"
 
 #include "commands/registry.h"
-#include "daemon/activity/tracker.h"
-#include "daemon/decisions.h"
-#include "daemon/document_overviews.h"
-#include "daemon/project_intelligence.h"
-#include "daemon/runtime_state.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/knowledge/decisions.h"
+#include "daemon/knowledge/document_overviews.h"
+#include "daemon/knowledge/project_intelligence.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/activity/projects.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
@@ -28,34 +28,32 @@ VaultId vault_or_active(Context const& context, std::optional<std::string> const
     return vault_id ? VaultId(*vault_id) : context.daemon.active_vault_id();
 }
 
-Result<storage::documents::KnowledgeGraphSubgraph> query_knowledge_graph(
+Result<storage::KnowledgeGraphSubgraph> query_knowledge_graph(
     Context const& context, std::string seed, std::optional<std::string> vault_id, std::optional<uint64_t> hops)
 {
     constexpr uint64_t USUAL_HOPS = 2, MOST_HOPS = 5;
     constexpr size_t MOST_ENTITIES = 100;
     uint64_t const depth = std::clamp<uint64_t>(hops.value_or(USUAL_HOPS), 1, MOST_HOPS);
     return context.daemon.storage().read(vault_or_active(context, vault_id),
-        [&](Connection& db, ColumnCipher const& cipher) -> Result<storage::documents::KnowledgeGraphSubgraph> {
-            auto const entity = TRY(storage::documents::find_kg_entity(db, cipher, seed));
+        [&](Connection& db, ColumnCipher const& cipher) -> Result<storage::KnowledgeGraphSubgraph> {
+            auto const entity = TRY(storage::find_kg_entity(db, cipher, seed));
             if (!entity)
-                return storage::documents::KnowledgeGraphSubgraph {.hop_count = depth};
-            return storage::documents::load_entity_neighbourhood(db, cipher, *entity, depth, MOST_ENTITIES);
+                return storage::KnowledgeGraphSubgraph {.hop_count = depth};
+            return storage::load_entity_neighbourhood(db, cipher, *entity, depth, MOST_ENTITIES);
         });
 }
 
 Result<std::vector<records::KgEntity>> get_kg_entities(
     Context const& context, std::optional<std::string> vault_id, std::optional<std::string> entity_type)
 {
-    return context.daemon.storage().read(
-        vault_or_active(context, vault_id), [&](Connection& db, ColumnCipher const& cipher) {
-            return storage::documents::list_kg_entities(db, cipher, entity_type);
-        });
+    return context.daemon.storage().read(vault_or_active(context, vault_id),
+        [&](Connection& db, ColumnCipher const& cipher) { return storage::list_kg_entities(db, cipher, entity_type); });
 }
 
 Result<std::optional<NeuralDocumentIntelligence>> get_document_intelligence(
     Context const& context, std::string artifact_id)
 {
-    auto const document = TRY(storage::documents::find_artifact_in_vaults(context.daemon.storage(), artifact_id));
+    auto const document = TRY(storage::find_artifact_in_vaults(context.daemon.storage(), artifact_id));
     auto record = records::read_document_intelligence(document ? document->metadata_json.value_or("") : "");
     return record ? std::optional(std::move(*record)) : std::nullopt;
 }
@@ -68,7 +66,7 @@ Result<NeuralDocumentIntelligence> reanalyze_document_intelligence(Context const
 Result<std::vector<records::DecisionOrNote>> list_decisions(
     Context const& context, std::optional<std::string> project_name, std::optional<uint64_t> limit)
 {
-    return storage::documents::list_decisions(
+    return storage::list_decisions(
         context.daemon.storage(), context.daemon.active_vault_id(), project_name, limit.value_or(0));
 }
 
@@ -95,7 +93,7 @@ Result<std::vector<records::ProjectRecord>> get_tracked_projects(Context const& 
 {
     context.daemon.activity().flush();
     return context.daemon.storage().read(context.daemon.active_vault_id(),
-        [](Connection& db, ColumnCipher const& cipher) { return storage::documents::list_projects(db, cipher); });
+        [](Connection& db, ColumnCipher const& cipher) { return storage::list_projects(db, cipher); });
 }
 
 Result<NeuralWorkspaceIntelligence> analyze_workspace_intelligence(Context const& context, std::string project_name)
@@ -105,14 +103,14 @@ Result<NeuralWorkspaceIntelligence> analyze_workspace_intelligence(Context const
 
 Result<std::vector<ProjectIntelligenceRecord>> list_all_project_intelligence(Context const& context)
 {
-    return context.daemon.storage().read(VaultId::personal(), storage::documents::list_project_intelligence);
+    return context.daemon.storage().read(VaultId::personal(), storage::list_project_intelligence);
 }
 
 Result<std::optional<ProjectIntelligenceRecord>> get_project_intelligence(
     Context const& context, std::string project_name)
 {
     return context.daemon.storage().read(VaultId::personal(), [&](Connection& db, ColumnCipher const& cipher) {
-        return storage::documents::get_project_intelligence(db, cipher, project_name);
+        return storage::get_project_intelligence(db, cipher, project_name);
     });
 }
 } // namespace

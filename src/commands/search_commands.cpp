@@ -2,9 +2,9 @@
 
 #include "base/text.h"
 #include "commands/registry.h"
-#include "daemon/activity/tracker.h"
-#include "daemon/runtime_state.h"
-#include "daemon/status.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/status.h"
 #include "llm/answer/citation_verifier.h"
 #include "llm/answer/key_sentence.h"
 #include "llm/answer/shown_answer.h"
@@ -131,14 +131,14 @@ Result<std::vector<ActivitySession>> search_workstream(Context const& context, s
         return sessions;
     context.daemon.activity().flush();
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
-        for (ActivitySession& found : TRY(storage::sessions::search_sessions_fts(storage, vault, query, MOST, false))) {
+        for (ActivitySession& found : TRY(storage::search_sessions_fts(storage, vault, query, MOST, false))) {
             if (std::ranges::find(sessions, found.id, &ActivitySession::id) == sessions.end())
                 sessions.push_back(std::move(found));
         }
     }
-    std::string const phrase = storage::documents::query_focus_phrase(query);
+    std::string const phrase = storage::query_focus_phrase(query);
     std::ranges::stable_sort(sessions, std::greater(), [&](ActivitySession const& session) {
-        return std::pair(storage::sessions::session_mentions_phrase(session, phrase), session.start_time);
+        return std::pair(storage::session_mentions_phrase(session, phrase), session.start_time);
     });
     sessions.resize(std::min(sessions.size(), MOST));
     return sessions;
@@ -148,7 +148,7 @@ Result<std::optional<records::DocumentChunkV2>> find_passage_in_vaults(storage::
 {
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
         auto found = storage.read(vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-            return storage::documents::get_chunk_v2(db, cipher, id);
+            return storage::get_chunk_v2(db, cipher, id);
         });
         if (found && *found)
             return found;
@@ -166,7 +166,7 @@ Result<std::vector<llm::AttributedSentence>> verify_grounded_answer(
         auto passage = find_passage_in_vaults(storage, id);
         if (!passage || !*passage)
             continue;
-        auto const document = storage::documents::find_artifact_in_vaults(storage, (*passage)->artifact_id);
+        auto const document = storage::find_artifact_in_vaults(storage, (*passage)->artifact_id);
         bool const is_known = document && *document;
         passages.push_back({.page_number = (*passage)->page_number,
             .chunk_id = (*passage)->chunk_id,

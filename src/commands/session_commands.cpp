@@ -2,9 +2,9 @@
 
 #include "base/text.h"
 #include "commands/registry.h"
+#include "daemon/knowledge/work_span.h"
 #include "daemon/reports/open_loops.h"
-#include "daemon/runtime_state.h"
-#include "daemon/work_span.h"
+#include "daemon/runtime/runtime_state.h"
 #include "platform/device_name.h"
 #include "storage/activity/projects.h"
 #include "storage/activity/timeline.h"
@@ -198,13 +198,13 @@ Result<SessionCardDetails> get_session_card_details(Context const& context, std:
     return card;
 }
 
-Result<std::vector<storage::documents::RecentActivityItem>> get_recent_activity_context(
+Result<std::vector<storage::RecentActivityItem>> get_recent_activity_context(
     Context const& context, std::optional<uint64_t> limit)
 {
     constexpr uint64_t USUAL = 10, MOST = 50;
     return context.daemon.storage().read(
         context.daemon.active_vault_id(), [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-            return storage::documents::build_recent_activity_timeline(
+            return storage::build_recent_activity_timeline(
                 db, cipher, std::clamp<uint64_t>(limit.value_or(USUAL), 1, MOST));
         });
 }
@@ -253,12 +253,12 @@ Result<MorningBriefPayload> get_morning_brief(
     brief.trigger_reason = trigger_reason.value_or(brief.upcoming_meeting ? "pre_meeting_5m" : "on_demand");
     brief.open_commitments =
         daemon::collect_open_loops(storage, vault, MOST_LOOPS).value_or(std::vector<daemon::OpenLoopItem>());
-    if (auto const documents = storage::documents::list_document_artifacts(storage, vault, MOST_DOCUMENTS)) {
+    if (auto const documents = storage::list_document_artifacts(storage, vault, MOST_DOCUMENTS)) {
         for (records::DocumentArtifact const& document : *documents)
             brief.top_recent_docs_and_prs.push_back(document.title);
     }
     auto const projects = storage.read(vault, [](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return storage::documents::list_projects(db, cipher);
+        return storage::list_projects(db, cipher);
     });
     for (size_t i = 0; projects && i < std::min(projects->size(), MOST_WORKSPACES); ++i)
         brief.resumable_workspaces.push_back(resumable((*projects)[i]));

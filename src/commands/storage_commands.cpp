@@ -1,7 +1,7 @@
 #include "commands/storage_commands.h"
 
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 
 namespace vembra::commands {
 

@@ -3,8 +3,8 @@
 #include "base/identifiers.h"
 #include "base/text.h"
 #include "commands/registry.h"
-#include "daemon/chats.h"
-#include "daemon/runtime_state.h"
+#include "daemon/knowledge/chats.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/conversations/chats.h"
 #include "storage/erasure/erasure.h"
 #include "storage/program/device_id.h"
@@ -32,9 +32,8 @@ Result<std::vector<ChatThread>> list_chat_threads(
     Context const& context, std::optional<std::string> vault_id, std::optional<uint64_t> limit)
 {
     VaultId const vault = vault_id ? VaultId(*vault_id) : context.daemon.active_vault_id();
-    return context.daemon.storage().read(vault, [&](Connection& db) {
-        return storage::documents::list_chat_threads(db, vault, limit.value_or(DEFAULT_LIMIT));
-    });
+    return context.daemon.storage().read(
+        vault, [&](Connection& db) { return storage::list_chat_threads(db, vault, limit.value_or(DEFAULT_LIMIT)); });
 }
 
 Result<ChatThread> create_chat_thread(Context const& context, std::string title, std::optional<std::string> vault_id,
@@ -75,7 +74,7 @@ Result<ChatThread> change_thread(daemon::DaemonRuntimeState& daemon, std::string
 
 Result<ChatThread> archive_chat_thread(Context const& context, std::string thread_id, bool archived)
 {
-    return change_thread(context.daemon, thread_id, storage::chat::set_thread_archived, archived);
+    return change_thread(context.daemon, thread_id, storage::set_thread_archived, archived);
 }
 
 Result<ChatThread> rename_chat_thread(Context const& context, std::string thread_id, std::string title)
@@ -83,7 +82,7 @@ Result<ChatThread> rename_chat_thread(Context const& context, std::string thread
     std::string_view const words = text::trim(title);
     if (words.empty())
         return fail(ErrorCode::Invalid, "Thread title cannot be empty");
-    return change_thread(context.daemon, thread_id, storage::chat::rename_thread, words);
+    return change_thread(context.daemon, thread_id, storage::rename_thread, words);
 }
 
 // Other devices learn of it, or the thread would come back from them.

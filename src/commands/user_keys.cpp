@@ -3,7 +3,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "llm/settings.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/settings.h"
@@ -155,7 +155,7 @@ Result<Statuses> tell_of_change(Context const& context, std::string_view event, 
             settings.*PROVIDERS[i].has_key = statuses[i].configured;
     }
     TRY(llm::save_llm_settings(storage, settings));
-    storage::compliance::note_audit_event(storage, context.daemon.active_vault_id(), event, summary);
+    storage::note_audit_event(storage, context.daemon.active_vault_id(), event, summary);
     context.emit("byok-status-changed", statuses);
     context.emit("llm-settings-changed", settings);
     return statuses;

@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/program/audit_log.h"
 #include "storage/vaults/vault_keys.h"
 
@@ -18,7 +18,7 @@ static Result<daemon::VaultState> get_vault_state(Context const& context)
 static void tell_of_change(
     Context const& context, VaultId const& vault, std::string_view event, std::string const& summary)
 {
-    storage::compliance::note_audit_event(context.daemon.storage(), vault, event, summary);
+    storage::note_audit_event(context.daemon.storage(), vault, event, summary);
     if (auto const state = get_vault_state(context))
         context.emit("vault-state-changed", *state);
 }

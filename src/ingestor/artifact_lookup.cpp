@@ -73,7 +73,7 @@ Result<std::optional<std::string>> load_previous_text_by_path(
                 folded, path, vault.text()));
             if (!document || read_by(document->metadata_json).reader != reader)
                 return std::nullopt;
-            auto const chunks = TRY(storage::documents::list_artifact_chunks_v2(db, cipher, document->artifact_id));
+            auto const chunks = TRY(storage::list_artifact_chunks_v2(db, cipher, document->artifact_id));
             return chunks.empty() ? std::nullopt : std::optional(text_of_passages(chunks));
         });
 }

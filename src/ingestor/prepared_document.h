@@ -5,7 +5,7 @@
 #include "ingestor/document_file.h"
 #include "ingestor/document_title.h"
 #include "ingestor/extract_by_kind.h"
-#include "ingestor/extractors/mailbox.h"
+#include "ingestor/extractors/mail/mailbox.h"
 #include "ingestor/ingestor.h"
 #include "ingestor/passages.h"
 #include "ingestor/sections.h"

@@ -14,7 +14,7 @@ Result<CloudRequest> CloudRequest::approve(storage::Storage& storage, Clock cons
     TRY(enforce_vault_cloud_policy(storage, vault));
     auto const custom_terms = TRY(load_custom_dlp_terms(storage, clock));
     CloudRequest request(redact_request(system_prompt, std::move(turns), custom_terms));
-    storage::compliance::note_audit_event(storage, VaultId(vault.vault_id), "CLOUD_LLM_DISPATCH_APPROVED",
+    storage::note_audit_event(storage, VaultId(vault.vault_id), "CLOUD_LLM_DISPATCH_APPROVED",
         fmt::format("HybridPrivacyRouter cloud egress approved for vault '{}' (prompt blake3: {})", vault.vault_id,
             crypto::blake3_hex(bytes_of(request.system_prompt()))));
     return request;

@@ -1,5 +1,5 @@
 #include "base/log.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/catalogue.h"
 #include "mcp/command_line.h"
 #include "mcp/handler.h"

@@ -1,9 +1,9 @@
 #include "mcp/prompts.h"
 
 #include "base/text.h"
-#include "daemon/activity/focus.h"
+#include "daemon/capture/focus.h"
 #include "daemon/reports/reports.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/tool.h"
 #include "mcp/tools/workspace.h"
@@ -30,9 +30,9 @@ std::vector<WorkAction> work_actions(ToolCall const& call, std::optional<std::st
     std::string_view const wanted = text::trim(project ? *project : std::string_view());
     storage::Storage& storage = call.daemon.storage();
     auto actions = wanted.empty()
-        ? storage::documents::list_work_actions(storage, call.vault, std::nullopt, ACTIONS)
+        ? storage::list_work_actions(storage, call.vault, std::nullopt, ACTIONS)
         : storage.read(call.vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-              return storage::documents::list_project_work_actions(db, cipher, wanted, ACTIONS);
+              return storage::list_project_work_actions(db, cipher, wanted, ACTIONS);
           });
     return std::move(actions).value_or(std::vector<WorkAction>());
 }
@@ -112,7 +112,7 @@ std::string rehydration_body(ToolCall const& call)
             + line("Head Commit", repository.head_commit_short)
             + line("Last Commit Message", repository.last_commit_message) + staged_files(repository) + "\n";
     }
-    auto const documents = storage::documents::list_document_artifacts(call.daemon.storage(), call.vault, SHOWN)
+    auto const documents = storage::list_document_artifacts(call.daemon.storage(), call.vault, SHOWN)
                                .value_or(std::vector<records::DocumentArtifact>());
     if (!documents.empty()) {
         text += "## Recent Document Artifacts & Summaries\n";

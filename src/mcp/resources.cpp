@@ -1,9 +1,9 @@
 #include "mcp/resources.h"
 
 #include "base/text.h"
-#include "daemon/activity/focus.h"
+#include "daemon/capture/focus.h"
 #include "daemon/reports/reports.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/tool.h"
 #include "records/record.h"
@@ -40,7 +40,7 @@ Result<std::string> standup(ToolCall const& call)
 {
     std::string text =
         daemon::build_standup_report(call.daemon, call.vault, call.daemon.clock().now_ms()).markdown_content;
-    auto const actions = storage::documents::list_work_actions(call.daemon.storage(), call.vault, std::nullopt, 8)
+    auto const actions = storage::list_work_actions(call.daemon.storage(), call.vault, std::nullopt, 8)
                              .value_or(std::vector<records::WorkAction>());
     if (!actions.empty())
         text += "\n\n### Recent Work Actions & Code Changes\n";
@@ -55,12 +55,12 @@ Result<std::string> standup(ToolCall const& call)
 
 Result<std::string> recent_documents(ToolCall const& call)
 {
-    return indented(TRY(storage::documents::list_document_artifacts(call.daemon.storage(), call.vault, 30)));
+    return indented(TRY(storage::list_document_artifacts(call.daemon.storage(), call.vault, 30)));
 }
 
 Result<std::string> decisions(ToolCall const& call)
 {
-    return indented(TRY(storage::documents::list_decisions(call.daemon.storage(), call.vault, std::nullopt, 50)));
+    return indented(TRY(storage::list_decisions(call.daemon.storage(), call.vault, std::nullopt, 50)));
 }
 
 struct Resource {

@@ -65,11 +65,11 @@ RetrievalResult retrieve_parts(
 {
     size_t const share = std::max((limit + plan.size() - 1) / plan.size(), FEWEST_FOR_PART);
     std::vector<RetrievalResult> parts;
-    storage::documents::QuestionWords words;
+    storage::QuestionWords words;
     for (SubQuery const& asked : plan.queries()) {
         Question const part = part_of(question, vault, asked.text);
         parts.push_back(rag_retrieve(engine, vault, part, share));
-        for (storage::documents::QuestionWord const& word : part.words)
+        for (storage::QuestionWord const& word : part.words)
             add_new(words, word);
     }
     question.words = std::move(words);

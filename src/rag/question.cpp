@@ -16,8 +16,8 @@
 namespace vembra::rag {
 
 namespace {
-using storage::documents::QuestionWord;
-using storage::documents::QuestionWords;
+using storage::QuestionWord;
+using storage::QuestionWords;
 
 constexpr std::string_view NAMING_DIRECTIVES[] = {"@doc:", "@active:"};
 constexpr std::string_view WEB_PAGES[] = {"website", "websites", "web page", "web pages", "web site", "web sites"};
@@ -33,7 +33,7 @@ void take_project_names(ScopeDirectives& scope, VaultReader& vault)
     std::erase_if(words, [&](std::string_view word) {
         std::string_view const name = word.starts_with('@') ? text::trim_chars(word.substr(1), "!\"',.:;?") : "";
         auto const is_name = [&](std::string_view known) { return text::equals_ignoring_ascii_case(known, name); };
-        if (name.empty() || std::ranges::none_of(vault.projects(), is_name, &storage::projects::ProjectPlace::name))
+        if (name.empty() || std::ranges::none_of(vault.projects(), is_name, &storage::ProjectPlace::name))
             return false;
         if (std::ranges::none_of(projects, is_name))
             projects.emplace_back(name);
@@ -54,7 +54,7 @@ void drop_unknown_documents(ScopeDirectives& scope, std::string_view lowered, Va
 // A question that says nothing but directives, or what to do with them, looks for what they name.
 std::string search_text_of(ScopeDirectives const& scope, ForegroundSample const* foreground, std::string_view question)
 {
-    if (storage::documents::has_subject(scope.clean_query))
+    if (storage::has_subject(scope.clean_query))
         return scope.clean_query;
     std::vector<std::string_view> names;
     for (auto const* list :
@@ -75,12 +75,12 @@ std::string search_text_of(ScopeDirectives const& scope, ForegroundSample const*
 // What stands in quotation marks counts as it stands, and word by word.
 QuestionWords words_of(std::string_view text)
 {
-    storage::documents::QuotedText const quoted = storage::documents::split_quoted_phrases(text);
-    QuestionWords words = storage::documents::question_words(quoted.rest);
+    storage::QuotedText const quoted = storage::split_quoted_phrases(text);
+    QuestionWords words = storage::question_words(quoted.rest);
     for (std::string const& phrase : quoted.phrases) {
-        if (QuestionWord whole = storage::documents::phrase_word(phrase); whole.tokens.size() > 1)
+        if (QuestionWord whole = storage::phrase_word(phrase); whole.tokens.size() > 1)
             add_new(words, std::move(whole));
-        for (QuestionWord& word : storage::documents::question_words(phrase))
+        for (QuestionWord& word : storage::question_words(phrase))
             add_new(words, std::move(word));
     }
     return words;
@@ -168,7 +168,7 @@ QuestionWords Question::subject() const
 {
     std::string const all_names = text::join(names, " ");
     std::vector<bool> is_name(words.size());
-    for (storage::documents::WordPlace const& place : find_words(words, all_names))
+    for (storage::WordPlace const& place : find_words(words, all_names))
         is_name[place.word] = true;
     QuestionWords others;
     for (size_t i = 0; i < words.size(); ++i) {

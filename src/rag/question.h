@@ -25,14 +25,14 @@ struct Question {
     bool lists_time; // all that the user did
     TaskClassification task;
     std::string search_text; // what is looked for
-    storage::documents::QuestionWords words; // of it, with what they weigh
+    storage::QuestionWords words; // of it, with what they weigh
     std::vector<std::string> names; // of documents; those of directives needn't exist
     DocumentNames named; // the documents that it speaks of
     DocumentNames files; // those that it is restricted to
 
     bool asks_for_something() const; // that the memory may hold
     // The words that aren't names of documents, unless there are no others: those say where to look, not what for.
-    storage::documents::QuestionWords subject() const;
+    storage::QuestionWords subject() const;
 };
 
 Question understand(RagEngineContext const&, VaultReader&, std::string_view text, ForegroundSample const*);

@@ -61,7 +61,7 @@ struct RetrievalResult {
     std::vector<std::string> related; // documents to offer instead when nothing answers
     ScopeDirectives scope;
     TaskClassification task;
-    storage::documents::QuestionWords words;
+    storage::QuestionWords words;
 };
 
 } // namespace vembra::rag

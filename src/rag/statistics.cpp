@@ -9,8 +9,8 @@
 namespace vembra::rag {
 
 namespace {
-using storage::documents::Totals;
-using storage::documents::VaultActivityStats;
+using storage::Totals;
+using storage::VaultActivityStats;
 
 constexpr std::string_view TIME_CUES[] = {"how many hours", "how many minutes", "how much time", "time spent"};
 constexpr std::string_view CUES[] = {"top apps", "which apps", "how many files", "how many documents", "how many pdf",
@@ -68,8 +68,8 @@ std::optional<records::ChatCitation> count_up(Question const& question, bool is_
     if (question.scope.active_window || !(asks_for_time || text::contains_any(question.lowered, CUES)))
         return std::nullopt;
     auto const stats = vault.read_rows([&](storage::Connection& db) -> Result<std::optional<VaultActivityStats>> {
-        return TRY(storage::documents::load_vault_activity_stats(
-            db, vault.vault(), question.scope.start_ms, question.scope.end_ms));
+        return TRY(
+            storage::load_vault_activity_stats(db, vault.vault(), question.scope.start_ms, question.scope.end_ms));
     });
     if (!stats)
         return std::nullopt;

@@ -56,7 +56,7 @@ RetrievalResult list_time(Search& search)
 
     std::vector<Entry> entries;
     std::vector<ActivitySession> sessions = search.vault.read([&](storage::Storage& storage) {
-        return storage::sessions::list_sessions_overlapping(storage, search.vault.vault(), start, end - 1, MOST_READ);
+        return storage::list_sessions_overlapping(storage, search.vault.vault(), start, end - 1, MOST_READ);
     });
     std::ranges::reverse(sessions);
     for (ActivitySession const& session : sessions)

@@ -12,7 +12,6 @@ namespace vembra::rag {
 using records::DocumentArtifact;
 using records::DocumentChunkV2;
 using records::DocumentSearchHit;
-namespace documents = storage::documents;
 
 void VaultReader::note(Error error)
 {
@@ -23,24 +22,24 @@ void VaultReader::note(Error error)
         m_failure = std::move(error);
 }
 
-void VaultReader::weigh(documents::QuestionWords& words)
+void VaultReader::weigh(storage::QuestionWords& words)
 {
-    words = read_rows([&](storage::Connection& db) -> Result<documents::QuestionWords> {
-        TRY(documents::weigh(db, words));
+    words = read_rows([&](storage::Connection& db) -> Result<storage::QuestionWords> {
+        TRY(storage::weigh(db, words));
         return words;
     });
 }
 
-std::vector<DocumentSearchHit> VaultReader::rank_passages(documents::PassageQuery const& query)
+std::vector<DocumentSearchHit> VaultReader::rank_passages(storage::PassageQuery const& query)
 {
-    return read_rows([&](storage::Connection& db) { return documents::rank_passages(db, m_vault, query); });
+    return read_rows([&](storage::Connection& db) { return storage::rank_passages(db, m_vault, query); });
 }
 
 std::optional<std::string> VaultReader::excerpt_of(
-    std::string_view chunk_id, std::string_view text, documents::Excerpts& excerpts)
+    std::string_view chunk_id, std::string_view text, storage::Excerpts& excerpts)
 {
     return read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return documents::excerpt_of(db, cipher, chunk_id, text, excerpts);
+        return storage::excerpt_of(db, cipher, chunk_id, text, excerpts);
     });
 }
 
@@ -101,7 +100,7 @@ bool VaultReader::has_folder(std::string_view path)
 std::optional<DocumentChunkV2> VaultReader::passage(std::string_view chunk_id)
 {
     return read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return documents::get_chunk_v2(db, cipher, chunk_id);
+        return storage::get_chunk_v2(db, cipher, chunk_id);
     });
 }
 
@@ -118,29 +117,27 @@ std::unordered_set<std::string> VaultReader::passage_ids_of(std::string_view art
 
 std::optional<DocumentArtifact> VaultReader::document(std::string_view artifact_id)
 {
-    return read_rows(
-        [&](storage::Connection& db) { return documents::get_document_artifact(db, m_vault, artifact_id); });
+    return read_rows([&](storage::Connection& db) { return storage::get_document_artifact(db, m_vault, artifact_id); });
 }
 
 std::vector<DocumentChunkV2> VaultReader::first_passages_of(std::string const& artifact_id, size_t count)
 {
     return read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return documents::list_artifact_chunks_v2(db, cipher, artifact_id, count);
+        return storage::list_artifact_chunks_v2(db, cipher, artifact_id, count);
     });
 }
 
-std::vector<storage::projects::ProjectPlace> const& VaultReader::projects()
+std::vector<storage::ProjectPlace> const& VaultReader::projects()
 {
     if (!m_projects)
-        m_projects =
-            read_rows([&](storage::Connection& db) { return storage::projects::list_project_places(db, m_vault); });
+        m_projects = read_rows([&](storage::Connection& db) { return storage::list_project_places(db, m_vault); });
     return *m_projects;
 }
 
 std::optional<std::string> VaultReader::workspace_of(std::optional<std::string> const& project, std::string_view path)
 {
     std::string_view found;
-    for (storage::projects::ProjectPlace const& known : projects()) {
+    for (storage::ProjectPlace const& known : projects()) {
         if (known.root_path.empty())
             continue;
         if (path_within(path, known.root_path))

@@ -29,11 +29,10 @@ public:
     VaultId const& vault() const { return m_vault; }
     std::optional<Error> const& failure() const { return m_failure; }
 
-    void weigh(storage::documents::QuestionWords&);
-    std::vector<records::DocumentSearchHit> rank_passages(storage::documents::PassageQuery const&);
+    void weigh(storage::QuestionWords&);
+    std::vector<records::DocumentSearchHit> rank_passages(storage::PassageQuery const&);
     // What is shown of a passage; nothing when it has been shown already.
-    std::optional<std::string> excerpt_of(
-        std::string_view chunk_id, std::string_view text, storage::documents::Excerpts&);
+    std::optional<std::string> excerpt_of(std::string_view chunk_id, std::string_view text, storage::Excerpts&);
 
     // The most recently used first, as far as needed to choose among them: identifier, title, path, kind, project,
     // time.
@@ -45,7 +44,7 @@ public:
     std::optional<records::DocumentChunkV2> passage(std::string_view chunk_id);
     std::unordered_set<std::string> passage_ids_of(std::string_view artifact_id);
     std::vector<records::DocumentChunkV2> first_passages_of(std::string const& artifact_id, size_t count);
-    std::vector<storage::projects::ProjectPlace> const& projects();
+    std::vector<storage::ProjectPlace> const& projects();
     // The folder of the project that an item belongs to.
     std::optional<std::string> workspace_of(std::optional<std::string> const& project, std::string_view path);
 
@@ -72,7 +71,7 @@ private:
     VaultId m_vault;
     std::optional<Error> m_failure;
     std::optional<std::vector<records::DocumentArtifact>> m_documents;
-    std::optional<std::vector<storage::projects::ProjectPlace>> m_projects;
+    std::optional<std::vector<storage::ProjectPlace>> m_projects;
 };
 
 } // namespace vembra::rag

@@ -21,7 +21,7 @@ constexpr size_t MOST_SESSIONS = 25;
 std::vector<ActivitySession> sessions_since(Question const& question, VaultReader& vault, int64_t start_ms)
 {
     return vault.read([&](storage::Storage& storage) {
-        return storage::sessions::list_sessions_overlapping(
+        return storage::list_sessions_overlapping(
             storage, vault.vault(), start_ms, question.now_ms + MINUTE_MS, MOST_SESSIONS);
     });
 }

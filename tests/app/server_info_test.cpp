@@ -1,6 +1,7 @@
 #include "app/commands/window_commands.h"
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
+#include "places.h"
 #include "support/events.h"
 #include "support/temporary_home.h"
 

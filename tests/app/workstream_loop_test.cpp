@@ -1,6 +1,6 @@
 #include "app/loop/workstream_loop.h"
 
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "support/temporary_home.h"
 
 #include <gmock/gmock.h>

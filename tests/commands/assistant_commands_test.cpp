@@ -1,4 +1,5 @@
 #include "commands/client_configuration.h"
+#include "places.h"
 #include "support/command_test.h"
 
 #include <fmt/format.h>

@@ -36,7 +36,7 @@ TEST_F(ChatCommandsTest, a_typed_decision_is_kept_without_a_model)
     EXPECT_EQ(events.sent[0]["data"]["message_id"], answer["id"]);
     EXPECT_EQ(events.sent[1]["data"]["citations"][0]["title"], "Decision: SQLite");
     EXPECT_EQ(events.sent[3]["data"]["full_text"], answer["content"]);
-    auto const kept = storage::documents::list_decisions(daemon->storage(), VaultId(), std::nullopt, 10).value();
+    auto const kept = storage::list_decisions(daemon->storage(), VaultId(), std::nullopt, 10).value();
     ASSERT_EQ(kept.size(), 1);
     EXPECT_EQ(kept[0].content, "one file is enough");
     EXPECT_EQ(ask("hello", "other"), "Chat thread 'other' not found");

@@ -1,6 +1,6 @@
 #include "base/json/reader.h"
-#include "daemon/compliance_status.h"
-#include "daemon/gdpr_export.h"
+#include "daemon/care/compliance_status.h"
+#include "daemon/care/gdpr_export.h"
 #include "storage/activity/sessions.h"
 #include "storage/conversations/chats.h"
 #include "storage/erasure/purge.h"
@@ -16,7 +16,7 @@ using testing::HasSubstr;
 struct ComplianceCommands : test::CommandTest {
     void store_session(std::string const& id)
     {
-        ASSERT_TRUE(storage::sessions::save_activity_session(daemon->storage(),
+        ASSERT_TRUE(storage::save_activity_session(daemon->storage(),
             {.id = id,
                 .app_name = "Editor",
                 .window_title = "plan \"B\".md",
@@ -93,7 +93,7 @@ TEST_F(ComplianceCommands, no_backup_brings_back_a_memory_whose_key_is_destroyed
     events.emitted.clear();
     auto const shredded = answer("crypto_shred_memory", "{}");
     ASSERT_TRUE(shredded) << shredded.error().message;
-    auto const receipt = records::deserialize<storage::documents::GdprPurgeReceipt>(*shredded).value();
+    auto const receipt = records::deserialize<storage::GdprPurgeReceipt>(*shredded).value();
     EXPECT_TRUE(receipt.crypto_shredded);
     EXPECT_EQ(receipt.purged_sessions, 1U);
     EXPECT_EQ(receipt.new_key_generation, 2U);
@@ -112,8 +112,8 @@ TEST_F(ComplianceCommands, no_backup_brings_back_a_memory_whose_key_is_destroyed
 
 TEST_F(ComplianceCommands, a_backup_can_be_read_although_another_program_has_replaced_the_key)
 {
-    ASSERT_TRUE(storage::documents::crypto_shred(
-        *storage::Storage::open({.database = home.path() / "data" / "vembra.db"}).value(), {}));
+    ASSERT_TRUE(
+        storage::crypto_shred(*storage::Storage::open({.database = home.path() / "data" / "vembra.db"}).value(), {}));
     store_session("s1");
     std::string const backup = home.path() / "memory.vbz";
     ASSERT_TRUE(answer("export_vbz_backup", R"({"destinationPath": ")" + backup + "\"}"));
@@ -125,11 +125,13 @@ TEST_F(ComplianceCommands, a_backup_can_be_read_although_another_program_has_rep
 TEST_F(ComplianceCommands, work_that_goes_on_brings_back_nothing_erased)
 {
     for (std::string const project : {"Harbour", "Lighthouse", "Ferries"})
-        ASSERT_TRUE(storage::sessions::save_activity_session(
+        ASSERT_TRUE(storage::save_activity_session(
             daemon->storage(), {.id = project, .app_name = "Editor", .project_name = project, .duration_seconds = 90}));
-    daemon->worker().add([&]() -> Result<void> {
-        std::this_thread::sleep_for(std::chrono::milliseconds(500));
-        return storage::sessions::save_activity_session(daemon->storage(), {.id = "late", .app_name = "Editor"});
+    auto const key = daemon->open_vault().value().key;
+    daemon->worker().add([&, key]() -> Result<void> {
+        while (daemon->active_vault().key == key) // until the erasure has begun
+            std::this_thread::yield();
+        return storage::save_activity_session(daemon->storage(), {.id = "late", .app_name = "Editor"});
     });
     int described = 0;
     daemon->projects().extract_all(
@@ -137,7 +139,7 @@ TEST_F(ComplianceCommands, work_that_goes_on_brings_back_nothing_erased)
     daemon->worker().wait();
     EXPECT_EQ(described, 1);
     EXPECT_EQ(answer("list_all_project_intelligence", "{}").value(), "[]");
-    EXPECT_EQ(storage::sessions::list_sessions_overlapping(daemon->storage(), {}, 0, now_ms(), 9)->size(), 0U);
+    EXPECT_EQ(storage::list_sessions_overlapping(daemon->storage(), {}, 0, now_ms(), 9)->size(), 0U);
 }
 
 TEST_F(ComplianceCommands, work_that_began_before_an_erasure_ended_has_lost_its_key)
@@ -157,7 +159,7 @@ TEST_F(ComplianceCommands, work_that_began_before_an_erasure_ended_has_lost_its_
     daemon::ActiveVault const later = daemon->open_vault().value();
     EXPECT_TRUE(later.key->holds_key());
     auto const other_program = storage::Storage::open({.database = home.path() / "data" / "vembra.db"}).value();
-    ASSERT_TRUE(storage::documents::crypto_shred(*other_program, {}));
+    ASSERT_TRUE(storage::crypto_shred(*other_program, {}));
     EXPECT_TRUE(daemon->open_vault());
     EXPECT_FALSE(later.key->holds_key());
 }

@@ -1,5 +1,5 @@
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "support/git_repository.h"
 #include "support/temporary_home.h"
 

@@ -1,4 +1,4 @@
-#include "daemon/document_overviews.h"
+#include "daemon/knowledge/document_overviews.h"
 #include "llm/settings.h"
 #include "storage/activity/sessions.h"
 #include "support/command_test.h"
@@ -43,7 +43,7 @@ TEST_F(KnowledgeCommandsTest, a_project_is_described_from_the_work_in_it)
     std::ofstream(folder / "README.md")
         << "# Lamp\n\n```\nmake a lamp that nobody has seen before, with all parts\n```\n\n"
            "Lamp dims the light of the old\nlighthouse. It runs by itself.\n";
-    ASSERT_TRUE(storage::sessions::save_activity_session(daemon->storage(),
+    ASSERT_TRUE(storage::save_activity_session(daemon->storage(),
         {.id = "s",
             .vault_id = "personal",
             .app_name = "code",

@@ -1,6 +1,7 @@
 // The way from a question to a real model's answer, in a program of its own.
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "net/reachable.h"
+#include "places.h"
 #include "storage/conversations/chats.h"
 #include "support/model_server.h"
 #include "support/server_process.h"

@@ -1,5 +1,5 @@
-#include "daemon/activity/focus.h"
-#include "daemon/activity/tracker.h"
+#include "daemon/capture/focus.h"
+#include "daemon/capture/tracker.h"
 #include "support/command_test.h"
 
 #include <fmt/format.h>

@@ -1,6 +1,6 @@
 #include "commands/registry.h"
 #include "commands/user_keys.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/vaults/protected_settings.h"
 #include "support/kept_events.h"
 #include "support/program.h"

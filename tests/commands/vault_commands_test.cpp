@@ -1,6 +1,6 @@
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
-#include "daemon/workstation_lock.h"
+#include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/workstation_lock.h"
 #include "support/kept_events.h"
 #include "support/temporary_home.h"
 

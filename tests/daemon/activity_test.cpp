@@ -1,6 +1,6 @@
-#include "daemon/activity/focus.h"
-#include "daemon/activity/tracker.h"
-#include "daemon/runtime_state.h"
+#include "daemon/capture/focus.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
 #include "storage/program/privacy_rules.h"
@@ -107,9 +107,8 @@ TEST_F(Activity, stores_a_document_that_stays_in_front)
     std::ofstream(file) << "The crates from Lyon arrive on 8 April.\n";
     stay("gedit", fmt::format("letter.txt ({}) - gedit", folder), 4);
     runtime->activity().wait(); // for what goes on beside the ticks
-    EXPECT_TRUE(storage::documents::find_artifact_by_path(runtime->storage(), VaultId::personal(), file.native())
-                    .value()
-                    .has_value());
+    EXPECT_TRUE(
+        storage::find_artifact_by_path(runtime->storage(), VaultId::personal(), file.native()).value().has_value());
     std::filesystem::remove_all(folder);
 }
 
@@ -125,7 +124,7 @@ TEST_F(Activity, stores_a_document_in_front_that_the_screen_lock_has_kept_out)
     auto const is_stored_after_a_while = [&] {
         stay("gedit", title, 4);
         runtime->activity().wait();
-        return storage::documents::find_artifact_by_path(runtime->storage(), {}, file.native()).value().has_value();
+        return storage::find_artifact_by_path(runtime->storage(), {}, file.native()).value().has_value();
     };
     stay("gedit", title, 1);
     keys.forget_all(); // before the document is read

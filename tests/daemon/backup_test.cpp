@@ -1,6 +1,6 @@
-#include "daemon/backup.h"
+#include "daemon/care/backup.h"
 
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "platform/files.h"
 #include "protocol/vbz.h"
 #include "storage/activity/sessions.h"
@@ -105,11 +105,10 @@ TEST_F(Backup, of_a_large_vault_goes_on_in_files_beside_the_first)
         DocumentArtifact document = test::artifact(id);
         document.file_path_or_url = "/" + id;
         ASSERT_TRUE(save_document(daemon->storage(), document, {test::chunk(id, 0, "words of " + id)}));
-        ASSERT_TRUE(sessions::save_activity_session(
+        ASSERT_TRUE(save_activity_session(
             daemon->storage(), {.id = id, .app_name = "Editor", .window_title = "title of " + id}));
     }
-    ASSERT_TRUE(
-        meetings::create_meeting(daemon->storage(), {.id = "meet", .title = "Harbour", .capture_mode = "pipewire"}));
+    ASSERT_TRUE(create_meeting(daemon->storage(), {.id = "meet", .title = "Harbour", .capture_mode = "pipewire"}));
     ASSERT_TRUE(
         store_utterance(daemon->storage(), {.id = "u1", .meeting_id = "meet", .channel = "mic", .text = "Set sail"}));
     std::string const path = home.path() / "large.vbz";

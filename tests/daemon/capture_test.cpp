@@ -1,8 +1,8 @@
-#include "daemon/activity/tracker.h"
-#include "daemon/capture_source.h"
-#include "daemon/content_capture.h"
-#include "daemon/runtime_state.h"
-#include "daemon/workstation_lock.h"
+#include "daemon/capture/capture_source.h"
+#include "daemon/capture/content_capture.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/workstation_lock.h"
 #include "storage/activity/work_actions.h"
 #include "storage/databases/connection.h"
 #include "storage/program/audit_log.h"
@@ -24,15 +24,14 @@ struct Capture : testing::Test {
     std::vector<std::string> summaries(VaultId const& vault = {})
     {
         std::vector<std::string> texts;
-        auto const actions =
-            storage::documents::list_work_actions(runtime->storage(), vault, std::nullopt, 100).value();
+        auto const actions = storage::list_work_actions(runtime->storage(), vault, std::nullopt, 100).value();
         for (auto const& action : actions)
             texts.push_back(action.summary);
         return texts;
     }
     std::vector<std::string> audited(VaultId const& vault = {}) // the newest two
     {
-        auto const read = [&](storage::Connection& db) { return storage::compliance::read_audit_chain(db, vault); };
+        auto const read = [&](storage::Connection& db) { return storage::read_audit_chain(db, vault); };
         auto const chain = runtime->storage().read(vault, read).value();
         return {chain.end()[-1].event_type, chain.end()[-2].event_type};
     }
@@ -119,7 +118,7 @@ TEST_F(Capture, tells_what_was_edited_in_a_project)
     EXPECT_EQ(record(), 1u);
     EXPECT_EQ(record(), 0u);
     EXPECT_THAT(summaries(), ElementsAre("Edited mill.c (+1/-0 lines)"));
-    auto const action = storage::documents::list_work_actions(runtime->storage(), {}, std::nullopt, 1).value()[0];
+    auto const action = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 1).value()[0];
     EXPECT_EQ(action.diff_patch, "@@ -1 +1,2 @@\n one\n+two --password=[REDACTED]");
 
     // Nor after the next start.

@@ -1,4 +1,4 @@
-#include "daemon/compliance.h"
+#include "daemon/care/compliance.h"
 
 #include "records/chat.h"
 #include "records/meetings.h"
@@ -45,8 +45,8 @@ TEST_F(Retention, takes_what_ended_before_and_tells_it_once)
     using namespace records;
     write(ChatThread {.id = "live", .title = "Ferries", .updated_at_ms = clock.ms});
     for (auto const& [id, end] : std::vector<std::pair<std::string, int64_t>> {{"old", cutoff - 1}, {"new", cutoff}}) {
-        ASSERT_TRUE(sessions::save_activity_session(
-            *storage, {.id = id, .app_name = "Editor", .window_title = id, .end_time = end}));
+        ASSERT_TRUE(
+            save_activity_session(*storage, {.id = id, .app_name = "Editor", .window_title = id, .end_time = end}));
         write(FocusBlock {.id = "f_" + id, .end_time = end});
         DocumentArtifact document = test::artifact("doc_" + id);
         document.file_path_or_url = "/" + id;
@@ -82,7 +82,7 @@ TEST_F(Retention, takes_what_ended_before_and_tells_it_once)
 TEST_F(Retention, is_enforced_at_each_start)
 {
     ASSERT_TRUE(update_compliance_policy(*storage, {}, ComplianceMode::Standard, 30, true));
-    ASSERT_TRUE(sessions::save_activity_session(
+    ASSERT_TRUE(save_activity_session(
         *storage, {.id = "s1", .app_name = "Editor", .window_title = "x", .end_time = cutoff - 1}));
     daemon::compliance::enforce_all_retention(*storage, {});
     EXPECT_EQ(all("SELECT id FROM activity_sessions"), "");

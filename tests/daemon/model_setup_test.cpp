@@ -1,4 +1,4 @@
-#include "daemon/model_setup.h"
+#include "daemon/runtime/model_setup.h"
 
 #include "llm/bridge.h"
 #include "support/http_server.h"

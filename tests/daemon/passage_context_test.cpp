@@ -1,4 +1,4 @@
-#include "daemon/passage_context.h"
+#include "daemon/knowledge/passage_context.h"
 
 #include "storage/documents/documents.h"
 #include "support/documents.h"

@@ -1,7 +1,7 @@
 #include "daemon/reports/reports.h"
 
 #include "daemon/reports/open_loops.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/activity/sessions.h"
 #include "storage/knowledge/decisions.h"
 #include "support/git_repository.h"
@@ -22,7 +22,7 @@ struct Reports : ::testing::Test {
     void work(int64_t start_ms, int64_t seconds, std::string title, std::optional<std::string> project = {},
         std::optional<std::string> workspace = {})
     {
-        ASSERT_TRUE(storage::sessions::save_activity_session(runtime->storage(),
+        ASSERT_TRUE(storage::save_activity_session(runtime->storage(),
             test::writing(start_ms, seconds, std::move(title), std::move(project), std::move(workspace))));
     }
     int64_t at(int day, int hour) const { return zone.ms({2026, 3, day, hour}); }

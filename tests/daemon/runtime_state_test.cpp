@@ -1,4 +1,4 @@
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/program/metrics.h"
 #include "storage/vaults/vault_keys.h"
 #include "support/stopped_clock.h"

@@ -1,6 +1,6 @@
-#include "daemon/runtime_state.h"
-#include "daemon/vault_bridge/client.h"
-#include "daemon/vault_bridge/listener.h"
+#include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/vault_bridge/client.h"
+#include "daemon/runtime/vault_bridge/listener.h"
 #include "platform/secret_protector.h"
 #include "storage/erasure/purge.h"
 #include "storage/vaults/vault_keys.h"
@@ -109,7 +109,7 @@ TEST_F(VaultBridge, a_server_learns_that_the_key_was_replaced)
     auto const server = DaemonRuntimeState::open({.database = storage.database_path()}, clock).value();
     ASSERT_TRUE(fetch_vault_key(server->storage(), {}));
     ASSERT_TRUE(server->open_vault());
-    ASSERT_TRUE(storage::documents::crypto_shred(storage, {}));
+    ASSERT_TRUE(storage::crypto_shred(storage, {}));
     ASSERT_TRUE(storage.keys().put_under_passphrase({}, PASSPHRASE));
     EXPECT_EQ(server->open_vault().error().code, ErrorCode::Locked);
     auto const fetched = fetch_vault_key(server->storage(), {});

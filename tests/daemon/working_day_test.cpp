@@ -1,9 +1,9 @@
 #include "support/working_day.h"
 
 #include "base/text.h"
-#include "daemon/activity/tracker.h"
-#include "daemon/content_capture.h"
-#include "daemon/runtime_state.h"
+#include "daemon/capture/content_capture.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
 #include "storage/program/privacy_rules.h"
@@ -53,16 +53,15 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
             text::file_name(session.file_path.value_or("-")), session.url_domain.value_or("-")));
         memory += records::serialize(session) + "\n";
     }
-    auto const documents = storage::documents::list_document_artifacts(runtime->storage(), {}, 100).value();
+    auto const documents = storage::list_document_artifacts(runtime->storage(), {}, 100).value();
     std::vector<std::string> titles;
     for (auto const& document : documents) {
         titles.push_back(document.title);
-        auto const chunks =
-            storage::documents::load_artifact_chunks_v2(runtime->storage(), document.artifact_id).value();
+        auto const chunks = storage::load_artifact_chunks_v2(runtime->storage(), document.artifact_id).value();
         for (auto const& chunk : chunks)
             memory += chunk.raw_text + "\n";
     }
-    auto const actions = storage::documents::list_work_actions(runtime->storage(), {}, std::nullopt, 100).value();
+    auto const actions = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 100).value();
     for (auto const& action : actions)
         memory += action.summary + action.diff_patch.value_or("") + "\n";
 

@@ -1,7 +1,7 @@
-#include "formats/pdf_layout.h"
+#include "formats/pdf/layout.h"
 
 #include "base/text.h"
-#include "formats/pdf_filters.h"
+#include "formats/pdf/filters.h"
 #include "support/pdf_file.h"
 #include "support/repeated.h"
 
@@ -108,16 +108,17 @@ TEST(PdfText, arabic_is_read_from_the_right)
     EXPECT_EQ(first_page(file), "12 كلم");
 }
 
-static size_t words_in(std::string_view bytes)
+// The texts of all pages, each followed by a line's end.
+static std::string text_in(std::string_view bytes)
 {
     Result<Document> document = Document::open(bytes_of(bytes));
     if (!document)
-        return 0;
-    size_t words = 0;
+        return {};
+    std::string found;
     TextRunReader reader(*document);
     for (Page const& page : document->pages())
-        words += text::words(layout_text(reader.read_page(page), page.width)).size();
-    return words;
+        found += layout_text(reader.read_page(page), page.width) + "\n";
+    return found;
 }
 
 TEST(PdfDocument, objects_are_found_in_damaged_files)
@@ -126,13 +127,14 @@ TEST(PdfDocument, objects_are_found_in_damaged_files)
     for (int page = 0; page < 3; ++page)
         file.add_page("BT /F1 10 Tf 72 700 Td (one two three) Tj ET");
     std::string const whole = file.bytes();
-    EXPECT_EQ(words_in(whole), 9u);
-    EXPECT_EQ(words_in("junk\n" + whole), 9u);
-    EXPECT_EQ(words_in(text::replace_all(whole, "startxref", "startxref 1")), 9u);
-    EXPECT_EQ(words_in(text::replace_all(whole, "%PDF-1.7", "%PDF-1.7 moved")), 9u); // every offset is wrong
-    EXPECT_EQ(words_in(whole.substr(0, whole.find("xref"))), 9u);
-    EXPECT_EQ(words_in(whole.substr(whole.find("3 0 obj"))), 9u); // neither catalog nor page tree
-    EXPECT_EQ(words_in(text::replace_all(whole, "/Length 43", "/Length 9999")), 9u);
+    std::string const three_pages = repeated("one two three\n", 3);
+    EXPECT_EQ(text_in(whole), three_pages);
+    EXPECT_EQ(text_in("junk\n" + whole), three_pages);
+    EXPECT_EQ(text_in(text::replace_all(whole, "startxref", "startxref 1")), three_pages);
+    EXPECT_EQ(text_in(text::replace_all(whole, "%PDF-1.7", "%PDF-1.7 moved")), three_pages); // every offset is wrong
+    EXPECT_EQ(text_in(whole.substr(0, whole.find("xref"))), three_pages);
+    EXPECT_EQ(text_in(whole.substr(whole.find("3 0 obj"))), three_pages); // neither catalog nor page tree
+    EXPECT_EQ(text_in(text::replace_all(whole, "/Length 43", "/Length 9999")), three_pages);
 }
 
 // Each of these takes minutes, gigabytes or the whole stack of a reader that trusts it.
@@ -141,14 +143,14 @@ TEST(PdfDocument, small_hostile_files_take_little)
     std::string const text = "BT /F1 10 Tf 72 700 Td (one two three) Tj ET ";
     PdfFile nested;
     nested.add_page(text, "/X " + repeated("[", 1'000'000) + " /Y " + repeated("<</A", 100'000));
-    EXPECT_LE(words_in(nested.bytes()), 3u);
+    EXPECT_EQ(text_in(nested.bytes()), "one two three\n");
 
     PdfFile deep;
     for (int i = 0; i < 100'000; ++i)
         deep.add_object(fmt::format("<< /Type /Pages /Length {0} 0 R /Kids [{0} 0 R 2 0 R] >>", i + 4));
     int const last = deep.add_page(text);
     std::string const bytes = text::replace_all(deep.bytes(), fmt::format("/Kids [{} 0 R ]", last), "/Kids [3 0 R]");
-    EXPECT_EQ(words_in(bytes), 3u); // the tree leads nowhere, but the page is there
+    EXPECT_EQ(text_in(bytes), "one two three\n"); // the tree leads nowhere, but the page is there
 
     PdfFile laughs;
     for (int i = 3; i < 10; ++i)
@@ -156,12 +158,12 @@ TEST(PdfDocument, small_hostile_files_take_little)
             repeated("/N Do ", 200), fmt::format("/Subtype /Form /Resources << /XObject << /N {} 0 R >> >>", i + 1));
     laughs.add_stream(text, "/Subtype /Form /Resources << /Font << /F1 << /Subtype /Type1 >> >> >>");
     laughs.add_page("/N Do", "/Resources << /XObject << /N 3 0 R >> >>");
-    EXPECT_GT(words_in(laughs.bytes()), 0u);
+    EXPECT_TRUE(text_in(laughs.bytes()).starts_with("one two three"));
 
     PdfFile codes;
     int const cmap = codes.add_stream("1 beginbfrange " + repeated("<0000> <FFFF> <0041> ", 20'000) + " endbfrange");
     codes.add_page(text, fmt::format("/Resources << /Font << /F1 << /Subtype /Type0 /ToUnicode {} 0 R >> >> >>", cmap));
-    EXPECT_GT(words_in(codes.bytes()), 0u);
+    EXPECT_EQ(text_in(codes.bytes()), "澯敡璸潡璩犦\n"); // each pair of bytes, 0x41 further
 
     PdfFile endless;
     endless.add_page("BT /F1 10 Tf 72 700 Td (" + std::string(5'000'000, 'x') + ") Tj ET");

@@ -1,4 +1,4 @@
-#include "ingestor/extractors/html_email.h"
+#include "ingestor/extractors/mail/html_email.h"
 #include "readable.h"
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size)

@@ -1,5 +1,5 @@
 // A Word, Excel or PowerPoint file from before 2007, or bytes of no kind; the first byte chooses.
-#include "ingestor/extractors/legacy_office.h"
+#include "ingestor/extractors/office/legacy_office.h"
 #include "readable.h"
 #include "support/compound_files.h"
 

@@ -1,5 +1,5 @@
-#include "ingestor/extractors/html_email.h"
-#include "ingestor/extractors/mailbox.h"
+#include "ingestor/extractors/mail/html_email.h"
+#include "ingestor/extractors/mail/mailbox.h"
 #include "readable.h"
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size)

@@ -1,10 +1,10 @@
 // An office file whose parts are cut out of the input at zero bytes; the first byte chooses its kind.
 #include "base/text.h"
-#include "ingestor/extractors/epub.h"
-#include "ingestor/extractors/opendocument.h"
-#include "ingestor/extractors/pptx.h"
-#include "ingestor/extractors/word.h"
-#include "ingestor/extractors/xlsx.h"
+#include "ingestor/extractors/office/opendocument.h"
+#include "ingestor/extractors/office/pptx.h"
+#include "ingestor/extractors/office/word.h"
+#include "ingestor/extractors/office/xlsx.h"
+#include "ingestor/extractors/writing/epub.h"
 #include "readable.h"
 #include "support/zip_files.h"
 

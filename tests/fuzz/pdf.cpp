@@ -1,5 +1,5 @@
-#include "formats/pdf_layout.h"
-#include "formats/pdf_outline.h"
+#include "formats/pdf/layout.h"
+#include "formats/pdf/outline.h"
 #include "rules/text_repair.h"
 
 using namespace vembra;

@@ -1,4 +1,4 @@
-#include "ingestor/extractors/rtf.h"
+#include "ingestor/extractors/office/rtf.h"
 #include "readable.h"
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size)

@@ -1,7 +1,7 @@
 // Text of any encoding, as Markdown and as a table.
 #include "formats/text_decoding.h"
-#include "ingestor/extractors/csv.h"
-#include "ingestor/extractors/markdown.h"
+#include "ingestor/extractors/data/csv.h"
+#include "ingestor/extractors/writing/markdown.h"
 #include "readable.h"
 
 using namespace vembra;

@@ -1,8 +1,8 @@
 // The main part of each kind of office file; the first byte chooses which.
 #include "formats/text_decoding.h"
-#include "ingestor/extractors/office_xml.h"
-#include "ingestor/extractors/pptx_slide.h"
-#include "ingestor/extractors/word_body.h"
+#include "ingestor/extractors/office/office_xml.h"
+#include "ingestor/extractors/office/pptx_slide.h"
+#include "ingestor/extractors/office/word_body.h"
 #include "readable.h"
 
 using namespace vembra::ingestor::extractors;

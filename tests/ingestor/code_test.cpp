@@ -1,5 +1,5 @@
 #include "ingestor/code_structure.h"
-#include "ingestor/extractors/code.h"
+#include "ingestor/extractors/code/code.h"
 #include "support/repeated.h"
 
 #include <fmt/format.h>

@@ -1,5 +1,5 @@
-#include "ingestor/extractors/contacts.h"
-#include "ingestor/extractors/transcript.h"
+#include "ingestor/extractors/mail/contacts.h"
+#include "ingestor/extractors/writing/transcript.h"
 #include "support/sections.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "ingestor/extractors/csv.h"
+#include "ingestor/extractors/data/csv.h"
 #include "support/sections.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
-#include "ingestor/extractors/notebook_data.h"
-#include "ingestor/extractors/xml_documents.h"
+#include "ingestor/extractors/data/notebook_data.h"
+#include "ingestor/extractors/data/xml_documents.h"
 #include "support/compound_files.h"
 #include "support/repeated.h"
 #include "support/sections.h"

@@ -1,4 +1,4 @@
-#include "ingestor/extractors/epub.h"
+#include "ingestor/extractors/writing/epub.h"
 #include "support/sections.h"
 #include "support/zip_files.h"
 

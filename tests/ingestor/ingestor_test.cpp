@@ -33,7 +33,7 @@ protected:
 
     std::vector<DocumentChunkV2> chunks(DocumentArtifact const& artifact)
     {
-        return storage::documents::load_artifact_chunks_v2(*storage, artifact.artifact_id).value();
+        return storage::load_artifact_chunks_v2(*storage, artifact.artifact_id).value();
     }
 
     int64_t count(std::string const& table)
@@ -150,7 +150,7 @@ TEST_F(IngestorTest, records_edits_of_known_documents_only)
     write("a.kt", text);
     ingest(path).value();
     ingest(path).value();
-    auto const actions = storage::documents::list_work_actions(*storage, VaultId(), {}, 10).value();
+    auto const actions = storage::list_work_actions(*storage, VaultId(), {}, 10).value();
     ASSERT_EQ(actions.size(), 1u);
     EXPECT_EQ(actions[0].summary, "Edited a.kt (+1/-1 lines)");
     EXPECT_EQ(actions[0].diff_patch,
@@ -158,8 +158,8 @@ TEST_F(IngestorTest, records_edits_of_known_documents_only)
 
     ingest(write("a.md", "# Garden\n## Roses\nRed.\n## Tulips\nYellow.")).value();
     ingest(write("a.md", "# My garden\n## Roses\nRed.\n## Tulips\nYellow.")).value();
-    EXPECT_EQ(storage::documents::list_work_actions(*storage, VaultId(), {}, 1).value().at(0).summary,
-        "Edited a.md (+1/-1 lines)");
+    EXPECT_EQ(
+        storage::list_work_actions(*storage, VaultId(), {}, 1).value().at(0).summary, "Edited a.md (+1/-1 lines)");
 }
 
 TEST_F(IngestorTest, a_mailbox_that_grew_stores_only_the_new_messages)

@@ -1,4 +1,4 @@
-#include "ingestor/extractors/legacy_office.h"
+#include "ingestor/extractors/office/legacy_office.h"
 #include "support/compound_files.h"
 #include "support/sections.h"
 

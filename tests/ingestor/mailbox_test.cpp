@@ -1,4 +1,4 @@
-#include "ingestor/extractors/mailbox.h"
+#include "ingestor/extractors/mail/mailbox.h"
 #include "support/sections.h"
 #include "support/temporary_home.h"
 

@@ -1,5 +1,5 @@
-#include "ingestor/extractors/html_email.h"
-#include "ingestor/extractors/markdown.h"
+#include "ingestor/extractors/mail/html_email.h"
+#include "ingestor/extractors/writing/markdown.h"
 #include "support/sections.h"
 
 #include <gtest/gtest.h>

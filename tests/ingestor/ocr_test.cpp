@@ -1,6 +1,6 @@
 #include "ingestor/ocr.h"
 
-#include "ingestor/extractors/pdf.h"
+#include "ingestor/extractors/office/pdf.h"
 #include "support/pdf_file.h"
 #include "support/picture.h"
 #include "support/sections.h"

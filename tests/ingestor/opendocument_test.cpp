@@ -1,4 +1,4 @@
-#include "ingestor/extractors/opendocument.h"
+#include "ingestor/extractors/office/opendocument.h"
 #include "support/repeated.h"
 #include "support/sections.h"
 #include "support/zip_files.h"

@@ -53,7 +53,7 @@ TEST_F(PassageVectorsTest, documents_from_before_the_model_came_are_found_by_mea
     EXPECT_EQ(storage::list_documents_without_vectors(*storage, {}, "another model", 384)->size(), 2u);
     EXPECT_EQ(storage::list_documents_without_vectors(*storage, {}, embedder.model_name(), 256)->size(), 2u);
 
-    auto const chunks = storage::documents::load_artifact_chunks_v2(*storage, "a").value();
+    auto const chunks = storage::load_artifact_chunks_v2(*storage, "a").value();
     EXPECT_EQ(chunks[0].embedding_int8.size(), 384u);
     EXPECT_EQ(chunks[0].raw_text, "the car has a motor");
 }

@@ -1,5 +1,6 @@
-#include "ingestor/extractors/pdf.h"
+#include "ingestor/extractors/office/pdf.h"
 
+#include "places.h"
 #include "platform/files.h"
 #include "support/pdf_file.h"
 #include "support/sections.h"

@@ -1,4 +1,4 @@
-#include "ingestor/extractors/pptx.h"
+#include "ingestor/extractors/office/pptx.h"
 #include "support/sections.h"
 #include "support/zip_files.h"
 

@@ -1,4 +1,4 @@
-#include "ingestor/extractors/rtf.h"
+#include "ingestor/extractors/office/rtf.h"
 #include "support/repeated.h"
 #include "support/sections.h"
 

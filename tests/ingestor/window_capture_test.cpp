@@ -64,7 +64,7 @@ struct StoredCaptureTest : testing::Test {
     }
     std::string text_of(storage::DocumentArtifact const& artifact)
     {
-        auto const chunks = storage::documents::load_artifact_chunks_v2(*storage, artifact.artifact_id).value();
+        auto const chunks = storage::load_artifact_chunks_v2(*storage, artifact.artifact_id).value();
         std::vector<std::string> passages;
         for (auto const& chunk : chunks)
             passages.push_back(chunk.raw_text);
@@ -99,7 +99,7 @@ TEST_F(StoredCaptureTest, grows_while_the_page_is_read)
     EXPECT_NE(next_day->artifact_id, first->artifact_id);
     EXPECT_EQ(text_of(*second).substr(0, 18), "How to mend a lamp"); // stays as well
 
-    auto const actions = storage::documents::list_work_actions(*storage, VaultId(), std::nullopt, 10).value();
+    auto const actions = storage::list_work_actions(*storage, VaultId(), std::nullopt, 10).value();
     ASSERT_EQ(actions.size(), 3u);
     EXPECT_EQ(actions[2].summary, "Captured viewport: Lamps");
 }

@@ -1,4 +1,4 @@
-#include "ingestor/extractors/word.h"
+#include "ingestor/extractors/office/word.h"
 
 #include "base/text.h"
 #include "support/sections.h"

@@ -1,5 +1,5 @@
-#include "ingestor/extractors/xlsx.h"
-#include "ingestor/extractors/xlsx_numbers.h"
+#include "ingestor/extractors/office/xlsx.h"
+#include "ingestor/extractors/office/xlsx_numbers.h"
 #include "support/sections.h"
 #include "support/zip_files.h"
 

@@ -74,8 +74,8 @@ struct AnswerTest : testing::Test {
     std::vector<std::string> audit_events() const
     {
         std::vector<std::string> types;
-        auto const chain = storage->read(
-            VaultId(), [](storage::Connection& db) { return storage::compliance::read_audit_chain(db, VaultId()); });
+        auto const chain =
+            storage->read(VaultId(), [](storage::Connection& db) { return storage::read_audit_chain(db, VaultId()); });
         for (auto const& entry : chain.value())
             types.push_back(entry.event_type);
         return types;

@@ -46,7 +46,7 @@ std::string answer(std::string_view question)
     Citations documents;
     for (ChatCitation const& one : FOUND)
         documents.push_back(&one);
-    KeySentences const sentences(question, storage::documents::question_words(question));
+    KeySentences const sentences(question, storage::question_words(question));
     std::ranges::stable_sort(documents, std::greater(), [&](auto const* one) { return sentences.share_of(*one); });
     return sentences.answer_in(documents);
 }
@@ -77,7 +77,7 @@ TEST(KeySentences, tell_what_the_question_asks_for)
         EXPECT_EQ(answer(question), sentence) << question;
 
     // The first passage has a worse one, so there is doubt about both.
-    KeySentences const rate("what is the monthly rate", storage::documents::question_words("what is the monthly rate"));
+    KeySentences const rate("what is the monthly rate", storage::question_words("what is the monthly rate"));
     EXPECT_NE(rate.answer_in({&FOUND[0], &FOUND[1]}), "");
     EXPECT_EQ(rate.answer_in({&FOUND[1], &FOUND[0]}), "");
 }

@@ -127,8 +127,8 @@ TEST(EgressGate, lets_text_out_without_anything_private)
 {
     test::TemporaryStorage const storage;
     auto const audited = [&] {
-        auto const chain = storage->read(
-            VaultId(), [](storage::Connection& db) { return storage::compliance::read_audit_chain(db, VaultId()); });
+        auto const chain =
+            storage->read(VaultId(), [](storage::Connection& db) { return storage::read_audit_chain(db, VaultId()); });
         return chain->back().event_type;
     };
     records::VaultProfile vault {.vault_id = "personal", .compliance_mode = ComplianceMode::GdprStrict};

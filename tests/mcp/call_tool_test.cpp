@@ -1,4 +1,4 @@
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/catalogue.h"
 #include "mcp/tools/tool.h"
 #include "storage/documents/documents.h"
@@ -49,7 +49,7 @@ struct CallTool : ::testing::Test {
     std::vector<std::string> audited()
     {
         auto const entries = daemon->storage().read(VaultId::personal(),
-            [](storage::Connection& db) { return storage::compliance::read_audit_chain(db, VaultId::personal()); });
+            [](storage::Connection& db) { return storage::read_audit_chain(db, VaultId::personal()); });
         std::vector<std::string> texts;
         for (auto const& entry : entries.value())
             texts.push_back(entry.event_type + " " + entry.summary);

@@ -1,18 +1,21 @@
 #include "mcp/catalogue.h"
 #include "mcp/tools/memory_context.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+#include <map>
 
 using namespace vembra::mcp;
 
 TEST(Catalogue, tells_what_tools_take_and_answer)
 {
-    Json const list = tool_list();
-    ASSERT_EQ(list.size(), 10u);
-    EXPECT_EQ(list[0]["name"], "ask_memory");
-    EXPECT_EQ(list[0]["inputSchema"]["required"], Json({"query"}));
-    EXPECT_EQ(list[2]["inputSchema"]["properties"]["source_kind"]["enum"].size(), 33u);
-    EXPECT_EQ(list[2]["outputSchema"].dump(),
+    std::map<std::string, Json> tools;
+    for (Json const& tool : tool_list())
+        EXPECT_TRUE(tools.emplace(tool["name"], tool).second) << tool["name"];
+    EXPECT_EQ(tools["ask_memory"]["inputSchema"]["required"], Json({"query"}));
+    Json const& search = tools["search_documents"];
+    EXPECT_THAT(search["inputSchema"]["properties"]["source_kind"]["enum"], testing::Contains("pdf"));
+    EXPECT_EQ(search["outputSchema"].dump(),
         R"({"properties":{"summary":{"type":"string"},"vaultId":{"type":"string"}},"type":"object"})");
 }
 

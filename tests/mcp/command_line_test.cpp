@@ -1,4 +1,5 @@
 #include "mcp/command_line.h"
+#include "places.h"
 #include "support/program.h"
 #include "support/temporary_home.h"
 

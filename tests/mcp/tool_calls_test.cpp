@@ -1,4 +1,4 @@
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/tool_calls.h"
 #include "storage/documents/documents.h"
 #include "storage/knowledge/decisions.h"
@@ -41,10 +41,7 @@ struct ToolCalls : ::testing::Test {
         Answer const* const answer = std::get_if<Answer>(&outcome);
         return answer ? (*answer)->at("content")[0]["text"].get<std::string>() : "A question";
     }
-    size_t decisions() const
-    {
-        return storage::documents::list_decisions(daemon->storage(), VaultId::personal(), {}, 50)->size();
-    }
+    size_t decisions() const { return storage::list_decisions(daemon->storage(), VaultId::personal(), {}, 50)->size(); }
 
     test::TemporaryHome home;
     std::shared_ptr<daemon::DaemonRuntimeState> daemon;

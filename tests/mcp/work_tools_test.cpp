@@ -1,4 +1,4 @@
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/prompts.h"
 #include "mcp/resources.h"
 #include "mcp/tools/tool.h"
@@ -27,7 +27,7 @@ struct WorkTools : ::testing::Test {
     void work(int minute, int64_t seconds, std::string title, std::optional<std::string> project = {},
         std::optional<std::string> folder = {})
     {
-        ASSERT_TRUE(storage::sessions::save_activity_session(daemon->storage(),
+        ASSERT_TRUE(storage::save_activity_session(daemon->storage(),
             test::writing(
                 nine + minute * 60 * SECOND_MS, seconds, std::move(title), std::move(project), std::move(folder))));
     }
@@ -194,6 +194,5 @@ TEST_F(WorkTools, decisions_that_could_command_an_assistant_are_refused)
     EXPECT_EQ(stored["tags"], Json({"a", "b"}));
     EXPECT_EQ(stored["category"], "decision");
     EXPECT_TRUE(stored["project_name"].is_null());
-    EXPECT_EQ(
-        storage::documents::list_decisions(daemon->storage(), VaultId::personal(), {}, 5).value()[0].title, "Slate");
+    EXPECT_EQ(storage::list_decisions(daemon->storage(), VaultId::personal(), {}, 5).value()[0].title, "Slate");
 }

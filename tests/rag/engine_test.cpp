@@ -184,9 +184,9 @@ TEST_F(Engine, finds_by_meaning_what_is_said_in_other_words)
     store("/home/ann/garage.txt", {"The vehicle's battery is dead."});
     store("/home/ann/garden.txt", {"Tomatoes want six hours of sun."});
     CarEmbedder embedder;
-    auto const documents = storage::documents::list_document_artifacts(*m_storage, {}, 10);
+    auto const documents = storage::list_document_artifacts(*m_storage, {}, 10);
     for (auto const& document : *documents) {
-        auto const passage = storage::documents::load_artifact_chunks_v2(*m_storage, document.artifact_id).value()[0];
+        auto const passage = storage::load_artifact_chunks_v2(*m_storage, document.artifact_id).value()[0];
         auto const embedding = embedder.embed_one(passage.raw_text).value();
         storage::Int8EmbeddingRow const row {.target_id = passage.chunk_id,
             .target_kind = records::EmbeddingTargetKind::DocumentChunk,
@@ -213,7 +213,7 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
             .browser_url = window == "Outbox" ? std::optional("https://mail.example/out") : std::nullopt,
             .start_time = start_ms,
             .end_time = start_ms + 10 * MINUTE_MS};
-        ASSERT_TRUE(storage::sessions::save_activity_session(*m_storage, session));
+        ASSERT_TRUE(storage::save_activity_session(*m_storage, session));
     };
     int64_t const yesterday = clock.ms - DAY_MS;
     save("Outbox", yesterday + HOUR_MS);
@@ -248,7 +248,7 @@ TEST_F(Engine, finds_the_windows_of_a_branch)
             .git_branch = branch,
             .start_time = now - HOUR_MS,
             .end_time = now};
-        ASSERT_TRUE(storage::sessions::save_activity_session(*m_storage, session));
+        ASSERT_TRUE(storage::save_activity_session(*m_storage, session));
     }
     EXPECT_EQ(titles(ask("@branch:dev parser.cpp")), std::vector<std::string> {"Code - parser.cpp on refs/heads/dev"});
     EXPECT_EQ(ask("@activity parser.cpp").passages.size(), 2);
@@ -280,7 +280,7 @@ TEST_F(Engine, lets_a_model_that_reads_passages_decide_what_answers)
             std::ofstream(file.path()) << "no model";
     }
     vector::CrossEncoder broken(models);
-    RetrievalResult const guessed = decompose_query(
-        {.storage = *m_storage, .reranker = &broken}, "who cleans the heavy lamp", {}, nullptr, 8);
+    RetrievalResult const guessed =
+        decompose_query({.storage = *m_storage, .reranker = &broken}, "who cleans the heavy lamp", {}, nullptr, 8);
     EXPECT_FALSE(guessed.evidence.is_read);
 }

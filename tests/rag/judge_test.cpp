@@ -31,7 +31,7 @@ CragEvaluation grade(std::string_view text, std::vector<ChatCitation> const& cit
         .scope = parse_scope_directives(text, now_ms, UTC),
         .task = classify_task_archetype(text)};
     question.search_text = question.scope.clean_query;
-    question.words = storage::documents::question_words(question.search_text);
+    question.words = storage::question_words(question.search_text);
     question.names = question.scope.doc_scopes;
     for (std::string const& name : question.scope.file_scopes)
         question.names.push_back(name);

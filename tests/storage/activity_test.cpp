@@ -36,13 +36,13 @@ protected:
     }
     std::string found(std::string_view question, bool broaden = false)
     {
-        auto const answer = sessions::search_sessions_fts(*storage, {}, question, 10, broaden).value();
+        auto const answer = search_sessions_fts(*storage, {}, question, 10, broaden).value();
         std::vector<std::string> ids;
         for (ActivitySession const& one : answer)
             ids.push_back(one.id);
         return text::join(ids, " ");
     }
-    WorkAction stored_action() { return documents::list_work_actions(*storage, {}, {}, 0).value().at(0); }
+    WorkAction stored_action() { return list_work_actions(*storage, {}, {}, 0).value().at(0); }
 
     test::TemporaryStorage storage;
 };
@@ -65,7 +65,7 @@ TEST_F(Activity, an_action_is_linked_once_its_session_and_document_are_there)
         "edited_file");
 
     ASSERT_TRUE(save_document_artifact(*storage, test::artifact("doc_1")));
-    ASSERT_TRUE(sessions::save_activity_session(*storage, session("s1", "a.txt")));
+    ASSERT_TRUE(save_activity_session(*storage, session("s1", "a.txt")));
     ASSERT_TRUE(insert_work_action(*storage, action));
     WorkAction later = action;
     later.session_id.reset();
@@ -91,14 +91,14 @@ TEST_F(Activity, a_session_is_sealed_searchable_and_written_again_in_place)
     first.origin_device_id = "dev_1";
     first.project_name = " Apollo ";
     first.file_path = "/home/ann/Budget.xlsx";
-    ASSERT_TRUE(sessions::save_activity_session(*storage, first));
+    ASSERT_TRUE(save_activity_session(*storage, first));
     EXPECT_EQ(value("SELECT p.name FROM activity_sessions s JOIN projects p ON p.id = s.project_id"), "Apollo");
     EXPECT_THAT(
         value("SELECT window_title || file_path FROM activity_sessions"), testing::Not(testing::HasSubstr("udget")));
 
     ActivitySession second = session("s1", "Plan.docx");
     second.project_name = "Desktop"; // everybody has one
-    ASSERT_TRUE(sessions::save_activity_session(*storage, second));
+    ASSERT_TRUE(save_activity_session(*storage, second));
     EXPECT_EQ(value("SELECT project_id FROM activity_sessions WHERE project_id IS NOT NULL"), "NULL");
     EXPECT_EQ(value("SELECT COUNT(*) FROM session_fts"), "1");
     second.origin_device_id = "dev_1";
@@ -117,7 +117,7 @@ TEST_F(Activity, sessions_are_found_by_what_their_windows_showed)
     with_project.browser_url = "https://example.org/budget-plan";
     for (ActivitySession const& one : {session("old", "Budget plan", 1000), session("new", "Budget plan", 2000),
              session("plans", "Budget plans 2030", 500), with_project})
-        ASSERT_TRUE(sessions::save_activity_session(*storage, one));
+        ASSERT_TRUE(save_activity_session(*storage, one));
     EXPECT_EQ(found("budget plan"), "new old project plans"); // the whole phrase first, then the newest
     EXPECT_EQ(found("\"budget plan\""), "new old project");
     EXPECT_EQ(found("2030 zebra"), "");
@@ -130,7 +130,7 @@ TEST_F(Activity, sessions_are_found_by_what_their_windows_showed)
 
 TEST_F(Activity, a_focus_block_is_found_by_its_words_and_time_and_named_by_its_sessions)
 {
-    ASSERT_TRUE(sessions::save_activity_session(*storage, session("s1", "Budget")));
+    ASSERT_TRUE(save_activity_session(*storage, session("s1", "Budget")));
     FocusBlock block {.id = "b1",
         .touched_files = {"auth-service.md"},
         .session_ids = {"s1", "unknown"},
@@ -150,7 +150,7 @@ TEST_F(Activity, a_focus_block_is_found_by_its_words_and_time_and_named_by_its_s
 
     auto const found = [&](std::string_view question, std::optional<int64_t> start, std::optional<int64_t> end) {
         auto const blocks = storage->read({}, [&](Connection& db, ColumnCipher const& cipher) {
-            return documents::load_focus_blocks(db, cipher, question, start, end, 8);
+            return load_focus_blocks(db, cipher, question, start, end, 8);
         });
         std::string ids;
         for (FocusBlock const& one : blocks.value())

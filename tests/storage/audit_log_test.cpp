@@ -11,7 +11,6 @@
 
 using namespace vembra;
 using namespace vembra::storage;
-using namespace vembra::storage::compliance;
 
 class AuditLogTest : public testing::Test {
 protected:

@@ -23,14 +23,12 @@ protected:
     }
     ChatThread thread(std::string_view id = "t1")
     {
-        return storage->read({}, [&](Connection& db) { return documents::get_chat_thread(db, {}, id); })
-            .value()
-            .value();
+        return storage->read({}, [&](Connection& db) { return get_chat_thread(db, {}, id); }).value().value();
     }
     std::string contents()
     {
-        auto const messages = storage->read({},
-            [](Connection& db, ColumnCipher const& cipher) { return documents::list_chat_messages(db, cipher, "t1"); });
+        auto const messages = storage->read(
+            {}, [](Connection& db, ColumnCipher const& cipher) { return list_chat_messages(db, cipher, "t1"); });
         std::string result;
         for (ChatMessage const& message : messages.value())
             result += message.content + "|";
@@ -63,8 +61,7 @@ TEST_F(Chats, threads_are_listed_as_the_user_keeps_them_and_stay_in_their_vault)
     save({.id = "archived", .updated_at_ms = 9, .hlc_timestamp = "1", .pinned = true, .archived = true});
     save({.id = "t1", .vault_id = "work", .title = "Renamed", .created_at_ms = 7, .updated_at_ms = 3});
     std::string listed;
-    auto const threads =
-        storage->read({}, [](Connection& db) { return documents::list_chat_threads(db, {}, 50); }).value();
+    auto const threads = storage->read({}, [](Connection& db) { return list_chat_threads(db, {}, 50); }).value();
     for (ChatThread const& one : threads)
         listed += one.id + " ";
     EXPECT_EQ(listed, "pinned t1 old archived ");

@@ -11,7 +11,6 @@
 
 using namespace vembra;
 using namespace vembra::storage;
-using documents::search_chunks_fts;
 using test::artifact;
 using test::chunk;
 

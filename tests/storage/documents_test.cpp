@@ -60,10 +60,10 @@ TEST_F(Documents, passages_are_sealed_and_read_back_in_order)
     DocumentChunkV2 const second = chunk("doc_1", 1, "plain words");
     ASSERT_TRUE(save_document(*storage, artifact("doc_1"), {second, first}));
 
-    EXPECT_EQ(documents::load_artifact_chunks_v2(*storage, "doc_1").value(), (std::vector {first, second}));
+    EXPECT_EQ(load_artifact_chunks_v2(*storage, "doc_1").value(), (std::vector {first, second}));
     EXPECT_EQ(count("document_chunks_v2 WHERE raw_text LIKE 'enc:v1:%' AND raw_text NOT LIKE '%page%'"), 2);
     EXPECT_EQ(count("document_chunks_v2 WHERE typeof(embedding_int8) = 'blob'"), 2);
-    EXPECT_TRUE(documents::load_artifact_chunks_v2(*storage, "doc_2").value().empty());
+    EXPECT_TRUE(load_artifact_chunks_v2(*storage, "doc_2").value().empty());
 }
 
 TEST_F(Documents, a_shorter_text_leaves_nothing_of_the_longer_one)
@@ -100,7 +100,7 @@ TEST_F(Documents, a_failing_passage_stores_nothing_of_its_vault_and_earlier_vaul
     good.vault_id = "org:acme";
     EXPECT_FALSE(save_document_chunks_v2(*storage, {chunk("doc_unknown", 0, "refused"), good}));
     EXPECT_EQ(count("document_chunks_v2", VaultId("org:acme")), 1);
-    EXPECT_EQ(documents::load_artifact_chunks_v2(*storage, "doc_2").value().at(0), good);
+    EXPECT_EQ(load_artifact_chunks_v2(*storage, "doc_2").value().at(0), good);
 }
 
 TEST_F(Documents, the_first_document_of_a_team_makes_its_vault)
@@ -110,9 +110,9 @@ TEST_F(Documents, the_first_document_of_a_team_makes_its_vault)
     DocumentChunkV2 passage = chunk("doc_1", 0, "ours");
     passage.vault_id = "org:acme";
     ASSERT_TRUE(save_document(*storage, document, {passage}));
-    EXPECT_EQ(documents::load_artifact_chunks_v2(*storage, "doc_1").value(), std::vector {passage});
-    EXPECT_EQ(documents::list_document_artifacts(*storage, VaultId("org:acme"), 10).value().size(), 1U);
-    EXPECT_TRUE(documents::list_document_artifacts(*storage, VaultId("org:other"), 10).value().empty());
+    EXPECT_EQ(load_artifact_chunks_v2(*storage, "doc_1").value(), std::vector {passage});
+    EXPECT_EQ(list_document_artifacts(*storage, VaultId("org:acme"), 10).value().size(), 1U);
+    EXPECT_TRUE(list_document_artifacts(*storage, VaultId("org:other"), 10).value().empty());
 }
 
 TEST_F(Documents, a_window_leaves_out_the_overviews_and_the_overview_list_takes_one_for_each_document)
@@ -131,9 +131,9 @@ TEST_F(Documents, a_window_leaves_out_the_overviews_and_the_overview_list_takes_
 
     auto const answer = storage->read({}, [](Connection& db, ColumnCipher const& cipher) -> Result<std::string> {
         std::string seen;
-        for (auto const& chunk : TRY(documents::load_chunk_window(db, cipher, "doc_1", 0, 2)))
+        for (auto const& chunk : TRY(load_chunk_window(db, cipher, "doc_1", 0, 2)))
             seen += chunk.chunk_id + " ";
-        for (auto const& [document, chunk] : TRY(documents::load_artifacts_with_chunks(db, cipher, 32, 8)))
+        for (auto const& [document, chunk] : TRY(load_artifacts_with_chunks(db, cipher, 32, 8)))
             seen += document.artifact_id + ":" + chunk.raw_text + " ";
         return seen;
     });
@@ -182,7 +182,7 @@ TEST_F(Documents, offers_names_that_the_terms_may_mean)
     plan.last_accessed_ms = 2000;
     ASSERT_TRUE(save_document_artifact(*storage, plan));
     auto offered = [&](std::vector<std::string> const& terms, size_t limit = 3) {
-        return documents::list_recent_documents_and_projects(*storage, {}, terms, limit);
+        return list_recent_documents_and_projects(*storage, {}, terms, limit);
     };
     using testing::ElementsAre;
     EXPECT_THAT(offered({"harbour", "plan"}), ElementsAre("Harbour plan", "Harbour", "Invoices 2025"));

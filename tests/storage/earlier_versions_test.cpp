@@ -110,18 +110,17 @@ TEST(FirstVersion, its_one_file_in_clear_becomes_encrypted_databases_for_each_va
         return storage->read(vault, [&](Connection& db) { return db.one<std::string>(sql); }).value_or("nothing");
     };
     VaultId const personal, organisation("org:acme");
-    EXPECT_EQ(storage::sessions::search_sessions_fts(*storage, personal, "lighthouse", 5, false)->size(), 1u);
-    EXPECT_EQ(storage::sessions::search_sessions_fts(*storage, personal, "harbour", 5, false)->size(), 0u);
-    EXPECT_EQ(storage::sessions::search_sessions_fts(*storage, organisation, "harbour", 5, false)->size(), 1u);
-    EXPECT_EQ(storage::documents::search_chunks_fts(*storage, personal, "lamp", 5)->size(), 1u);
+    EXPECT_EQ(storage::search_sessions_fts(*storage, personal, "lighthouse", 5, false)->size(), 1u);
+    EXPECT_EQ(storage::search_sessions_fts(*storage, personal, "harbour", 5, false)->size(), 0u);
+    EXPECT_EQ(storage::search_sessions_fts(*storage, organisation, "harbour", 5, false)->size(), 1u);
+    EXPECT_EQ(storage::search_chunks_fts(*storage, personal, "lamp", 5)->size(), 1u);
     EXPECT_EQ(value(personal, "SELECT count(*) FROM activity_sessions"), "2"); // no organisation's name
     EXPECT_EQ(value(personal, "SELECT group_concat(seq || event_type) FROM compliance_audit_log"), "1B");
     EXPECT_EQ(value(organisation, "SELECT group_concat(seq || event_type) FROM compliance_audit_log"), "1A");
     EXPECT_EQ(
         value(personal, "SELECT count(*) || ' of ' || (SELECT count(*) FROM kg_relations) FROM kg_entities"), "2 of 1");
-    EXPECT_TRUE(storage->write(personal, [](Connection& db) {
-        return storage::projects::upsert_project_by_name(db, {}, {.name = "Apollo", .time_ms = 5});
-    }));
+    EXPECT_TRUE(storage->write(personal,
+        [](Connection& db) { return storage::upsert_project_by_name(db, {}, {.name = "Apollo", .time_ms = 5}); }));
     EXPECT_EQ(
         storage->read_system([](Connection& db) { return db.one<int>("SELECT count(*) FROM projects"); }).value(), 0);
 

@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "places.h"
 #include "support/in_parallel.h"
 #include "support/program.h"
 #include "support/temporary_home.h"

@@ -48,12 +48,12 @@ TEST_F(Knowledge, a_decision_is_stored_without_secrets_and_found_by_its_project)
     note.created_at = decision.created_at - 1;
     ASSERT_TRUE(save_decision_or_note(*storage, note));
 
-    auto const listed = documents::list_decisions(*storage, {}, " apollo", 0).value();
+    auto const listed = list_decisions(*storage, {}, " apollo", 0).value();
     ASSERT_EQ(ids_of(listed), decision.id + " ");
     EXPECT_EQ(listed[0].category, "decision");
     EXPECT_EQ(listed[0].tags_json, R"(["phone"])");
     EXPECT_EQ(listed[0].summary, "Call Ann: Her number is [REDACTED_SSN]");
-    EXPECT_EQ(ids_of(documents::list_decisions(*storage, {}, " ", 0).value()), decision.id + " " + note.id + " ");
+    EXPECT_EQ(ids_of(list_decisions(*storage, {}, " ", 0).value()), decision.id + " " + note.id + " ");
 }
 
 TEST_F(Knowledge, of_two_playbooks_with_one_trigger_the_newer_stays)
@@ -70,7 +70,7 @@ TEST_F(Knowledge, of_two_playbooks_with_one_trigger_the_newer_stays)
     };
     auto const found = [&](std::vector<std::string> const& words) {
         return ids_of(read([&](Connection& db, ColumnCipher const& cipher) {
-            return documents::load_procedural_memories(db, cipher, words, 4);
+            return load_procedural_memories(db, cipher, words, 4);
         }));
     };
     store("p1", "Release day", "2", 5);
@@ -93,7 +93,7 @@ TEST_F(Knowledge, facts_are_those_that_held_at_the_moment_asked_for)
     });
     auto const found = [&](std::optional<int64_t> moment, std::vector<std::string> const& words) {
         return ids_of(read([&](Connection& db, ColumnCipher const& cipher) {
-            return documents::load_semantic_facts(db, cipher, moment, words, 5);
+            return load_semantic_facts(db, cipher, moment, words, 5);
         }));
     };
     EXPECT_EQ(found({}, {}), "sure new ");
@@ -115,7 +115,7 @@ TEST_F(Knowledge, the_graph_is_walked_step_by_step_along_what_holds_now)
     });
     auto const around = [&](uint64_t depth, size_t most) {
         auto const graph = read([&](Connection& db, ColumnCipher const& cipher) {
-            return documents::load_entity_neighbourhood(db, cipher, "e:Ann", depth, most);
+            return load_entity_neighbourhood(db, cipher, "e:Ann", depth, most);
         });
         return ids_of(graph.entities) + "| " + ids_of(graph.relations);
     };
@@ -126,7 +126,7 @@ TEST_F(Knowledge, the_graph_is_walked_step_by_step_along_what_holds_now)
 
     auto const id_of = [&](std::string_view query) {
         return read([&](Connection& db, ColumnCipher const& cipher) {
-            return documents::find_kg_entity(db, cipher, query);
+            return find_kg_entity(db, cipher, query);
         }).value_or("");
     };
     EXPECT_EQ(id_of("e:Annex"), "e:Annex");
@@ -135,10 +135,9 @@ TEST_F(Knowledge, the_graph_is_walked_step_by_step_along_what_holds_now)
     EXPECT_EQ(id_of(" "), "");
 
     auto const relations_at = [&](int64_t moment) {
-        auto const graph = read(
-            [&](Connection& db, ColumnCipher const& cipher) { return documents::load_kg_graph(db, cipher, moment); });
-        auto const stats =
-            read([&](Connection& db) { return documents::kg_graph_stats(db, VaultId::personal(), moment); });
+        auto const graph =
+            read([&](Connection& db, ColumnCipher const& cipher) { return load_kg_graph(db, cipher, moment); });
+        auto const stats = read([&](Connection& db) { return kg_graph_stats(db, VaultId::personal(), moment); });
         EXPECT_EQ(stats.relation_count, int64_t(graph.relations.size()));
         EXPECT_EQ(stats.closed_relation_count, 1);
         return ids_of(graph.relations);

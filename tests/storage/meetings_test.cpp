@@ -12,7 +12,7 @@ protected:
     template <typename Function> auto read(Function&& fn) { return storage->read({}, fn).value(); }
     void create(MeetingRecord const& meeting)
     {
-        auto const created = meetings::create_meeting(*storage, meeting);
+        auto const created = create_meeting(*storage, meeting);
         ASSERT_TRUE(created) << created.error().message;
     }
     void say(std::string id, int64_t at_ms, std::string text)
@@ -31,7 +31,7 @@ protected:
     {
         std::string result;
         for (auto const &hit : read([&](Connection&db, ColumnCipher const&cipher) {
-                 return documents::search_meeting_utterances(db, cipher, earliest, expression, 9);
+                 return search_meeting_utterances(db, cipher, earliest, expression, 9);
              }))
             result += hit.utterance_id + " " + hit.meeting_title + "|";
         return result;
@@ -58,11 +58,10 @@ TEST_F(Meetings, a_meeting_keeps_how_it_began_and_tells_other_devices_of_each_ch
         return db.one<int>("SELECT COUNT(DISTINCT hlc_timestamp) FROM sync_oplog WHERE entity_id = 'm1'");
     }),
         2);
-    EXPECT_FALSE(meetings::create_meeting(*storage, {.id = "m2", .raw_audio_persisted = 1}));
+    EXPECT_FALSE(create_meeting(*storage, {.id = "m2", .raw_audio_persisted = 1}));
 
     create({.id = "deleted", .title = "Gone", .deleted_at_ms = 1});
-    auto const listed =
-        read([](Connection& db, ColumnCipher const& cipher) { return meetings::list_meetings(db, cipher, 9); });
+    auto const listed = read([](Connection& db, ColumnCipher const& cipher) { return list_meetings(db, cipher, 9); });
     ASSERT_EQ(listed.size(), 1);
     EXPECT_EQ(listed[0].duration_seconds, 1);
     EXPECT_EQ(listed[0].participant_count, 2);
@@ -105,9 +104,8 @@ TEST_F(Meetings, action_items_are_replaced_all_together_or_not_at_all)
     ASSERT_EQ(items.size(), 2);
     EXPECT_EQ(items[0].owner_label, "Bob");
     EXPECT_EQ(items[1].owner_label, std::nullopt);
-    EXPECT_EQ(read([](Connection& db, ColumnCipher const& cipher) {
-        return documents::list_open_action_items(db, cipher, 9);
-    }).size(),
+    EXPECT_EQ(
+        read([](Connection& db, ColumnCipher const& cipher) { return list_open_action_items(db, cipher, 9); }).size(),
         1);
     ASSERT_TRUE(replace_meeting_action_items(*storage, {}, "m1", {}));
     EXPECT_TRUE(detail().action_items.empty());

@@ -49,7 +49,7 @@ protected:
         DocumentChunkV2 const passage = test::chunk(document.artifact_id, 0, text);
         ASSERT_TRUE(save_document(*storage, document, {passage},
             {{.chunk_id = passage.chunk_id, .artifact_id = document.artifact_id, .text_content = text}}));
-        ASSERT_TRUE(sessions::save_activity_session(*storage,
+        ASSERT_TRUE(save_activity_session(*storage,
             {.id = "s_" + id,
                 .focus_block_id = "f_" + id,
                 .app_name = "Editor",
@@ -141,9 +141,8 @@ protected:
     std::string audit_head()
     {
         SecretBytes const key = storage->audit_key({}).value();
-        auto const chain =
-            storage->read({}, [](Connection& db) { return compliance::read_audit_chain(db, {}); }).value();
-        EXPECT_TRUE(compliance::verify_audit_chain(key, chain).valid);
+        auto const chain = storage->read({}, [](Connection& db) { return read_audit_chain(db, {}); }).value();
+        EXPECT_TRUE(verify_audit_chain(key, chain).valid);
         return chain.back().entry_hash + " " + chain.back().summary;
     }
 
@@ -180,7 +179,7 @@ protected:
 TEST_F(Purge, leaves_no_trace_of_a_project)
 {
     ASSERT_TRUE(file_holds("quagga"));
-    auto const receipt = documents::gdpr_purge(*storage, {}, std::nullopt, " EXTINCT ", " asked to ");
+    auto const receipt = gdpr_purge(*storage, {}, std::nullopt, " EXTINCT ", " asked to ");
     ASSERT_TRUE(receipt) << receipt.error().message;
     EXPECT_EQ(audit_head(),
         receipt->audit_entry_hash
@@ -205,7 +204,7 @@ TEST_F(Purge, leaves_no_trace_of_what_a_privacy_rule_keeps_out)
         .summary = "quagga"});
 
     auto const erased =
-        documents::purge_what_a_rule_keeps_out(*storage, {"about the quagga", rules::PrivacyRuleKind::TitleKeyword});
+        purge_what_a_rule_keeps_out(*storage, {"about the quagga", rules::PrivacyRuleKind::TitleKeyword});
     ASSERT_TRUE(erased) << erased.error().message;
     EXPECT_EQ(*erased, 1U);
     EXPECT_FALSE(file_holds("About the quagga"));
@@ -214,7 +213,7 @@ TEST_F(Purge, leaves_no_trace_of_what_a_privacy_rule_keeps_out)
 
 TEST_F(Purge, leaves_no_trace_of_a_time)
 {
-    ASSERT_TRUE(documents::gdpr_purge(*storage, {}, 2000, "", ""));
+    ASSERT_TRUE(gdpr_purge(*storage, {}, 2000, "", ""));
     EXPECT_EQ(row_counts(), one_of_each);
     EXPECT_FALSE(file_holds("quagga"));
 }
@@ -222,8 +221,8 @@ TEST_F(Purge, leaves_no_trace_of_a_time)
 TEST_F(Purge, takes_a_whole_vault_and_leaves_others_in_the_same_file)
 {
     ActivitySession elsewhere {.id = "s_work", .vault_id = "work", .app_name = "Editor", .window_title = "Plans"};
-    ASSERT_TRUE(sessions::save_activity_session(*storage, elsewhere));
-    auto const receipt = documents::gdpr_purge(*storage, {}, std::nullopt, " ", "");
+    ASSERT_TRUE(save_activity_session(*storage, elsewhere));
+    auto const receipt = gdpr_purge(*storage, {}, std::nullopt, " ", "");
     ASSERT_TRUE(receipt) << receipt.error().message;
     EXPECT_EQ(receipt->purged_sessions, 2U);
     EXPECT_EQ(receipt->purged_embeddings, 10U);
@@ -236,11 +235,11 @@ TEST_F(Purge, waits_for_the_end_of_a_legal_hold)
     ASSERT_TRUE(storage->write_system([](Connection& system) {
         return system.run("INSERT INTO local_legal_holds (hold_id, vault_id, applied_at) VALUES ('h', 'personal', 0)");
     }));
-    EXPECT_EQ(documents::gdpr_purge(*storage, {}, std::nullopt, "", "").error().message,
+    EXPECT_EQ(gdpr_purge(*storage, {}, std::nullopt, "", "").error().message,
         "LEGAL_HOLD_ACTIVE: Cannot execute gdpr_cascading_purge on vault 'personal' while an active legal hold is "
         "enforced.");
-    EXPECT_EQ(documents::purge_what_a_rule_keeps_out(*storage, {"editor"}).value(), 0U);
-    EXPECT_EQ(documents::crypto_shred(*storage, {}).error().message,
+    EXPECT_EQ(purge_what_a_rule_keeps_out(*storage, {"editor"}).value(), 0U);
+    EXPECT_EQ(crypto_shred(*storage, {}).error().message,
         "Cannot execute cryptographic shredding for vault 'personal': active legal hold prevents erasure.");
 }
 
@@ -257,7 +256,7 @@ TEST_F(Purge, destroys_a_key_with_all_that_it_sealed)
     auto const other_program = Storage::open({.database = storage.database_path()}).value();
     ASSERT_TRUE(other_program->cipher({})); // from now on it remembers the key
 
-    auto const receipt = documents::crypto_shred(*storage, {});
+    auto const receipt = crypto_shred(*storage, {});
     ASSERT_TRUE(receipt) << receipt.error().message;
     EXPECT_EQ(row_counts(), "");
     EXPECT_EQ(gone(), "vault:personal:gen:2");
@@ -268,9 +267,9 @@ TEST_F(Purge, destroys_a_key_with_all_that_it_sealed)
     EXPECT_FALSE(file_holds("quagga"));
     EXPECT_EQ(storage->cipher({})->open("d_old", sealed).error().code, ErrorCode::Unreadable);
 
-    ASSERT_TRUE(sessions::save_activity_session(*other_program, {.id = "s", .app_name = "x", .window_title = "After"}));
+    ASSERT_TRUE(save_activity_session(*other_program, {.id = "s", .app_name = "x", .window_title = "After"}));
     storage.reopen();
-    auto const after = sessions::list_sessions_overlapping(*storage, {}, 0, 1, 9);
+    auto const after = list_sessions_overlapping(*storage, {}, 0, 1, 9);
     ASSERT_TRUE(after) << after.error().message;
     EXPECT_EQ(after->at(0).window_title, "After");
 }
@@ -282,7 +281,7 @@ TEST_F(Purge, erases_a_vault_whose_file_cannot_be_made_smaller)
         return {};
     }));
     EXPECT_EQ(storage->compact({}).error().code, ErrorCode::Database);
-    auto const receipt = documents::crypto_shred(*storage, {});
+    auto const receipt = crypto_shred(*storage, {});
     EXPECT_TRUE(receipt) << receipt.error().message;
     EXPECT_EQ(row_counts(), "");
     EXPECT_FALSE(file_holds("quagga"));
@@ -294,11 +293,11 @@ TEST_F(Purge, tells_when_only_the_key_is_left_and_destroys_it_then)
         ASSERT_TRUE(storage->write_system([&](Connection& system) { return system.execute(sql); }));
     };
     run("CREATE TRIGGER full BEFORE UPDATE ON vault_profiles BEGIN SELECT RAISE(FAIL, 'no'); END");
-    EXPECT_THAT(documents::crypto_shred(*storage, {}).error().message, testing::StartsWith("All is erased, but"));
+    EXPECT_THAT(crypto_shred(*storage, {}).error().message, testing::StartsWith("All is erased, but"));
     EXPECT_EQ(row_counts(), "");
     SecretBytes const former = storage->cipher({})->key().copy();
     run("DROP TRIGGER full");
-    EXPECT_TRUE(documents::crypto_shred(*storage, {}));
+    EXPECT_TRUE(crypto_shred(*storage, {}));
     EXPECT_FALSE(storage->cipher({})->key() == former);
 }
 
@@ -308,52 +307,50 @@ TEST_F(Purge, what_others_write_while_a_key_is_destroyed_can_be_read)
     std::atomic<bool> is_done = false;
     auto const work = [&](Storage& program, std::string const& name) {
         for (int i = 0; !is_done; ++i) {
-            EXPECT_TRUE(sessions::save_activity_session(program, {.id = name + std::to_string(i), .app_name = "x"}));
+            EXPECT_TRUE(save_activity_session(program, {.id = name + std::to_string(i), .app_name = "x"}));
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     };
     std::thread here([&] { work(*storage, "here"); });
     std::thread there([&] { work(*other_program, "there"); });
     for (int i = 0; i < 3; ++i) {
-        auto const receipt = documents::crypto_shred(*storage, {});
+        auto const receipt = crypto_shred(*storage, {});
         EXPECT_TRUE(receipt) << receipt.error().message;
     }
     is_done = true;
     here.join();
     there.join();
-    auto const sessions = sessions::list_sessions_overlapping(*other_program, {}, 0, 1, 99'999);
+    auto const sessions = list_sessions_overlapping(*other_program, {}, 0, 1, 99'999);
     EXPECT_TRUE(sessions) << sessions.error().message;
 }
 
 TEST_F(Purge, keeps_a_key_that_another_vault_needs)
 {
     VaultId const work("work");
-    ASSERT_TRUE(
-        sessions::save_activity_session(*storage, {.id = "s_work", .vault_id = "work", .window_title = "Plans"}));
+    ASSERT_TRUE(save_activity_session(*storage, {.id = "s_work", .vault_id = "work", .window_title = "Plans"}));
     std::string const before = row_counts();
-    EXPECT_EQ(documents::crypto_shred(*storage, {}).error().code, ErrorCode::Invalid);
+    EXPECT_EQ(crypto_shred(*storage, {}).error().code, ErrorCode::Invalid);
     EXPECT_EQ(row_counts(), before);
-    EXPECT_EQ(sessions::list_sessions_overlapping(*storage, work, 0, 1, 9).value().at(0).window_title, "Plans");
-    ASSERT_TRUE(documents::gdpr_purge(*storage, work, std::nullopt, "", ""));
-    ASSERT_TRUE(documents::gdpr_purge(*storage, {}, std::nullopt, "", ""));
-    EXPECT_TRUE(documents::crypto_shred(*storage, {}));
+    EXPECT_EQ(list_sessions_overlapping(*storage, work, 0, 1, 9).value().at(0).window_title, "Plans");
+    ASSERT_TRUE(gdpr_purge(*storage, work, std::nullopt, "", ""));
+    ASSERT_TRUE(gdpr_purge(*storage, {}, std::nullopt, "", ""));
+    EXPECT_TRUE(crypto_shred(*storage, {}));
 }
 
 TEST_F(Purge, lets_a_vault_begin_anew_whose_own_key_is_destroyed)
 {
     VaultProfile const team {.vault_id = "space:team"};
     auto const save = [&] {
-        return sessions::save_activity_session(
-            *storage, {.id = "s", .vault_id = "space:team", .window_title = "Plans"});
+        return save_activity_session(*storage, {.id = "s", .vault_id = "space:team", .window_title = "Plans"});
     };
     ASSERT_TRUE(upsert_vault_profile(*storage, team));
     ASSERT_TRUE(save());
-    auto const receipt = documents::crypto_shred(*storage, VaultId("space:team"));
+    auto const receipt = crypto_shred(*storage, VaultId("space:team"));
     ASSERT_TRUE(receipt) << receipt.error().message;
     EXPECT_EQ(receipt->purged_sessions, 1U);
     EXPECT_FALSE(storage->has_database(VaultId("space:team")).value());
     EXPECT_FALSE(save()) << "without a key";
     ASSERT_TRUE(upsert_vault_profile(*storage, team));
     EXPECT_TRUE(save());
-    EXPECT_EQ(sessions::list_sessions_overlapping(*storage, {}, 0, 9999, 9).value().size(), 2U);
+    EXPECT_EQ(list_sessions_overlapping(*storage, {}, 0, 9999, 9).value().size(), 2U);
 }

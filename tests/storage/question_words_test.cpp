@@ -9,7 +9,7 @@
 #include <gmock/gmock.h>
 
 using namespace vembra;
-using namespace vembra::storage::documents;
+using namespace vembra::storage;
 using testing::HasSubstr;
 
 TEST(QuestionWords, carry_the_meaning_in_all_their_forms)

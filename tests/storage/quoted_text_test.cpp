@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 using namespace vembra;
-using namespace vembra::storage::documents;
+using namespace vembra::storage;
 
 TEST(QuotedText, quotation_marks_hold_phrases_and_apostrophes_do_not)
 {

@@ -1,3 +1,4 @@
+#include "places.h"
 #include "support/in_parallel.h"
 #include "support/program.h"
 #include "support/temporary_home.h"

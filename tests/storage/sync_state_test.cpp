@@ -1,4 +1,4 @@
-#include "storage/program/sync_state.h"
+#include "storage/sync/sync_state.h"
 #include "support/temporary_storage.h"
 
 #include <gtest/gtest.h>

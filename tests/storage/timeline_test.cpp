@@ -14,7 +14,6 @@
 
 using namespace vembra;
 using namespace vembra::storage;
-using documents::RecentActivityItem;
 using records::ActivitySession;
 
 class Timeline : public testing::Test {
@@ -30,7 +29,7 @@ protected:
             .duration_seconds = seconds};
         if (!path.empty())
             session.file_path = std::move(path);
-        ASSERT_TRUE(sessions::save_activity_session(*storage, session));
+        ASSERT_TRUE(save_activity_session(*storage, session));
     }
     void edit(std::string id, std::string summary, int64_t time, std::string session = "")
     {
@@ -55,7 +54,7 @@ protected:
     std::vector<RecentActivityItem> timeline(size_t limit = 50)
     {
         return read([&](Connection& db, ColumnCipher const& cipher) {
-            return documents::build_recent_activity_timeline(db, cipher, limit, TimeZone::utc());
+            return build_recent_activity_timeline(db, cipher, limit, TimeZone::utc());
         });
     }
     std::string told(size_t limit = 50)
@@ -121,7 +120,7 @@ TEST_F(Timeline, figures_count_what_lies_in_the_time)
     noted("broken", "{");
 
     auto const stats = read([](Connection& db) {
-        return documents::load_vault_activity_stats(db, VaultId::personal(), std::nullopt, 1'699'999'999'999);
+        return load_vault_activity_stats(db, VaultId::personal(), std::nullopt, 1'699'999'999'999);
     });
     using testing::ElementsAre;
     using testing::Pair;
@@ -138,14 +137,14 @@ TEST_F(Timeline, figures_count_what_lies_in_the_time)
 TEST_F(Timeline, projects_are_listed_with_the_time_that_went_into_them)
 {
     auto const work = [&](std::string id, std::string project, int64_t seconds) {
-        ASSERT_TRUE(sessions::save_activity_session(
+        ASSERT_TRUE(save_activity_session(
             *storage, {.id = id, .app_name = "a", .project_name = project, .duration_seconds = seconds}));
     };
     work("s1", "Apollo", 10);
     work("s2", "Gemini", 30);
     work("s3", "Apollo", 25);
     std::string listed;
-    for (auto const& project : read(documents::list_projects))
+    for (auto const& project : read(list_projects))
         listed += fmt::format("{} {} {}, ", project.name, project.session_count, project.total_duration_seconds);
     EXPECT_EQ(listed, "Apollo 2 35, Gemini 1 30, ");
 
@@ -154,7 +153,7 @@ TEST_F(Timeline, projects_are_listed_with_the_time_that_went_into_them)
     auto const of_project = [&](std::string_view project) {
         std::string ids;
         for (WorkAction const &action : read([&](Connection&db, ColumnCipher const&cipher) {
-                 return documents::list_project_work_actions(db, cipher, project, 8);
+                 return list_project_work_actions(db, cipher, project, 8);
              }))
             ids += action.action_id + " ";
         return ids;
@@ -172,5 +171,5 @@ TEST(AppLabels, programs_are_shown_under_one_name)
     constexpr Case CASES[] = {{" WINWORD.EXE ", "Microsoft Word"}, {"Code.exe", "VS Code"},
         {"notepad++.exe", "Notepad++"}, {"MyTool.exe", "MyTool"}, {"MyTool.Exe", "MyTool.Exe"}, {" ", "Application"}};
     for (auto const& [app, label] : CASES)
-        EXPECT_EQ(sessions::activity_label_for_app(app), label);
+        EXPECT_EQ(activity_label_for_app(app), label);
 }

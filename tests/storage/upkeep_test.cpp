@@ -111,8 +111,8 @@ TEST_F(Upkeep, windows_of_this_program_go)
         {"vembra", "y", false}};
     for (size_t i = 0; i < cases.size(); ++i) {
         std::string const id = std::to_string(i);
-        ASSERT_TRUE(sessions::save_activity_session(
-            *storage, {.id = id, .app_name = cases[i].app, .window_title = cases[i].title}));
+        ASSERT_TRUE(
+            save_activity_session(*storage, {.id = id, .app_name = cases[i].app, .window_title = cases[i].title}));
         ASSERT_TRUE(insert_work_action(*storage, {.action_id = id, .session_id = id}));
     }
     storage.reopen();
@@ -126,7 +126,7 @@ TEST_F(Upkeep, windows_of_this_program_go)
 TEST_F(Upkeep, names_of_conversations_are_no_projects)
 {
     for (std::string const name : {"Untitled", "Untitled plans", "PowerShell.exe - build", "Harbour"}) {
-        ASSERT_TRUE(sessions::save_activity_session(
+        ASSERT_TRUE(save_activity_session(
             *storage, {.id = name, .app_name = "Editor", .window_title = "x", .project_name = name}));
         run("INSERT OR IGNORE INTO projects (id, name, created_at) VALUES ('" + name + "', '" + name + "', 1)");
     }
@@ -138,9 +138,9 @@ TEST_F(Upkeep, names_of_conversations_are_no_projects)
 
 TEST_F(Upkeep, what_an_earlier_version_wrote_in_the_clear_is_sealed)
 {
-    ASSERT_TRUE(sessions::save_activity_session(*storage, {.id = "s1", .app_name = "Editor", .window_title = "x"}));
+    ASSERT_TRUE(save_activity_session(*storage, {.id = "s1", .app_name = "Editor", .window_title = "x"}));
     auto const entry = [](int64_t seq, std::string previous) {
-        compliance::AuditEntry made {seq, 1000, "personal", "EVENT", "what happened", std::move(previous), {}};
+        AuditEntry made {seq, 1000, "personal", "EVENT", "what happened", std::move(previous), {}};
         crypto::Blake3 hasher;
         auto const add = [&](std::string_view text) { hasher.update(text); };
         auto const number = [&](uint64_t value) {
@@ -187,9 +187,9 @@ TEST_F(Upkeep, what_an_earlier_version_wrote_in_the_clear_is_sealed)
     });
     EXPECT_EQ(read.value(), "Budget Harbour");
     SecretBytes const key = storage->audit_key({}).value();
-    auto const chain = storage->read({}, [](Connection& db) { return compliance::read_audit_chain(db, {}); }).value();
+    auto const chain = storage->read({}, [](Connection& db) { return read_audit_chain(db, {}); }).value();
     EXPECT_EQ(chain.size(), 2U);
-    EXPECT_TRUE(compliance::verify_audit_chain(key, chain).valid);
+    EXPECT_TRUE(verify_audit_chain(key, chain).valid);
 }
 
 TEST_F(Upkeep, vectors_without_their_record_go_and_passages_are_counted)

@@ -140,7 +140,7 @@ TEST(VaultKeys, a_key_that_another_program_has_replaced_is_never_put_under_a_pas
     test::TemporaryStorage storage;
     auto const other_program = Storage::open({.database = storage.database_path()}).value();
     SecretBytes const former = other_program->keys().of(VaultId()).value();
-    ASSERT_TRUE(documents::crypto_shred(*storage, VaultId()));
+    ASSERT_TRUE(crypto_shred(*storage, VaultId()));
     ASSERT_TRUE(storage->keys().put_under_passphrase(VaultId(), PASSPHRASE));
     EXPECT_EQ(other_program->keys().put_under_passphrase(VaultId(), LATER).error().code, ErrorCode::Locked);
     EXPECT_EQ(storage->keys().remember_if_right(VaultId(), former.copy()).error().code, ErrorCode::Locked);

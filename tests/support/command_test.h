@@ -1,7 +1,7 @@
 #pragma once
 
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "support/kept_events.h"
 #include "support/temporary_home.h"
 

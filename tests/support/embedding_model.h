@@ -1,5 +1,6 @@
 #pragma once
 
+#include "places.h"
 #include "support/program.h"
 
 #include <filesystem>

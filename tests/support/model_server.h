@@ -2,6 +2,7 @@
 
 #include "llm/local/model_files.h"
 #include "llm/local/runner.h"
+#include "places.h"
 #include "support/program.h"
 
 #include <filesystem>

@@ -3,7 +3,7 @@
 #include "app/shell/main_thread.h"
 #include "app/shell/shell.h"
 #include "commands/deep_link_route.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "records/record.h"
 
 #include <fmt/format.h>

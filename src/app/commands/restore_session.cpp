@@ -4,8 +4,8 @@
 #include "app/shell/desktop_open.h"
 #include "base/text.h"
 #include "commands/open_target.h"
-#include "daemon/runtime_state.h"
-#include "daemon/work_span.h"
+#include "daemon/knowledge/work_span.h"
+#include "daemon/runtime/runtime_state.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "commands/assistant_commands.h"
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/catalogue.h"
 #include "storage/vaults/vault_profiles.h"
 

@@ -10,7 +10,7 @@
 #include "app/start/autostart.h"
 #include "commands/open_target.h"
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/program/settings.h"
 
 #include <filesystem>

@@ -7,9 +7,9 @@
 #include "app/shell/shortcuts.h"
 #include "base/log.h"
 #include "base/work_pool.h"
-#include "daemon/activity/tracker.h"
-#include "daemon/runtime_state.h"
-#include "daemon/status.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/status.h"
 #include "records/record.h"
 
 #include <algorithm>

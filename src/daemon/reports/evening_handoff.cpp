@@ -1,11 +1,11 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "daemon/activity/tracker.h"
+#include "daemon/capture/tracker.h"
 #include "daemon/reports/adaptive_card.h"
 #include "daemon/reports/project_log.h"
 #include "daemon/reports/reports.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "records/record.h"
 #include "rules/edited_files.h"
 #include "storage/activity/projects.h"
@@ -178,11 +178,10 @@ Result<void> add_unanswered(
     UniqueTexts& open, Connection& db, ColumnCipher const& cipher, int64_t start_ms, int64_t end_ms)
 {
     constexpr size_t MOST_THREADS = 20;
-    for (records::ChatThread const& thread :
-        TRY(storage::documents::list_chat_threads(db, cipher.vault(), MOST_THREADS))) {
+    for (records::ChatThread const& thread : TRY(storage::list_chat_threads(db, cipher.vault(), MOST_THREADS))) {
         if (thread.archived)
             continue;
-        auto const messages = TRY(storage::documents::list_chat_messages(db, cipher, thread.id));
+        auto const messages = TRY(storage::list_chat_messages(db, cipher, thread.id));
         for (size_t i = 0; i < messages.size(); ++i) {
             records::ChatMessage const& message = messages[i];
             bool const is_question = text::equals_ignoring_ascii_case(message.role, "user")
@@ -368,7 +367,7 @@ Result<StandupReport> build_evening_handoff(DaemonRuntimeState& daemon, VaultId 
     ProjectLog log(MOST_ACHIEVEMENTS);
     std::map<std::string, std::string> project_of_session;
     for (ActivitySession const& session :
-        TRY(storage::sessions::list_sessions_overlapping(daemon.storage(), vault, midnight, now_ms, MOST_SESSIONS))) {
+        TRY(storage::list_sessions_overlapping(daemon.storage(), vault, midnight, now_ms, MOST_SESSIONS))) {
         if (session.duration_seconds <= 0)
             continue;
         log.add(session);
@@ -386,14 +385,13 @@ Result<StandupReport> build_evening_handoff(DaemonRuntimeState& daemon, VaultId 
     add_edits(handoff.diffs,
         or_none(daemon.storage().read(vault,
             [&](Connection& db, ColumnCipher const& cipher) {
-                return storage::documents::list_edit_actions_between(db, cipher, midnight, now_ms, MOST_ACTIONS);
+                return storage::list_edit_actions_between(db, cipher, midnight, now_ms, MOST_ACTIONS);
             })),
         project_of_session);
 
     UniqueTexts open;
-    add_open_decisions(
-        open, or_none(storage::documents::list_decisions(daemon.storage(), vault, std::nullopt, MOST_DECISIONS)));
-    add_next_steps(open, or_none(daemon.storage().read(vault, storage::documents::list_project_intelligence)));
+    add_open_decisions(open, or_none(storage::list_decisions(daemon.storage(), vault, std::nullopt, MOST_DECISIONS)));
+    add_next_steps(open, or_none(daemon.storage().read(vault, storage::list_project_intelligence)));
     (void)daemon.storage().read(vault,
         [&](Connection& db, ColumnCipher const& cipher) { return add_unanswered(open, db, cipher, midnight, now_ms); });
     handoff.open = open.all();

@@ -35,14 +35,13 @@ Result<std::vector<OpenLoopItem>> collect_open_loops(storage::Storage& storage, 
 {
     constexpr size_t MOST_NOTES = 500; // plain notes must not hide what is owed
     std::vector<OpenLoopItem> items;
-    for (records::DecisionOrNote const& note :
-        TRY(storage::documents::list_decisions(storage, vault, std::nullopt, MOST_NOTES))) {
+    for (records::DecisionOrNote const& note : TRY(storage::list_decisions(storage, vault, std::nullopt, MOST_NOTES))) {
         if (is_one_of(note.category, {"open_loop", "task", "commitment"}))
             items.push_back({note.id, unless_blank(note.title, note.content), "You", "decision", note.project_name,
                 note.created_at});
     }
     auto const actions = TRY(storage.read(vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return storage::documents::list_open_action_items(db, cipher, limit);
+        return storage::list_open_action_items(db, cipher, limit);
     }));
     for (records::MeetingActionItemRecord const& action : actions) {
         if (!text::trim(action.description).empty())

@@ -1,10 +1,10 @@
 #include "base/text.h"
 #include "base/time.h"
-#include "daemon/activity/tracker.h"
+#include "daemon/capture/tracker.h"
 #include "daemon/reports/adaptive_card.h"
 #include "daemon/reports/project_log.h"
 #include "daemon/reports/reports.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "records/record.h"
 #include "resolver/display_title.h"
 #include "rules/privacy.h"
@@ -80,7 +80,7 @@ Period period_at(int64_t now_ms, TimeZone const& zone)
 std::vector<ActivitySession> sessions_between(
     DaemonRuntimeState& daemon, VaultId const& vault, int64_t start_ms, int64_t end_ms)
 {
-    auto found = storage::sessions::list_sessions_overlapping(daemon.storage(), vault, start_ms, end_ms, MOST_SESSIONS);
+    auto found = storage::list_sessions_overlapping(daemon.storage(), vault, start_ms, end_ms, MOST_SESSIONS);
     std::vector<ActivitySession> sessions = found ? std::move(*found) : std::vector<ActivitySession>();
     std::erase_if(sessions, [](ActivitySession const& session) {
         return session.duration_seconds <= 0
@@ -196,9 +196,9 @@ StandupReport build_standup_report(DaemonRuntimeState& daemon, VaultId const& va
     past.look_at_repositories(daemon.resolver_caches());
     today.look_at_repositories(daemon.resolver_caches());
 
-    auto const actions = those_within(storage::documents::list_work_actions(daemon.storage(), vault, std::nullopt, 30),
+    auto const actions = those_within(storage::list_work_actions(daemon.storage(), vault, std::nullopt, 30),
         &records::WorkAction::timestamp_ms, period.start_ms, now_ms, 8);
-    auto const decisions = those_within(storage::documents::list_decisions(daemon.storage(), vault, std::nullopt, 20),
+    auto const decisions = those_within(storage::list_decisions(daemon.storage(), vault, std::nullopt, 20),
         &records::DecisionOrNote::created_at, period.start_ms, now_ms, 5);
 
     StandupReport report {

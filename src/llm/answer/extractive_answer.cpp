@@ -181,7 +181,7 @@ std::string answer_from_citations(std::string_view question, Citations const& ci
 // Where none are kept, that is the answer.
 bool asks_for_all_decisions(std::string_view question)
 {
-    auto words = storage::documents::question_words(question);
+    auto words = storage::question_words(question);
     return rag::is_decision_listing_query(question) && rag::weigh_kinds_less(words);
 }
 } // namespace
@@ -216,8 +216,8 @@ std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t n
         asked.classification ? *asked.classification : rag::classify_task_archetype(question);
     SynthesisStyle const style {task.archetype, asked.constraints.output_format.value_or(task.format),
         asked.constraints.exclusions, asked.constraints.length_limit,
-        asked.words.empty() ? storage::documents::question_words(scope.clean_query)
-                            : storage::documents::QuestionWords(asked.words.begin(), asked.words.end())};
+        asked.words.empty() ? storage::question_words(scope.clean_query)
+                            : storage::QuestionWords(asked.words.begin(), asked.words.end())};
     // What is missing from the answer may stand in the part that couldn't be read.
     std::string_view const diagnostic = text::trim(asked.diagnostic);
     return (citations.empty() || diagnostic.empty() ? "" : fmt::format("> [!WARNING] {}\n\n", diagnostic))

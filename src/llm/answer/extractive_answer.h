@@ -22,8 +22,7 @@ struct ExtractiveQuestion {
     // How far the citations answer, as it was judged when they were found, and what to offer when they don't.
     rag::CragEvaluation const* evidence = nullptr;
     std::span<std::string const> related = {};
-    std::span<storage::documents::QuestionWord const> words =
-        {}; // with what they weigh; without them all weigh the same
+    std::span<storage::QuestionWord const> words = {}; // with what they weigh; without them all weigh the same
 };
 
 // The answer that needs no language model: fixed texts and quotes from the passages, as Markdown.

@@ -17,7 +17,7 @@ struct SynthesisStyle {
     rag::AnswerFormat format;
     std::vector<std::string> exclusions;
     std::optional<std::string> length_limit;
-    storage::documents::QuestionWords words;
+    storage::QuestionWords words;
 };
 
 // Empty when the passages don't hold what only they could tell.

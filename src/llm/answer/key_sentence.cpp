@@ -14,7 +14,7 @@
 
 namespace vembra::llm {
 
-using storage::documents::QuestionWord;
+using storage::QuestionWord;
 using Phrases = std::span<std::string_view const>;
 
 struct KeySentences::Asked {
@@ -114,7 +114,7 @@ bool takes_more_than_sentence(std::string_view question)
 }
 } // namespace
 
-KeySentences::KeySentences(std::string_view question, storage::documents::QuestionWords words)
+KeySentences::KeySentences(std::string_view question, storage::QuestionWords words)
     : m_words(std::move(words))
     , m_is_told(m_words.size())
     , m_lists(rag::contains_any_phrase_bounded(question, LISTS))
@@ -168,7 +168,7 @@ double KeySentences::rate(std::string_view sentence, std::vector<double> const& 
     bool const fits = fit == 1;
     std::vector<double> held = held_around;
     size_t own = 0;
-    for (storage::documents::WordPlace const& place : find_words(m_words, sentence)) {
+    for (storage::WordPlace const& place : find_words(m_words, sentence)) {
         held[place.word] = 1;
         ++own;
     }
@@ -202,7 +202,7 @@ std::string KeySentences::best_of(Citations const& documents, double least_share
             continue;
         std::vector<double> around(m_words.size());
         std::string const names = fmt::format("{}\n{}", names_of(*document), columns_of(*document));
-        for (storage::documents::WordPlace const& place : find_words(m_words, names))
+        for (storage::WordPlace const& place : find_words(m_words, names))
             around[place.word] = AROUND;
         for (std::string const& written : sentences_with_layout(document->snippet)) {
             std::string_view const sentence = without_list_mark(written);
@@ -222,7 +222,7 @@ std::string KeySentences::best_of(Citations const& documents, double least_share
 double KeySentences::share_in(std::string_view text) const
 {
     std::vector<bool> held(m_words.size());
-    for (storage::documents::WordPlace const& place : find_words(m_words, text))
+    for (storage::WordPlace const& place : find_words(m_words, text))
         held[place.word] = true;
     double weight = 0;
     for (size_t i = 0; i < held.size(); ++i)

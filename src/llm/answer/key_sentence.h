@@ -13,7 +13,7 @@ namespace vembra::llm {
 // price is told with an amount, and "when" with a time.
 class KeySentences {
 public:
-    KeySentences(std::string_view question, storage::documents::QuestionWords words);
+    KeySentences(std::string_view question, storage::QuestionWords words);
 
     // The sentence that answers by itself; empty when none does.
     std::string answer_in(Citations const& documents) const;
@@ -40,7 +40,7 @@ private:
     double rate(std::string_view sentence, std::vector<double> const& held_around) const;
     bool says_more_than_question(std::string_view sentence) const;
 
-    storage::documents::QuestionWords m_words;
+    storage::QuestionWords m_words;
     Asked const* m_asked = nullptr;
     std::vector<bool> m_is_told; // the words that what is asked for stands for: "cost" by "389 euros"
     double m_weight = 0; // of all words

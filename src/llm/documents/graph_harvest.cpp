@@ -72,7 +72,7 @@ void harvest_graph(storage::Storage& storage, vector::Embedder* embedder, Docume
             "vembra_neural", "Failed to harvest knowledge graph for artifact '{}': {}", id, written.error().message);
         return;
     }
-    storage::compliance::note_audit_event(storage, vault, "KG_ENTITY_UPSERT",
+    storage::note_audit_event(storage, vault, "KG_ENTITY_UPSERT",
         fmt::format("KG harvested {} entities and {} relations from document '{}' (id: {})", entities, *written,
             artifact.title, id));
 }

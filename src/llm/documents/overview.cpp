@@ -76,7 +76,7 @@ Result<void> publish_overview(storage::Storage& storage, vector::Embedder* embed
     std::string_view artifact_id, NeuralDocumentIntelligence record)
 {
     constexpr size_t SHORTEST_SUMMARY = 50;
-    auto found = TRY(storage::documents::find_artifact_in_vaults(storage, artifact_id));
+    auto found = TRY(storage::find_artifact_in_vaults(storage, artifact_id));
     if (!found)
         return fail(ErrorCode::NotFound, "The document is no longer there.");
     DocumentArtifact& artifact = *found;

@@ -19,7 +19,7 @@ static Result<void> refuse_by_policy(
 {
     if (vault.allows_cloud_models())
         return {};
-    storage::compliance::note_audit_event(storage, VaultId(vault.vault_id), "CLOUD_LLM_BLOCKED_HIPAA",
+    storage::note_audit_event(storage, VaultId(vault.vault_id), "CLOUD_LLM_BLOCKED_HIPAA",
         "Cloud LLM dispatch rejected by HIPAA Strict dual-vault compliance gate.");
     return fail(ErrorCode::Invalid,
         fmt::format("HIPAA Strict compliance policy prohibits cloud LLM dispatch for vault '{}'. Please {}.",
@@ -62,7 +62,7 @@ Result<std::string> authorize_cloud_dispatch(
     std::string result = rules::redact_phi(text, true).text;
     replace_secrets(result, "[SECRET_REDACTED]");
     result = without_terms(result, TRY(load_custom_dlp_terms(storage, clock)));
-    storage::compliance::note_audit_event(storage, VaultId(vault.vault_id), "CLOUD_LLM_DISPATCH_APPROVED",
+    storage::note_audit_event(storage, VaultId(vault.vault_id), "CLOUD_LLM_DISPATCH_APPROVED",
         fmt::format("Cloud LLM egress approved for vault '{}' (prompt blake3: {})", vault.vault_id,
             crypto::blake3_hex(bytes_of(result))));
     return result;

@@ -63,7 +63,7 @@ Result<void> publish_workspace_intelligence(storage::Storage& storage, vector::E
     std::string const& name = record.project_name;
     std::string const json = records::serialize(record);
     int64_t const updated_ms = record.updated_at_ms > 0 ? record.updated_at_ms : clock.now_ms();
-    TRY(storage::projects::store_project_intelligence(storage, vault,
+    TRY(storage::store_project_intelligence(storage, vault,
         {
             .project_id = "project_" + crypto::blake3_hex(bytes_of(name)).substr(0, ID_DIGITS),
             .project_name = name,
@@ -129,7 +129,7 @@ bool harvest_workspace_graph(storage::Storage& storage, vector::Embedder* embedd
         if (auto const closed = graph::close_superseded_relations(storage, draft.relations.back()); !closed)
             log::warn(TARGET, "An earlier branch still counts as the current one: {}", closed.error().message);
     }
-    storage::compliance::note_audit_event(storage, vault, "KG_ENTITY_UPSERT",
+    storage::note_audit_event(storage, vault, "KG_ENTITY_UPSERT",
         fmt::format(
             "KG harvested {} entities and {} relations from workspace '{}'", entities, *written, record.project_name));
     return true;

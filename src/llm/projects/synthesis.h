@@ -6,7 +6,7 @@
 namespace vembra::llm {
 
 // What is known about a project when it is described.
-struct WorkspaceContextBundle : storage::projects::ProjectActivityContext {
+struct WorkspaceContextBundle : storage::ProjectActivityContext {
     std::vector<std::string> open_points; // that the user has noted
     std::string introduction; // by which the project introduces itself
     std::vector<std::string> languages; // that its files are written in

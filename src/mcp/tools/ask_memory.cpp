@@ -1,6 +1,6 @@
 #include "base/text.h"
-#include "daemon/foreground.h"
-#include "daemon/runtime_state.h"
+#include "daemon/capture/foreground.h"
+#include "daemon/runtime/runtime_state.h"
 #include "llm/answer/extractive_answer.h"
 #include "llm/answer/grounding.h"
 #include "mcp/tools/tool.h"
@@ -33,7 +33,7 @@ Result<void> check_cloud_is_allowed(ToolCall const& call)
 {
     if (call.profile.allows_cloud_models())
         return {};
-    storage::compliance::note_audit_event(call.daemon.storage(), call.vault, "MCP_CLOUD_LLM_BLOCKED",
+    storage::note_audit_event(call.daemon.storage(), call.vault, "MCP_CLOUD_LLM_BLOCKED",
         "Cloud synthesis rejected by AI Compliance Firewall policy (HIPAA Strict or cloud LLM disabled)");
     return fail(ErrorCode::Invalid,
         fmt::format("AI Compliance Firewall Policy Violation: Vault '{}' has cloud LLM disabled or is operating under "

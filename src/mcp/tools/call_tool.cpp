@@ -1,6 +1,6 @@
 #include "base/text.h"
-#include "daemon/runtime_state.h"
-#include "daemon/vault_bridge/client.h"
+#include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/vault_bridge/client.h"
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/tool.h"
 #include "rules/personal_data.h"
@@ -65,7 +65,7 @@ std::string redact(ToolCall const& call, std::string_view text)
 
 void audit(ToolCall const& call, std::string_view name, std::string_view detail)
 {
-    auto const appended = storage::compliance::append_audit_event(call.daemon.storage(), call.vault, "MCP_TOOL_INVOKED",
+    auto const appended = storage::append_audit_event(call.daemon.storage(), call.vault, "MCP_TOOL_INVOKED",
         fmt::format("tool={} client=mcp_stdio {}", name, redact(call, detail)));
     if (!appended)
         call.daemon.storage_health().record_failure(appended.error());

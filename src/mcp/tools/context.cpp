@@ -1,8 +1,8 @@
 #include "base/text.h"
-#include "daemon/activity/focus.h"
-#include "daemon/activity/tracker.h"
-#include "daemon/runtime_state.h"
-#include "daemon/status.h"
+#include "daemon/capture/focus.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/status.h"
 #include "mcp/tools/renderings.h"
 #include "mcp/tools/tool.h"
 #include "mcp/tools/workspace.h"
@@ -47,7 +47,7 @@ std::string repository_details(resolver::git::RepositoryInfo const& repository)
 
 std::string documents_of(ToolCall const& call, ProjectRecord const& project)
 {
-    auto documents = storage::documents::list_document_artifacts(call.daemon.storage(), call.vault, LISTED_DOCUMENTS)
+    auto documents = storage::list_document_artifacts(call.daemon.storage(), call.vault, LISTED_DOCUMENTS)
                          .value_or(std::vector<DocumentArtifact>());
     std::erase_if(documents, [&](DocumentArtifact const& document) {
         return !document.project_name || !text::equals_ignoring_ascii_case(*document.project_name, project.name);

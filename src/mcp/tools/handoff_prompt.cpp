@@ -1,6 +1,6 @@
 #include "base/text.h"
-#include "daemon/activity/focus.h"
-#include "daemon/runtime_state.h"
+#include "daemon/capture/focus.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/renderings.h"
 #include "mcp/tools/tool.h"
@@ -66,10 +66,10 @@ Result<ToolAnswer> get_handoff_prompt(ToolCall const& call)
     storage::Storage& storage = call.daemon.storage();
     auto const sessions = latest_sessions(call, filter);
     auto const workspace = find_workspace(call.daemon, call.vault, filter);
-    auto const actions = storage::documents::list_work_actions(storage, call.vault, std::nullopt, 15)
-                             .value_or(std::vector<records::WorkAction>());
-    auto const decisions = storage::documents::list_decisions(storage, call.vault, filter, 10)
-                               .value_or(std::vector<records::DecisionOrNote>());
+    auto const actions =
+        storage::list_work_actions(storage, call.vault, std::nullopt, 15).value_or(std::vector<records::WorkAction>());
+    auto const decisions =
+        storage::list_decisions(storage, call.vault, filter, 10).value_or(std::vector<records::DecisionOrNote>());
 
     std::string const project = filter ? *filter
                                        : first_known(sessions, &ActivitySession::project_name)

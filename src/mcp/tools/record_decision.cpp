@@ -1,5 +1,5 @@
 #include "base/text.h"
-#include "daemon/decisions.h"
+#include "daemon/knowledge/decisions.h"
 #include "mcp/tools/tool.h"
 
 #include <array>

@@ -1,7 +1,7 @@
 #include "daemon/reports/reports.h"
 
 #include "base/text.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/tools/renderings.h"
 #include "mcp/tools/tool.h"
 #include "records/record.h"
@@ -18,7 +18,7 @@ using records::WorkAction;
 
 std::vector<WorkAction> work_actions(ToolCall const& call, size_t limit)
 {
-    return storage::documents::list_work_actions(call.daemon.storage(), call.vault, std::nullopt, limit)
+    return storage::list_work_actions(call.daemon.storage(), call.vault, std::nullopt, limit)
         .value_or(std::vector<WorkAction>());
 }
 
@@ -66,7 +66,7 @@ Result<ToolAnswer> get_morning_briefing(ToolCall const& call)
 {
     StandupReport const report = standup(call);
     auto const actions = work_actions(call, 10);
-    auto const decisions = storage::documents::list_decisions(call.daemon.storage(), call.vault, std::nullopt, 5)
+    auto const decisions = storage::list_decisions(call.daemon.storage(), call.vault, std::nullopt, 5)
                                .value_or(std::vector<records::DecisionOrNote>());
     std::string text = fmt::format("# Morning Cognitive Briefing (Vault `{}`)\n\n## Daily Standup Synthesis\n\n{}\n\n"
                                    "## Recent Work Actions & Diffs ({})\n\n",

@@ -1,5 +1,5 @@
 #include "base/text.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "llm/answer/passage_text.h"
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/renderings.h"
@@ -43,9 +43,8 @@ Result<ToolAnswer> search_workstream(ToolCall const& call)
 {
     std::string const query = TRY(required_text(call.arguments, "query"));
     size_t const most = limit(call.arguments, 15, 50);
-    auto sessions = most > 0
-        ? storage::sessions::search_sessions_fts(call.daemon.storage(), call.vault, query, most, false)
-        : Result<std::vector<ActivitySession>>();
+    auto sessions = most > 0 ? storage::search_sessions_fts(call.daemon.storage(), call.vault, query, most, false)
+                             : Result<std::vector<ActivitySession>>();
     if (!sessions)
         return fail(std::move(sessions).error().prefixed("Search sessions DB error: "));
 
@@ -71,8 +70,8 @@ Result<ToolAnswer> search_documents(ToolCall const& call)
     // Twice as many, so that enough are left when only one kind of document is wanted.
     std::vector<DocumentSearchHit> hits;
     if (most > 0) {
-        auto found = storage::documents::search_chunks_fts(
-            call.daemon.storage(), call.vault, query, most * 2, storage::documents::Excerpts::FOR_ASSISTANTS);
+        auto found = storage::search_chunks_fts(
+            call.daemon.storage(), call.vault, query, most * 2, storage::Excerpts::FOR_ASSISTANTS);
         if (!found)
             return fail(std::move(found).error().prefixed("Search document passages DB error: "));
         hits = std::move(*found);
@@ -102,9 +101,9 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
 {
     storage::Storage& storage = call.daemon.storage();
     std::string const artifact_id = TRY(required_text(call.arguments, "artifact_id"));
-    auto found = storage::documents::find_artifact_in_vaults(storage, artifact_id);
+    auto found = storage::find_artifact_in_vaults(storage, artifact_id);
     if (found && !*found) // the answers name documents by their path, so assistants ask for that too
-        found = storage::documents::find_artifact_by_path(storage, call.vault, artifact_id);
+        found = storage::find_artifact_by_path(storage, call.vault, artifact_id);
     if (!found)
         return fail(found.error().prefixed("DB error reading artifact: "));
     if (!*found)
@@ -114,9 +113,8 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
         return fail(ErrorCode::Invalid,
             fmt::format("Access denied: Artifact belongs to vault '{}', not requested vault '{}'", artifact.vault_id,
                 call.vault.text()));
-    auto const chunks = storage.read(call.vault, [&](storage::Connection& db) {
-        return storage::documents::list_legacy_chunks(db, call.vault, artifact.artifact_id);
-    });
+    auto const chunks = storage.read(call.vault,
+        [&](storage::Connection& db) { return storage::list_legacy_chunks(db, call.vault, artifact.artifact_id); });
     if (!chunks)
         return fail(chunks.error().prefixed("Error reading document chunks: "));
 

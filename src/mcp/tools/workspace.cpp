@@ -1,8 +1,8 @@
 #include "mcp/tools/workspace.h"
 
 #include "base/text.h"
-#include "daemon/activity/focus.h"
-#include "daemon/runtime_state.h"
+#include "daemon/capture/focus.h"
+#include "daemon/runtime/runtime_state.h"
 #include "storage/activity/projects.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@ using records::ProjectRecord;
 
 std::vector<ProjectRecord> known_projects(daemon::DaemonRuntimeState& daemon, VaultId const& vault)
 {
-    return daemon.storage().read(vault, storage::documents::list_projects).value_or(std::vector<ProjectRecord>());
+    return daemon.storage().read(vault, storage::list_projects).value_or(std::vector<ProjectRecord>());
 }
 
 std::optional<Workspace> inspect_project(

@@ -61,7 +61,7 @@ std::vector<RetrievalCandidate> sessions_about(Search& search)
 {
     std::vector<RetrievalCandidate> found;
     for (ActivitySession const& session : search.vault.read([&](storage::Storage& storage) {
-             return storage::sessions::search_sessions_fts(
+             return storage::search_sessions_fts(
                  storage, search.vault.vault(), search.question.search_text, 3 * search.top_k, true);
          }))
         found.push_back(candidate_of(session));
@@ -137,7 +137,7 @@ void find_focus_blocks(Search& search)
     std::vector<RetrievalCandidate> found;
     for (records::FocusBlock const &block :
         search.vault.read_rows([&](storage::Connection&db, storage::ColumnCipher const&cipher) {
-            return storage::documents::load_focus_blocks(
+            return storage::load_focus_blocks(
                 db, cipher, question.search_text, question.scope.start_ms, question.scope.end_ms, MOST);
         })) {
         std::string const label(text::trim(block.project_name.value_or("")));
@@ -178,7 +178,7 @@ void find_uncommitted_changes(Search& search)
         storage::vault_profile_in_force(search.engine.storage, search.vault.vault()).compliance_mode);
     std::vector<RetrievalCandidate> found;
     size_t examined = 0;
-    for (storage::projects::ProjectPlace const& project : search.vault.projects()) {
+    for (storage::ProjectPlace const& project : search.vault.projects()) {
         if (project.root_path.empty() || examined == MOST_PROJECTS || found.size() >= MOST_FILES)
             continue;
         ++examined;

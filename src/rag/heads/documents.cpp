@@ -36,8 +36,7 @@ std::vector<RetrievalCandidate> candidates_of(std::vector<DocumentSearchHit> con
     return candidates;
 }
 
-void add_best_passages(
-    Search& search, storage::documents::QuestionWords const& words, std::optional<DocumentIds> documents)
+void add_best_passages(Search& search, storage::QuestionWords const& words, std::optional<DocumentIds> documents)
 {
     search.add(candidates_of(search.vault.rank_passages({.words = words, .documents = std::move(documents)})));
 }
@@ -117,7 +116,7 @@ void find_overviews(Search& search)
         || question.scope.active_window)
         return;
     auto const overviews = search.vault.read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return storage::documents::load_artifacts_with_chunks(db, cipher, int64_t(4 * search.top_k), search.top_k);
+        return storage::load_artifacts_with_chunks(db, cipher, int64_t(4 * search.top_k), search.top_k);
     });
     std::vector<RetrievalCandidate> found;
     for (auto const& [document, passage] : overviews)

@@ -9,8 +9,7 @@
 
 namespace vembra::rag {
 
-std::shared_ptr<KnownGraph const> KgGraphCache::find(
-    VaultId const& vault, storage::documents::KgGraphStats const& signature) const
+std::shared_ptr<KnownGraph const> KgGraphCache::find(VaultId const& vault, storage::KgGraphStats const& signature) const
 {
     std::scoped_lock const lock(m_mutex);
     auto const found = m_graphs.find(vault.text());
@@ -40,13 +39,12 @@ std::shared_ptr<KnownGraph const> graph_of(Search& search)
     KgGraphCache* const cache = is_now ? search.engine.graphs : nullptr;
     return search.vault.read_rows(
         [&](storage::Connection& db, storage::ColumnCipher const& cipher) -> Result<std::shared_ptr<KnownGraph const>> {
-            storage::documents::KgGraphStats const signature =
-                TRY(storage::documents::kg_graph_stats(db, search.vault.vault(), moment));
+            storage::KgGraphStats const signature = TRY(storage::kg_graph_stats(db, search.vault.vault(), moment));
             if (signature.entity_count == 0)
                 return nullptr;
             if (auto known = cache ? cache->find(search.vault.vault(), signature) : nullptr)
                 return known;
-            storage::documents::KgGraphData data = TRY(storage::documents::load_kg_graph(db, cipher, moment));
+            storage::KgGraphData data = TRY(storage::load_kg_graph(db, cipher, moment));
             KgGraph graph(data.entities, data.relations);
             auto known = std::make_shared<KnownGraph const>(signature, std::move(data.entities), std::move(graph));
             if (cache)
@@ -62,8 +60,8 @@ std::vector<std::string> seeds_of(Search const& search, KnownGraph const& known)
     for (records::KgEntity const& entity : known.entities) {
         if (entity.canonical_name.size() < SHORTEST_NAME)
             continue;
-        storage::documents::QuestionWord const name = storage::documents::phrase_word(entity.canonical_name);
-        if (!storage::documents::find_words({&name, 1}, search.question.search_text).empty())
+        storage::QuestionWord const name = storage::phrase_word(entity.canonical_name);
+        if (!storage::find_words({&name, 1}, search.question.search_text).empty())
             seeds.push_back(entity.entity_id);
     }
     return seeds;

@@ -11,7 +11,7 @@
 namespace vembra::rag {
 
 struct KnownGraph {
-    storage::documents::KgGraphStats signature; // as long as the vault's graph has this, nothing in it has changed
+    storage::KgGraphStats signature; // as long as the vault's graph has this, nothing in it has changed
     std::vector<records::KgEntity> entities;
     KgGraph graph;
 };
@@ -19,7 +19,7 @@ struct KnownGraph {
 // The graphs of vaults that were asked of, so that they are read again only after a change. For all threads.
 class KgGraphCache {
 public:
-    std::shared_ptr<KnownGraph const> find(VaultId const&, storage::documents::KgGraphStats const&) const;
+    std::shared_ptr<KnownGraph const> find(VaultId const&, storage::KgGraphStats const&) const;
     void put(VaultId const&, std::shared_ptr<KnownGraph const>);
 
 private:

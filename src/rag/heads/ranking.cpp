@@ -23,9 +23,8 @@ void add_best(Search& search, std::vector<RetrievalCandidate> found, double leas
     found.resize(std::min(found.size(), most));
     for (RetrievalCandidate& one : found) { // somebody may have written down a whole book as a decision
         if (one.snippet.size() > LONGEST_RECORD)
-            one.snippet = storage::documents::Excerpts(search.question.words, LONGEST_RECORD)
-                              .next(one.snippet, 0, {})
-                              .value_or("");
+            one.snippet =
+                storage::Excerpts(search.question.words, LONGEST_RECORD).next(one.snippet, 0, {}).value_or("");
     }
     search.add(std::move(found));
 }

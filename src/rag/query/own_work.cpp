@@ -79,16 +79,16 @@ void take_named_days(std::string_view question, int64_t now_ms, TimeZone const& 
     }
 }
 
-void drop_time_and_work(bool is_about_own_work, storage::documents::QuestionWords& words)
+void drop_time_and_work(bool is_about_own_work, storage::QuestionWords& words)
 {
-    std::erase_if(words, [&](storage::documents::QuestionWord const& word) {
+    std::erase_if(words, [&](storage::QuestionWord const& word) {
         return is_one_of(word.written, TIME_WORDS) || (is_about_own_work && is_one_of(word.written, WORK_WORDS));
     });
 }
 
 bool lists_own_time(std::string_view question)
 {
-    storage::documents::QuestionWords words = storage::documents::question_words(question);
+    storage::QuestionWords words = storage::question_words(question);
     bool const is_asked = !words.empty() && asks_about_own_work(question);
     drop_time_and_work(is_asked, words);
     std::erase_if(words, [](auto const& word) { return is_one_of(word.written, OPENED_THINGS); });
@@ -97,16 +97,16 @@ bool lists_own_time(std::string_view question)
 
 bool names_only_time(std::string_view question)
 {
-    storage::documents::QuestionWords words = storage::documents::question_words(question);
+    storage::QuestionWords words = storage::question_words(question);
     bool const has_words = !words.empty();
     drop_time_and_work(false, words);
     return has_words && words.empty();
 }
 
-bool weigh_kinds_less(storage::documents::QuestionWords& words)
+bool weigh_kinds_less(storage::QuestionWords& words)
 {
     bool has_subject = false;
-    for (storage::documents::QuestionWord& word : words) {
+    for (storage::QuestionWord& word : words) {
         bool const is_kind = is_one_of(word.written, KIND_WORDS);
         word.weight *= is_kind ? KIND_WEIGHT : 1;
         has_subject |= !is_kind;

@@ -26,10 +26,10 @@ bool names_only_time(std::string_view question); // "and on Tuesday?"
 
 // Leaves out the words for times, and those for working where the question is about the user's work. Nothing may be
 // left: then the question asks for all of its time.
-void drop_time_and_work(bool is_about_own_work, storage::documents::QuestionWords&);
+void drop_time_and_work(bool is_about_own_work, storage::QuestionWords&);
 
 // "Decision", "meeting" or "edited" tell what to look at more than what to look for. True when there are no other
 // words.
-bool weigh_kinds_less(storage::documents::QuestionWords&);
+bool weigh_kinds_less(storage::QuestionWords&);
 
 } // namespace vembra::rag

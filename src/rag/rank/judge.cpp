@@ -111,7 +111,7 @@ std::vector<double> ModelScorer::score(Question const& question, std::span<std::
     constexpr size_t READ = 800; // characters, about what the model takes
     std::vector<std::string> parts;
     for (std::string const& text : texts)
-        parts.push_back(storage::documents::Excerpts(question.words, READ).next(text, 0, {}).value_or(text));
+        parts.push_back(storage::Excerpts(question.words, READ).next(text, 0, {}).value_or(text));
     std::vector<std::string_view> const views(parts.begin(), parts.end());
     auto const scores = m_model.score(question.search_text, views);
     if (!scores) {

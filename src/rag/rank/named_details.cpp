@@ -15,7 +15,7 @@ namespace vembra::rag {
 namespace {
 using Citations = std::span<records::ChatCitation const>;
 using Words = std::vector<std::string_view>;
-using storage::documents::QuestionWord;
+using storage::QuestionWord;
 
 constexpr size_t ANALYSED = 10;
 constexpr std::string_view COMMON_TECHNICAL_WORDS[] = {"sha256", "sha512", "aes256", "aes128", "ed25519", "x25519",
@@ -44,13 +44,13 @@ public:
     // As it stands, with other separators between its parts.
     bool holds(std::string_view name) const
     {
-        storage::documents::QuestionWord const word = storage::documents::phrase_word(name);
-        return !storage::documents::find_words({&word, 1}, m_text).empty();
+        storage::QuestionWord const word = storage::phrase_word(name);
+        return !storage::find_words({&word, 1}, m_text).empty();
     }
     // In any form of the word.
     bool speaks_of(std::string_view written) const
     {
-        return !find_words(storage::documents::question_words(written), m_text).empty();
+        return !find_words(storage::question_words(written), m_text).empty();
     }
     // Also within another word: "mongolia" in "mongoliareise.txt".
     bool contains(std::string_view text) const { return text::contains_ignoring_ascii_case(m_text, text); }

@@ -18,7 +18,7 @@ void rerank(Search& search, std::vector<TdRrfScoreDetail>& ranking)
     for (size_t i = 0; i < count; ++i) {
         RetrievalCandidate const& candidate = *search.candidates.lookup(ranking[i].item_id);
         records::ChatCitation passage = citation_of(candidate, 0);
-        storage::documents::Excerpts excerpts(search.question.words);
+        storage::Excerpts excerpts(search.question.words);
         if (candidate.chunk_id)
             passage.snippet =
                 search.vault.excerpt_of(*candidate.chunk_id, candidate.snippet, excerpts).value_or(passage.snippet);

@@ -17,8 +17,8 @@ static size_t most_of_source(Question const& question, size_t top_k)
 
 RetrievalResult select_passages(Search& search, std::vector<TdRrfScoreDetail> const& ranking)
 {
-    storage::documents::QuestionWords const words = search.question.subject();
-    storage::documents::Excerpts excerpts(words);
+    storage::QuestionWords const words = search.question.subject();
+    storage::Excerpts excerpts(words);
     size_t const most = most_of_source(search.question, search.top_k);
     std::map<std::string, size_t> of_source;
     RetrievalResult result;

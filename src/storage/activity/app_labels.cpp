@@ -4,7 +4,7 @@
 
 #include <vector>
 
-namespace vembra::storage::sessions {
+namespace vembra::storage {
 
 std::string activity_label_for_app(std::string_view app_name)
 {
@@ -38,4 +38,4 @@ std::string activity_label_for_app(std::string_view app_name)
     return std::string(name.empty() ? "Application" : name);
 }
 
-} // namespace vembra::storage::sessions
+} // namespace vembra::storage

@@ -28,8 +28,7 @@ Result<void> save_focus_blocks(
     return save_records(storage, std::span<FocusBlock const>(blocks), write_focus_block);
 }
 
-Result<std::vector<FocusBlock>> sessions::list_focus_blocks_since(
-    Storage& storage, VaultId const& vault, int64_t since_ms)
+Result<std::vector<FocusBlock>> list_focus_blocks_since(Storage& storage, VaultId const& vault, int64_t since_ms)
 {
     return storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<std::vector<FocusBlock>> {
         std::vector<FocusBlock> blocks = TRY(load<FocusBlock>(db, &cipher,
@@ -42,8 +41,6 @@ Result<std::vector<FocusBlock>> sessions::list_focus_blocks_since(
         return blocks;
     });
 }
-
-namespace documents {
 
 Result<std::optional<FocusBlock>> get_focus_block(Connection& db, ColumnCipher const& cipher, std::string_view id)
 {
@@ -93,7 +90,5 @@ Result<std::vector<FocusBlock>> load_focus_blocks(Connection& db, ColumnCipher c
         std::move(blocks), focus_question_words(text::ascii_lower(question)), wanted, searchable_texts,
         [](FocusBlock const& block) { return ms(block.start_time); }, start_ms.has_value());
 }
-
-} // namespace documents
 
 } // namespace vembra::storage

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <array>
 
-namespace vembra::storage::projects {
+namespace vembra::storage {
 
 using records::ActivitySession;
 
@@ -80,4 +80,4 @@ Result<ProjectActivityContext> query_project_context(
     return context;
 }
 
-} // namespace vembra::storage::projects
+} // namespace vembra::storage

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-namespace vembra::storage::projects {
+namespace vembra::storage {
 
 // What was done in a project lately.
 struct ProjectActivityContext {
@@ -23,4 +23,4 @@ struct ProjectActivityContext {
 Result<ProjectActivityContext> query_project_context(
     Connection&, ColumnCipher const&, std::string_view project_name, size_t most_sessions);
 
-} // namespace vembra::storage::projects
+} // namespace vembra::storage

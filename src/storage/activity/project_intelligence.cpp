@@ -2,14 +2,14 @@
 
 #include "base/identifiers.h"
 #include "storage/activity/projects.h"
-#include "storage/databases/oplog_payloads.h"
 #include "storage/databases/record_rows.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/device_id.h"
+#include "storage/sync/oplog_payloads.h"
 
 #include <fmt/format.h>
 
-namespace vembra::storage::projects {
+namespace vembra::storage {
 
 using records::ProjectIntelligenceRecord;
 
@@ -66,10 +66,10 @@ Result<void> store_project_intelligence(Storage& storage, VaultId const& vault, 
                    "VALUES (?1, ?2, ?3, ?4, 'project_intelligence', ?5, 'UPSERT', ?6, NULL, 0, ?7)",
             random_uuid(), record.hlc_timestamp, device, vault.text(), record.project_id,
             TRY(sync::seal_oplog_payload(cipher, records::serialize(record))), record.updated_at_ms));
-        TRY(compliance::append_audit_entry(db, audit_key, vault, "NEURAL_WORKSPACE_INTELLIGENCE_UPDATED",
+        TRY(append_audit_entry(db, audit_key, vault, "NEURAL_WORKSPACE_INTELLIGENCE_UPDATED",
             fmt::format("Neural intelligence updated for project '{}'", record.project_name), record.updated_at_ms));
         return {};
     });
 }
 
-} // namespace vembra::storage::projects
+} // namespace vembra::storage

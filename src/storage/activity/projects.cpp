@@ -5,7 +5,7 @@
 #include "resolver/project_name.h"
 #include "storage/databases/record_rows.h"
 
-namespace vembra::storage::projects {
+namespace vembra::storage {
 
 // The same name has the same colour on every device.
 static std::string_view colour_of(std::string_view name)
@@ -56,9 +56,9 @@ Result<std::vector<ProjectPlace>> list_project_places(Connection& db, VaultId co
     return places;
 }
 
-} // namespace vembra::storage::projects
+} // namespace vembra::storage
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 Result<std::vector<ProjectRecord>> list_projects(Connection& db, ColumnCipher const& cipher)
 {
@@ -94,4 +94,4 @@ Result<std::optional<ProjectIntelligenceRecord>> get_project_intelligence(
         project_name_or_id);
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -4,7 +4,7 @@
 #include "storage/databases/connection.h"
 #include "storage/storage.h"
 
-namespace vembra::storage::projects {
+namespace vembra::storage {
 
 struct ProjectSighting {
     std::string_view name;
@@ -28,9 +28,9 @@ struct ProjectPlace {
 };
 Result<std::vector<ProjectPlace>> list_project_places(Connection&, VaultId const&);
 
-} // namespace vembra::storage::projects
+} // namespace vembra::storage
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 using records::ProjectIntelligenceRecord;
 using records::ProjectRecord;
@@ -43,4 +43,4 @@ Result<std::vector<ProjectIntelligenceRecord>> list_project_intelligence(
 Result<std::optional<ProjectIntelligenceRecord>> get_project_intelligence(
     Connection&, ColumnCipher const&, std::string_view project_name_or_id);
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -5,14 +5,14 @@
 #include "storage/activity/projects.h"
 #include "storage/databases/record_rows.h"
 
-namespace vembra::storage::sessions {
+namespace vembra::storage {
 
 static Result<std::optional<std::string>> find_or_make_project(
     Connection& db, VaultId const& vault, ActivitySession const& session)
 {
     if (!session.project_name)
         return std::optional<std::string>();
-    std::string id = TRY(projects::upsert_project_by_name(db, vault,
+    std::string id = TRY(upsert_project_by_name(db, vault,
         {.name = *session.project_name,
             .origin_device_id = session.origin_device_id,
             .hlc_timestamp = session.hlc_timestamp,
@@ -93,4 +93,4 @@ Result<std::optional<ActivitySession>> get_activity_session(
     return load_first<ActivitySession>(db, &cipher, "WHERE id = ?1 AND vault_id = ?2", id, cipher.vault().text());
 }
 
-} // namespace vembra::storage::sessions
+} // namespace vembra::storage

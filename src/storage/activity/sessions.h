@@ -3,7 +3,7 @@
 #include "records/activity.h"
 #include "storage/storage.h"
 
-namespace vembra::storage::sessions {
+namespace vembra::storage {
 
 using records::ActivitySession;
 
@@ -35,4 +35,4 @@ Result<std::optional<ActivitySession>> get_activity_session(Connection&, ColumnC
 
 bool session_mentions_phrase(ActivitySession const&, std::string_view phrase); // as whole words, in any case
 
-} // namespace vembra::storage::sessions
+} // namespace vembra::storage

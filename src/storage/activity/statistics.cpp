@@ -8,7 +8,7 @@
 #include <nlohmann/json.hpp>
 #include <unordered_map>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 using Json = nlohmann::json;
 using Counts = std::unordered_map<std::string, int64_t>;
@@ -103,7 +103,7 @@ Result<VaultActivityStats> load_vault_activity_stats(
         vault.text()));
     Counts labels;
     for (auto const& [app, seconds] : apps)
-        labels[sessions::activity_label_for_app(app)] += seconds;
+        labels[activity_label_for_app(app)] += seconds;
     stats.top_apps = greatest(labels, MOST_NAMED);
     stats.top_projects = greatest(projects, MOST_NAMED);
 
@@ -147,4 +147,4 @@ Result<VaultActivityStats> load_vault_activity_stats(
     return stats;
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -2,7 +2,7 @@
 
 #include "storage/storage.h"
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 // Whose total counts how much, the greatest first.
 using Totals = std::vector<std::pair<std::string, int64_t>>;
@@ -31,4 +31,4 @@ struct VaultActivityStats {
 Result<VaultActivityStats> load_vault_activity_stats(
     Connection&, VaultId const&, std::optional<int64_t> from_ms, std::optional<int64_t> until_ms);
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

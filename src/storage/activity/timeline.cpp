@@ -12,7 +12,7 @@
 
 #include <fmt/format.h>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 using records::ActivitySession;
 using records::DecisionOrNote;
@@ -20,7 +20,6 @@ using records::DocumentArtifact;
 using records::DocumentChunkV2;
 using records::DocumentSourceKind;
 using records::WorkAction;
-using sessions::activity_label_for_app;
 
 records::EnumTexts const& texts_of(RecentActivityKind)
 {
@@ -466,4 +465,4 @@ Result<std::vector<RecentActivityItem>> build_recent_activity_timeline(
     return items;
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

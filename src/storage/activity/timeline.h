@@ -8,7 +8,7 @@ class RecordTable;
 struct EnumTexts;
 } // namespace vembra::records
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 enum class RecentActivityKind : uint8_t { Document, CodeEdit, Decision };
 records::EnumTexts const& texts_of(RecentActivityKind);
@@ -43,4 +43,4 @@ std::string format_time_of_day(int64_t ms, TimeZone const&); // "09:05 AM"
 // A text of more than `most` bytes ends with "..." behind its first `cut` ones.
 std::string truncate_with_ellipsis(std::string_view, size_t most, size_t cut);
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -27,7 +27,7 @@ Result<void> insert_work_action(Storage& storage, WorkAction const& action)
     return save_records(storage, std::span(&action, 1), write_work_action);
 }
 
-Result<std::vector<WorkAction>> documents::list_work_actions(
+Result<std::vector<WorkAction>> list_work_actions(
     Storage& storage, VaultId const& vault, std::optional<std::string> const& session_id, size_t limit)
 {
     return storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) {
@@ -41,7 +41,7 @@ Result<std::vector<WorkAction>> documents::list_work_actions(
     });
 }
 
-Result<std::vector<WorkAction>> documents::list_edit_actions_between(
+Result<std::vector<WorkAction>> list_edit_actions_between(
     Connection& db, ColumnCipher const& cipher, int64_t start_ms, int64_t end_ms, size_t limit)
 {
     return load<WorkAction>(db, &cipher,
@@ -57,7 +57,7 @@ static bool mentions(WorkAction const& action, std::string_view lower_text)
         || text::contains(text::lower(action.diff_patch.value_or("")), lower_text);
 }
 
-Result<std::vector<WorkAction>> documents::list_project_work_actions(
+Result<std::vector<WorkAction>> list_project_work_actions(
     Connection& db, ColumnCipher const& cipher, std::string_view project, size_t limit)
 {
     constexpr size_t FEWEST_LOOKED_THROUGH = 50;

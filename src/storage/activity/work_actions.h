@@ -12,8 +12,6 @@ using records::WorkAction;
 Result<void> insert_work_action(Storage&, WorkAction const&);
 Result<int64_t> write_work_action(Connection&, ColumnCipher const&, WorkAction);
 
-namespace documents {
-
 // Newest first, of one session or of all; at least 1 and at most 100.
 Result<std::vector<WorkAction>> list_work_actions(
     Storage&, VaultId const&, std::optional<std::string> const& session_id, size_t limit);
@@ -25,7 +23,5 @@ Result<std::vector<WorkAction>> list_edit_actions_between(
 // Those that belong to a project, newest first; where none does, those of the latest that mention it.
 Result<std::vector<WorkAction>> list_project_work_actions(
     Connection&, ColumnCipher const&, std::string_view project, size_t limit);
-
-} // namespace documents
 
 } // namespace vembra::storage

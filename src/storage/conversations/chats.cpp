@@ -25,33 +25,32 @@ Result<void> append_chat_message(Storage& storage, ChatMessage const& message)
     return save_records(storage, std::span(&message, 1), write_chat_message);
 }
 
-Result<std::vector<ChatThread>> documents::list_chat_threads(Connection& db, VaultId const& vault, size_t limit)
+Result<std::vector<ChatThread>> list_chat_threads(Connection& db, VaultId const& vault, size_t limit)
 {
     return load<ChatThread>(db, nullptr,
         "WHERE vault_id = ?1 ORDER BY archived ASC, pinned DESC, updated_at_ms DESC LIMIT ?2", vault.text(), limit);
 }
 
-Result<std::optional<ChatThread>> documents::get_chat_thread(
-    Connection& db, VaultId const& vault, std::string_view thread_id)
+Result<std::optional<ChatThread>> get_chat_thread(Connection& db, VaultId const& vault, std::string_view thread_id)
 {
     return load_first<ChatThread>(db, nullptr, "WHERE id = ?1 AND vault_id = ?2", thread_id, vault.text());
 }
 
-Result<std::vector<ChatMessage>> documents::list_chat_messages(
+Result<std::vector<ChatMessage>> list_chat_messages(
     Connection& db, ColumnCipher const& cipher, std::string_view thread_id)
 {
     return load<ChatMessage>(db, &cipher, "WHERE thread_id = ?1 AND +vault_id = ?2 ORDER BY created_at_ms ASC",
         thread_id, cipher.vault().text());
 }
 
-Result<bool> chat::rename_thread(Connection& db, std::string_view thread_id, std::string_view title, int64_t now_ms)
+Result<bool> rename_thread(Connection& db, std::string_view thread_id, std::string_view title, int64_t now_ms)
 {
     return TRY(db.run("UPDATE chat_threads SET title = ?2, updated_at_ms = ?3, hlc_timestamp = ?4 WHERE id = ?1",
                thread_id, title, now_ms, TRY(db.stamp())))
         > 0;
 }
 
-Result<bool> chat::set_thread_archived(Connection& db, std::string_view thread_id, bool archived, int64_t now_ms)
+Result<bool> set_thread_archived(Connection& db, std::string_view thread_id, bool archived, int64_t now_ms)
 {
     return TRY(db.run("UPDATE chat_threads SET archived = ?2, updated_at_ms = ?3, hlc_timestamp = ?4 WHERE id = ?1",
                thread_id, archived, now_ms, TRY(db.stamp())))

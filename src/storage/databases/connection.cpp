@@ -1,7 +1,7 @@
 #include "storage/databases/connection.h"
 
 #include "protocol/hlc.h"
-#include "storage/program/sync_state.h"
+#include "storage/sync/sync_state.h"
 
 #include <cerrno>
 #include <fmt/format.h>

@@ -23,7 +23,6 @@ static ColumnCipher const* cipher_of(ColumnCiphers const& ciphers, std::string_v
 
 static Result<void> fill_sessions(Connection& db, ColumnCiphers const& ciphers)
 {
-    using sessions::ActivitySession;
     return db.each("SELECT rowid, " + ActivitySession::record().columns + " FROM activity_sessions",
         [&](Row const& row) -> Result<void> {
             ActivitySession session = TRY(read_record<ActivitySession>(row, nullptr, 1));
@@ -33,7 +32,7 @@ static Result<void> fill_sessions(Connection& db, ColumnCiphers const& ciphers)
                 if (*text)
                     *text = opened(cipher, session.id, **text);
             }
-            return sessions::write_session_text(db, row.integer(0), session);
+            return write_session_text(db, row.integer(0), session);
         });
 }
 

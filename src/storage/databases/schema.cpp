@@ -5,7 +5,7 @@
 #include "platform/secret_protector.h"
 #include "protocol/hlc.h"
 #include "storage/databases/connection.h"
-#include "storage/databases/earlier_schemas.h"
+#include "storage/databases/upgrades/earlier_schemas.h"
 
 #include <fmt/format.h>
 #include <unordered_set>

@@ -1,13 +1,13 @@
 #include "storage/databases/upkeep.h"
 
 #include "storage/databases/full_text.h"
-#include "storage/databases/oplog_payloads.h"
-#include "storage/databases/sealing_migration.h"
-#include "storage/databases/single_database_split.h"
-#include "storage/databases/stamp_repair.h"
+#include "storage/databases/upgrades/sealing_migration.h"
+#include "storage/databases/upgrades/single_database_split.h"
+#include "storage/databases/upgrades/stamp_repair.h"
 #include "storage/erasure/noise.h"
 #include "storage/program/audit_log.h"
 #include "storage/storage.h"
+#include "storage/sync/oplog_payloads.h"
 
 namespace vembra::storage {
 
@@ -19,7 +19,7 @@ static Result<void> seed_audit_genesis(Storage& storage)
     }));
     if (has_entries || TRY(awaits_split(storage))) // the first entry may be among the rows that come from there
         return {};
-    return compliance::ensure_vault_audit_genesis(storage, personal);
+    return ensure_vault_audit_genesis(storage, personal);
 }
 
 static Result<void> fill_missing_full_text(Storage& storage)

@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 #include <unordered_set>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage& storage, VaultId const& vault, size_t limit)
 {
@@ -140,4 +140,4 @@ Result<std::vector<std::pair<DocumentArtifact, DocumentChunkV2>>> load_artifacts
     return found;
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

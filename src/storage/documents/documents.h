@@ -43,8 +43,6 @@ Result<void> write_document_chunk_v2(Connection&, ColumnCipher const&, DocumentC
 // For passages of another device that come before their document.
 Result<void> insert_placeholder_artifacts(Connection&, std::vector<DocumentChunkV2> const&, VaultId const&);
 
-namespace documents {
-
 // The documents of a vault, the most recently used first; the program's own ("vembra://") are left out.
 Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage&, VaultId const&, size_t limit);
 
@@ -84,7 +82,5 @@ Result<std::vector<DocumentChunkV2>> load_chunk_window(
 // The overview passage of each of the most recently used documents, at most `wanted` out of `row_limit` rows.
 Result<std::vector<std::pair<DocumentArtifact, DocumentChunkV2>>> load_artifacts_with_chunks(
     Connection&, ColumnCipher const&, int64_t row_limit, size_t wanted);
-
-} // namespace documents
 
 } // namespace vembra::storage

@@ -27,7 +27,7 @@ void wipe_traces(Storage& storage, VaultId const& vault)
 
 } // namespace vembra::storage
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 records::RecordTable const& GdprPurgeReceipt::record()
 {
@@ -262,10 +262,10 @@ Result<void> Purge::replace_operations()
 
 Result<void> Purge::write_audit_entry()
 {
-    TRY(compliance::scrub_audit_log_queries(m_db, m_request.audit_key, m_request.vault, m_request.since_ms));
+    TRY(scrub_audit_log_queries(m_db, m_request.audit_key, m_request.vault, m_request.since_ms));
     m_receipt.tombstones_emitted = m_receipt.purged_sessions + m_receipt.purged_focus_blocks;
-    compliance::AuditEntry const entry =
-        TRY(compliance::append_audit_entry(m_db, m_request.audit_key, m_request.vault, "GDPR_ART17_CASCADING_PURGE",
+    AuditEntry const entry =
+        TRY(append_audit_entry(m_db, m_request.audit_key, m_request.vault, "GDPR_ART17_CASCADING_PURGE",
             fmt::format("GDPR Art. 17 cascading purge ({}): sessions={}, focus_blocks={}, embeddings={}, tombstones={}",
                 m_request.deletion.reason, m_receipt.purged_sessions, m_receipt.purged_focus_blocks,
                 m_receipt.purged_embeddings, m_receipt.tombstones_emitted),
@@ -339,4 +339,4 @@ Result<void> purge_project_facts_and_procedures(Connection& db, Erasure& erasure
     return {};
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -22,7 +22,7 @@ void wipe_traces(Storage&, VaultId const&);
 
 } // namespace vembra::storage
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 struct GdprPurgeRequest {
     VaultId vault;
@@ -68,4 +68,4 @@ Result<uint64_t> delete_activity_session(
 // In every vault that no legal hold protects. Vaults that are done stay so when a later one fails.
 Result<uint64_t> purge_what_a_rule_keeps_out(Storage&, rules::PublishedPrivacyRule const&);
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

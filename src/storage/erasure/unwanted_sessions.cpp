@@ -7,7 +7,7 @@
 
 #include <fmt/format.h>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 using records::ActivitySession;
 
@@ -89,4 +89,4 @@ Result<uint64_t> purge_what_a_rule_keeps_out(Storage& storage, rules::PublishedP
     return all;
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

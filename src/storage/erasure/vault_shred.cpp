@@ -15,7 +15,7 @@
 
 #include <fmt/format.h>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 namespace {
 
@@ -165,14 +165,13 @@ Result<void> Shredder::empty(Connection& db, SecretBytes const& audit_key)
                "op_kind, synced, created_at_ms) VALUES (?1, ?2, ?3, ?4, 'vault', ?5, 'CRYPTO_SHRED', 0, ?6)",
         random_uuid(), deletion.hlc_timestamp, deletion.device_id, vault, id, deletion.time_ms));
 
-    TRY(compliance::scrub_audit_log_queries(db, audit_key, m_vault));
-    compliance::AuditEntry const entry =
-        TRY(compliance::append_audit_entry(db, audit_key, m_vault, "GDPR_ART17_CRYPTO_SHRED",
-            fmt::format("Executed GDPR Art. 17 Crypto-Shredding on vault '{}': rotated DEK to generation #{}; wiped {} "
-                        "sessions, {} focus blocks, {} Int8 vectors",
-                vault, *m_receipt.new_key_generation, m_receipt.purged_sessions, m_receipt.purged_focus_blocks,
-                m_receipt.purged_embeddings),
-            deletion.time_ms));
+    TRY(scrub_audit_log_queries(db, audit_key, m_vault));
+    AuditEntry const entry = TRY(append_audit_entry(db, audit_key, m_vault, "GDPR_ART17_CRYPTO_SHRED",
+        fmt::format("Executed GDPR Art. 17 Crypto-Shredding on vault '{}': rotated DEK to generation #{}; wiped {} "
+                    "sessions, {} focus blocks, {} Int8 vectors",
+            vault, *m_receipt.new_key_generation, m_receipt.purged_sessions, m_receipt.purged_focus_blocks,
+            m_receipt.purged_embeddings),
+        deletion.time_ms));
     m_receipt.audit_entry_hash = entry.entry_hash;
     return m_has_key_of_its_own ? Result<void>() : note_key_change(db);
 }
@@ -213,4 +212,4 @@ Result<GdprPurgeReceipt> crypto_shred(Storage& storage, VaultId const& vault)
     return Shredder(storage, vault).run();
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

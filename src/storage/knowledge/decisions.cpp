@@ -49,7 +49,7 @@ Result<void> save_decision_or_note(Storage& storage, DecisionOrNote record)
     return save_records(storage, std::span<DecisionOrNote const>(&record, 1));
 }
 
-Result<std::vector<DecisionOrNote>> documents::list_decisions(
+Result<std::vector<DecisionOrNote>> list_decisions(
     Storage& storage, VaultId const& vault, std::optional<std::string> const& project_name, size_t limit)
 {
     size_t const most = limit == 0 ? 50 : std::min<size_t>(limit, 500);

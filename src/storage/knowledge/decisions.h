@@ -15,12 +15,8 @@ DecisionOrNote new_decision_or_note(std::string_view vault_id, std::optional<std
 // summary it gets one from its title and content.
 Result<void> save_decision_or_note(Storage&, DecisionOrNote);
 
-namespace documents {
-
 // Newest first, of one project or of all; 50 when no limit is given, and at most 500.
 Result<std::vector<DecisionOrNote>> list_decisions(
     Storage&, VaultId const&, std::optional<std::string> const& project_name, size_t limit);
-
-} // namespace documents
 
 } // namespace vembra::storage

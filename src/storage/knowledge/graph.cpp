@@ -6,7 +6,7 @@
 
 #include <unordered_set>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 Result<KgGraphData> load_kg_graph(Connection& db, ColumnCipher const& cipher, int64_t moment_ms)
 {
@@ -122,4 +122,4 @@ Result<std::optional<std::string>> find_kg_entity(Connection& db, ColumnCipher c
     return found;
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

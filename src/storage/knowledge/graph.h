@@ -4,7 +4,7 @@
 #include "storage/storage.h"
 
 // Reading the knowledge graph of one vault; graph::upsert_kg_entities() writes it.
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 using records::KgEntity;
 using records::KgRelation;
@@ -46,4 +46,4 @@ Result<std::vector<KgEntity>> list_kg_entities(
 // The entity that a text means: by identifier, by its whole name, or else by a part of it.
 Result<std::optional<std::string>> find_kg_entity(Connection&, ColumnCipher const&, std::string_view query);
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -42,8 +42,6 @@ Result<size_t> upsert_procedural_memories(
     return stored;
 }
 
-namespace documents {
-
 Result<std::vector<SemanticFactRecord>> load_semantic_facts(Connection& db, ColumnCipher const& cipher,
     std::optional<int64_t> moment_ms, std::vector<std::string> const& words, size_t wanted)
 {
@@ -79,7 +77,5 @@ Result<std::vector<ProceduralMemoryRecord>> load_procedural_memories(
         },
         [](ProceduralMemoryRecord const& playbook) { return playbook.evidence_count; });
 }
-
-} // namespace documents
 
 } // namespace vembra::storage

@@ -111,8 +111,6 @@ Result<void> replace_meeting_action_items(
     });
 }
 
-namespace meetings {
-
 Result<void> create_meeting(Storage& storage, MeetingRecord meeting)
 {
     if (meeting.raw_audio_persisted != 0)
@@ -208,8 +206,6 @@ Result<std::vector<MeetingSummary>> list_meetings(Connection& db, ColumnCipher c
     return summaries;
 }
 
-} // namespace meetings
-
 Result<std::optional<MeetingRecord>> get_meeting(
     Connection& db, ColumnCipher const& cipher, std::string_view meeting_id)
 {
@@ -225,7 +221,7 @@ Result<std::vector<MeetingUtteranceRecord>> list_meeting_utterances(
         cipher.vault().text());
 }
 
-Result<std::vector<MeetingActionItemRecord>> documents::list_open_action_items(
+Result<std::vector<MeetingActionItemRecord>> list_open_action_items(
     Connection& db, ColumnCipher const& cipher, size_t limit)
 {
     return load<MeetingActionItemRecord>(db, &cipher,
@@ -233,7 +229,7 @@ Result<std::vector<MeetingActionItemRecord>> documents::list_open_action_items(
         cipher.vault().text(), limit);
 }
 
-Result<std::vector<documents::MeetingUtteranceHit>> documents::search_meeting_utterances(
+Result<std::vector<MeetingUtteranceHit>> search_meeting_utterances(
     Connection& db, ColumnCipher const& cipher, int64_t earliest_start_ms, std::string_view expression, size_t limit)
 {
     std::vector<MeetingUtteranceHit> hits;

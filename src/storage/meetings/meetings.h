@@ -21,8 +21,6 @@ Result<void> store_utterance(Storage&, MeetingUtteranceRecord); // it can be sea
 Result<void> replace_meeting_action_items(
     Storage&, VaultId const&, std::string_view meeting_id, std::vector<MeetingActionItemRecord>);
 
-namespace meetings {
-
 // Stores a new meeting or what has changed of one. A record that claims to have kept sound is refused.
 Result<void> create_meeting(Storage&, MeetingRecord);
 Result<int64_t> insert_meeting(
@@ -47,14 +45,10 @@ struct MeetingSummary {
 };
 Result<std::vector<MeetingSummary>> list_meetings(Connection&, ColumnCipher const&, size_t limit); // newest first
 
-} // namespace meetings
-
 // One meeting that isn't deleted, and what was said in it, in order.
 Result<std::optional<MeetingRecord>> get_meeting(Connection&, ColumnCipher const&, std::string_view meeting_id);
 Result<std::vector<MeetingUtteranceRecord>> list_meeting_utterances(
     Connection&, ColumnCipher const&, std::string_view meeting_id);
-
-namespace documents {
 
 Result<std::vector<MeetingActionItemRecord>> list_open_action_items(
     Connection&, ColumnCipher const&, size_t limit); // of all meetings, newest first
@@ -73,7 +67,5 @@ struct MeetingUtteranceHit {
 // What was said that matches an expression for the full-text index, best first, in meetings since a time.
 Result<std::vector<MeetingUtteranceHit>> search_meeting_utterances(
     Connection&, ColumnCipher const&, int64_t earliest_start_ms, std::string_view expression, size_t limit);
-
-} // namespace documents
 
 } // namespace vembra::storage

@@ -11,7 +11,7 @@
 
 #include <fmt/format.h>
 
-namespace vembra::storage::compliance {
+namespace vembra::storage {
 
 static std::string const NO_HASH(64, '0'); // before a chain's first entry
 
@@ -237,4 +237,4 @@ Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, V
     return changed;
 }
 
-} // namespace vembra::storage::compliance
+} // namespace vembra::storage

@@ -21,7 +21,7 @@ class Storage;
 
 // What was released, changed or protected, and when. The entries of a vault form a chain: each carries a keyed hash of
 // itself and of the one before it, so that a changed, removed or reordered entry shows.
-namespace vembra::storage::compliance {
+namespace vembra::storage {
 
 struct AuditEntry {
     int64_t seq = 0; // 1, 2, 3 … for each vault
@@ -73,4 +73,4 @@ Result<void> key_unkeyed_audit_chain(Connection&, SecretBytes const& key, VaultI
 Result<size_t> scrub_audit_log_queries(Connection&, SecretBytes const& key, VaultId const&,
     std::optional<int64_t> from_ms = {}, std::optional<int64_t> until_ms = {});
 
-} // namespace vembra::storage::compliance
+} // namespace vembra::storage

@@ -11,7 +11,7 @@
 #include <fmt/format.h>
 #include <set>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 namespace {
 using Hits = std::vector<DocumentSearchHit>;
@@ -170,4 +170,4 @@ Result<std::vector<DocumentSearchHit>> search_chunks_fts(
     });
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -7,7 +7,7 @@
 #include <optional>
 #include <span>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 using records::DocumentSearchHit;
 
@@ -31,4 +31,4 @@ Result<std::vector<DocumentSearchHit>> rank_passages(Connection&, VaultId const&
 Result<std::optional<std::string>> excerpt_of(
     Connection&, ColumnCipher const&, std::string_view chunk_id, std::string_view text, Excerpts&);
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

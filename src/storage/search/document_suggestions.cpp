@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 namespace {
 struct Suggestion {
@@ -79,4 +79,4 @@ std::vector<std::string> list_recent_documents_and_projects(
     return names;
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 namespace {
 constexpr double SATURATION = 1.2;
@@ -165,4 +165,4 @@ std::string mark_words(std::span<QuestionWord const> words, std::string_view tex
     return marked.append(text.substr(written));
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

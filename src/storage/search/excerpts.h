@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 // What is shown of passages, one after the other: each whole and filled up from the passage before or behind it, or the
 // part of a long one that says most about the question.
@@ -40,4 +40,4 @@ private:
 // elements of the marks and plain text of everything else.
 std::string mark_words(std::span<QuestionWord const>, std::string_view text);
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -8,7 +8,7 @@
 #include <cmath>
 #include <fmt/format.h>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 namespace {
 constexpr size_t MOST_WORDS = 24;
@@ -288,4 +288,4 @@ std::vector<WordPlace> find_words(std::span<QuestionWord const> words, std::stri
     return places;
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

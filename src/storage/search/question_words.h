@@ -14,7 +14,7 @@ namespace vembra::storage {
 class Connection;
 }
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 // A word of a question that tells one subject from another.
 struct QuestionWord {
@@ -54,4 +54,4 @@ struct WordPlace {
 };
 std::vector<WordPlace> find_words(std::span<QuestionWord const>, std::string_view text);
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -5,7 +5,7 @@
 #include <array>
 #include <optional>
 
-namespace vembra::storage::documents {
+namespace vembra::storage {
 
 static char32_t closing_quote(char32_t opening)
 {
@@ -84,4 +84,4 @@ std::string query_focus_phrase(std::string_view question)
     return quoted.phrases.empty() ? std::string(text::trim_chars(text::trim(question), "\"'")) : quoted.phrases[0];
 }
 
-} // namespace vembra::storage::documents
+} // namespace vembra::storage

@@ -8,14 +8,14 @@
 #include <algorithm>
 #include <fmt/format.h>
 
-namespace vembra::storage::sessions {
+namespace vembra::storage {
 
 using Sessions = std::vector<ActivitySession>;
 
 bool session_mentions_phrase(ActivitySession const& session, std::string_view phrase)
 {
-    documents::QuestionWord const wanted = documents::phrase_word(phrase);
-    auto const mentions = [&](std::string_view text) { return !documents::find_words({&wanted, 1}, text).empty(); };
+    QuestionWord const wanted = phrase_word(phrase);
+    auto const mentions = [&](std::string_view text) { return !find_words({&wanted, 1}, text).empty(); };
     return mentions(session.window_title) || mentions(session.app_name) || mentions(session.project_name.value_or(""))
         || mentions(session.file_path.value_or("")) || mentions(session.programming_language.value_or(""))
         || mentions(session.browser_url.value_or(""));
@@ -80,15 +80,15 @@ static Result<Sessions> match(Connection& db, ColumnCipher const& cipher, std::s
 static Result<Sessions> search_index(
     Connection& db, ColumnCipher const& cipher, std::string_view question, size_t limit, bool broaden)
 {
-    documents::QuotedText const quoted = documents::split_quoted_phrases(question);
-    documents::QuestionWords const words = documents::question_words(quoted.rest);
+    QuotedText const quoted = split_quoted_phrases(question);
+    QuestionWords const words = question_words(quoted.rest);
     if (words.empty() && quoted.phrases.empty())
         return Sessions();
     Sessions found = TRY(match(db, cipher, all_words_expression(words, quoted.phrases), limit));
     if (broaden && found.size() <= 2)
         append_new(found, TRY(match(db, cipher, any_word_expression(words, quoted.phrases), limit)), limit);
 
-    std::string const phrase = documents::query_focus_phrase(question);
+    std::string const phrase = query_focus_phrase(question);
     auto const mentions = [&](ActivitySession const& session) { return session_mentions_phrase(session, phrase); };
     auto const others = std::ranges::stable_partition(found, mentions);
     if (!quoted.phrases.empty())
@@ -112,7 +112,7 @@ static Result<Sessions> scan_latest(
     take([&](ActivitySession const& session) { return contains_question(session, question); });
     if (!broaden)
         return found;
-    for (documents::QuestionWord const& word : documents::question_words(question))
+    for (QuestionWord const& word : question_words(question))
         take([&](ActivitySession const& session) { return session_matches_term(session, word.written); });
     return found;
 }
@@ -141,4 +141,4 @@ Result<Sessions> search_sessions_fts(
     });
 }
 
-} // namespace vembra::storage::sessions
+} // namespace vembra::storage

@@ -6,7 +6,7 @@
 #include "crypto/hash.h"
 #include "crypto/labels.h"
 #include "platform/files.h"
-#include "storage/databases/plaintext_conversion.h"
+#include "storage/databases/upgrades/plaintext_conversion.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/vaults/organisation_leases.h"

@@ -77,7 +77,7 @@ Result<void> upsert_vault_profile(Storage& storage, VaultProfile const& profile,
             profile.updated_at_ms, stored);
     }));
     TRY(storage.sync_system());
-    return vault.is_isolated() ? compliance::ensure_vault_audit_genesis(storage, vault) : Result<void>();
+    return vault.is_isolated() ? ensure_vault_audit_genesis(storage, vault) : Result<void>();
 }
 
 } // namespace vembra::storage

@@ -2,7 +2,7 @@
 #include "base/identifiers.h"
 #include "base/log.h"
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/command_line.h"
 #include "storage/conversations/chats.h"
 #include "support/events.h"

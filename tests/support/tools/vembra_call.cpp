@@ -7,7 +7,7 @@
 // It exits with 1 when a single command fails.
 #include "base/log.h"
 #include "commands/registry.h"
-#include "daemon/runtime_state.h"
+#include "daemon/runtime/runtime_state.h"
 #include "support/events.h"
 
 #include <iostream>

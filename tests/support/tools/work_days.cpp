@@ -6,9 +6,9 @@
 // its title and, in a browser, its address. What would be later than now is left out.
 #include "base/log.h"
 #include "base/text.h"
-#include "daemon/activity/focus.h"
-#include "daemon/activity/tracker.h"
-#include "daemon/runtime_state.h"
+#include "daemon/capture/focus.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/runtime/runtime_state.h"
 #include "mcp/command_line.h"
 #include "support/stopped_clock.h"
 

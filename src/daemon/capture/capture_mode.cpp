@@ -1,0 +1,51 @@
+#include "daemon/capture/capture_mode.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+#include "records/record.h"
+#include "storage/program/settings.h"
+
+namespace vembra::daemon {
+
+static constexpr std::string_view SETTING = "content_capture_mode";
+
+records::EnumTexts const& texts_of(ContentCaptureMode)
+{
+    static constexpr int METADATA = int(ContentCaptureMode::MetadataOnly);
+    static constexpr int FILES = int(ContentCaptureMode::LocalFilesAndDocs);
+    static constexpr int ALL = int(ContentCaptureMode::FullDeepMemory);
+    static records::EnumTexts const texts {
+        .names = {"metadataOnly", "localFilesAndDocs", "fullDeepMemory"},
+        .spellings = {{"metadata", METADATA}, {"metadataOnly", METADATA}, {"metadata_only", METADATA}, {"local", FILES},
+            {"localFilesAndDocs", FILES}, {"local_files_and_docs", FILES}, {"deep", ALL}, {"fullDeepMemory", ALL},
+            {"full_deep_memory", ALL}},
+    };
+    return texts;
+}
+
+Result<ContentCaptureMode> read_content_capture_mode(storage::Storage& storage)
+{
+    std::string const stored = TRY(storage::get_setting(storage, SETTING)).value_or("");
+    std::string const mode = text::ascii_lower(text::trim(stored));
+    if (is_one_of(mode, {"metadataonly", "metadata_only", "metadata"}))
+        return ContentCaptureMode::MetadataOnly;
+    if (is_one_of(mode, {"localfilesanddocs", "local_files_and_docs", "local"}))
+        return ContentCaptureMode::LocalFilesAndDocs;
+    return ContentCaptureMode::FullDeepMemory;
+}
+
+Result<void> write_content_capture_mode(storage::Storage& storage, ContentCaptureMode mode)
+{
+    return storage::set_setting(storage, SETTING, texts_of(mode).names[size_t(mode)]);
+}
+
+ContentCaptureMode CaptureModeInForce::get()
+{
+    auto const stored = read_content_capture_mode(m_storage);
+    std::lock_guard const lock(m_mutex);
+    if (stored)
+        m_last = *stored;
+    return m_last;
+}
+
+} // namespace vembra::daemon

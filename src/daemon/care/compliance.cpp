@@ -1,0 +1,128 @@
+#include "daemon/care/compliance.h"
+
+#include "base/log.h"
+#include "storage/erasure/purge.h"
+#include "storage/program/audit_log.h"
+#include "storage/program/enterprise_state.h"
+#include "storage/storage.h"
+#include "storage/vaults/vault_profiles.h"
+
+#include <fmt/format.h>
+
+namespace vembra::daemon::compliance {
+
+using records::VaultProfile;
+using storage::Connection;
+using storage::Erasure;
+using storage::RecordKind;
+using storage::Storage;
+
+constexpr uint32_t MOST_RETENTION_DAYS = 3650;
+
+Result<VaultProfile> update_compliance_policy(
+    Storage& storage, VaultId const& vault, ComplianceMode mode, uint32_t retention_days, bool allow_cloud_llm)
+{
+    if (retention_days > MOST_RETENTION_DAYS)
+        return fail(ErrorCode::Invalid, "Retention period cannot exceed 3650 days (10 years).");
+    int64_t const changed = TRY(storage.write_system([&](Connection& system) {
+        return system.run("UPDATE vault_profiles SET compliance_mode = ?2, retention_days = ?3, allow_cloud_llm = ?4, "
+                          "updated_at_ms = ?5 WHERE vault_id = ?1",
+            vault.text(), name_of(mode), retention_days, allow_cloud_llm, now_ms());
+    }));
+    if (!changed)
+        return fail(ErrorCode::NoRow, "SQLite error: Query returned no rows");
+    TRY(storage::append_audit_event(storage, vault, "COMPLIANCE_POLICY_UPDATED",
+        fmt::format("Updated vault '{}' policy: mode={}, retention_days={}, allow_cloud_llm={}", vault.text(),
+            name_of(mode), retention_days, allow_cloud_llm)));
+    return storage::get_vault_profile(storage, vault);
+}
+
+Result<uint64_t> enforce_retention_ttl(Storage& storage, VaultId const& vault)
+{
+    if (TRY(storage.read_system([&](Connection& system) { return storage::is_legal_hold_active(system, vault); })))
+        return fail(ErrorCode::Invalid,
+            fmt::format("LEGAL_HOLD_ACTIVE: Cannot enforce retention TTL on vault '{}' while an active legal hold is "
+                        "enforced.",
+                vault.text()));
+    uint32_t const days = TRY(storage::get_vault_profile(storage, vault)).retention_days;
+    if (!days || !TRY(storage.has_database(vault)))
+        return uint64_t(0);
+    SecretBytes const audit_key = TRY(storage.audit_key(vault));
+    uint64_t const purged = TRY(storage.write(vault, [&](Connection& db) -> Result<uint64_t> {
+        return purge_expired_rows(db,
+            {vault, storage.clock().now_ms() - days * DAY_MS, days,
+                TRY(storage::deletion_now(storage, db, "Retention TTL Expired")), audit_key});
+    }));
+    if (purged)
+        storage::wipe_traces(storage, vault);
+    return purged;
+}
+
+void enforce_all_retention(Storage& storage, std::stop_token stop)
+{
+    auto const profiles = storage::list_vault_profiles(storage);
+    if (!profiles)
+        return log::warn("daemon_state", "Startup retention TTL enforcement failed: {}", profiles.error().message);
+    for (VaultProfile const& profile : *profiles) {
+        if (!profile.retention_days || stop.stop_requested())
+            continue;
+        if (auto const purged = enforce_retention_ttl(storage, VaultId(profile.vault_id)); !purged)
+            log::warn("daemon_state", "Startup retention TTL enforcement failed for vault '{}': {}", profile.vault_id,
+                purged.error().message);
+    }
+}
+
+Result<uint64_t> purge_expired_rows(Connection& db, ExpiryContext const& context)
+{
+    std::string const& vault = context.vault.text();
+    Erasure erasure(db, context.deletion);
+    int64_t all = 0; // with what isn't told of
+    auto const erase_chosen = [&](RecordKind kind) -> Result<int64_t> {
+        int64_t const erased = TRY(erasure.erase(kind)).records;
+        all += erased;
+        return erased;
+    };
+    auto const erase = [&](RecordKind kind, std::string_view selection) -> Result<int64_t> {
+        TRY(erasure.choose(selection, vault, context.cutoff_ms));
+        return erase_chosen(kind);
+    };
+
+    // What the user did outlives its session, but not what was only captured there.
+    TRY(erasure.choose(
+        "SELECT id FROM activity_sessions WHERE vault_id = ?1 AND end_time < ?2", vault, context.cutoff_ms));
+    TRY(db.run("UPDATE work_actions SET session_id = NULL WHERE session_id IN doomed "
+               "AND action_kind <> 'viewport_capture'"));
+    int64_t const sessions = TRY(erase_chosen(RecordKind::Session));
+    int64_t const focus_blocks =
+        TRY(erase(RecordKind::FocusBlock, "SELECT id FROM focus_blocks WHERE vault_id = ?1 AND end_time < ?2"));
+    TRY(erase(RecordKind::WorkAction,
+        "SELECT action_id FROM work_actions WHERE artifact_id IN "
+        "(SELECT artifact_id FROM document_artifacts WHERE vault_id = ?1 AND last_accessed_ms < ?2)"));
+    int64_t const documents = TRY(erase(RecordKind::Document,
+        "SELECT artifact_id FROM document_artifacts WHERE vault_id = ?1 AND last_accessed_ms < ?2"));
+    int64_t const actions = TRY(
+        erase(RecordKind::WorkAction, "SELECT action_id FROM work_actions WHERE vault_id = ?1 AND timestamp_ms < ?2"));
+    int64_t const threads =
+        TRY(erase(RecordKind::ChatThread, "SELECT id FROM chat_threads WHERE vault_id = ?1 AND updated_at_ms < ?2"));
+    TRY(erase(RecordKind::ChatMessage, "SELECT id FROM chat_messages WHERE vault_id = ?1 AND created_at_ms < ?2"));
+    TRY(erase(RecordKind::KgRelation, "SELECT relation_id FROM kg_relations WHERE vault_id = ?1 AND valid_to < ?2"));
+    int64_t const facts = TRY(erase(
+        RecordKind::SemanticFact, "SELECT fact_id FROM semantic_facts WHERE vault_id = ?1 AND updated_at_ms < ?2"));
+    int64_t const procedures = TRY(erase(RecordKind::ProceduralMemory,
+        "SELECT proc_id FROM procedural_memories WHERE vault_id = ?1 AND updated_at_ms < ?2"));
+    int64_t const meetings = TRY(erase(RecordKind::Meeting,
+        "SELECT id FROM meetings WHERE vault_id = ?1 AND COALESCE(ended_at_ms, started_at_ms) < ?2"));
+
+    size_t const scrubbed =
+        TRY(storage::scrub_audit_log_queries(db, context.audit_key, context.vault, std::nullopt, context.cutoff_ms));
+    if (all || scrubbed)
+        TRY(storage::append_audit_entry(db, context.audit_key, context.vault, "RETENTION_TTL_PRUNED",
+            fmt::format(
+                "Retention TTL ({} days) pruned {} sessions, {} focus blocks, {} documents, {} actions, {} chat "
+                "threads, {} facts, {} procedures in vault '{}'",
+                context.retention_days, sessions, focus_blocks, documents, actions, threads, facts, procedures, vault),
+            context.deletion.time_ms));
+    return uint64_t(sessions + focus_blocks + documents + actions + threads + facts + procedures + meetings);
+}
+
+} // namespace vembra::daemon::compliance

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "records/activity.h"
+#include "records/chat.h"
+#include "records/documents.h"
+#include "records/vault_profile.h"
+#include "storage/program/audit_log.h"
+
+// Everything that a vault has recorded, for its owner to take along.
+namespace vembra::daemon::compliance {
+
+struct GdprExportArchive {
+    int64_t exported_at_ms = 0;
+    std::string exported_at_iso;
+    records::VaultProfile vault_profile;
+    std::string device_id;
+    uint64_t total_sessions = 0;
+    uint64_t total_focus_blocks = 0;
+    uint64_t total_documents = 0;
+    uint64_t total_work_actions = 0;
+    uint64_t total_chat_threads = 0;
+    uint64_t total_chat_messages = 0;
+    uint64_t total_audit_entries = 0;
+    std::vector<records::ActivitySession> sessions;
+    std::vector<records::FocusBlock> focus_blocks;
+    std::vector<records::DocumentArtifact> document_artifacts;
+    std::vector<records::WorkAction> work_actions;
+    std::vector<records::ChatThread> chat_threads;
+    std::vector<records::ChatMessage> chat_messages; // thread after thread
+    std::vector<storage::AuditEntry> audit_log; // newest first
+
+    static records::RecordTable const& record();
+};
+
+Result<GdprExportArchive> gather_gdpr_export(storage::Storage&, VaultId const&); // all of it, as it is at one moment
+
+std::string build_gdpr_export_archive(GdprExportArchive const&); // JSON for programs
+std::string build_gdpr_export_report(GdprExportArchive const&); // Markdown for people, with the first of each list
+
+} // namespace vembra::daemon::compliance

@@ -1,0 +1,29 @@
+#include "daemon/knowledge/chats.h"
+
+#include "storage/conversations/chats.h"
+
+namespace vembra::daemon {
+
+using records::ChatMessage;
+using records::ChatThread;
+using storage::ColumnCipher;
+using storage::Connection;
+
+Result<std::optional<ChatThread>> find_chat_thread_in_vaults(storage::Storage& storage, std::string_view thread_id)
+{
+    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        auto thread =
+            TRY(storage.read(vault, [&](Connection& db) { return storage::get_chat_thread(db, vault, thread_id); }));
+        if (thread)
+            return thread;
+    }
+    return std::nullopt;
+}
+
+Result<std::vector<ChatMessage>> chat_thread_messages(storage::Storage& storage, ChatThread const& thread)
+{
+    return storage.read(VaultId(thread.vault_id),
+        [&](Connection& db, ColumnCipher const& cipher) { return storage::list_chat_messages(db, cipher, thread.id); });
+}
+
+} // namespace vembra::daemon

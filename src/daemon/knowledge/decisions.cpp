@@ -1,0 +1,70 @@
+#include "daemon/knowledge/decisions.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "daemon/runtime/runtime_state.h"
+#include "graph/entities.h"
+#include "graph/graph_draft.h"
+#include "storage/documents/embeddings.h"
+#include "storage/knowledge/decisions.h"
+
+#include <array>
+#include <fmt/format.h>
+
+namespace vembra::daemon {
+
+using records::DecisionOrNote;
+
+static Result<void> embed(DaemonRuntimeState& daemon, DecisionOrNote const& decision)
+{
+    std::string const text = fmt::format("{}\n{}", decision.title, decision.content);
+    auto const vectors = TRY(daemon.embedder().embed({text}));
+    std::string const model = daemon.embedder().model_name();
+    std::array const rows = {storage::Int8EmbeddingRow {
+        .target_id = decision.id,
+        .target_kind = records::EmbeddingTargetKind::Decision,
+        .vault = VaultId(decision.vault_id),
+        .model_name = model,
+        .embedding = vectors.front(),
+        .summary_text = text,
+        .project_name = decision.project_name,
+        .git_branch = {},
+        .app_name = "Architecture Decision",
+        .start_time = decision.created_at,
+    }};
+    return storage::upsert_int8_embeddings(daemon.storage(), rows, daemon.clock());
+}
+
+// The decision joins the knowledge graph, at its project. Earlier decisions still hold beside it.
+static Result<size_t> harvest(DaemonRuntimeState& daemon, DecisionOrNote const& decision)
+{
+    VaultId const vault(decision.vault_id);
+    graph::GraphDraft draft({vault, decision.created_at, decision.created_at, std::nullopt});
+    auto const entity = draft.add({"decision:" + decision.id, decision.id}, "Decision",
+        fmt::format("{} [{}]", decision.title, decision.id.substr(0, 8)), decision.content); // titles come back
+    if (std::string const name(text::trim(decision.project_name.value_or(""))); !name.empty()) {
+        auto const project = draft.add("proj", "Project", name, fmt::format("Project workspace: {}", name));
+        draft.relate(project, {"pdec", "CONTAINS_ARTIFACT", 1.4f}, entity);
+        draft.relate(entity, {"decided", "DECIDED_FOR", 1.5f}, project);
+    }
+    return graph::write_graph(
+        daemon.storage(), vault, std::move(draft.entities), std::move(draft.relations), &daemon.embedder());
+}
+
+Result<DecisionOrNote> record_decision_or_note(DaemonRuntimeState& daemon, std::optional<std::string> project_name,
+    std::string const& title, std::string const& content, std::string const& category,
+    std::vector<std::string> const& tags)
+{
+    VaultId const vault = TRY(daemon.open_vault()).id;
+    PrivacyGate& gate = daemon.privacy_gate();
+    DecisionOrNote const decision = storage::new_decision_or_note(
+        vault.text(), std::move(project_name), gate.redact(title), gate.redact(content), text::trim(category), tags);
+    TRY(storage::save_decision_or_note(daemon.storage(), decision));
+    if (auto const embedded = embed(daemon, decision); !embedded)
+        log::warn("daemon_state", "Failed to embed decision '{}': {}", decision.id, embedded.error().message);
+    if (auto const known = harvest(daemon, decision); !known)
+        log::warn("daemon_state", "Failed to upsert Decision KG entity '{}': {}", decision.id, known.error().message);
+    return decision;
+}
+
+} // namespace vembra::daemon

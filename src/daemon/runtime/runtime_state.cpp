@@ -1,0 +1,113 @@
+#include "daemon/runtime/runtime_state.h"
+
+#include "base/log.h"
+#include "daemon/capture/tracker.h"
+#include "daemon/care/compliance.h"
+#include "ingestor/passage_vectors.h"
+#include "platform/core_dumps.h"
+
+namespace vembra::daemon {
+
+static constexpr std::string_view TARGET = "daemon_state";
+
+Result<std::shared_ptr<DaemonRuntimeState>> DaemonRuntimeState::open(storage::StorageOptions options, Clock& clock)
+{
+    platform::keep_memory_out_of_core_dumps();
+    options.clock = &clock;
+    return std::shared_ptr<DaemonRuntimeState>(
+        new DaemonRuntimeState(TRY(storage::Storage::open(std::move(options))), clock));
+}
+
+DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage, Clock& clock)
+    : m_storage(std::move(storage))
+    , m_clock(clock)
+    , m_started_at_ms(clock.now_ms())
+    , m_started_at_ns(clock.monotonic_ns())
+    , m_storage_health(*m_storage, clock)
+    , m_active_vault(load_vault(*m_storage, VaultId::personal()))
+    , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
+          vector::EmbeddingOptions::from_environment(), net::make_http_client(), net::Endpoints(), clock))
+    , m_reranker(vector::EmbeddingOptions::from_environment().models_folder, clock)
+    , m_ingestor(m_storage, m_storage->hlc().device_id(), m_embedder)
+    , m_privacy_gate(*m_storage, clock)
+    , m_capture_mode(*m_storage)
+    , m_llm(m_storage)
+    , m_activity(std::make_unique<ActivityTracker>(*this))
+{
+    if (m_active_vault.locked())
+        log::info(TARGET, "Active vault '{}' is passphrase locked; starting in locked state without throwaway key",
+            m_active_vault.id.text());
+    else if (m_active_vault.missing_key)
+        log::warn(TARGET, "The key of the active vault '{}' can't be read: {}", m_active_vault.id.text(),
+            m_active_vault.missing_key->message);
+    m_ingestor.on_stored([this](std::string const& artifact_id) { m_overviews.post_ingest(artifact_id); });
+    m_embedder->downloads().on_installed([this] { embed_missing_documents(); });
+    embed_missing_documents();
+    m_retention.start([this](std::stop_token stop) { compliance::enforce_all_retention(*m_storage, stop); });
+}
+
+DaemonRuntimeState::~DaemonRuntimeState()
+{
+    m_embedder->downloads().stop(); // the arrival of a model would start new work
+}
+
+uint64_t DaemonRuntimeState::uptime_seconds() const
+{
+    return uint64_t(m_clock.monotonic_ns() - m_started_at_ns) / 1'000'000'000;
+}
+
+void DaemonRuntimeState::embed_missing_documents()
+{
+    m_embedding.start(
+        [this](std::stop_token stop) { ingestor::embed_missing_documents(*m_storage, *m_embedder, stop); });
+}
+
+ActiveVault DaemonRuntimeState::active_vault() const
+{
+    std::lock_guard const lock(m_vault_mutex);
+    return m_active_vault;
+}
+
+Result<ActiveVault> DaemonRuntimeState::open_vault()
+{
+    ActiveVault known = active_vault();
+    if (known.missing_key)
+        return replace_vault(known);
+    auto const key = known.key->get_dek();
+    if (!key && active_vault().key != known.key) // somebody has just read it anew
+        return open_vault();
+    if (!key) // while the workstation is locked
+        return fail(ErrorCode::Locked, "Vault is locked");
+    // Another program may have erased the vault with its key. Whoever reads it learns of that.
+    auto const is_same =
+        m_storage->read(known.id, [&](storage::Connection&, storage::ColumnCipher const& cipher) -> Result<bool> {
+            return cipher.key() == *key;
+        });
+    bool const is_replaced = is_same ? !*is_same : is_same.error().code == ErrorCode::Locked;
+    return is_replaced ? replace_vault(known) : known;
+}
+
+Result<ActiveVault> DaemonRuntimeState::replace_vault(ActiveVault const& known)
+{
+    ActiveVault loaded = load_vault(*m_storage, known.id);
+    bool is_first = false; // otherwise all go on with what the first has loaded
+    {
+        std::lock_guard const lock(m_vault_mutex);
+        is_first = m_active_vault.key == known.key;
+        if (is_first)
+            m_active_vault = loaded;
+        else
+            loaded = m_active_vault;
+    }
+    known.key->lock();
+    if (loaded.missing_key)
+        return fail(std::move(*loaded.missing_key));
+    if (known.missing_key && is_first) { // what needs the key has waited for it
+        m_storage->do_upkeep();
+        embed_missing_documents();
+        m_overviews.resume();
+    }
+    return loaded;
+}
+
+} // namespace vembra::daemon

@@ -1,0 +1,393 @@
+#include "formats/pdf/layout.h"
+
+#include "base/text.h"
+#include "formats/pdf/right_to_left.h"
+#include "formats/pipe_table.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <limits>
+
+namespace vembra::formats::pdf {
+
+using Runs = std::vector<TextRun const*>;
+
+static double right_edge(TextRun const* run)
+{
+    return run->x + run->width;
+}
+
+static double median_font_size(Runs const& runs)
+{
+    std::vector<double> sizes;
+    for (TextRun const* run : runs)
+        sizes.push_back(run->size);
+    auto const middle = sizes.begin() + ptrdiff_t(sizes.size() / 2);
+    std::nth_element(sizes.begin(), middle, sizes.end());
+    return *middle;
+}
+
+static std::vector<Runs> group_lines(Runs runs)
+{
+    std::vector<Runs> lines;
+    if (runs.empty())
+        return lines;
+    double const tolerance = std::max(0.4 * median_font_size(runs), 3.0);
+    std::stable_sort(runs.begin(), runs.end(),
+        [](TextRun const* a, TextRun const* b) { return a->y != b->y ? a->y > b->y : a->x < b->x; });
+    for (TextRun const* run : runs) {
+        if (lines.empty() || std::fabs(lines.back()[0]->y - run->y) > tolerance)
+            lines.emplace_back();
+        lines.back().push_back(run);
+    }
+    for (Runs& line : lines)
+        std::stable_sort(line.begin(), line.end(), [](TextRun const* a, TextRun const* b) { return a->x < b->x; });
+    return lines;
+}
+
+static size_t count_characters(Runs const& runs)
+{
+    size_t count = 0;
+    for (TextRun const* run : runs)
+        count += text::char_len(run->text);
+    return count;
+}
+
+// Two sides of a gap are columns when both hold running text; the cells of a table stay side by side.
+static bool are_columns(Runs const& left, Runs const& right)
+{
+    constexpr size_t FEWEST_LINES = 2, FEWEST_CHARACTERS = 20, RUNNING_TEXT = 18;
+    size_t const left_lines = group_lines(left).size(), right_lines = group_lines(right).size();
+    size_t const left_characters = count_characters(left), right_characters = count_characters(right);
+    if (left_lines < FEWEST_LINES || right_lines < FEWEST_LINES || left_characters < FEWEST_CHARACTERS
+        || right_characters < FEWEST_CHARACTERS)
+        return false;
+    return left_characters >= RUNNING_TEXT * left_lines || right_characters >= RUNNING_TEXT * right_lines
+        || left_lines != right_lines;
+}
+
+static std::optional<double> column_gap(Runs runs, double page_width)
+{
+    std::stable_sort(runs.begin(), runs.end(), [](TextRun const* a, TextRun const* b) { return a->x < b->x; });
+    double const left = runs[0]->x;
+    double covered = right_edge(runs[0]);
+    double const right = right_edge(*std::max_element(
+        runs.begin(), runs.end(), [](TextRun const* a, TextRun const* b) { return right_edge(a) < right_edge(b); }));
+    double widest = std::max(std::max({right - left, page_width, 100.0}) * 0.035, 18.0);
+    std::optional<double> cut;
+    for (TextRun const* run : runs) {
+        double const gap = run->x - covered;
+        if (gap >= widest) {
+            widest = gap;
+            cut = covered + gap / 2;
+        }
+        covered = std::max(covered, right_edge(run));
+    }
+    return cut;
+}
+
+// Lines that fill most of their column, as those of a paragraph do.
+static bool is_running_text(Runs const& runs)
+{
+    constexpr size_t FEWEST_LINES = 4, RUNNING_TEXT = 18;
+    std::vector<Runs> const lines = group_lines(runs);
+    if (lines.size() < FEWEST_LINES || count_characters(runs) < RUNNING_TEXT * lines.size())
+        return false;
+    double left = lines[0][0]->x, right = left;
+    for (TextRun const* run : runs) {
+        left = std::min(left, run->x);
+        right = std::max(right, right_edge(run));
+    }
+    auto const full = std::count_if(lines.begin(), lines.end(),
+        [&](Runs const& line) { return right_edge(line.back()) - left >= 0.6 * (right - left); });
+    return size_t(full) * 2 >= lines.size();
+}
+
+struct Columns {
+    double x = 0; // where the right one begins
+    double top = 0;
+    double bottom = 0;
+    size_t runs = 0;
+};
+
+// The tallest part of a block between the lines that reach across `x`.
+static Columns part_with_columns(Runs const& runs, double x, double gutter)
+{
+    std::vector<double> across {std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity()};
+    for (TextRun const* run : runs) {
+        if (run->x < x - 1 && right_edge(run) > x - gutter)
+            across.push_back(run->y);
+    }
+    std::sort(across.begin(), across.end(), std::greater<>());
+    std::vector<std::pair<size_t, size_t>> sides(across.size());
+    for (TextRun const* run : runs) {
+        size_t const part =
+            size_t(std::lower_bound(across.begin(), across.end(), run->y, std::greater<>()) - across.begin());
+        if (across[part] != run->y)
+            ++(run->x < x - 1 ? sides[part].first : sides[part].second);
+    }
+    Columns best {.x = x};
+    for (size_t part = 1; part < across.size(); ++part) {
+        size_t const count = std::min(sides[part].first, sides[part].second);
+        if (count > best.runs)
+            best = {x, across[part - 1], across[part], count};
+    }
+    return best;
+}
+
+// Columns of running text that share a block with lines across both, as on the first page of an article.
+static std::optional<Columns> find_columns(Runs const& runs)
+{
+    constexpr size_t FEWEST_LINES = 4, MOST_TRIED = 6;
+    double const gutter = std::max(0.6 * median_font_size(runs), 5.0);
+    std::vector<double> edges;
+    for (TextRun const* run : runs)
+        edges.push_back(run->x);
+    std::sort(edges.begin(), edges.end());
+    struct Edge {
+        size_t lines;
+        double x;
+    };
+    std::vector<Edge> candidates;
+    for (size_t first = 0, end; first < edges.size(); first = end) {
+        for (end = first; end < edges.size() && edges[end] <= edges[first] + 2; ++end) { }
+        if (first > 0 && end - first >= FEWEST_LINES)
+            candidates.push_back({end - first, edges[first]});
+    }
+    std::stable_sort(candidates.begin(), candidates.end(), [](Edge a, Edge b) { return a.lines > b.lines; });
+    candidates.resize(std::min(candidates.size(), MOST_TRIED));
+    std::optional<Columns> best;
+    for (Edge const& edge : candidates) {
+        Columns const columns = part_with_columns(runs, edge.x, gutter);
+        if (columns.runs < FEWEST_LINES || (best && columns.runs <= best->runs))
+            continue;
+        Runs left, right;
+        for (TextRun const* run : runs) {
+            if (run->y < columns.top && run->y > columns.bottom)
+                (run->x < edge.x - 1 ? left : right).push_back(run);
+        }
+        if (is_running_text(left) && is_running_text(right))
+            best = columns;
+    }
+    return best;
+}
+
+static std::optional<double> row_gap(Runs runs)
+{
+    std::stable_sort(runs.begin(), runs.end(), [](TextRun const* a, TextRun const* b) { return a->y > b->y; });
+    double widest = std::max(2.5 * median_font_size(runs), 28.0);
+    std::optional<double> cut;
+    for (size_t i = 1; i < runs.size(); ++i) {
+        double const gap = runs[i - 1]->y - runs[i]->y;
+        if (gap >= widest) {
+            widest = gap;
+            cut = runs[i]->y + gap / 2;
+        }
+    }
+    return cut;
+}
+
+// Cuts the page where white space runs through it, first between columns, then between rows.
+static void segment_blocks(Runs runs, double page_width, int depth, std::vector<Runs>& blocks)
+{
+    constexpr int DEEPEST = 12;
+    if (runs.size() > 3 && depth < DEEPEST) {
+        if (auto const x = column_gap(runs, page_width)) {
+            Runs left, right;
+            for (TextRun const* run : runs)
+                (run->x + run->width / 2 < *x ? left : right).push_back(run);
+            if (are_columns(left, right)) {
+                segment_blocks(std::move(left), page_width, depth + 1, blocks);
+                segment_blocks(std::move(right), page_width, depth + 1, blocks);
+                return;
+            }
+        }
+        if (auto const columns = find_columns(runs)) {
+            Runs parts[4];
+            for (TextRun const* run : runs)
+                parts[run->y >= columns->top        ? 0
+                        : run->y <= columns->bottom ? 3
+                        : run->x < columns->x - 1   ? 1
+                                                    : 2]
+                    .push_back(run);
+            for (Runs& part : parts) {
+                if (!part.empty())
+                    segment_blocks(std::move(part), page_width, depth + 1, blocks);
+            }
+            return;
+        }
+        if (auto const y = row_gap(runs)) {
+            Runs above, below;
+            for (TextRun const* run : runs)
+                (run->y >= *y ? above : below).push_back(run);
+            segment_blocks(std::move(above), page_width, depth + 1, blocks);
+            segment_blocks(std::move(below), page_width, depth + 1, blocks);
+            return;
+        }
+    }
+    blocks.push_back(std::move(runs));
+}
+
+struct LineCell {
+    double x = 0;
+    std::string text;
+};
+
+// The runs of a line with blanks where there is a gap. A gap as wide as `cell_gap` font sizes starts a new cell.
+static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
+{
+    std::vector<LineCell> cells;
+    double covered = 0;
+    TextRun const* previous = nullptr;
+    for (TextRun const* run : line) {
+        // Some writers make letters bold by showing them twice.
+        if (previous && run->text == previous->text && std::fabs(run->x - previous->x) < 0.3 * run->size)
+            continue;
+        double const gap = run->x - covered;
+        if (!previous || gap >= std::max(cell_gap * std::max(previous->size, run->size), 14.0)) {
+            cells.push_back({run->x, run->text});
+        } else {
+            std::string& text = cells.back().text;
+            bool const closes = text::contains(".,;:)]", run->text[0]);
+            if (gap >= 0.16 * previous->size && !closes)
+                text += ' ';
+            text += run->text;
+        }
+        covered = previous ? std::max(covered, right_edge(run)) : right_edge(run);
+        previous = run;
+    }
+    for (LineCell& cell : cells) {
+        if (has_right_to_left(cell.text))
+            cell.text = in_reading_order(cell.text);
+    }
+    return cells;
+}
+
+// Lines of cells that stand under each other, as Markdown; nothing when they share no columns.
+static std::string table_text(std::vector<std::vector<LineCell>> const& lines)
+{
+    constexpr double SAME_COLUMN = 18;
+    constexpr size_t MOST_COLUMNS = 12;
+    std::vector<double> anchors;
+    for (auto const& line : lines) {
+        for (LineCell const& cell : line) {
+            if (std::none_of(anchors.begin(), anchors.end(),
+                    [&](double anchor) { return std::fabs(anchor - cell.x) <= SAME_COLUMN; }))
+                anchors.push_back(cell.x);
+            if (anchors.size() > MOST_COLUMNS)
+                return {};
+        }
+    }
+    if (anchors.size() < 2)
+        return {};
+    std::sort(anchors.begin(), anchors.end());
+    PipeTable table;
+    for (auto const& line : lines) {
+        std::vector<std::string> columns(anchors.size());
+        for (LineCell const& cell : line) {
+            auto const nearest = std::min_element(anchors.begin(), anchors.end(),
+                [&](double a, double b) { return std::fabs(a - cell.x) < std::fabs(b - cell.x); });
+            std::string& column = columns[size_t(nearest - anchors.begin())];
+            column += column.empty() ? "" : " ";
+            column += cell.text;
+        }
+        table.add_row(std::move(columns));
+    }
+    return table.render();
+}
+
+// Which lines begin a paragraph: those below a wider gap, and those that are indented among others that aren't.
+static std::vector<bool> find_paragraphs(std::vector<Runs> const& lines)
+{
+    constexpr double WIDER = 1.3, INDENT = 0.8;
+    std::vector<bool> begins(lines.size());
+    if (lines.size() < 3)
+        return begins;
+    std::vector<double> steps;
+    double left = lines[0][0]->x;
+    for (size_t i = 1; i < lines.size(); ++i) {
+        steps.push_back(lines[i - 1][0]->y - lines[i][0]->y);
+        left = std::min(left, lines[i][0]->x);
+    }
+    std::nth_element(steps.begin(), steps.begin() + ptrdiff_t(steps.size() / 2), steps.end());
+    double const usual_step = steps[steps.size() / 2];
+    auto is_indented = [&](Runs const& line) { return line[0]->x - left >= INDENT * line[0]->size; };
+    bool const few_are_indented = size_t(std::count_if(lines.begin(), lines.end(), is_indented)) * 3 < lines.size();
+    for (size_t i = 1; i < lines.size(); ++i) {
+        bool const ends_sentence = text::contains(".:!?", lines[i - 1].back()->text.back());
+        begins[i] = lines[i - 1][0]->y - lines[i][0]->y > WIDER * usual_step + 1
+            || (few_are_indented && ends_sentence && is_indented(lines[i]) && !is_indented(lines[i - 1]));
+    }
+    return begins;
+}
+
+static std::string block_text(Runs const& block)
+{
+    constexpr double CELL_GAP = 1.5, NEVER = 1e9;
+    std::vector<Runs> const lines = group_lines(block);
+    std::vector<bool> const begins_paragraph = find_paragraphs(lines);
+    std::vector<std::vector<LineCell>> cells;
+    for (Runs const& line : lines)
+        cells.push_back(split_line(line, CELL_GAP));
+
+    std::vector<std::string> written;
+    for (size_t first = 0, end; first < lines.size(); first = end) {
+        for (end = first; end < lines.size() && cells[end].size() > 1; ++end) { }
+        std::string table;
+        if (end - first >= 2)
+            table = table_text({cells.begin() + ptrdiff_t(first), cells.begin() + ptrdiff_t(end)});
+        end = std::max(end, first + 1);
+        for (size_t line = first; table.empty() && line < end; ++line) {
+            if (begins_paragraph[line])
+                written.emplace_back();
+            written.push_back(split_line(lines[line], NEVER)[0].text);
+        }
+        if (table.empty())
+            continue;
+        // A table is a paragraph of its own.
+        if (first > 0)
+            written.emplace_back();
+        written.push_back(std::move(table));
+        if (end < lines.size())
+            written.emplace_back();
+    }
+    return text::join(written, "\n");
+}
+
+std::string layout_text(std::vector<TextRun> const& runs, double page_width)
+{
+    std::vector<std::string> texts;
+    // Text that stands sideways is read after the rest, as if the page were turned.
+    for (int turn = 0; turn < 4; ++turn) {
+        Runs upright;
+        for (TextRun const& run : runs) {
+            if (run.turn == turn)
+                upright.push_back(&run);
+        }
+        if (upright.empty())
+            continue;
+        std::vector<Runs> blocks;
+        segment_blocks(std::move(upright), page_width, 0, blocks);
+        for (Runs const& block : blocks)
+            texts.push_back(block_text(block));
+    }
+    return text::join(texts, "\n\n");
+}
+
+std::string plain_text(std::vector<TextRun> const& runs)
+{
+    std::string text;
+    TextRun const* previous = nullptr;
+    for (TextRun const& run : runs) {
+        if (previous && (run.turn != previous->turn || std::fabs(run.y - previous->y) > 2))
+            text += '\n';
+        else if (previous && run.x - right_edge(previous) > 1.5)
+            text += ' ';
+        text += run.text;
+        previous = &run;
+    }
+    return text;
+}
+
+} // namespace vembra::formats::pdf

@@ -1,0 +1,302 @@
+#include "ingestor/extractors/office/pdf.h"
+
+#include "base/text.h"
+#include "formats/pdf/layout.h"
+#include "formats/pdf/outline.h"
+#include "formats/pdf/syntax.h"
+#include "formats/pdf/text_string.h"
+#include "formats/text_decoding.h"
+#include "ingestor/ocr.h"
+#include "resolver/title_from_text.h"
+#include "rules/text_quality.h"
+#include "rules/text_repair.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace vembra::ingestor {
+
+using namespace formats::pdf;
+
+static Failure password_protected()
+{
+    return fail(ErrorCode::Locked, "PDF is password-protected and requires a user password");
+}
+
+static bool contains_token(std::string_view file, std::string_view token)
+{
+    for (size_t at = file.find(token); at != file.npos; at = file.find(token, at + 1)) {
+        if (at + token.size() == file.size() || is_delimiter(file[at + token.size()]))
+            return true;
+    }
+    return false;
+}
+
+// "/V 4" or "/V 5": the newer ways of encryption.
+static bool names_new_encryption(std::string_view file)
+{
+    for (size_t at = file.find("/V"); at != file.npos; at = file.find("/V", at + 2)) {
+        size_t digit = at + 2;
+        while (digit < file.size() && text::is_ascii_space(file[digit]))
+            ++digit;
+        if (digit == at + 2 || digit >= file.size() || (file[digit] != '4' && file[digit] != '5'))
+            continue;
+        if (digit + 1 == file.size() || is_delimiter(file[digit + 1]))
+            return true;
+    }
+    return false;
+}
+
+// Whether a file that can't be read at all looks like an encrypted one.
+static bool sniff_encrypted_pdf(std::string_view file)
+{
+    if (!text::contains(file.substr(0, 1024), "%PDF-") || !contains_token(file, "/Encrypt"))
+        return false;
+    auto has = [&](auto... tokens) { return (contains_token(file, tokens) && ...); };
+    return has("/Filter", "/Standard") || has("/O", "/U") || has("/OE", "/UE", "/Perms") || names_new_encryption(file);
+}
+
+// A damaged file may have lost the mark that it is encrypted, but still have the dictionary that tells how.
+static bool has_encryption_dictionary(Document& document)
+{
+    for (ObjectId id : document.object_ids()) {
+        Object const& object = document.load(id);
+        if (!object.at("Encrypt").is_null())
+            return true;
+        if (object.at("Filter").name() == "Standard" && !object.at("O").is_null() && !object.at("U").is_null())
+            return true;
+    }
+    return false;
+}
+
+struct PdfPage {
+    Page const* page = nullptr;
+    std::vector<TextRun> runs;
+    std::string text;
+};
+
+static bool is_at_edge(TextRun const& run, Page const& page)
+{
+    constexpr double BAND = 0.1;
+    double const height = run.turn % 2 ? page.width : page.height;
+    return run.y >= (1 - BAND) * height || run.y <= BAND * height;
+}
+
+static void remove_repeated_headers_footers(std::vector<PdfPage>& pages)
+{
+    constexpr size_t FEWEST_PAGES = 3;
+    if (pages.size() < FEWEST_PAGES)
+        return;
+    std::unordered_map<std::string, size_t> seen;
+    for (PdfPage const& page : pages) {
+        std::unordered_set<std::string> keys;
+        for (TextRun const& run : page.runs) {
+            if (is_at_edge(run, *page.page))
+                keys.insert(rules::boilerplate_key(run.text));
+        }
+        for (std::string const& key : keys)
+            ++seen[key];
+    }
+    size_t const often = std::max(FEWEST_PAGES, pages.size() / 2);
+    for (PdfPage& page : pages) {
+        std::erase_if(page.runs, [&](TextRun const& run) {
+            return is_at_edge(run, *page.page) && seen[rules::boilerplate_key(run.text)] >= often;
+        });
+    }
+}
+
+static bool is_usable(std::string_view text)
+{
+    return rules::score_text_quality(text) >= 0.65f && !rules::is_run_together_text(text);
+}
+
+static std::string choose_page_text(std::vector<TextRun> const& runs, double page_width)
+{
+    std::string const layout = layout_text(runs, page_width);
+    if (!rules::is_run_together_text(layout))
+        return rules::reflow_paragraphs(layout, rules::Blanks::Known);
+    // The places of the letters say that there are no blanks; perhaps their order tells more.
+    if (std::string const plain = plain_text(runs); is_usable(plain))
+        return rules::repair_extracted_text(plain);
+    return rules::repair_extracted_text(rules::respace_run_together_text(layout));
+}
+
+// Some documents keep a page's text in drawings that only a viewer's own program puts on the page.
+static std::string text_of_forms(Document& document, TextRunReader& reader, Page const& page)
+{
+    std::string text;
+    for (auto const& [name, entry] : document.get(page.resources, "XObject").entries()) {
+        std::vector<TextRun> const runs = reader.read_form(document.resolve(entry), page);
+        if (!runs.empty())
+            (text += layout_text(runs, page.width)) += "\n\n";
+    }
+    return rules::reflow_paragraphs(text, rules::Blanks::Known);
+}
+
+static std::string text_of_all_forms(Document& document, TextRunReader& reader, Page const& page)
+{
+    std::string text;
+    for (ObjectId id : document.object_ids()) {
+        std::vector<TextRun> const runs = reader.read_form(document.load(id), page);
+        if (!runs.empty())
+            (text += layout_text(runs, page.width)) += "\n\n";
+    }
+    return rules::reflow_paragraphs(text, rules::Blanks::Known);
+}
+
+static void add_title_in_properties(std::vector<std::string>& titles, Document& document)
+{
+    constexpr float CLEAN_ENOUGH = 0.6F;
+    Object const& title = document.get(document.resolve(document.trailer().at("Info")), "Title");
+    std::string const repaired = rules::repair_extracted_text(decode_text_string(title.string().value_or("")));
+    if (rules::score_text_quality(repaired) >= CLEAN_ENOUGH)
+        titles.emplace_back(text::trim(repaired));
+}
+
+// Sections have their paragraphs in one line each; a title stands in lines of its own.
+static void add_title_on_page(std::vector<std::string>& titles, PdfPage const& page)
+{
+    constexpr float CLEAN_ENOUGH = 0.65F;
+    std::string const text = layout_text(page.runs, page.page->width);
+    if (rules::score_text_quality(text) < CLEAN_ENOUGH)
+        return;
+    std::string repaired;
+    for (std::string_view const line : text::each_line(text)) {
+        if (std::string const mended = rules::repair_extracted_text(line); !text::trim(mended).empty())
+            (repaired += mended) += '\n';
+    }
+    if (auto title = resolver::title_from_text(repaired))
+        titles.push_back(std::move(*title));
+}
+
+static std::vector<PdfPage> read_pages(Document& document, std::vector<std::string>& titles)
+{
+    TextRunReader reader(document);
+    std::vector<PdfPage> pages;
+    for (Page const& page : document.pages())
+        pages.push_back({&page, reader.read_page(page), {}});
+    if (!pages.empty())
+        add_title_on_page(titles, pages[0]);
+    remove_repeated_headers_footers(pages);
+    bool has_text = false;
+    for (PdfPage& page : pages) {
+        page.text = choose_page_text(page.runs, page.page->width);
+        if (page.text.empty())
+            page.text = text_of_forms(document, reader, *page.page);
+        has_text = has_text || !page.text.empty();
+        page.runs = {};
+    }
+    if (!has_text && !pages.empty())
+        pages[0].text = text_of_all_forms(document, reader, *pages[0].page);
+    return pages;
+}
+
+static bool has_readable_text(std::vector<PdfPage> const& pages)
+{
+    std::string text;
+    for (PdfPage const& page : pages)
+        (text += page.text) += '\n';
+    return rules::score_text_quality(text) >= 0.45f;
+}
+
+// The text of scanned pages, as far as this machine can read pictures.
+static void recognize_pages(ExtractedDocument& result, ByteView file, std::vector<PdfPage> const& pages)
+{
+    std::vector<double> widths;
+    for (PdfPage const& page : pages)
+        widths.push_back(page.page->width);
+    Result<RecognizedPages> const recognized = recognize_pdf_pages(file, widths);
+    if (!recognized) {
+        result.awaits_recognizer = recognized.error().code == ErrorCode::NotFound;
+        result.warnings.push_back("Scanned pages were not read: " + recognized.error().message);
+        return;
+    }
+    for (RecognizedPage const& page : recognized->pages) {
+        std::string text = rules::reflow_paragraphs(formats::clean_text(page.text), rules::Blanks::Known);
+        if (!text.empty())
+            result.sections.push_back(
+                {.heading = {}, .text = std::move(text), .page = page.number, .is_recognized = true});
+    }
+    if (recognized->looked_at < pages.size())
+        result.warnings.push_back(
+            fmt::format("Only {} of {} scanned pages were read.", recognized->looked_at, pages.size()));
+}
+
+static bool looks_like_heading(std::string_view paragraph)
+{
+    constexpr size_t LONGEST_HEADING = 100;
+    return paragraph.size() <= LONGEST_HEADING && !text::contains(paragraph, '\n')
+        && !text::ends_with_any(paragraph, {".", ",", ";", ":", "!", "?"});
+}
+
+static void add_page_sections(Sections& sections, size_t number, std::string_view text)
+{
+    constexpr size_t LONGEST_WHOLE = 1200, LONGEST_PART = 1000;
+    auto const add = [&](std::string part) {
+        sections.push_back({.heading = {}, .text = std::move(part), .page = number});
+    };
+    if (text.size() <= LONGEST_WHOLE)
+        return add(std::string(text));
+    std::string part;
+    size_t headings = 0; // where those begin that end the part: they belong to the text that follows
+    for (std::string_view paragraph : text::split(text, text::contains(text, "\n\n") ? "\n\n" : "\n")) {
+        paragraph = text::trim(paragraph);
+        if (paragraph.empty())
+            continue;
+        bool const has_text = headings > 0 || part.size() > LONGEST_PART / 2;
+        if (has_text && part.size() + paragraph.size() > LONGEST_PART) {
+            std::string next = headings > 0 ? part.substr(headings) : "";
+            part.resize(part.size() - next.size());
+            add(std::string(text::trim(std::exchange(part, std::move(next)))));
+            headings = 0;
+        }
+        part += paragraph;
+        part += "\n\n";
+        if (!looks_like_heading(paragraph))
+            headings = part.size();
+    }
+    if (!part.empty())
+        add(std::string(text::trim(part)));
+}
+
+static void add_document_section(Sections& sections, char const* title, std::vector<std::string> lines)
+{
+    std::erase_if(lines, [](std::string const& line) { return !rules::looks_like_text(line); });
+    if (!lines.empty())
+        sections.push_back({title, text::join(lines, "\n")});
+}
+
+Extraction extract_pdf(ByteView file)
+{
+    Result<Document> document = Document::open(file);
+    if (!document) {
+        if (document.error().code == ErrorCode::Locked || sniff_encrypted_pdf(text_of(file)))
+            return password_protected();
+        return fail(document.error().prefixed("Failed to parse PDF binary document: "));
+    }
+    ExtractedDocument result;
+    Sections& sections = result.sections;
+    add_title_in_properties(result.titles, *document);
+    std::vector<PdfPage> const pages = read_pages(*document, result.titles);
+    if (!has_readable_text(pages))
+        recognize_pages(result, file, pages);
+    bool const is_recognized = !sections.empty();
+    for (size_t i = 0; !is_recognized && i < pages.size(); ++i) {
+        if (rules::looks_like_text(pages[i].text))
+            add_page_sections(sections, i + 1, pages[i].text);
+    }
+    add_document_section(sections, "Document Outline", outline_lines(*document));
+    add_document_section(sections, "Form Fields", form_field_lines(*document));
+    add_document_section(sections, "Annotations", annotation_lines(*document));
+    if (sections.empty() && (document->is_encrypted() || has_encryption_dictionary(*document)))
+        return password_protected();
+    if (!sections.empty()) {
+        if (auto title = resolver::title_from_text(sections[0].text))
+            result.titles.push_back(std::move(*title));
+    }
+    return result;
+}
+
+} // namespace vembra::ingestor

@@ -1,0 +1,119 @@
+#include "storage/sync/sync_state.h"
+
+#include "base/text.h"
+#include "storage/program/settings.h"
+
+#include <fmt/format.h>
+
+namespace vembra::storage::sync {
+
+Result<std::optional<std::string>> max_local_hlc(Connection& db)
+{
+    struct {
+        char const* table;
+        char const* stamp = "hlc_timestamp";
+    } constexpr TABLES[] = {
+        {"sync_oplog"},
+        {"activity_sessions"},
+        {"focus_blocks"},
+        {"chat_threads"},
+        {"chat_messages"},
+        {"document_artifacts"},
+        {"document_chunks_v2"},
+        {"work_actions"},
+        {"kg_entities", "updated_at_hlc"},
+        {"kg_relations"},
+        {"decisions_and_notes", "updated_at_hlc"},
+        {"semantic_facts"},
+        {"procedural_memories"},
+        {"meetings"},
+        {"sync_tombstones"},
+    };
+    // What is shorter than a stamp is none. An index gives each table's greatest at once.
+    static std::string const sql = [&] {
+        std::vector<std::string> greatest;
+        for (auto const& [table, stamp] : TABLES)
+            greatest.push_back(fmt::format("SELECT MAX({0}) AS stamp FROM {1} WHERE length({0}) >= 25", stamp, table));
+        return fmt::format("SELECT MAX(stamp) FROM ({})", text::join(greatest, " UNION ALL "));
+    }();
+    return db.one<std::optional<std::string>>(sql);
+}
+
+Result<std::optional<ChangeCursor>> load_outbound_cursor(
+    Connection& db, VaultId const& vault, std::string_view entity_kind, std::optional<std::string> const& otherwise)
+{
+    std::optional<ChangeCursor> cursor;
+    if (otherwise)
+        cursor = {*otherwise, ""};
+    TRY(db.each(
+        "SELECT last_exported_hlc, last_exported_row_id FROM sync_outbound_cursors "
+        "WHERE vault_id = ?1 AND entity_kind = ?2",
+        [&](Row const& row) {
+            cursor = {row.get<std::string>(0), row.get<std::string>(1)};
+        },
+        vault.text(), entity_kind));
+    return cursor;
+}
+
+Result<void> upsert_outbound_cursor(
+    Connection& db, VaultId const& vault, std::string_view entity_kind, ChangeCursor const& cursor, int64_t now_ms)
+{
+    TRY(db.run("INSERT INTO sync_outbound_cursors (vault_id, entity_kind, last_exported_hlc, last_exported_row_id, "
+               "updated_at_ms) VALUES (?1, ?2, ?3, ?4, ?5) ON CONFLICT(vault_id, entity_kind) DO UPDATE SET "
+               "last_exported_hlc = excluded.last_exported_hlc, last_exported_row_id = excluded.last_exported_row_id, "
+               "updated_at_ms = excluded.updated_at_ms",
+        vault.text(), entity_kind, cursor.stamp, cursor.id, now_ms));
+    return {};
+}
+
+Result<void> upsert_peer_cursor(
+    Connection& db, std::string_view peer_device_id, VaultId const& vault, std::string_view stamp, int64_t now_ms)
+{
+    TRY(db.run("INSERT INTO sync_cursors (peer_device_id, vault_id, last_hlc_timestamp, updated_at_ms) "
+               "VALUES (?1, ?2, ?3, ?4) ON CONFLICT(peer_device_id, vault_id) DO UPDATE SET "
+               "last_hlc_timestamp = excluded.last_hlc_timestamp, updated_at_ms = excluded.updated_at_ms",
+        peer_device_id, vault.text(), stamp, now_ms));
+    return {};
+}
+
+Result<PendingChanges> pending_sync_counts(Connection& db, VaultId const& vault)
+{
+    return PendingChanges {
+        TRY(db.one<uint64_t>("SELECT COUNT(*) FROM sync_oplog WHERE vault_id = ?1 AND synced = 0", vault.text())),
+        TRY(db.one<uint64_t>("SELECT COUNT(*) FROM sync_tombstones WHERE vault_id = ?1", vault.text()))};
+}
+
+Result<int64_t> clear_segment_quarantine(
+    Connection& db, VaultId const& vault, std::string_view device_id, std::string_view file_name)
+{
+    return db.run("DELETE FROM sync_segment_quarantine WHERE vault_id = ?1 AND device_id = ?2 AND file_name = ?3",
+        vault.text(), device_id, file_name);
+}
+
+Result<int64_t> mark_oplog_synced(Connection& db, VaultId const& vault, std::string_view stamp)
+{
+    return db.run("UPDATE sync_oplog SET synced = 1 WHERE vault_id = ?1 AND hlc_timestamp <= ?2 AND synced = 0",
+        vault.text(), stamp);
+}
+
+void HlcRange::widen(std::string_view stamp)
+{
+    if (stamp.empty())
+        return;
+    if (!first || stamp < *first)
+        first = stamp;
+    if (!last || stamp > *last)
+        last = stamp;
+}
+
+} // namespace vembra::storage::sync
+
+namespace vembra::storage {
+
+Result<void> write_sync_configuration_setting(
+    Storage& storage, VaultId const& vault, records::SyncConfiguration const& configuration)
+{
+    return set_setting(storage, "sync_config_" + vault.text(), records::serialize(configuration));
+}
+
+} // namespace vembra::storage
