@@ -49,6 +49,9 @@ add_test(NAME the_page_is_laid_out_and_has_no_common_mistakes
 add_test(NAME the_window_is_used_like_a_person_would
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/app/window_test.py ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
 set_tests_properties(the_window_is_used_like_a_person_would PROPERTIES SKIP_RETURN_CODE 77 TIMEOUT 60)
+add_test(NAME the_window_lasts
+    COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/app/week_test.py ${CMAKE_RUNTIME_OUTPUT_DIRECTORY} 30000 5)
+set_tests_properties(the_window_lasts PROPERTIES SKIP_RETURN_CODE 77 TIMEOUT 300)
 
 # The protocol's public client talks to the server.
 find_program(NPM npm)

@@ -78,11 +78,15 @@ class Desktop:
     def press(self, keys):
         self.run("xdotool", "key", keys)
 
+    def place_of(self, title):
+        """Left, top, width and height of the window of this title; nothing when none is in sight."""
+        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", title, "getwindowgeometry", "--shell"],
+                               env=self.environment, text=True, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        place = dict(line.split("=") for line in found.stdout.splitlines())
+        return place and tuple(int(place[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
+
     def shows(self, title):
-        """Whether a window of this title is in sight."""
-        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", title], env=self.environment,
-                               stdout=subprocess.DEVNULL)
-        return found.returncode == 0
+        return bool(self.place_of(title))
 
     def configure(self, name, text):
         path = self.home / ".config" / name
@@ -114,6 +118,19 @@ def end(process):
         process.wait()
 
 
+def processes_of(program):
+    """The program's own process and all that it started, by their number, with their names."""
+    parents, names = {}, {}
+    for status in pathlib.Path("/proc").glob("[0-9]*/stat"):
+        with contextlib.suppress(OSError):  # it has just ended
+            number, name, _, parent = re.match(r"(\d+) \((.*)\) (\S) (\d+)", status.read_text(), re.DOTALL).groups()
+            parents[int(number)], names[int(number)] = int(parent), name
+    found = {program.pid}
+    while more := {number for number, parent in parents.items() if parent in found} - found:
+        found |= more
+    return {number: names[number] for number in found if number in names}
+
+
 def free_port():
     with socket.socket() as probe:
         probe.bind(("127.0.0.1", 0))
@@ -125,11 +142,12 @@ class Page:
 
     def __init__(self, desktop, arguments):
         port = free_port()
+        self.reconnect = lambda: until(lambda: self.connect(desktop, port), OSError, patience=30)
         desktop.environment["WEBKIT_INSPECTOR_SERVER"] = f"127.0.0.1:{port}"
         self.program = desktop.start([desktop.bin / "vembra", "--automation", *arguments])
         del desktop.environment["WEBKIT_INSPECTOR_SERVER"]
         until(lambda: socket.create_connection(("127.0.0.1", port)).close(), OSError, patience=30)
-        until(lambda: self.connect(desktop, port), OSError, patience=30)
+        self.reconnect()
 
     def connect(self, desktop, inspected):
         """A program that is still starting may listen already, and not answer."""

@@ -18,4 +18,10 @@ template <typename Work> auto ask_main(Work&& work)
     return task->get_future().get();
 }
 
+// Other threads may share the object; it ends on the main thread all the same, whoever lets go of it last.
+template <typename T> std::shared_ptr<T> share_from_main(std::unique_ptr<T> object)
+{
+    return {object.release(), [](T* object) { run_on_main([object] { delete object; }); }};
+}
+
 } // namespace vembra::app

@@ -57,6 +57,8 @@ PageView::PageView(PageViews& views, std::string window, bool is_automated, std:
 void PageView::on_destroy()
 {
     end_calls();
+    if (m_retry)
+        g_source_remove(m_retry);
     g_signal_handlers_disconnect_by_data(m_content.get(), this);
     g_signal_handlers_disconnect_by_data(m_view, this);
     m_view = nullptr;
@@ -66,8 +68,8 @@ void PageView::on_destroy()
 
 void PageView::end_calls()
 {
-    for (auto& [id, stop] : m_calls)
-        stop.request_stop();
+    for (auto& [id, call] : m_calls)
+        call.stop.request_stop();
     m_calls.clear();
 }
 
@@ -81,11 +83,28 @@ void PageView::on_load(WebKitLoadEvent event)
         m_on_leave();
 }
 
+void PageView::load(char const* address)
+{
+    webkit_web_view_load_uri(m_view, address ? address : PAGE_ORIGIN);
+}
+
+// The page comes back where it was. If it ends before it is there, it does so at its start, and after a while.
 void PageView::on_crash(WebKitWebProcessTerminationReason reason)
 {
+    constexpr guint PAUSE_SECONDS = 5;
     log::error(TARGET, "The page's process ended ({})", int(reason));
-    if (std::exchange(m_has_loaded, false)) // else it would end again and again
-        webkit_web_view_load_uri(m_view, PAGE_ORIGIN);
+    if (std::exchange(m_has_loaded, false))
+        load(webkit_web_view_get_uri(m_view));
+    else if (!m_retry)
+        m_retry = g_timeout_add_seconds(
+            PAUSE_SECONDS,
+            [](gpointer owner) -> gboolean {
+                auto* const view = static_cast<PageView*>(owner);
+                view->m_retry = 0;
+                view->load(PAGE_ORIGIN);
+                return G_SOURCE_REMOVE;
+            },
+            this);
 }
 
 gboolean PageView::on_navigation(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
@@ -161,26 +180,32 @@ gboolean PageView::on_message(JSCValue* message, WebKitScriptMessageReply* reply
     std::string command = member(message, "command");
     if (command.empty()) { // the page gave up
         if (auto const call = m_calls.find(id); call != m_calls.end())
-            call->second.request_stop();
+            call->second.stop.request_stop();
         return FALSE;
     }
-    webkit_script_message_reply_ref(reply);
+    Call& call = m_calls[id];
+    call.context = share(jsc_value_get_context(message));
+    call.reply.reset(webkit_script_message_reply_ref(reply));
     auto const self = shared_from_this();
-    m_calls[id] = run_command({m_views.m_daemon, self, m_views.m_shell}, std::move(command),
-        member(message, "arguments"), [self, id, reply](Result<std::string> answer) {
-            run_on_main([self, id, reply, answer = std::move(answer)] {
-                self->m_calls.erase(id);
-                if (answer) {
-                    static JSCContext* const context = jsc_context_new();
-                    Owned<JSCValue> const value(jsc_value_new_string(context, answer->c_str()));
-                    webkit_script_message_reply_return_value(reply, value.get());
-                } else {
-                    webkit_script_message_reply_return_error_message(reply, answer.error().message.c_str());
-                }
-                webkit_script_message_reply_unref(reply);
-            });
+    call.stop = run_command({m_views.m_daemon, self, m_views.m_shell}, std::move(command), member(message, "arguments"),
+        [self, id](Result<std::string> answer) {
+            run_on_main([self, id, answer = std::move(answer)] { self->answer(id, answer); });
         });
     return TRUE;
+}
+
+void PageView::answer(uint64_t id, Result<std::string> const& answer)
+{
+    auto const call = m_calls.extract(id);
+    if (!call) // the page has gone
+        return;
+    auto const& [stop, context, reply] = call.mapped();
+    if (answer) {
+        Owned<JSCValue> const value(jsc_value_new_string(context.get(), answer->c_str()));
+        webkit_script_message_reply_return_value(reply.get(), value.get());
+    } else {
+        webkit_script_message_reply_return_error_message(reply.get(), answer.error().message.c_str());
+    }
 }
 
 // The text travels as an argument and never becomes code.

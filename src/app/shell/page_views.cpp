@@ -95,7 +95,8 @@ PageViews::~PageViews() = default;
 
 GtkWidget* PageViews::open(std::string const& window, std::string const& address, std::function<void()> on_leave)
 {
-    m_views.push_back(std::make_shared<PageView>(*this, window, m_is_automated, std::move(on_leave)));
+    m_views.push_back(
+        share_from_main(std::make_unique<PageView>(*this, window, m_is_automated, std::move(on_leave))));
     if (m_is_automated) // not before there is a view: the driver may ask for it at once
         webkit_web_context_set_automation_allowed(m_browser->context.get(), TRUE);
     webkit_web_view_load_uri(m_views.back()->widget(), address.empty() ? PAGE_ORIGIN : address.c_str());
@@ -111,7 +112,8 @@ std::shared_ptr<PageView> PageViews::find(std::string_view window) const
 std::string PageViews::address(std::string_view window) const
 {
     auto const view = find(window);
-    return view ? webkit_web_view_get_uri(view->widget()) : "";
+    char const* const address = view ? webkit_web_view_get_uri(view->widget()) : nullptr;
+    return address ? address : "";
 }
 
 bool PageViews::is_busy(std::string_view window) const
