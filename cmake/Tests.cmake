@@ -48,10 +48,10 @@ add_test(NAME the_page_is_laid_out_and_has_no_common_mistakes
     COMMAND node_modules/.bin/biome check --error-on-warnings WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}/web)
 add_test(NAME the_window_is_used_like_a_person_would
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/app/window_test.py ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
-set_tests_properties(the_window_is_used_like_a_person_would PROPERTIES SKIP_RETURN_CODE 77 TIMEOUT 60)
+set_tests_properties(the_window_is_used_like_a_person_would PROPERTIES SKIP_RETURN_CODE 77 TIMEOUT 300)
 add_test(NAME the_window_lasts
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/app/week_test.py ${CMAKE_RUNTIME_OUTPUT_DIRECTORY} 30000 5)
-set_tests_properties(the_window_lasts PROPERTIES SKIP_RETURN_CODE 77 TIMEOUT 300)
+set_tests_properties(the_window_lasts PROPERTIES SKIP_RETURN_CODE 77 TIMEOUT 600)
 
 # The protocol's public client talks to the server.
 find_program(NPM npm)

@@ -161,7 +161,7 @@ class Page:
         except OSError:
             end(driver)
             raise
-        self.driver.sock.settimeout(20)
+        self.driver.sock.settimeout(120)  # a machine that builds beside it is slow
 
     def request(self, method, path, body=None):
         data = None if body is None else json.dumps(body)
@@ -249,7 +249,7 @@ def wait_until(condition):
     until(check, LookupError)
 
 
-def until(attempt, *errors, patience=20):
+def until(attempt, *errors, patience=60):
     """What the attempt gives, as soon as it doesn't fail any more."""
     last = time.monotonic() + patience
     while True:

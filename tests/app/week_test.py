@@ -46,8 +46,8 @@ return (async () => {
 
 
 def call_often(page):
-    for done in range(0, CALLS, 2000):
-        assert page.run(CALL_MANY, 2000) == done + 2000
+    for done in range(0, CALLS, 1000):
+        assert page.run(CALL_MANY, 1000) == done + 1000
 
 
 def open_every_document(page):
