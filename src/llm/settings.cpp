@@ -79,17 +79,35 @@ bool uses_own_server(LlmSettings const& settings)
         || is_auto_endpoint(settings.local_endpoint);
 }
 
-bool is_cloud_model_name(std::string_view model)
+static bool is_cloud_service(LlmProvider provider)
 {
-    std::string const name = text::ascii_lower(text::trim(model));
-    bool const is_local =
-        text::contains(name, ':') || text::contains(name, "gpt-oss"); // "name:tag" is a local service's
-    return !is_local && text::starts_with_any(name, {"gpt-", "o1", "o3", "claude", "gemini"});
+    return provider == LlmProvider::Gemini || provider == LlmProvider::Claude || provider == LlmProvider::OpenAi;
 }
 
-// Whatever else the settings say, a model file and the own server belong together.
+// "name:tag" is a local service's, "ft:name:owner" a cloud's.
+static bool is_local_model_name(std::string_view model)
+{
+    std::string const name = text::ascii_lower(text::trim(model));
+    return names_model_file(text::trim(model)) || text::contains(name, "gpt-oss")
+        || (text::contains(name, ':') && !name.starts_with("ft:"));
+}
+
+bool is_cloud_model_name(std::string_view model)
+{
+    return !is_local_model_name(model)
+        && text::starts_with_any(text::ascii_lower(text::trim(model)), {"gpt-", "o1", "o3", "claude", "gemini", "ft:"});
+}
+
+// Whatever else the settings say, a model file and the own server belong together. But a cloud that the user has chosen
+// keeps the questions: the name of a local model is then left over from before, and the cloud's usual one is meant.
 static void settle_own_server(LlmSettings& settings)
 {
+    bool const is_cloud =
+        settings.active_tier == records::ModelTier::ByokCloud && is_cloud_service(settings.active_provider);
+    if (is_cloud && is_local_model_name(settings.active_model))
+        settings.active_model.clear();
+    if (is_cloud)
+        return;
     if (settings.active_provider == LlmProvider::LocalGguf || !uses_own_server(settings))
         return;
     settings.active_provider = LlmProvider::LocalGguf;

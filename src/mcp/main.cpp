@@ -1,3 +1,4 @@
+#include "base/lists.h"
 #include "base/log.h"
 #include "daemon/runtime/runtime_state.h"
 #include "mcp/catalogue.h"
@@ -61,14 +62,24 @@ static Result<void> serve(mcp::RequestHandler& handler, mcp::HttpTransport::Opti
     return {};
 }
 
+static constexpr char USAGE[] =
+    "vembra-mcp answers assistants on standard input and output, in the Model Context Protocol.\n"
+    "  --db FILE                 another memory than the user's own\n"
+    "  --transport http          over HTTP on this machine instead; --port NUMBER chooses the port\n"
+    "  --bearer-token-file FILE  what such clients have to know; --bearer-token-stdin reads it from standard input\n";
+
 int main(int count, char** values)
 {
     std::signal(SIGPIPE, SIG_IGN);
     fill_closed_streams();
+    std::vector<std::string_view> const arguments(values, values + count);
+    if (is_one_of("--help", arguments) || is_one_of("-h", arguments)) {
+        std::fputs(USAGE, stdout);
+        return 0;
+    }
     log::start("info,vembra_mcp=debug");
     log::info(TARGET, "Starting Vembra Universal Model Context Protocol (MCP) Server");
 
-    std::vector<std::string_view> const arguments(values, values + count);
     auto const found = platform::follow_noted_data_home();
     std::filesystem::path const path = mcp::resolve_db_path(arguments);
     if (!found) {

@@ -20,7 +20,8 @@ Result<void> check_passphrase(std::string_view passphrase)
         has_lower |= character >= 'a' && character <= 'z';
         has_upper |= character >= 'A' && character <= 'Z';
         has_digit |= character >= '0' && character <= '9';
-        has_symbol |= !text::is_letter_or_number(character) && !text::is_white_space(character);
+        bool const is_plain = character < 0x80 && text::is_letter_or_number(character);
+        has_symbol |= !is_plain && !text::is_white_space(character); // "ß" is as hard to guess as "#"
     }
     if (length < 12)
         return fail(ErrorCode::Invalid, "Passphrase must be at least 12 characters long");

@@ -52,7 +52,7 @@ Result<std::unique_ptr<CrossEncoder::Loaded>> CrossEncoder::load() const
         if (!is_installed(folder))
             continue;
         Tokenizer tokenizer = TRY(Tokenizer::load(folder / "tokenizer.json", MOST_TOKENS));
-        OnnxModel network = TRY(OnnxModel::load(folder / "model.onnx", model_threads()));
+        OnnxModel network = TRY(OnnxModel::load(network_file(folder), model_threads()));
         return std::make_unique<Loaded>(std::move(tokenizer), std::move(network));
     }
     return fail(ErrorCode::NotFound, "No reranking model is installed");

@@ -190,7 +190,7 @@ Result<std::unique_ptr<LocalEmbeddingEngine::Loaded>> LocalEmbeddingEngine::load
             {std::string(model.name), std::string(model.repository), std::string(model.onnx_file)}));
     }
     size_t const most_tokens = model.most_tokens ? model.most_tokens : m_options.most_tokens;
-    return std::make_unique<Loaded>(Loaded {model, TRY(OnnxModel::load(folder / "model.onnx", model_threads())),
+    return std::make_unique<Loaded>(Loaded {model, TRY(OnnxModel::load(network_file(folder), model_threads())),
         TRY(Tokenizer::load(folder / "tokenizer.json", most_tokens))});
 }
 

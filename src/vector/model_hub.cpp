@@ -15,10 +15,17 @@ namespace fs = std::filesystem;
 
 namespace vembra::vector {
 
+fs::path network_file(fs::path const& model_folder)
+{
+    std::error_code ignored;
+    fs::path const quantized = model_folder / "model_quantized.onnx";
+    return fs::is_regular_file(quantized, ignored) ? quantized : model_folder / "model.onnx";
+}
+
 bool is_installed(fs::path const& model_folder)
 {
     std::error_code ignored;
-    return fs::is_regular_file(model_folder / "model.onnx", ignored)
+    return fs::is_regular_file(network_file(model_folder), ignored)
         && fs::is_regular_file(model_folder / "tokenizer.json", ignored);
 }
 

@@ -22,6 +22,7 @@ struct HubModel {
 
 // Whether a folder holds a whole model. Folders get their name only when they do.
 bool is_installed(std::filesystem::path const& model_folder);
+std::filesystem::path network_file(std::filesystem::path const& model_folder); // the smaller one, where there are two
 
 // Downloads a model in front of the caller. Nothing of it is seen until every file has arrived and has the digest that
 // the hub names for it.

@@ -51,6 +51,13 @@ TEST_F(LlmSettingsTest, older_and_inconsistent_records_are_put_right)
         {R"({"provider": "gguf"})", LlmProvider::LocalGguf, "a_q8_0.GGUF", OWN},
         {R"({"provider": "gguf", "model": "x.gguf", "endpoint": "http://127.0.0.1:9"})", LlmProvider::LocalGguf,
             "x.gguf", "http://127.0.0.1:9"},
+        // What a local model was called says nothing to the cloud that is asked now.
+        {R"({"activeTier": "byokCloud", "provider": "claude", "model": "qwen2.5:3b"})", LlmProvider::Claude, "",
+            "http://127.0.0.1:11434"},
+        {R"({"activeTier": "byokCloud", "provider": "openAi", "model": "x.gguf"})", LlmProvider::OpenAi, "",
+            "http://127.0.0.1:11434"},
+        {R"({"activeTier": "byokCloud", "provider": "openAi", "model": "ft:gpt-4o:us"})", LlmProvider::OpenAi,
+            "ft:gpt-4o:us", "http://127.0.0.1:11434"},
         // An address that only holds the word is the user's own.
         {R"({"endpoint": "http://automation:11434"})", LlmProvider::Ollama, "qwen2.5:3b", "http://automation:11434"},
     };

@@ -17,7 +17,8 @@ TEST(Passphrase, says_what_it_lacks)
         {"Kaimauer-123", nullptr},
         {"aB1aB1aB1aB1aB1aB1", "6 distinct"},
         {"ferry to pier4", "3 character classes"},
-        {"fähre am kai 4", "3 character classes"}, // a letter is no sign
+        {"fähre am kai 4", nullptr}, // "ä" counts as a sign
+        {"straßenbahnäö12", nullptr},
         {"ferry pier four", "3 character classes"},
         {"ferry to pier four", nullptr},
         {"abcdefgabcdefgabcdefg", "3 character classes"},

@@ -45,7 +45,7 @@ records::RecordTable const& DiscoveredSystemModel::record()
 }
 
 namespace {
-// The objects of a list in a service's answer. An answer that can't be read has none.
+// The objects of a list in a service's answer. Who doesn't answer in JSON is another program on the same port.
 std::optional<std::vector<ServedModel>> served(net::HttpClient& client, std::string const& url,
     std::chrono::milliseconds patience, char const* list, char const* name)
 {
@@ -54,6 +54,8 @@ std::optional<std::vector<ServedModel>> served(net::HttpClient& client, std::str
         return std::nullopt;
     std::vector<ServedModel> models;
     Json const answer = Json::parse(response->body, nullptr, false);
+    if (answer.is_discarded())
+        return std::nullopt;
     if (!answer.is_object() || !answer.contains(list) || !answer[list].is_array())
         return models;
     for (Json const& model : answer[list]) {

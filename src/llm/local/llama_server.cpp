@@ -61,8 +61,13 @@ LlamaServer::~LlamaServer()
 }
 
 LlamaServer::Use::Use(LlamaServer& server)
+    : Use(server, std::lock_guard(server.m_mutex))
+{
+}
+LlamaServer::Use::Use(LlamaServer& server, std::lock_guard<std::mutex> const&)
     : m_server(&server)
 {
+    ++server.m_users;
 }
 LlamaServer::Use::Use(Use&& other) noexcept
     : m_server(std::exchange(other.m_server, nullptr))
@@ -85,8 +90,7 @@ std::optional<LlamaServer::Running> LlamaServer::reuse(std::string_view model)
         m_state.reset();
     if (!m_state || (!model.empty() && !text::equals_ignoring_ascii_case(m_state->model.filename().string(), model)))
         return std::nullopt;
-    ++m_users;
-    return Running {m_state->base_url, m_state->model.filename(), m_state->context_size, Use(*this)};
+    return Running {m_state->base_url, m_state->model.filename(), m_state->context_size, Use(*this, lock)};
 }
 
 static Result<fs::path> find_model(std::string_view wanted)

@@ -40,6 +40,8 @@ public:
         ~Use();
 
     private:
+        friend LlamaServer;
+        Use(LlamaServer&, std::lock_guard<std::mutex> const& held);
         LlamaServer* m_server;
     };
     struct Running {

@@ -76,9 +76,10 @@ Result<std::string> call_line(commands::Context const& context, std::string cons
 
 int main(int count, char** arguments)
 {
-    if (count < 2) {
+    bool const asks_for_help = count == 2 && std::string_view(arguments[1]).starts_with("-");
+    if (count < 2 || asks_for_help) {
         std::cerr << "vembra-call DATABASE [COMMAND [JSON]]\n";
-        return 2;
+        return asks_for_help ? 0 : 2;
     }
     log::start("info");
     auto const daemon = daemon::DaemonRuntimeState::open({.database = arguments[1]});
