@@ -1,6 +1,7 @@
 #include "formats/html.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "formats/pipe_table.h"
 
@@ -28,6 +29,9 @@ constexpr std::string_view BLOCKS[] = {"address", "article", "blockquote", "capt
     "fieldset", "figcaption", "figure", "form", "hr", "legend", "main", "ol", "option", "pre", "section", "summary",
     "ul"};
 
+constexpr std::string_view EMPTY[] = {"area", "base", "br", "col", "embed", "hr", "img", "input", "link", "meta",
+    "source", "track", "wbr"}; // elements that hold nothing
+
 struct Tag {
     std::string name;
     bool is_closing = false;
@@ -41,6 +45,44 @@ Tag read_tag(std::string_view inside)
     inside = text::trim_start(text::trim_chars(inside, "/"));
     tag.name = text::ascii_lower(inside.substr(0, std::min(inside.find_first_of(SPACE), inside.size())));
     return tag;
+}
+
+bool hides_what_it_names(std::string_view attribute, std::string_view value)
+{
+    static Pattern const STYLE(
+        R"((?i)\b(?:display\s*:\s*none|visibility\s*:\s*hidden|font-size\s*:\s*0(?:px|pt|em|rem|%)?\s*(?:[;!]|$)))");
+    if (text::equals_ignoring_ascii_case(attribute, "hidden"))
+        return !text::equals_ignoring_ascii_case(value, "until-found");
+    return text::equals_ignoring_ascii_case(attribute, "style") && STYLE.found_in(value);
+}
+
+// Whether its author lets nobody see the element that begins with this tag. Only assistants would read it.
+bool is_hidden(std::string_view inside)
+{
+    if (!text::contains_ignoring_ascii_case(inside, "hidden") && !text::contains_ignoring_ascii_case(inside, "style"))
+        return false;
+    auto const take = [&](size_t end) {
+        std::string_view const taken = inside.substr(0, std::min(end, inside.size()));
+        inside.remove_prefix(taken.size());
+        return taken;
+    };
+    take(inside.find_first_of(SPACE_OR_END)); // the name
+    while (!inside.empty()) {
+        take(inside.find_first_not_of(SPACE_OR_END));
+        std::string_view const name = take(inside.find_first_of(" \t\r\n\f/>="));
+        std::string_view value;
+        if (std::string_view const rest = text::trim_start(inside); rest.starts_with('=')) {
+            inside = text::trim_start(rest.substr(1));
+            char const quote = inside.starts_with('"') || inside.starts_with('\'') ? inside.front() : '\0';
+            if (quote)
+                inside.remove_prefix(1);
+            value = quote ? take(inside.find(quote)) : take(inside.find_first_of(SPACE));
+            take(quote ? 1 : 0);
+        }
+        if (hides_what_it_names(name, value))
+            return true;
+    }
+    return false;
 }
 
 // In "a < b" the "<" is a character like others.
@@ -101,7 +143,8 @@ private:
     {
         if (m_html[m_at] != '<') {
             size_t const end = std::min(m_html.find('<', m_at), m_html.size());
-            add_text(decode_html_entities(m_html.substr(m_at, end - m_at)));
+            if (m_hidden.empty())
+                add_text(decode_html_entities(m_html.substr(m_at, end - m_at)));
             m_at = end;
             return;
         }
@@ -118,14 +161,45 @@ private:
         }
         size_t const begin = m_at + 1;
         m_at = end_of_tag(m_html, begin, end);
-        Tag const tag = read_tag(m_html.substr(begin, m_at - begin));
+        std::string_view const inside = m_html.substr(begin, m_at - begin);
+        Tag const tag = read_tag(inside);
         ++m_at;
-        if (tag.is_closing)
+        if (!m_hidden.empty())
+            pass_hidden(tag, begin - 1);
+        else if (tag.is_closing)
             close(tag.name);
         else if (!tag.closes_itself && is_skipped(tag.name))
             skip_past_end_of(tag.name);
+        else if (!is_one_of(tag.name, EMPTY) && is_hidden(inside))
+            m_hidden = {tag.name};
         else
             open(tag.name);
+    }
+
+    // Up to the end of the hidden element, or that of one around it where its own end tag was left out.
+    void pass_hidden(Tag const& tag, size_t begin)
+    {
+        if (!tag.is_closing) {
+            bool const is_next = m_hidden.size() == 1 && tag.name == m_hidden[0]
+                && is_one_of(tag.name, {"p", "li", "td", "th", "tr", "dt", "dd", "option"});
+            if (is_next)
+                end_hidden(begin);
+            else if (is_one_of(tag.name, {"script", "style"}))
+                skip_past_end_of(tag.name);
+            else if (!tag.closes_itself && !is_one_of(tag.name, EMPTY))
+                m_hidden.push_back(tag.name);
+            return;
+        }
+        auto const open = std::find(m_hidden.rbegin(), m_hidden.rend(), tag.name);
+        if (open == m_hidden.rend())
+            end_hidden(begin);
+        else
+            m_hidden.erase(std::prev(open.base()), m_hidden.end());
+    }
+    void end_hidden(size_t at) // and reads the tag there again
+    {
+        m_hidden.clear();
+        m_at = at;
     }
 
     // Looks for the end tag alone: a "<" in a script begins no tag.
@@ -375,6 +449,7 @@ private:
     size_t m_mark_end = 0;
     bool m_in_heading = false;
     bool m_begins_link = false;
+    std::vector<std::string> m_hidden; // the open elements from the hidden one inwards
     bool m_in_listing = false; // where the lines of the file are those of the page
     std::optional<size_t> m_listing_begin; // in the output; none in a table
     size_t m_open_articles;

@@ -23,6 +23,12 @@ TEST(Html, renders_text_with_light_marks)
         {"<h2>Über  uns</h2><p>a\n b<br>c</p><ul><li>x<li>y</ul>", "## Über uns\na\nb\nc\n\n- x\n- y"},
         {"a<script>if (a < b) {}</script><!-- <p>no --> b<SVG><text>c</text></SVG >", "a b"},
         {"a<nav>b", "a"},
+        {"a <div class='hidden' title=\"hidden\">b</div><div hidden>x<br><div>y</div><script>'</div>'</script>z</div>c",
+            "a\n\nb\nc"},
+        {"<p style='color:red; Display : none'>x<p>a<span style=\"font-size:0\">y</span> <i style='font-size: "
+         "0.9em'>b</i>",
+            "a b"},
+        {"<ul><li>a<li hidden>x</ul><b hidden>y", "- a"},
         {"<h1>Install<a class=headerlink href=#install>&para;</a></h1>", "# Install"},
         {"<h2>\n <div>Long\ntitle</div></h2>text <a>§ 5</a>", "## Long title\ntext § 5"},
         {"<ul>\n<li>\n<p>a</p><li><ul><li>b</ul><li></li></ul>", "- a\n\n- b"},
