@@ -4,6 +4,7 @@
 #include "resolver/git_command.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <map>
 
 namespace vembra::resolver::git {
@@ -155,6 +156,30 @@ std::vector<GitFileDiffStat> last_commit_changes(fs::path const& path)
     if (!files.empty())
         attach(parse_unified_diff(show({"-p", "-U2"})), files);
     return files;
+}
+
+std::vector<std::string> recent_commits(fs::path const& path, size_t count)
+{
+    constexpr size_t MOST_FILES = 6;
+    std::vector<std::string> commits;
+    auto const repository = find_repository(path);
+    auto const log = repository ? ask_git(repository->root,
+                         {"log", fmt::format("-{}", count), "--format=%x01%h %as %s", "--name-only",
+                             "--no-show-signature", "--no-ext-diff", "--no-textconv"})
+                                : std::nullopt;
+    for (std::string_view const entry : text::split(log ? *log : std::string_view(), "\x01")) {
+        auto lines = text::lines(text::trim(entry));
+        if (lines.empty() || lines[0].empty())
+            continue;
+        std::erase_if(lines, [](std::string_view line) { return line.empty(); });
+        std::vector<std::string_view> files(lines.begin() + 1, lines.end());
+        std::string const more =
+            files.size() > MOST_FILES ? fmt::format(" and {} more", files.size() - MOST_FILES) : "";
+        files.resize(std::min(files.size(), MOST_FILES));
+        std::string const changed = files.empty() ? "" : fmt::format(" ({}{})", text::join(files, ", "), more);
+        commits.push_back(text::repaired(lines[0]) + text::repaired(changed));
+    }
+    return commits;
 }
 
 } // namespace vembra::resolver::git
