@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/vault_bridge/messages.h"
 #include "storage/program/audit_log.h"
 #include "storage/vaults/vault_keys.h"
 
@@ -32,6 +33,7 @@ static Result<records::KeyWrappingResult> wrap_vault_key(Context const& context,
         return fail(open.error().prefixed("Failed to retrieve vault DEK: "));
     VaultId const& vault = open->id;
     auto wrapped = TRY(storage.keys().put_under_passphrase(vault, passphrase.text()));
+    daemon::call_keys_back(storage.database_path());
     // The file and its log still hold the key as this device opened it.
     if (auto const cleaned = storage.compact_system(); !cleaned)
         log::warn("vembra_commands", "The former key stays on the disk for now: {}", cleaned.error().message);

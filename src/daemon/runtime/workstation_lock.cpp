@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/vault_bridge/messages.h"
 #include "storage/program/audit_log.h"
 #include "storage/vaults/vault_keys.h"
 
@@ -22,6 +23,7 @@ bool zeroize_vault_key_on_lock(DaemonRuntimeState& daemon)
             daemon.events().emit("vault-state-changed", records::serialize(*state));
     }
     daemon.storage().keys().forget_all(); // work that goes on brings them back
+    call_keys_back(daemon.storage().database_path());
     return was_open;
 }
 

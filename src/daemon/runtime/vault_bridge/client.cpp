@@ -1,6 +1,7 @@
 #include "daemon/runtime/vault_bridge/client.h"
 
 #include "base/text.h"
+#include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/vault_bridge/messages.h"
 #include "platform/files.h"
 #include "platform/local_socket.h"
@@ -71,6 +72,19 @@ Result<void> fetch_vault_key(storage::Storage& storage, VaultId const& vault)
     auto const taken = storage.keys().remember_if_right(vault, SecretBytes(ByteView(*key)));
     wipe(*key);
     return taken;
+}
+
+platform::FileWatch follow_locks(DaemonRuntimeState& daemon)
+{
+    storage::Storage& storage = daemon.storage();
+    return {bridge_token_file(storage.database_path()), [&daemon, &storage] {
+                ActiveVault const active = daemon.active_vault();
+                auto const needs_passphrase = storage.keys().needs_passphrase(active.id);
+                if (needs_passphrase && !*needs_passphrase)
+                    return;
+                active.key->lock();
+                storage.keys().forget_all();
+            }};
 }
 
 } // namespace vembra::daemon

@@ -24,6 +24,8 @@ VaultBridgeListener::~VaultBridgeListener()
         return;
     m_listener->stop();
     m_thread.join();
+    std::error_code stays; // and is of no use then
+    std::filesystem::remove(bridge_token_file(m_daemon.storage().database_path()), stays);
 }
 
 Result<void> VaultBridgeListener::start()

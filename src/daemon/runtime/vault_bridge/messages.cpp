@@ -49,4 +49,12 @@ std::filesystem::path bridge_token_file(std::filesystem::path const& database)
     return storage::with_suffix(database, ".bridge_token");
 }
 
+void call_keys_back(std::filesystem::path const& database)
+{
+    using std::filesystem::perms;
+    std::error_code no_file; // and so nobody got a key
+    // Changes nothing, and is told to whoever watches. A new time would only count as one more write.
+    std::filesystem::permissions(bridge_token_file(database), perms::owner_read | perms::owner_write, no_file);
+}
+
 } // namespace vembra::daemon

@@ -46,5 +46,7 @@ inline constexpr size_t LONGEST_BRIDGE_MESSAGE = 16'384;
 
 std::string bridge_name(std::filesystem::path const& database); // two programs meet only over one database
 std::filesystem::path bridge_token_file(std::filesystem::path const& database);
+// Tells the programs that got keys over the bridge to let go of them. They watch that file.
+void call_keys_back(std::filesystem::path const& database);
 
 } // namespace vembra::daemon
