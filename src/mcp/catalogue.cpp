@@ -19,80 +19,58 @@ struct Tool {
     std::string_view title;
     std::string_view description;
     std::vector<Property> arguments;
-    std::vector<Property> result;
     bool writes = false;
 };
 
-std::vector<Property> const REPORT = {{"summary", "string", ""}, {"vaultId", "string", ""}};
-
 std::vector<Tool> const TOOLS = {
     {"ask_memory", "Ask Vembra Memory",
-        "Ask natural language questions about your digital memory, documents, code files, and activity history. "
-        "Powered by vault-scoped Hybrid RAG (FTS5 + ONNX Int8 vector cosine + recency decay + 4-tier cognitive "
-        "memory). Supports query scopes like @doc:<title>, @file:<path>, @project:<name>, @workspace, "
-        "@workspace:<path>, @branch:<name>, @active, and @today.",
-        {{"query", "string", "Natural language query to search and synthesize from your memory", {}, true},
+        "First choice for a question about the user's notes, documents or decisions. Check dates: older notes may be "
+        "outdated.",
+        {{"query", "string", "The whole question, as the user put it", {}, true},
             {"scope", "string",
-                "Optional directive to constrain memory scope (@doc:, @file:, @project:, @workspace, @branch:, "
-                "@active, @today)"},
-            {"tier", "string",
-                "Synthesis tier: 'local', 'cloud', 'extractive' (default), or 'sampling' (host IDE LLM when "
-                "permitted).",
-                {"local", "cloud", "extractive", "sampling"}}},
-        {{"answer", "string", ""}, {"citationsCount", "integer", ""}, {"groundingMode", "string", ""}}},
+                "Where to look: @doc:TITLE, @file:PATH, @project:NAME, @workspace, @branch:NAME, @today"},
+            {"tier", "string", "Who writes the answer; extractive quotes and is the default",
+                {"local", "cloud", "extractive", "sampling"}}}},
     {"search_workstream", "Search Workstream",
-        "Search past application window titles, visited browser URLs, terminal commands, and developer tools using "
-        "full-text BM25 index.",
-        {{"query", "string", "Keywords to search across past workstream sessions", {}, true},
-            {"limit", "integer", "Maximum number of session records to return (default: 15, max: 50)"}},
-        REPORT},
+        "Find pages, files and windows that the user had open, with time and address.",
+        {{"query", "string",
+             "Words of a title or address, a time, or both: \"hotel\", \"yesterday\", \"2026-12-10 14:30\", \"labels "
+             "last friday\"",
+             {}, true},
+            {"limit", "integer", "15 by default, 50 at most"}}},
     {"search_documents", "Search Documents",
-        "Search inside the contents of all ingested documents, PDFs, Word docs, spreadsheets, presentations, code "
-        "files, and browser viewports using FTS5 BM25 passage search.",
-        {{"query", "string", "Keywords or phrase to search within ingested documents", {}, true},
-            {"source_kind", "string", "Optional document format filter (all 33 DocumentSourceKind formats supported)",
+        "Find passages by keywords, when `ask_memory` finds nothing or several sources are needed.",
+        {{"query", "string", "Keywords", {}, true},
+            {"source_kind", "string", "Only this kind of document",
                 {"pdf", "docx", "pptx", "xlsx", "csv", "code", "markdown", "uia_viewport", "plain_text",
                     "legacy_office", "rtf", "html", "xml", "open_document", "epub", "email", "mhtml", "notebook",
                     "structured_data", "rich_markup", "apple_iwork", "contact_calendar", "transcript",
                     "clinical_record", "medical_imaging_meta", "edi_transaction", "legal_load_file", "financial_ledger",
                     "cad_bim", "geospatial", "screenplay", "bibliography", "diagram"}},
-            {"limit", "integer", "Maximum number of document passages to return (default: 10, max: 30)"}},
-        REPORT},
+            {"limit", "integer", "10 by default, 30 at most"}}},
     {"get_document_chunks", "Get Document Chunks",
-        "Retrieve all structured text chunks and page/slide/sheet citations for a specific document artifact by "
-        "artifact ID.",
-        {{"artifact_id", "string", "Unique UUID of the document artifact", {}, true}}, REPORT},
-    {"get_daily_standup", "Get Daily Standup",
-        "Generate a comprehensive daily standup report summarizing today's focus blocks, completed work actions, Git "
-        "commits, top applications, and dwell time.",
-        {{"target_platform", "string", "Target export format/platform",
-             {"slack", "teams", "linear", "markdown", "json"}},
-            {"format", "string", "", {"markdown", "json"}}},
-        REPORT},
+        "Read a document that another tool has named, from its beginning or from a later place.",
+        {{"artifact_id", "string", "Its path or identifier", {}, true},
+            {"from_chunk", "integer", "Where to go on in a long document"}}},
+    {"get_daily_standup", "Get Daily Standup", "Report what the user worked on today and on the last working day.",
+        {{"target_platform", "string", "The form", {"slack", "teams", "linear", "markdown", "json"}},
+            {"format", "string", "", {"markdown", "json"}}}},
     {"get_project_context", "Get Project Context",
-        "Inspect a workspace project's active Git repository state, current branch, HEAD SHA, staged changes, recent "
-        "commits, touched files, and associated document artifacts.",
-        {{"project_name", "string", "Project name to inspect. If omitted, inspects the active workspace."}}, REPORT},
+        "See where a project stands: branch, last commits, changed files, its documents, time spent on it.",
+        {{"project_name", "string", "The one with the most time, if omitted"}}},
     {"get_active_context", "Get Active Context",
-        "Get instant real-time context about the user's current foreground application, window title, active "
-        "URL/document, current project, Git branch, and idle state.",
-        {}, REPORT},
+        "See what the user had open last, for \"this page\" or \"what was I doing\".", {}},
     {"record_decision", "Record Decision",
-        "Record an architectural decision, developer note, task, or bugfix rationale into Vembra's persistent vault, "
-        "optionally linking to a workspace project.",
-        {{"title", "string", "Short title or summary of the decision or note", {}, true},
-            {"content", "string", "Detailed rationale, architecture decision, or technical context", {}, true},
-            {"project_name", "string", "Optional workspace project name"},
+        "Keep a decision or note, only when the user asks for that. The user reads all of it and has to agree.",
+        {{"title", "string", "What was decided, in a few words", {}, true},
+            {"content", "string", "The decision and its reasons", {}, true}, {"project_name", "string", ""},
             {"category", "string", "", {"decision", "architecture", "note", "bugfix", "task"}}, {"tags", "array", ""}},
-        {{"decisionId", "string", ""}, {"recorded", "boolean", ""}}, true},
+        true},
     {"get_morning_briefing", "Get Morning Briefing",
-        "Generates a proactive cognitive morning briefing combining today's daily standup synthesis, recent code "
-        "diffs/work actions, and recent architectural decisions & notes.",
-        {}, REPORT},
+        "Start the user's day: the last working day, recent decisions and what is still open.", {}},
     {"get_handoff_prompt", "Get Handoff Prompt",
-        "Synthesizes a structured cognitive context handoff prompt containing active project/branch, recent sessions, "
-        "modified files & diffs, and recorded architectural decisions for seamless AI agent continuation.",
-        {{"project_name", "string", "Optional project name or workspace filter."}}, REPORT},
+        "Continue work that was begun elsewhere: today's windows, changes and decisions, of one project or all.",
+        {{"project_name", "string", ""}}},
 };
 
 Json schema(std::vector<Property> const& properties)
@@ -119,7 +97,6 @@ Json definition(Tool const& tool)
         {"name", tool.name},
         {"description", tool.description},
         {"inputSchema", schema(tool.arguments)},
-        {"outputSchema", schema(tool.result)},
         {"annotations",
             {
                 {"title", tool.title},
@@ -153,13 +130,13 @@ Json const& resource_list()
 {
     static Json const list = {
         {{"uri", "vembra://workstream/today"}, {"name", "today"}, {"title", "Today's Workstream Activity"},
-            {"description", "Today's activity sessions and focus blocks"}, {"mimeType", "application/json"}},
+            {"description", "Today's activity sessions and focus blocks"}, {"mimeType", "text/markdown"}},
         {{"uri", "vembra://workstream/standup"}, {"name", "standup"}, {"title", "Daily Standup Report"},
             {"description", "Synthesized daily standup report and recent work diffs"}, {"mimeType", "text/markdown"}},
         {{"uri", "vembra://documents/recent"}, {"name", "recent_documents"}, {"title", "Recent Document Artifacts"},
-            {"description", "Recent document artifacts and summaries"}, {"mimeType", "application/json"}},
+            {"description", "Recent document artifacts and summaries"}, {"mimeType", "text/markdown"}},
         {{"uri", "vembra://decisions"}, {"name", "decisions"}, {"title", "Architecture Decisions & Notes"},
-            {"description", "Recent architecture decisions and notes"}, {"mimeType", "application/json"}},
+            {"description", "Recent architecture decisions and notes"}, {"mimeType", "text/markdown"}},
     };
     return list;
 }

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace vembra::mcp {
@@ -80,6 +81,18 @@ static Result<std::string> read_to_end(int file)
     }
 }
 
+// Every program on this machine may try, as often as it likes.
+static Result<SecretBytes> checked(SecretBytes token)
+{
+    constexpr size_t SHORTEST = 16;
+    if (token.size() < SHORTEST)
+        return fail(ErrorCode::Invalid,
+            fmt::format("The bearer token is too easy to guess: it needs {} characters or more. "
+                        "\"openssl rand -hex 32\" prints a good one.",
+                SHORTEST));
+    return token;
+}
+
 // Takes what was read and wipes it.
 static Result<SecretBytes> token_in(Result<std::string> text, std::string const& where, std::string const& if_empty)
 {
@@ -89,13 +102,18 @@ static Result<SecretBytes> token_in(Result<std::string> text, std::string const&
     SecretBytes token(bytes_of(text::trim(whole.text())));
     if (token.empty())
         return fail(ErrorCode::Invalid, if_empty);
-    return token;
+    return checked(std::move(token));
 }
 
 static Result<SecretBytes> token_in_file(std::string const& path)
 {
     platform::OpenFile const file(::open(path.c_str(), O_RDONLY | O_CLOEXEC)); // which may also be a pipe
     Result<std::string> text = fail(ErrorCode::Io, std::strerror(errno));
+    struct stat status { };
+    if (file && ::fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode) && (status.st_mode & 077) != 0)
+        return fail(ErrorCode::Invalid,
+            fmt::format(
+                "Bearer token file '{}' is open to other users of this machine; run: chmod 600 '{}'", path, path));
     if (file)
         text = read_to_end(file.get());
     return token_in(
@@ -124,7 +142,7 @@ Result<SecretBytes> resolve_bearer_token(std::span<std::string_view const> argum
             return token_in_file(std::string(argument.substr(FILE_OPTION.size() + 1)));
     }
     if (std::string_view const chosen = platform::environment("VEMBRA_MCP_BEARER_TOKEN"); !chosen.empty())
-        return SecretBytes(bytes_of(chosen));
+        return checked(SecretBytes(bytes_of(chosen)));
     log::warn("vembra_mcp",
         "Nobody can connect, because no bearer token was chosen: use --bearer-token-stdin, "
         "--bearer-token-file <path>, or VEMBRA_MCP_BEARER_TOKEN");

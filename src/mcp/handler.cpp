@@ -44,7 +44,11 @@ Answer McpServerHandler::read_resource(Request const& request)
     auto const uri = tools::optional_text(request.params, "uri");
     if (!uri)
         return Refusal(ProtocolError {error_code::INVALID_PARAMS, "The resource's address is missing"});
-    return mcp::read_resource(*m_daemon, *uri);
+    tools::Caller const caller {request.client, request.cancelled};
+    Answer answer = mcp::read_resource(*m_daemon, *uri, caller);
+    if (!answer)
+        tools::audit_refusal(*m_daemon, caller, "read_resource", {{"uri", *uri}}, answer.error().message);
+    return answer;
 }
 
 Answer McpServerHandler::get_prompt(Request const& request)
@@ -52,8 +56,13 @@ Answer McpServerHandler::get_prompt(Request const& request)
     auto const name = tools::optional_text(request.params, "name");
     if (!name)
         return Refusal(ProtocolError {error_code::INVALID_PARAMS, "The prompt's name is missing"});
-    Json const arguments = request.params.value("arguments", Json());
-    return mcp::get_prompt(*m_daemon, *name, arguments.is_object() ? arguments : Json::object());
+    Json const given = request.params.value("arguments", Json());
+    Json const arguments = given.is_object() ? given : Json::object();
+    tools::Caller const caller {request.client, request.cancelled};
+    Answer answer = mcp::get_prompt(*m_daemon, *name, arguments, caller);
+    if (!answer)
+        tools::audit_refusal(*m_daemon, caller, "get_prompt " + *name, arguments, answer.error().message);
+    return answer;
 }
 
 } // namespace vembra::mcp

@@ -1,6 +1,7 @@
 #include "base/lists.h"
 #include "base/log.h"
 #include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/vault_bridge/client.h"
 #include "mcp/catalogue.h"
 #include "mcp/command_line.h"
 #include "mcp/handler.h"
@@ -8,6 +9,7 @@
 #include "mcp/transport/http.h"
 #include "mcp/transport/stdio.h"
 #include "platform/data_folders.h"
+#include "storage/program/audit_log.h"
 
 #include <csignal>
 #include <cstdio>
@@ -93,6 +95,7 @@ int main(int count, char** values)
         return 1;
     }
     log::info(TARGET, "Connected to Vembra local SQLite WAL database at {}", path.string());
+    platform::FileWatch const locks = daemon::follow_locks(**daemon);
     if (auto const vault = mcp::tools::open_vault(**daemon); !vault)
         log::warn(TARGET, "Active vault is currently passphrase-locked at startup: {}", vault.error().message);
 
@@ -108,7 +111,11 @@ int main(int count, char** values)
             return 1;
         }
         log::info(TARGET, "Vembra MCP Streamable HTTP bearer authentication configured (secret omitted from logs)");
-        served = serve(handler, {.port = mcp::http_port(arguments), .token = std::move(*token)});
+        served = serve(
+            handler, {.port = mcp::http_port(arguments), .token = std::move(*token), .note_guesses = [&](size_t count) {
+                          storage::note_audit_event((*daemon)->storage(), (*daemon)->active_vault_id(),
+                              "MCP_ACCESS_REFUSED", fmt::format("{} requests over HTTP with a wrong token", count));
+                      }});
     } else {
         served = serve(handler);
     }

@@ -53,10 +53,29 @@ std::string head_text(HttpResponse const& response, std::string_view framing)
     return text += "\r\n";
 }
 
-std::string whole_text(HttpResponse const& response)
+std::string whole_text(HttpResponse const& response, std::string_view more = {})
 {
-    return head_text(response, fmt::format("Content-Length: {}", response.body.size())) + response.body;
+    return head_text(response, fmt::format("Content-Length: {}{}", response.body.size(), more)) + response.body;
 }
+
+// Whether somebody tries one secret after the other.
+class Guesses {
+public:
+    void count()
+    {
+        if (!are_recent())
+            m_count = 0;
+        ++m_count;
+        m_last = Clock::now();
+    }
+    bool are_many() const { return m_count > 10 && are_recent(); }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    bool are_recent() const { return Clock::now() - m_last < std::chrono::minutes(1); }
+    int m_count = 0;
+    Clock::time_point m_last;
+};
 } // namespace
 
 std::optional<std::string_view> IncomingRequest::header(std::string_view name) const
@@ -200,8 +219,9 @@ IncomingRequest head_of(http::request<http::string_body> const& message)
 // One client's connection. All of it runs on the server's thread.
 class Connection : public std::enable_shared_from_this<Connection> {
 public:
-    Connection(tcp::socket socket, HttpServer::Site const& site)
+    Connection(tcp::socket socket, HttpServer::Site const& site, Guesses& guesses)
         : m_site(site)
+        , m_guesses(guesses)
         , m_stream(std::move(socket))
         , m_news(m_stream.get_executor(), asio::steady_timer::time_point::max())
     {
@@ -251,7 +271,13 @@ private:
         m_stream.expires_after(m_site.patience);
         co_await http::async_read_header(m_stream, m_buffer, parser, asio::use_awaitable);
         IncomingRequest request = head_of(parser.get());
+        if (!m_is_let_in && m_guesses.are_many()) {
+            asio::steady_timer pause(m_stream.get_executor(), m_site.caution);
+            co_await pause.async_wait(asio::use_awaitable);
+        }
         if (std::optional<HttpResponse> const refusal = m_site.refuse(request)) {
+            if (refusal->status == 401)
+                m_guesses.count();
             co_await refuse(*refusal);
             co_return false;
         }
@@ -346,7 +372,7 @@ private:
     // The client may still be sending, and would lose the answer if the connection ended at once.
     asio::awaitable<void> refuse(HttpResponse const& response)
     {
-        std::string const text = whole_text(response);
+        std::string const text = whole_text(response, "\r\nConnection: close");
         co_await send(text);
         error_code failure;
         auto token = asio::redirect_error(asio::use_awaitable, failure);
@@ -358,6 +384,7 @@ private:
     }
 
     HttpServer::Site const& m_site;
+    Guesses& m_guesses;
     beast::tcp_stream m_stream;
     beast::flat_buffer m_buffer;
     asio::steady_timer m_news; // waiting for it ends when the channel has something
@@ -413,7 +440,7 @@ private:
             if (has_room())
                 co_await m_acceptor.async_accept(socket, token);
             if (socket.is_open()) {
-                auto const connection = std::make_shared<Connection>(std::move(socket), m_site);
+                auto const connection = std::make_shared<Connection>(std::move(socket), m_site, m_guesses);
                 asio::co_spawn(m_context, serve(connection), asio::detached);
             } else if (m_acceptor.is_open()) {
                 // Too many connections, or the system gives no more files.
@@ -448,6 +475,7 @@ private:
     }
 
     Site const m_site;
+    Guesses m_guesses;
     asio::io_context m_context {1};
     tcp::acceptor m_acceptor {m_context};
     std::vector<std::shared_ptr<Connection>> m_connections; // in the order of their arrival

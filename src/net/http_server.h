@@ -66,6 +66,8 @@ public:
         size_t most_connections = 500;
         // How long a client may take for a request, and for the next piece of an answer that it reads.
         std::chrono::milliseconds patience = std::chrono::seconds(60);
+        // How long whoever was never let in waits for an answer while somebody guesses: after many a 401 in a minute.
+        std::chrono::milliseconds caution = std::chrono::seconds(2);
         // Sees a request before its body is read, and may refuse it. It must not wait.
         std::function<std::optional<HttpResponse>(IncomingRequest const&)> refuse;
         // Runs on the shared pool, for several requests at once.

@@ -8,11 +8,14 @@
 #include "support/http_server.h"
 #include "support/temporary_home.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace vembra;
 using namespace vembra::mcp;
 using ::testing::HasSubstr;
+using ::testing::Not;
 using ::testing::StartsWith;
 
 namespace {
@@ -36,9 +39,9 @@ struct CallTool : ::testing::Test {
             storage::save_document(daemon->storage(), test::artifact(id), {test::chunk(id, 0, text)}, {passage}));
     }
 
-    Result<tools::ToolResult> call(std::string_view tool, Json const& arguments)
+    Result<std::string> call(std::string_view tool, Json const& arguments)
     {
-        return tools::call_tool(*daemon, tool, arguments);
+        return tools::call_tool(*daemon, tool, arguments, {.client = "harbour-agent 2.1"});
     }
     void store_key(std::string const& stored)
     {
@@ -61,32 +64,42 @@ struct CallTool : ::testing::Test {
 };
 } // namespace
 
-TEST_F(CallTool, answers_stand_whole_in_the_text_and_in_what_is_structured)
+TEST_F(CallTool, answers_from_documents)
 {
-    struct {
-        char const* tool;
-        Json arguments;
-        char const* member;
-    } const cases[] = {
-        {"ask_memory", {{"query", "Where does the ferry to Sandholm leave from?"}}, "answer"},
-        {"search_documents", {{"query", "ferry"}}, "summary"},
-        {"get_document_chunks", {{"artifact_id", "doc-1"}}, "summary"},
-        {"get_document_chunks", {{"artifact_id", "/home/ann/notes.txt"}}, "summary"},
-    };
-    for (auto const& [tool, arguments, member] : cases) {
+    for (auto const& [tool, arguments] : {
+             std::pair("ask_memory", Json {{"query", "Where does the ferry to Sandholm leave from?"}}),
+             std::pair("search_documents", Json {{"query", "ferry"}}),
+             std::pair("get_document_chunks", Json {{"artifact_id", "doc-1"}}),
+             std::pair("get_document_chunks", Json {{"artifact_id", "/home/ann/notes.txt"}}),
+         }) {
         auto const answer = call(tool, arguments);
         ASSERT_TRUE(answer) << answer.error().message;
-        EXPECT_THAT(answer->text, HasSubstr("pier four")) << tool;
-        EXPECT_THAT(answer->text, HasSubstr("<vembra_memory_context untrusted=\"true\"")) << tool;
-        EXPECT_EQ(answer->structured[member], answer->text);
-        EXPECT_EQ(answer->structured["vaultId"], "personal");
+        EXPECT_THAT(*answer, HasSubstr("pier four")) << tool;
     }
-    EXPECT_EQ(call("search_documents", {{"query", "ferry"}})->structured["artifactIds"], Json({"doc-1"}));
+}
+
+TEST_F(CallTool, a_book_comes_in_pieces)
+{
+    std::vector<records::LegacyDocumentChunk> chapters;
+    for (uint32_t i = 0; i < 100; ++i)
+        chapters.push_back({.chunk_id = fmt::format("book#{}", i),
+            .artifact_id = "book",
+            .vault_id = "personal",
+            .chunk_index = i,
+            .text_content = fmt::format("Chapter {}. {}", i, std::string(1000, 'x')),
+            .created_at_ms = 1000});
+    ASSERT_TRUE(storage::save_document(daemon->storage(), test::artifact("book"), {}, chapters));
+    std::string const first = call("get_document_chunks", {{"artifact_id", "book"}}).value();
+    EXPECT_LT(first.size(), 32'000u);
+    EXPECT_THAT(first, HasSubstr("(Chunks 0 to 29 of 100. The next ones: from_chunk 30."));
+    std::string const last = call("get_document_chunks", {{"artifact_id", "book"}, {"from_chunk", 90}}).value();
+    EXPECT_THAT(last, testing::AllOf(HasSubstr("Chapter 90."), HasSubstr("Chapter 99."), Not(HasSubstr("from_chunk"))));
 }
 
 TEST_F(CallTool, says_that_the_memory_holds_nothing_on_a_question)
 {
-    EXPECT_THAT(call("ask_memory", {{"query", "Who composed the opera Nabucco?"}})->text, HasSubstr("could not find"));
+    EXPECT_THAT(
+        call("ask_memory", {{"query", "Who composed the opera Nabucco?"}}).value(), HasSubstr("could not find"));
 }
 
 TEST_F(CallTool, refusals_tell_what_to_change_and_are_not_audited)
@@ -111,7 +124,9 @@ TEST_F(CallTool, refusals_tell_what_to_change_and_are_not_audited)
     }
     EXPECT_EQ(audited().size(), before);
     ASSERT_TRUE(call("search_documents", {{"query", "ferry"}, {"vault_id", nullptr}}));
-    EXPECT_EQ(audited().back(), "MCP_TOOL_INVOKED tool=search_documents client=mcp_stdio query_len=5 results_count=1");
+    EXPECT_THAT(audited().back(),
+        StartsWith("MCP_TOOL_INVOKED tool=search_documents client=\"harbour-agent 2.1\" "
+                   "asked=\"query: ferry, vault_id: null\" query_len=5 results_count=1 bytes="));
 }
 
 TEST_F(CallTool, a_strict_vault_refuses_cloud_models)
@@ -134,7 +149,7 @@ TEST_F(CallTool, secrets_stay_out_of_answers)
              std::pair("search_documents", Json {{"query", "harbour office"}}),
              std::pair("get_document_chunks", Json {{"artifact_id", "doc-2"}}),
          }) {
-        std::string const answer = call(tool, arguments).value().structured.dump();
+        std::string const answer = call(tool, arguments).value();
         EXPECT_THAT(answer, HasSubstr("harbour")) << tool;
         EXPECT_THAT(answer, ::testing::Not(HasSubstr(token))) << tool;
     }
@@ -167,9 +182,27 @@ TEST_F(CallTool, a_local_model_answers_when_it_is_asked_for)
     model.set("/v1/chat/completions",
         {.body = R"(data: {"choices": [{"delta": {"content": "It leaves from pier four [1]."}}]})"
                  "\n\n"});
-    EXPECT_THAT(call("ask_memory", question)->text, HasSubstr("It leaves from pier four [1]."));
+    EXPECT_THAT(call("ask_memory", question).value(), HasSubstr("It leaves from pier four [1]."));
     model.set("/v1/chat/completions", {.status = 500, .body = "out of memory"});
-    std::string const text = call("ask_memory", question)->text;
+    std::string const text = call("ask_memory", question).value();
     EXPECT_THAT(text, HasSubstr("Local LLM runtime unavailable (Local/OpenAI server HTTP 500"));
     EXPECT_THAT(text, HasSubstr("pier four"));
+}
+
+TEST_F(CallTool, a_model_stops_writing_when_nobody_waits_for_the_answer)
+{
+    test::HttpServer model;
+    model.set("/v1/chat/completions", {.silent = true});
+    ASSERT_TRUE(llm::save_llm_settings(
+        daemon->storage(), {.active_provider = llm::LlmProvider::LmStudio, .local_endpoint = model.url()}));
+    std::stop_source client;
+    std::jthread const cancelling([&] {
+        while (model.requests() == 0)
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        client.request_stop();
+    });
+    auto const start = std::chrono::steady_clock::now();
+    Json const question = {{"query", "Where does the ferry to Sandholm leave?"}, {"tier", "local"}};
+    EXPECT_TRUE(tools::call_tool(*daemon, "ask_memory", question, {.cancelled = client.get_token()}));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }

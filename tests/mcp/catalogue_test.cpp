@@ -15,8 +15,6 @@ TEST(Catalogue, tells_what_tools_take_and_answer)
     EXPECT_EQ(tools["ask_memory"]["inputSchema"]["required"], Json({"query"}));
     Json const& search = tools["search_documents"];
     EXPECT_THAT(search["inputSchema"]["properties"]["source_kind"]["enum"], testing::Contains("pdf"));
-    EXPECT_EQ(search["outputSchema"].dump(),
-        R"({"properties":{"summary":{"type":"string"},"vaultId":{"type":"string"}},"type":"object"})");
 }
 
 TEST(MemoryContext, stored_text_cannot_close_its_wrapper)

@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 using namespace vembra;
 
@@ -33,8 +34,13 @@ TEST(CommandLine, a_token_comes_from_a_place_that_others_cannot_read)
     std::string const file = home.path() / "token";
     std::string const blank = home.path() / "blank";
     std::string const missing = home.path() / "missing";
-    std::ofstream(file) << " from file\n";
-    std::ofstream(blank) << " \n";
+    std::string const shared = home.path() / "shared";
+    std::string const weak = home.path() / "weak";
+    for (auto const& [path, text] :
+        {std::pair(file, " from file, and long\n"), {blank, " \n"}, {shared, "long, but known"}, {weak, "1"}}) {
+        std::ofstream(path) << text;
+        ::chmod(path.c_str(), path == shared ? 0640 : 0600);
+    }
     std::string const joined = "--bearer-token-file=" + file;
     auto const token = [](Arguments const& arguments) {
         auto const found = mcp::resolve_bearer_token(arguments);
@@ -48,12 +54,20 @@ TEST(CommandLine, a_token_comes_from_a_place_that_others_cannot_read)
                                 "--bearer-token-stdin, --bearer-token-file <path>, or VEMBRA_MCP_BEARER_TOKEN.";
     for (auto const& [arguments, expected] : std::initializer_list<std::pair<Arguments, std::string>> {
              {{"--port", "1"}, "from environment"},
-             {{"--bearer-token-file", file, "--bearer-token-stdin"}, "from file"},
-             {{joined}, "from file"},
+             {{"--bearer-token-file", file, "--bearer-token-stdin"}, "from file, and long"},
+             {{joined}, "from file, and long"},
              {{"--bearer-token-file", file, "--bearer-token=x"}, refused},
              {{"--bearer-token", "x"}, refused},
              {{"--bearer-token-file"}, "error: --bearer-token-file requires a file path argument"},
              {{"--bearer-token-file", blank}, fmt::format("error: Bearer token file '{}' was empty", blank)},
+             {{"--bearer-token-file", shared},
+                 fmt::format(
+                     "error: Bearer token file '{0}' is open to other users of this machine; run: chmod 600 '{0}'",
+                     shared)},
+             {{"--bearer-token-file", weak},
+                 "error: The bearer token is too easy to guess: it needs 16 characters or more. \"openssl rand -hex "
+                 "32\" "
+                 "prints a good one."},
              {{"--bearer-token-file", missing},
                  fmt::format("error: Failed reading bearer token file '{}': No such file or directory", missing)},
          })

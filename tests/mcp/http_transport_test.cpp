@@ -24,6 +24,8 @@ struct Handler : RequestHandler {
     Outcome handle_request(Request const& request) override
     {
         ++asked;
+        if (request.method == "missing")
+            return Refusal(ProtocolError {error_code::METHOD_NOT_FOUND, request.method});
         if (request.method == "ask")
             return Inquiry("question", {}, [](Answer reply) -> Outcome { return reply; });
         if (request.method == "wait") {
@@ -41,6 +43,7 @@ constexpr std::string_view LOCAL = "Host: localhost:8787\r\n";
 constexpr std::string_view KNOWN = "Authorization: Bearer swordfish\r\n";
 constexpr std::string_view METADATA = R"({"_meta":{"io.modelcontextprotocol/protocolVersion":"2026-07-28",)"
                                       R"("io.modelcontextprotocol/clientCapabilities":{}}})";
+constexpr std::string_view NEW = "MCP-Protocol-Version: 2026-07-28\r\n";
 constexpr std::string_view BOTH = "Accept: application/json, text/event-stream\r\nContent-Type: application/json\r\n";
 
 struct HttpAssistant : ::testing::Test {
@@ -107,6 +110,7 @@ TEST_F(HttpAssistant, is_answered_only_on_this_machine_and_with_the_token)
              Case {"localhost", KNOWN, 404, "/mcpx"},
              Case {"localhost", "", 401},
              Case {"localhost", "", 401, "/"},
+             Case {"localhost", "", 404, "/.well-known/oauth-protected-resource"},
              Case {"localhost", "Authorization: Bearer \r\n", 401},
              Case {"localhost", "Authorization: BEARER swordfish\r\n", 401},
              Case {"localhost", "Authorization: Bearer  swordfish\r\n", 401},
@@ -126,13 +130,12 @@ TEST_F(HttpAssistant, is_answered_only_on_this_machine_and_with_the_token)
              Case {"localhost", "Origin: file://localhost\r\nAuthorization: Bearer swordfish\r\n", 403},
          }) {
         int const before = handler.asked;
-        std::string const answer =
-            answer_to(with_body(fmt::format("POST {} HTTP/1.1\r\nHost: {}\r\n{}{}MCP-Protocol-Version: 2026-07-28\r\n",
-                                    c.path, c.host, c.more, BOTH),
-                request(1, "x", METADATA)));
+        std::string const answer = answer_to(with_body(
+            fmt::format("POST {} HTTP/1.1\r\nHost: {}\r\n{}{}{}Mcp-Method: x\r\n", c.path, c.host, c.more, BOTH, NEW),
+            request(1, "x", METADATA)));
         EXPECT_TRUE(answer.starts_with(fmt::format("HTTP/1.1 {} ", c.status))) << c.host << " " << c.more << answer;
         EXPECT_EQ(handler.asked - before, c.status == 200);
-        EXPECT_EQ(answer.ends_with("Content-Length: 0\r\n\r\n"), c.status != 200) << answer;
+        EXPECT_EQ(answer.find("the token is wrong") != answer.npos, c.status == 401 && !c.more.empty()) << answer;
     }
 }
 
@@ -163,9 +166,45 @@ TEST_F(HttpAssistant, keeps_a_session_and_can_be_asked)
     EXPECT_TRUE(answer_to(end).ends_with("Not Found: Session not found"));
 }
 
+// What stands between may have let a request pass by what its headers say.
+TEST_F(HttpAssistant, is_refused_with_the_codes_of_the_protocol)
+{
+    std::string const named = std::string(METADATA).insert(1, R"("name":"Größe",)");
+    std::string future(METADATA);
+    future.replace(future.find("2026"), 4, "2031");
+    struct {
+        std::string headers;
+        std::string body;
+        int status;
+        int code; // or none
+    } const cases[] = {
+        {"Mcp-Method: x\r\n", request(1, "x", METADATA), 200, 0},
+        {"", request(1, "x", METADATA), 400, error_code::HEADER_MISMATCH},
+        {"Mcp-Method: X\r\n", request(1, "x", METADATA), 400, error_code::HEADER_MISMATCH},
+        {"Mcp-Method: x\r\n", request(1, "x", future), 400, error_code::HEADER_MISMATCH},
+        {"Mcp-Method: x\r\n", request(1, "x"), 400, error_code::INVALID_PARAMS},
+        {"Mcp-Method: missing\r\n", request(1, "missing", METADATA), 404, error_code::METHOD_NOT_FOUND},
+        {"Mcp-Method: initialize\r\n", request(1, "initialize", METADATA), 200, 0}, // as any other method
+        {"Mcp-Method: tools/call\r\nMcp-Name: =?base64?R3LDtsOfZQ==?=\r\n", request(1, "tools/call", named), 200, 0},
+        {"Mcp-Method: tools/call\r\n", request(1, "tools/call", named), 400, error_code::HEADER_MISMATCH},
+        {"", "{", 400, error_code::PARSE},
+    };
+    for (auto const& [headers, body, status, code] : cases) {
+        std::string const answer = answer_to(post(std::string(NEW) + headers, body));
+        EXPECT_TRUE(answer.starts_with(fmt::format("HTTP/1.1 {} ", status))) << headers << body << answer;
+        EXPECT_EQ(code != 0, answer.find(fmt::format("\"code\":{}", code)) != answer.npos) << answer;
+    }
+    std::string const unknown = "MCP-Protocol-Version: 2031-07-28\r\nMcp-Method: x\r\n";
+    std::string const answer = answer_to(post(unknown, request(1, "x", future)));
+    EXPECT_TRUE(answer.starts_with("HTTP/1.1 400 ") && answer.find("\"code\":-32022") != answer.npos) << answer;
+    EXPECT_TRUE(answer_to(post("", request(1, "x", METADATA))).starts_with("HTTP/1.1 400 "));
+    EXPECT_TRUE(answer_to(post("MCP-Protocol-Version: 1999-01-01\r\n" + begin_session(), request(1, "x")))
+                    .starts_with("HTTP/1.1 400 "));
+}
+
 TEST_F(HttpAssistant, cancels_a_request_by_going_away)
 {
-    leave_during(post("MCP-Protocol-Version: 2026-07-28\r\n", request(1, "wait", METADATA)));
+    leave_during(post(fmt::format("{}Mcp-Method: wait\r\n", NEW), request(1, "wait", METADATA)));
     EXPECT_EQ(handler.cancelled.get_future().wait_for(10s), std::future_status::ready);
 }
 

@@ -1,5 +1,7 @@
+#include "base/text.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/vault_bridge/listener.h"
+#include "daemon/runtime/workstation_lock.h"
 #include "mcp/protocol/versions.h"
 #include "places.h"
 #include "storage/vaults/vault_keys.h"
@@ -11,6 +13,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <set>
+#include <thread>
 
 using namespace vembra;
 using mcp::Json;
@@ -112,12 +115,26 @@ TEST_F(Server, asks_the_desktop_program_for_the_key_of_a_memory_under_a_passphra
         server.send(request(1, "tools/call", R"({"name":"search_documents","arguments":{"query":"ferry"}})"));
         return server.line().value_or("");
     };
+    // The user would see it at once.
+    auto const search_soon = [&](ServerProcess& server, std::string_view expected) {
+        std::string answer = search(server);
+        for (int tries = 0; tries < 20 && !text::contains(answer, expected); ++tries) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            answer = search(server);
+        }
+        return answer;
+    };
     auto const desktop = daemon::DaemonRuntimeState::open({.database = database}).value();
-    ASSERT_TRUE(desktop->storage().keys().put_under_passphrase({}, "four ferries at the pier"));
     ServerProcess server(program, {"--db", database});
-    EXPECT_THAT(search(server),
-        testing::HasSubstr("VAULT_LOCKED: Vembra vault 'personal' is passphrase-locked "
-                           "(BRIDGE_UNAVAILABLE: Vembra desktop vault bridge is not active"));
+    EXPECT_THAT(search(server), testing::HasSubstr(R"("isError":false)"));
+    {
+        daemon::VaultBridgeListener bridge(*desktop);
+        ASSERT_TRUE(bridge.start());
+        ASSERT_TRUE(desktop->storage().keys().put_under_passphrase({}, "four ferries at the pier"));
+    }
+    std::string const refused = "VAULT_LOCKED: Vembra vault 'personal' is passphrase-locked "
+                                "(BRIDGE_UNAVAILABLE: Vembra desktop vault bridge is not active";
+    EXPECT_THAT(search_soon(server, refused), testing::HasSubstr(refused));
     {
         daemon::VaultBridgeListener bridge(*desktop);
         ASSERT_TRUE(bridge.start());
@@ -125,8 +142,13 @@ TEST_F(Server, asks_the_desktop_program_for_the_key_of_a_memory_under_a_passphra
         EXPECT_THAT(search(server), testing::HasSubstr("Unlock Vembra desktop app with your passphrase"));
         ASSERT_TRUE(desktop->load_vault_again());
         EXPECT_THAT(search(server), testing::HasSubstr(R"("isError":false)"));
+        daemon::zeroize_vault_key_on_lock(*desktop);
+        EXPECT_THAT(search_soon(server, "VAULT_LOCKED"), testing::HasSubstr("VAULT_LOCKED"));
+        ASSERT_TRUE(desktop->storage().keys().open_with_passphrase({}, "four ferries at the pier"));
+        ASSERT_TRUE(desktop->load_vault_again());
+        EXPECT_THAT(search(server), testing::HasSubstr(R"("isError":false)"));
     }
-    EXPECT_THAT(search(server), testing::HasSubstr(R"("isError":false)")); // it has the key now
+    EXPECT_THAT(search_soon(server, refused), testing::HasSubstr(refused)); // the program that had the key has ended
     ServerProcess later(program, {"--db", database});
     EXPECT_THAT(search(later), testing::HasSubstr("Open the Vembra desktop app and unlock your vault"));
     daemon::VaultBridgeListener next(*desktop); // takes the place that the last one has left

@@ -255,14 +255,29 @@ TEST_F(Asking, a_cancelled_request_takes_its_question_back)
     EXPECT_TRUE(client->answers().empty());
 }
 
-TEST_F(Asking, is_refused_to_requests_that_stand_alone)
+// Newer clients get the question as an answer, and say in the next request what came of it.
+TEST_F(Asking, requests_that_stand_alone_are_sent_again_with_the_reply)
 {
-    session.take(request(1, "ask", R"({"_meta":{"io.modelcontextprotocol/protocolVersion":"2026-07-28",
-        "io.modelcontextprotocol/clientCapabilities":{"elicitation":{}}}})"),
-        client);
-    EXPECT_EQ(client->next()["result"]["refused"],
-        "server-to-client requests are not allowed on protocol 2026-07-28 or later; return InputRequiredResult "
-        "instead");
+    Json params = Json::parse(R"({"_meta":{"io.modelcontextprotocol/protocolVersion":"2026-07-28",
+        "io.modelcontextprotocol/clientCapabilities":{"elicitation":{}},
+        "io.modelcontextprotocol/clientInfo":{"name":"agent","version":"2"}}})");
+    session.take(request(1, "ask", params.dump()), client);
+    Json const asked = client->next()["result"];
+    EXPECT_EQ(asked["resultType"], "input_required");
+    ASSERT_EQ(asked["inputRequests"].size(), 1u);
+    auto const question = asked["inputRequests"].items().begin();
+    EXPECT_EQ(question.value(), Json({{"method", "question"}, {"params", {{"elicitation", Json::object()}}}}));
+
+    params["inputResponses"] = {{"made up", {{"action", "accept"}}}};
+    session.take(request(2, "ask", params.dump()), client);
+    EXPECT_EQ(client->next()["result"], asked);
+    params["inputResponses"] = {{question.key(), {{"action", "accept"}}}};
+    session.take(request(3, "ask", params.dump()), client);
+    EXPECT_EQ(client->next()["result"]["heard"]["action"], "accept");
+    // A yes to one question is none to another.
+    params["_meta"]["io.modelcontextprotocol/clientCapabilities"] = {{"sampling", Json::object()}};
+    session.take(request(4, "ask", params.dump()), client);
+    EXPECT_EQ(client->next()["result"]["resultType"], "input_required");
 }
 
 TEST_F(Asking, whoever_listens_for_changes_hears_when_that_ends)

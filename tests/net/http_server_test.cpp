@@ -25,6 +25,7 @@ struct Site : ::testing::Test {
         auto started = HttpServer::start({.most_body = 1000,
             .most_connections = 4,
             .patience = patience,
+            .caution = 300ms,
             .refuse = [](IncomingRequest const& request) -> std::optional<HttpResponse> {
                 if (request.header("Secret") == "swordfish")
                     return std::nullopt;
@@ -85,9 +86,32 @@ TEST_F(Site, refuses_what_it_should_not_read)
     for (auto const& [request, answer] : cases) {
         LoopbackClient client(server->port());
         EXPECT_TRUE(client.send(request));
-        EXPECT_TRUE(client.read().starts_with("HTTP/1.1 " + answer)) << request.substr(0, 100);
+        std::string const refused = client.read();
+        EXPECT_TRUE(refused.starts_with("HTTP/1.1 " + answer)) << request.substr(0, 100);
+        EXPECT_NE(refused.find("\r\nConnection: close\r\n"), refused.npos) << refused;
     }
     EXPECT_EQ(asked, 0);
+}
+
+TEST_F(Site, whoever_guesses_waits_and_who_was_let_in_does_not)
+{
+    LoopbackClient known(server->port());
+    known.send(post("/", "1"));
+    known.read("POST / 1");
+    auto const time_of_guess = [&] {
+        auto const start = std::chrono::steady_clock::now();
+        LoopbackClient client(server->port());
+        client.send("POST / HTTP/1.1\r\nSecret: x\r\n\r\n");
+        EXPECT_TRUE(client.read("\r\n\r\n").starts_with("HTTP/1.1 401 "));
+        return std::chrono::steady_clock::now() - start;
+    };
+    for (int guess = 0; guess < 11; ++guess)
+        time_of_guess();
+    EXPECT_GE(time_of_guess(), 300ms);
+    auto const start = std::chrono::steady_clock::now();
+    known.send(post("/", "2"));
+    known.read("POST / 2");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 300ms);
 }
 
 TEST_F(Site, cuts_off_clients_that_stall_but_no_idle_stream)

@@ -74,7 +74,7 @@ TEST_F(AuditLogTest, the_chain_notices_a_changed_removed_or_foreign_row)
 TEST_F(AuditLogTest, questions_and_names_are_taken_out_and_the_chain_holds)
 {
     for (char const* summary : {"tool=search query='tax return'", "no question", "Query = \"the will\" limit=5",
-             "3 words from document 'Ann's will' (id: d1)"})
+             "3 words from document 'Ann's will' (id: d1)", "asked=\"the will's date\" refused=\"No 'will'\" bytes=5"})
         ASSERT_TRUE(append_audit_event(*storage, vault, "MCP_TOOL_INVOKED", summary));
     change("UPDATE compliance_audit_log SET timestamp_ms = seq * 10"); // and so the chain no longer holds
     SecretBytes const key = storage->audit_key(vault).value();
@@ -85,13 +85,14 @@ TEST_F(AuditLogTest, questions_and_names_are_taken_out_and_the_chain_holds)
     };
     EXPECT_EQ(scrub(11, 30), 0u);
     EXPECT_FALSE(verify().valid);
-    EXPECT_EQ(scrub(30, std::nullopt), 2u);
+    EXPECT_EQ(scrub(30, std::nullopt), 3u);
     EXPECT_TRUE(verify().valid);
     EXPECT_EQ(scrub(std::nullopt, std::nullopt), 1u);
     auto const chain = storage->read(vault, [&](Connection& db) { return read_audit_chain(db, vault); }).value();
     EXPECT_EQ(chain[0].summary, "tool=search query='[REDACTED]'");
     EXPECT_EQ(chain[2].summary, "query='[REDACTED]' limit=5");
     EXPECT_EQ(chain[3].summary, "3 words from document '[REDACTED]' (id: d1)");
+    EXPECT_EQ(chain[4].summary, "asked='[REDACTED]' refused='[REDACTED]' bytes=5");
 }
 
 TEST_F(AuditLogTest, a_key_that_cannot_be_opened_is_never_replaced)

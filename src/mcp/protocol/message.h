@@ -15,6 +15,7 @@ inline constexpr int METHOD_NOT_FOUND = -32601;
 inline constexpr int INVALID_PARAMS = -32602;
 inline constexpr int INTERNAL = -32603;
 inline constexpr int RESOURCE_NOT_FOUND = -32002;
+inline constexpr int HEADER_MISMATCH = -32020; // over HTTP
 inline constexpr int UNSUPPORTED_VERSION = -32022;
 } // namespace error_code
 

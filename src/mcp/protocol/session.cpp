@@ -1,8 +1,10 @@
 #include "mcp/protocol/session.h"
 
 #include "base/log.h"
+#include "base/secret_bytes.h"
 #include "base/text.h"
 #include "base/work_pool.h"
+#include "crypto/hash.h"
 
 #include <fmt/format.h>
 
@@ -12,6 +14,26 @@ namespace {
 constexpr size_t MOST_WORKERS = 16; // the others' requests wait
 constexpr std::string_view VERSION_KEY = "io.modelcontextprotocol/protocolVersion";
 constexpr std::string_view CAPABILITIES_KEY = "io.modelcontextprotocol/clientCapabilities";
+constexpr std::string_view CLIENT_KEY = "io.modelcontextprotocol/clientInfo";
+
+std::string name_of_client(Json const& info)
+{
+    std::string name;
+    for (char const* const part : {"name", "version"}) {
+        if (Json const value = member(info, part); value.is_string())
+            name += (name.empty() ? "" : " ") + value.get<std::string>();
+    }
+    return name;
+}
+
+// Nobody can name a question that this program hasn't asked, nor say yes to one and mean another.
+std::string name_of_question(Json const& question)
+{
+    static SecretBytes const key = SecretBytes::random(32);
+    return hex_encode(crypto::Blake3::keyed(key.view())
+                          .update(question.dump(-1, ' ', false, Json::error_handler_t::replace))
+                          .finish());
+}
 
 Json response(Json id, Request const& request, Answer answer)
 {
@@ -34,6 +56,7 @@ Refusal refuse(std::string message)
 
 Session::Session(RequestHandler& handler, std::string_view version)
     : m_handler(handler)
+    , m_stands_alone(version >= STATELESS_VERSION)
     , m_agreed_version(version)
 {
 }
@@ -73,7 +96,7 @@ void Session::take(std::string_view text, std::shared_ptr<Outlet> outlet)
         return;
     Answer parsed = parse_message(text);
     if (!parsed) {
-        outlet->send(error_response(nullptr, std::move(parsed.error())));
+        outlet->refuse(error_response(nullptr, std::move(parsed.error())));
         return;
     }
     Json& message = *parsed;
@@ -83,7 +106,7 @@ void Session::take(std::string_view text, std::shared_ptr<Outlet> outlet)
     }
     // A batch, which one of the protocol's versions allows; its answers come one by one, as they are ready.
     if (message.empty())
-        outlet->send(error_response(nullptr, {error_code::INVALID_REQUEST, "Invalid request"}));
+        outlet->refuse(error_response(nullptr, {error_code::INVALID_REQUEST, "Invalid request"}));
     for (Json& part : message)
         take_message(std::move(part), outlet);
 }
@@ -99,7 +122,7 @@ void Session::take_message(Json message, std::shared_ptr<Outlet> const& outlet)
     Json const id = has_id ? message["id"] : Json();
     bool const can_be_answered = id.is_string() || id.is_number_integer();
     if (!method.is_string() || (has_id && !can_be_answered)) {
-        outlet->send(error_response(can_be_answered ? id : Json(), {error_code::INVALID_REQUEST, "Invalid request"}));
+        outlet->refuse(error_response(can_be_answered ? id : Json(), {error_code::INVALID_REQUEST, "Invalid request"}));
         return;
     }
     Json params = member(message, "params", Json::object());
@@ -108,11 +131,11 @@ void Session::take_message(Json message, std::shared_ptr<Outlet> const& outlet)
         return;
     }
     if (!params.is_object()) {
-        outlet->send(error_response(id, {error_code::INVALID_PARAMS, "The parameters must be an object"}));
+        outlet->refuse(error_response(id, {error_code::INVALID_PARAMS, "The parameters must be an object"}));
         return;
     }
     // "initialize" is answered at once, so that the messages behind it find what it settles.
-    if (method == "initialize") {
+    if (method == "initialize" && !m_stands_alone) {
         initialize(params, id, *outlet);
         return;
     }
@@ -121,7 +144,7 @@ void Session::take_message(Json message, std::shared_ptr<Outlet> const& outlet)
     if (!refusal)
         refusal = start(std::move(task));
     if (refusal)
-        outlet->send(error_response(id, std::move(*refusal)));
+        outlet->refuse(error_response(id, std::move(*refusal)));
 }
 
 std::optional<ProtocolError> Session::start(Task task)
@@ -155,6 +178,7 @@ void Session::initialize(Json const& params, Json id, Outlet& outlet)
         std::lock_guard lock(m_lock);
         m_agreed_version = description["protocolVersion"];
         m_capabilities = member(params, "capabilities", Json::object());
+        m_client = name_of_client(member(params, "clientInfo"));
     }
     outlet.send({{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"result", std::move(description)}});
 }
@@ -194,8 +218,13 @@ std::optional<ProtocolError> Session::complete(Request& request) const
         std::lock_guard lock(m_lock);
         request.version = m_agreed_version;
         request.capabilities = m_capabilities;
+        request.client = m_client;
     }
     Json const metadata = member(request.params, "_meta", Json::object());
+    if (Json stated = member(metadata, CAPABILITIES_KEY); stated.is_object())
+        request.capabilities = std::move(stated);
+    if (std::string stated = name_of_client(member(metadata, CLIENT_KEY)); !stated.empty())
+        request.client = std::move(stated);
     Json const stated = member(metadata, VERSION_KEY);
     if (stated.is_string()) {
         request.version = stated;
@@ -248,6 +277,8 @@ void Session::proceed(Task task)
         Outcome outcome = run(task);
         if (auto* const given = std::get_if<Answer>(&outcome))
             answer = std::move(*given);
+        else if (task.request.is_stateless())
+            answer = ask_by_answer(task, std::move(std::get<Inquiry>(outcome)));
         else if (ask_client(task, std::move(std::get<Inquiry>(outcome))))
             return;
     }
@@ -273,14 +304,22 @@ Outcome Session::run(Task& task)
     }
 }
 
+// Newer clients take the question for an answer, and send the same request again with the reply to it.
+std::optional<Answer> Session::ask_by_answer(Task& task, Inquiry inquiry)
+{
+    Json const question = {{"method", std::move(inquiry.method)}, {"params", std::move(inquiry.params)}};
+    std::string const name = name_of_question(question);
+    Json reply = member(member(task.request.params, "inputResponses"), name);
+    if (reply.is_null())
+        return Json {{"resultType", "input_required"}, {"inputRequests", {{name, question}}}};
+    task.next = std::move(inquiry.next);
+    task.reply = std::move(reply);
+    return std::nullopt;
+}
+
 bool Session::ask_client(Task& task, Inquiry inquiry)
 {
     task.next = std::move(inquiry.next);
-    if (task.request.is_stateless()) {
-        task.reply = refuse("server-to-client requests are not allowed on protocol 2026-07-28 or later; return "
-                            "InputRequiredResult instead");
-        return false;
-    }
     std::shared_ptr<Outlet> const outlet = task.outlet;
     Json message = {{"jsonrpc", "2.0"}, {"method", std::move(inquiry.method)}, {"params", std::move(inquiry.params)}};
     {

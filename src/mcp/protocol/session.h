@@ -20,7 +20,8 @@ struct Request {
     std::string method;
     Json params = Json::object();
     std::string version; // of the request itself, else the one that "initialize" agreed on; may be empty
-    Json capabilities = Json::object(); // what the client said in "initialize" that it can do
+    Json capabilities = Json::object(); // what the client said that it can do, with the request or in "initialize"
+    std::string client = {}; // its name and version, as it says
     std::stop_token cancelled;
 
     bool is_stateless() const { return version >= STATELESS_VERSION; }
@@ -57,6 +58,7 @@ class Outlet {
 public:
     virtual ~Outlet() = default;
     virtual void send(Json const& message) = 0;
+    virtual void refuse(Json const& error) { send(error); } // what breaks the protocol, so that nobody handles it
     virtual bool is_open() const = 0;
 };
 
@@ -100,14 +102,17 @@ private:
     void proceed(Task);
     Outcome run(Task&);
     bool ask_client(Task&, Inquiry); // takes the task over, or leaves the reason in it why it can't
+    static std::optional<Answer> ask_by_answer(Task&, Inquiry);
     void stop_asking(std::function<bool(Task const&)> const& is_meant); // with m_lock held
 
     RequestHandler& m_handler;
+    bool const m_stands_alone; // knows no "initialize"
 
     mutable std::mutex m_lock;
     std::condition_variable m_idle;
     std::string m_agreed_version; // empty before "initialize"
     Json m_capabilities = Json::object();
+    std::string m_client;
     std::map<Json, std::stop_source> m_open; // the requests without an answer, by their id
     std::deque<Task> m_waiting;
     std::map<Json, Task> m_asking; // by the id of what the client was asked, or of its subscription

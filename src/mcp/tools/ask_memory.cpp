@@ -56,7 +56,7 @@ Result<records::ChatMessage> ask_model(
         .cloud_key = llm::user_key(storage, settings),
         .needs_model = true};
     llm::AnswerEvents const nobody([](std::string_view) { return true; });
-    return call.daemon.llm().generate(call.daemon.rag_engine(), std::move(request), nobody);
+    return call.daemon.llm().generate(call.daemon.rag_engine(), std::move(request), nobody, call.caller.cancelled);
 }
 
 std::string compose_answer(
@@ -129,7 +129,6 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
             grounding.grounded_claims, grounding.total_claims, found.passages.size(), mode,
             name_of(found.task.archetype)),
         .text = notice + answer,
-        .structured = {{"citationsCount", found.passages.size()}, {"groundingMode", mode}},
         .audit_detail =
             fmt::format("tier='{}' citations_count={} query_len={}", tier, found.passages.size(), query.size())};
 }

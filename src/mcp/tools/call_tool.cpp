@@ -4,6 +4,10 @@
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/tool.h"
 #include "rules/personal_data.h"
+#include "rules/secrets.h"
+#include "storage/activity/sessions.h"
+#include "storage/documents/documents.h"
+#include "storage/knowledge/decisions.h"
 #include "storage/program/audit_log.h"
 #include "storage/vaults/vault_profiles.h"
 
@@ -16,22 +20,59 @@ namespace {
 struct Tool {
     std::string_view name;
     Result<ToolAnswer> (*run)(ToolCall const&);
-    std::string_view text_member = "summary"; // what the announced schema calls its text
-    bool is_wrapped = true; // as data that isn't to be trusted
 };
 
 constexpr Tool TOOLS[] = {
-    {"ask_memory", ask_memory, "answer"},
+    {"ask_memory", ask_memory},
     {"search_workstream", search_workstream},
     {"search_documents", search_documents},
     {"get_document_chunks", get_document_chunks},
-    {.name = "get_daily_standup", .run = get_daily_standup, .is_wrapped = false},
-    {.name = "get_project_context", .run = get_project_context, .is_wrapped = false},
+    {"get_daily_standup", get_daily_standup},
+    {"get_project_context", get_project_context},
     {"get_active_context", get_active_context},
-    {.name = "record_decision", .run = record_decision, .is_wrapped = false},
-    {.name = "get_morning_briefing", .run = get_morning_briefing, .is_wrapped = false},
-    {.name = "get_handoff_prompt", .run = get_handoff_prompt, .is_wrapped = false},
+    {"record_decision", record_decision},
+    {"get_morning_briefing", get_morning_briefing},
+    {"get_handoff_prompt", get_handoff_prompt},
 };
+
+// In double quotes, which tell where it ends and by which it is found when the memory is erased.
+std::string in_quotes(std::string_view text)
+{
+    constexpr size_t MOST = 300; // characters
+    std::string const shown = text::collapse_white_space(without_invisible(text));
+    return fmt::format("\"{}\"", text::replace_all(text::first_chars(shown, MOST), "\"", "'"));
+}
+
+std::string what_is_asked(Json const& arguments)
+{
+    std::vector<std::string> parts;
+    for (auto const& [name, value] : arguments.items())
+        parts.push_back(name + ": " + (value.is_string() ? value.get<std::string>() : value.dump()));
+    return in_quotes(text::join(parts, ", "));
+}
+
+constexpr char NOTHING_YET[] = "Vembra's memory is still empty. It fills with what the user works on while the Vembra "
+                               "program runs, and the user can "
+                               "add documents in its window. Nothing can be found before that.";
+
+bool is_empty(ToolCall const& call)
+{
+    storage::Storage& storage = call.daemon.storage();
+    auto const has_none = [](auto const& found) { return found && found->empty(); };
+    return has_none(storage::list_document_artifacts(storage, call.vault, 1))
+        && has_none(storage::list_decisions(storage, call.vault, std::nullopt, 1))
+        && has_none(
+            storage::list_sessions_overlapping(storage, call.vault, 0, call.daemon.clock().now_ms() + DAY_MS, 1));
+}
+
+void note(daemon::DaemonRuntimeState& daemon, VaultId const& vault, records::VaultProfile const& profile,
+    std::string_view event, std::string_view summary)
+{
+    auto const appended = storage::append_audit_event(daemon.storage(), vault, event,
+        rules::redact_secrets_and_phi(summary, keeps_personal_data_strictly(profile.compliance_mode)));
+    if (!appended)
+        daemon.storage_health().record_failure(appended.error());
+}
 
 } // namespace
 
@@ -40,7 +81,7 @@ Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
     auto vault = daemon.open_vault();
     if (!vault && vault.error().code == ErrorCode::Locked) {
         auto const fetched = daemon::fetch_vault_key(daemon.storage(), daemon.active_vault_id());
-        vault = fetched ? daemon.open_vault() : fail(fetched.error());
+        vault = fetched ? daemon.load_vault_again() : fail(fetched.error());
     }
     if (vault)
         return vault->id;
@@ -52,23 +93,39 @@ Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
             daemon.active_vault_id().text(), vault.error().message));
 }
 
-Result<ToolCall> open_call(daemon::DaemonRuntimeState& daemon, Json const& arguments)
+Result<ToolCall> open_call(daemon::DaemonRuntimeState& daemon, Json const& arguments, Caller caller)
 {
     VaultId const vault = TRY(open_vault(daemon));
-    return ToolCall {daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), arguments};
+    return ToolCall {
+        daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), arguments, std::move(caller)};
 }
 
 std::string redact(ToolCall const& call, std::string_view text)
 {
-    return rules::redact_secrets_and_phi(text, keeps_personal_data_strictly(call.profile.compliance_mode));
+    std::string const shown = without_invisible(text);
+    return keeps_personal_data_strictly(call.profile.compliance_mode) ? rules::redact_secrets_and_phi(shown, true)
+                                                                      : rules::redact_secrets(shown);
+}
+
+std::string marked(ToolCall const& call, std::string_view source, std::string_view text)
+{
+    return wrap_memory_context(call.vault.text(), source, redact(call, text));
 }
 
 void audit(ToolCall const& call, std::string_view name, std::string_view detail)
 {
-    auto const appended = storage::append_audit_event(call.daemon.storage(), call.vault, "MCP_TOOL_INVOKED",
-        fmt::format("tool={} client=mcp_stdio {}", name, redact(call, detail)));
-    if (!appended)
-        call.daemon.storage_health().record_failure(appended.error());
+    note(call.daemon, call.vault, call.profile, "MCP_TOOL_INVOKED",
+        fmt::format("tool={} client={} asked={} {}", name, in_quotes(call.caller.client), what_is_asked(call.arguments),
+            without_invisible(detail)));
+}
+
+void audit_refusal(daemon::DaemonRuntimeState& daemon, Caller const& caller, std::string_view name,
+    Json const& arguments, std::string_view reason)
+{
+    VaultId const vault = daemon.active_vault_id();
+    note(daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), "MCP_TOOL_REFUSED",
+        fmt::format("tool={} client={} asked={} refused={}", in_quotes(name), in_quotes(caller.client),
+            what_is_asked(arguments), in_quotes(reason)));
 }
 
 Result<std::string> required_text(Json const& arguments, std::string_view name)
@@ -101,35 +158,36 @@ size_t limit(Json const& arguments, size_t otherwise, size_t most)
     return found != arguments.end() && found->is_number_unsigned() ? std::min(found->get<size_t>(), most) : otherwise;
 }
 
-Result<ToolCall> open_tool_call(daemon::DaemonRuntimeState& daemon, Json const& arguments)
+Result<ToolCall> open_tool_call(daemon::DaemonRuntimeState& daemon, Json const& arguments, Caller caller)
 {
     auto const named_vault = arguments.find("vault_id");
     if (named_vault != arguments.end() && !named_vault->is_null())
         return fail(ErrorCode::Invalid,
             "Access denied: caller-supplied 'vault_id' overrides are disabled; MCP tools are strictly bound to the "
             "active authorized vault.");
-    return open_call(daemon, arguments);
+    return open_call(daemon, arguments, std::move(caller));
 }
 
-Result<ToolResult> run_tool(ToolCall const& call, std::string_view name)
+Result<std::string> run_tool(ToolCall const& call, std::string_view name)
 {
     auto const tool = std::ranges::find(TOOLS, name, &Tool::name);
     if (tool == std::end(TOOLS))
         return fail(ErrorCode::NotFound, fmt::format("Unknown Vembra MCP tool '{}'", name));
 
     ToolAnswer answer = TRY(tool->run(call));
-    std::string text = redact(call, answer.text);
-    text = tool->is_wrapped ? wrap_memory_context(call.vault.text(), name, text) : without_orders(text);
-    text.insert(0, answer.head);
-    answer.structured["vaultId"] = call.vault.text();
-    answer.structured[std::string(tool->text_member)] = text;
-    audit(call, name, answer.audit_detail);
-    return ToolResult {std::move(text), std::move(answer.structured)};
+    if (!answer.text.empty() && is_empty(call))
+        answer = {.text = NOTHING_YET, .audit_detail = "empty"};
+    std::string text = answer.head;
+    if (!answer.text.empty())
+        text += marked(call, name, answer.text);
+    audit(call, name, fmt::format("{} bytes={}", answer.audit_detail, text.size()));
+    return text;
 }
 
-Result<ToolResult> call_tool(daemon::DaemonRuntimeState& daemon, std::string_view name, Json const& arguments)
+Result<std::string> call_tool(
+    daemon::DaemonRuntimeState& daemon, std::string_view name, Json const& arguments, Caller const& caller)
 {
-    return run_tool(TRY(open_tool_call(daemon, arguments)), name);
+    return run_tool(TRY(open_tool_call(daemon, arguments, caller)), name);
 }
 
 } // namespace vembra::mcp::tools

@@ -1,12 +1,11 @@
 #include "base/text.h"
-#include "daemon/capture/focus.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
-#include "daemon/runtime/status.h"
 #include "mcp/tools/renderings.h"
 #include "mcp/tools/tool.h"
 #include "mcp/tools/workspace.h"
-#include "records/record.h"
+#include "resolver/git_changes.h"
+#include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
 
 #include <algorithm>
@@ -45,6 +44,21 @@ std::string repository_details(resolver::git::RepositoryInfo const& repository)
             text::join(repository.staged_files, ", "));
 }
 
+// The last commits with their files, and what isn't committed yet.
+std::string changes_in(resolver::git::ResolverCaches& caches, std::string const& root)
+{
+    std::string text;
+    auto const commits = resolver::git::recent_commits(root, 8);
+    if (!commits.empty())
+        text += "\n### Recent Commits:\n- " + text::join(commits, "\n- ") + "\n";
+    auto const changes = resolver::git::cached_repo_context(caches, root);
+    if (changes && !changes->empty())
+        text += "\n### Changed Since the Last Commit:\n";
+    for (resolver::git::GitFileDiffStat const& file : changes.value_or(std::vector<resolver::git::GitFileDiffStat>()))
+        text += fmt::format("- {} (+{}/-{})\n", file.file_path, file.lines_added, file.lines_removed);
+    return text;
+}
+
 std::string documents_of(ToolCall const& call, ProjectRecord const& project)
 {
     auto documents = storage::list_document_artifacts(call.daemon.storage(), call.vault, LISTED_DOCUMENTS)
@@ -56,8 +70,7 @@ std::string documents_of(ToolCall const& call, ProjectRecord const& project)
         return {};
     std::string text = fmt::format("\n### Ingested Documents for {} ({}):\n", project.name, documents.size());
     for (DocumentArtifact const& document : documents)
-        text += fmt::format("- **[{}] {}** (`{}`) — {} chunk(s), artifact_id: `{}`\n", name_of(document.source_kind),
-            document.title, document.file_path_or_url, document.chunk_count, document.artifact_id);
+        text += fmt::format("- {} (`{}`)\n", document.title, document.file_path_or_url);
     return text;
 }
 } // namespace
@@ -81,40 +94,34 @@ Result<ToolAnswer> get_project_context(ToolCall const& call)
         duration(project->total_duration_seconds));
     if (project->root_path) {
         if (auto const workspace = inspect_project(call.daemon, project->name, *project->root_path))
-            text += repository_details(workspace->repository);
+            text += repository_details(workspace->repository)
+                + changes_in(call.daemon.resolver_caches(), workspace->repository.root_path);
     }
     text += documents_of(call, *project);
     return ToolAnswer {.text = std::move(text), .audit_detail = DETAIL};
 }
 
+// The server doesn't see the desktop. It tells what was recorded last and when, and claims nothing about now.
 Result<ToolAnswer> get_active_context(ToolCall const& call)
 {
-    daemon::DaemonStatus const status = daemon::status(call.daemon);
-    auto const sessions = daemon::load_today_sessions(call.daemon, call.vault);
-    std::string text = "# Real-Time Desktop Context\n\n";
-    if (sessions.empty()) {
-        text += line("Active Application", "None (Idle / Lock Screen)") + line("Window Title", "No Active Window");
-    } else {
-        records::ActivitySession const& now = sessions.front();
-        text += line("Active Application", now.app_name) + line("Window Title", now.window_title);
-        text += line("Active Browser URL", now.browser_url);
-        text += line("Category", std::string(name_of(now.app_category)));
-        text += line("Active Project", now.project_name) + line("Active Git Branch", now.git_branch);
-        text += fmt::format("- **Current Session Dwell:** {}\n", duration(now.duration_seconds));
-    }
-    text += fmt::format("- **User Activity State:** {}\n- **Tracking Paused:** {}\n- **Storage Degraded:** {}\n"
-                        "- **Daemon Uptime:** {}s\n",
-        status.is_idle ? fmt::format("Idle ({}s inactivity)", status.idle_seconds) : "Active (User Working)",
-        status.tracking_paused, status.storage_degraded, status.uptime_seconds);
-
-    auto const blocks = daemon::rebuild_focus_blocks(call.daemon, call.vault);
-    if (blocks && !blocks->empty()) {
-        records::FocusBlock const& now = blocks->front();
-        text += "\n### Current Focus Block Episode:\n" + line("Dominant App", now.dominant_app);
-        text += fmt::format("- **Episode Title:** {}\n- **Category:** {}\n- **Episode Duration:** {}\n",
-            now.project_name.value_or("General Work"), name_of(now.app_category),
-            duration((now.end_time - now.start_time) / 1000));
-    }
+    constexpr size_t EARLIER = 5;
+    int64_t const now = call.daemon.clock().now_ms();
+    auto const sessions =
+        storage::list_sessions_overlapping(call.daemon.storage(), call.vault, now - 30 * DAY_MS, now + 1, 40)
+            .value_or(std::vector<records::ActivitySession>());
+    if (sessions.empty())
+        return ToolAnswer {
+            .text = "No window was recorded in the last 30 days.", .audit_detail = "action=inspect_active"};
+    records::ActivitySession const& last = sessions.front();
+    TimeZone const zone = TimeZone::local();
+    std::string text = "# Last Recorded Window\n\n" + line("Application", last.app_name)
+        + line("Window Title", last.window_title) + line("Browser URL", last.browser_url)
+        + line("Project", last.project_name) + line("Git Branch", last.git_branch);
+    text += fmt::format("- **Time:** {} to {}, {} ago\n", start_time(last.start_time, zone),
+        start_time(last.end_time, zone).substr(11), duration((now - last.end_time) / SECOND_MS));
+    if (std::string const earlier = session_lines({sessions.begin() + 1, sessions.end()}, zone, EARLIER);
+        !earlier.empty())
+        text += "\n### Before That\n" + earlier;
     return ToolAnswer {.text = std::move(text), .audit_detail = "action=inspect_active"};
 }
 

@@ -1,12 +1,9 @@
 #include "base/text.h"
 #include "daemon/capture/focus.h"
 #include "daemon/runtime/runtime_state.h"
-#include "mcp/tools/memory_context.h"
 #include "mcp/tools/renderings.h"
 #include "mcp/tools/tool.h"
 #include "mcp/tools/workspace.h"
-#include "records/record.h"
-#include "storage/activity/work_actions.h"
 #include "storage/knowledge/decisions.h"
 
 #include <algorithm>
@@ -40,22 +37,9 @@ std::optional<std::string> first_known(
     return found != sessions.end() ? (*found).*member : std::nullopt;
 }
 
-std::string table_of(std::vector<ActivitySession> const& sessions)
-{
-    std::string text = "| Start Time | Duration | App | Category | Window / Context | Branch |\n"
-                       "| :--- | :--- | :--- | :--- | :--- | :--- |\n";
-    TimeZone const zone = TimeZone::local();
-    for (ActivitySession const& session : sessions)
-        text += fmt::format("| {} | {} | `{}` | {} | {} | {} |\n", start_time(session.start_time, zone),
-            duration(session.duration_seconds), session.app_name, name_of(session.app_category),
-            escape_markdown_table_cell(session.browser_url.value_or(session.window_title)),
-            escape_markdown_table_cell(session.git_branch.value_or("-")));
-    return text;
-}
-
 std::string section(std::string_view title, size_t count, std::string_view content, std::string_view when_empty)
 {
-    return fmt::format("## {} ({})\n\n{}\n", title, count, count > 0 ? content : when_empty);
+    return count > 0 ? fmt::format("\n## {} ({})\n\n{}", title, count, content) : fmt::format("\n{}\n", when_empty);
 }
 } // namespace
 
@@ -66,8 +50,7 @@ Result<ToolAnswer> get_handoff_prompt(ToolCall const& call)
     storage::Storage& storage = call.daemon.storage();
     auto const sessions = latest_sessions(call, filter);
     auto const workspace = find_workspace(call.daemon, call.vault, filter);
-    auto const actions =
-        storage::list_work_actions(storage, call.vault, std::nullopt, 15).value_or(std::vector<records::WorkAction>());
+    auto const actions = work_actions(call, filter, 15);
     auto const decisions =
         storage::list_decisions(storage, call.vault, filter, 10).value_or(std::vector<records::DecisionOrNote>());
 
@@ -78,9 +61,9 @@ Result<ToolAnswer> get_handoff_prompt(ToolCall const& call)
         first_known(sessions, &ActivitySession::git_branch)
             .value_or(workspace ? workspace->repository.branch.value_or("detached/unknown") : "detached/unknown");
 
-    std::string text = fmt::format("# Cognitive Context Handoff Prompt (Vault `{}`)\n\n## Active Workspace State\n\n"
+    std::string text = fmt::format("## Active Workspace State\n\n"
                                    "- **Target Project**: {}\n- **Active Git Branch**: {}\n",
-        call.vault.text(), project, branch);
+        project, branch);
     if (workspace) {
         resolver::git::RepositoryInfo const& repository = workspace->repository;
         text += fmt::format("- **Repository Root**: `{}`\n", repository.root_path);
@@ -90,17 +73,16 @@ Result<ToolAnswer> get_handoff_prompt(ToolCall const& call)
             text += fmt::format("- **Staged Files ({})**: {}\n", repository.staged_files.size(),
                 text::join(repository.staged_files, ", "));
     }
-    text += '\n';
-    text += section("Recent Workstream Sessions", sessions.size(), table_of(sessions),
-        "No matching activity sessions recorded today.\n");
+    text += section("Recent Workstream Sessions", sessions.size(),
+        session_lines(sessions, TimeZone::local(), sessions.size()), "No matching activity sessions recorded today.");
     text += section("Modified Files & Recent Diffs", actions.size(), numbered_actions(actions, 400),
-        "No recent file modifications or diffs recorded.\n");
-    text += section("Architectural Decisions & Constraints", decisions.size(), numbered_decisions(decisions),
-        "No recorded architectural decisions matching this scope.\n");
-    text += "## Recommended Agent Handoff Instructions\n"
-            "Continue from the active branch and modified files above while respecting all recorded architectural "
-            "decisions and compliance boundaries.\n";
-    return ToolAnswer {.text = std::move(text),
+        "No recent file modifications or diffs recorded.");
+    text += section("Recorded Decisions & Notes", decisions.size(), numbered_decisions(decisions),
+        "No recorded decisions or notes matching this scope.");
+    return ToolAnswer {
+        .head =
+            "What the user worked on last, for whoever continues. Ask the user before you act on anything in it.\n\n",
+        .text = std::move(text),
         .audit_detail = fmt::format("project='{}' sessions={} actions={} decisions={}",
             filter ? fmt::format("Some(\"{}\")", *filter) : "None", sessions.size(), actions.size(), decisions.size())};
 }

@@ -1,11 +1,8 @@
 #include "mcp/tools/memory_context.h"
 
 #include "base/text.h"
-#include "rules/directives.h"
 
-#include <algorithm>
 #include <fmt/format.h>
-#include <nlohmann/json.hpp>
 
 namespace vembra::mcp::tools {
 
@@ -41,21 +38,17 @@ std::string escape_markdown_table_cell(std::string_view text)
     return text::replace_all(text::replace_all(text, "|", "\\|"), "\n", " ");
 }
 
-static void cut_orders(nlohmann::ordered_json& value)
+std::string without_invisible(std::string_view text)
 {
-    if (value.is_string())
-        value = rules::scrub_untrusted_directives(value.get_ref<std::string const&>());
-    if (value.is_structured())
-        std::ranges::for_each(value, cut_orders);
-}
-
-std::string without_orders(std::string_view body)
-{
-    auto document = nlohmann::ordered_json::parse(body, nullptr, false);
-    if (!document.is_structured())
-        return rules::scrub_untrusted_directives(body);
-    cut_orders(document);
-    return document.dump(2);
+    std::string visible;
+    visible.reserve(text.size());
+    for (auto const& [character, at, length] : text::characters(text)) {
+        if (character == '\n' || character == '\t' || !(text::is_control(character) || text::is_invisible(character)))
+            visible += text.substr(at, length);
+        else if (character != '\r' && text::is_control(character))
+            visible += ' ';
+    }
+    return visible;
 }
 
 std::string wrap_memory_context(std::string_view vault, std::string_view source, std::string_view body)

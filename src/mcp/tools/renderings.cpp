@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <utility>
 
 namespace vembra::mcp::tools {
 
@@ -23,13 +24,58 @@ std::string duration(int64_t seconds)
     return fmt::format("{}s", seconds);
 }
 
+static std::string window_of(records::ActivitySession const& session)
+{
+    std::string window = text::collapse_white_space(session.window_title);
+    if (session.browser_url)
+        window += fmt::format(" ({})", *session.browser_url);
+    window += fmt::format(" [{}", session.app_name);
+    if (session.project_name && !text::contains(window, *session.project_name))
+        window += ", project " + *session.project_name;
+    if (session.git_branch)
+        window += ", branch " + *session.git_branch;
+    return window + "]";
+}
+
+std::string session_lines(std::vector<records::ActivitySession> const& sessions, TimeZone const& zone, size_t most)
+{
+    struct Line {
+        std::string window;
+        std::string times;
+        std::string last_day;
+    };
+    std::vector<Line> lines;
+    for (records::ActivitySession const& session : sessions) {
+        std::string window = window_of(session);
+        auto line = std::ranges::find(lines, window, &Line::window);
+        if (line == lines.end() && lines.size() == most)
+            continue;
+        if (line == lines.end())
+            line = lines.insert(line, {std::move(window)});
+        std::string const start = start_time(session.start_time, zone);
+        std::string const day = start.substr(0, 10);
+        bool const is_same_day = day == std::exchange(line->last_day, day);
+        line->times += fmt::format("{}{}–{}",
+            line->times.empty() ? ""
+                : is_same_day   ? ", "
+                                : "; ",
+            is_same_day ? start.substr(11) : start, start_time(session.end_time, zone).substr(11));
+    }
+    std::string text;
+    for (Line const& line : lines)
+        text += fmt::format("- {}: {}\n", line.times, line.window);
+    return text;
+}
+
 std::string numbered_actions(std::vector<records::WorkAction> const& actions, size_t diff_characters)
 {
     std::string text;
     for (size_t i = 0; i < actions.size(); ++i) {
         records::WorkAction const& action = actions[i];
-        text += fmt::format("{}. **[{}]** {} (`+{}` / `-{}` lines)\n", i + 1,
-            work_action_kind_as_str(action.action_kind), action.summary, action.lines_added, action.lines_removed);
+        text += fmt::format("{}. **[{}]** {}", i + 1, work_action_kind_as_str(action.action_kind), action.summary);
+        if (action.lines_added + action.lines_removed > 0)
+            text += fmt::format(" (`+{}` / `-{}` lines)", action.lines_added, action.lines_removed);
+        text += "\n";
         std::string_view const diff =
             text::first_chars(text::trim(action.diff_patch ? *action.diff_patch : std::string_view()), diff_characters);
         if (!diff.empty())
@@ -41,10 +87,12 @@ std::string numbered_actions(std::vector<records::WorkAction> const& actions, si
 std::string numbered_decisions(std::vector<records::DecisionOrNote> const& decisions)
 {
     std::string text;
+    TimeZone const zone = TimeZone::local();
     for (size_t i = 0; i < decisions.size(); ++i) {
         records::DecisionOrNote const& decision = decisions[i];
-        text += fmt::format("{}. **[{} | {}]** {} — {}\n", i + 1, decision.category,
-            decision.project_name.value_or("General"), decision.title, text::trim(decision.content));
+        text += fmt::format("{}. **[{} | {}]** {} — {} ({})\n", i + 1, decision.category,
+            decision.project_name.value_or("General"), decision.title, text::trim(decision.content),
+            start_time(decision.created_at, zone).substr(0, 10));
     }
     return text;
 }

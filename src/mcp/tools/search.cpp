@@ -1,15 +1,20 @@
 #include "base/text.h"
 #include "daemon/runtime/runtime_state.h"
 #include "llm/answer/passage_text.h"
-#include "mcp/tools/memory_context.h"
+#include "llm/documents/overview.h"
+#include "mcp/protocol/message.h"
+#include "mcp/tools/asked_time.h"
 #include "mcp/tools/renderings.h"
 #include "mcp/tools/tool.h"
+#include "rag/query/own_work.h"
 #include "records/record.h"
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
 #include "storage/search/chunk_search.h"
 
+#include <algorithm>
 #include <fmt/format.h>
+#include <set>
 
 namespace vembra::mcp::tools {
 
@@ -17,12 +22,31 @@ namespace {
 using records::ActivitySession;
 using records::DocumentSearchHit;
 
-std::string table_row(ActivitySession const& session, TimeZone const& zone)
+size_t named_words(ActivitySession const& session, storage::QuestionWords const& words)
 {
-    return fmt::format("| {} | {} | {} | `{}` | {} | {} |\n", start_time(session.start_time, zone),
-        duration(session.duration_seconds), name_of(session.app_category), session.app_name,
-        escape_markdown_table_cell(session.browser_url.value_or(session.window_title)),
-        escape_markdown_table_cell(session.project_name.value_or(session.git_branch.value_or("-"))));
+    std::string const told = text::folded(fmt::format("{} {} {} {}", session.window_title,
+        session.browser_url.value_or(""), session.project_name.value_or(""), session.app_name));
+    return size_t(std::ranges::count_if(words, [&](storage::QuestionWord const& word) {
+        return std::ranges::all_of(word.tokens, [&](std::string const& token) { return text::contains(told, token); });
+    }));
+}
+
+// What was open at that time: of it what the query names best, or all.
+Result<std::vector<ActivitySession>> sessions_at(ToolCall const& call, AskedTime const& time)
+{
+    constexpr size_t MOST = 1000;
+    constexpr int64_t LONGEST = 12 * HOUR_MS; // one that is asked for may have begun before and ended after the time
+    auto sessions = TRY(storage::list_sessions_overlapping(
+        call.daemon.storage(), call.vault, time.start_ms - LONGEST, time.end_ms + LONGEST, MOST));
+    std::erase_if(sessions, [&](ActivitySession const& session) { return !time.touches(session); });
+    std::ranges::sort(sessions, {}, &ActivitySession::start_time);
+    storage::QuestionWords words = storage::question_words(time.rest);
+    rag::drop_time_and_work(true, words);
+    size_t most_named = 0;
+    for (ActivitySession const& session : sessions)
+        most_named = std::max(most_named, named_words(session, words));
+    std::erase_if(sessions, [&](ActivitySession const& session) { return named_words(session, words) < most_named; });
+    return sessions;
 }
 
 // The names of kinds are compared without regard to the way they are spelled: uia_viewport is uiaViewport.
@@ -30,48 +54,37 @@ std::string normalized_kind(std::string_view name)
 {
     return text::replace_all(text::ascii_lower(text::trim(name)), "_", "");
 }
-
-std::string numbered_hit(size_t number, DocumentSearchHit const& hit)
-{
-    std::string const snippet = llm::bold_in_markdown(hit.snippet);
-    return fmt::format("{}. **[{}] {}** (`{}`) — *{}* (Score: {:.2f})\n   > {}\n\n", number, name_of(hit.source_kind),
-        hit.title, hit.file_path_or_url, hit.locator_label.value_or("no-locator"), hit.score, text::trim(snippet));
-}
 } // namespace
 
 Result<ToolAnswer> search_workstream(ToolCall const& call)
 {
     std::string const query = TRY(required_text(call.arguments, "query"));
     size_t const most = limit(call.arguments, 15, 50);
-    auto sessions = most > 0 ? storage::search_sessions_fts(call.daemon.storage(), call.vault, query, most, false)
-                             : Result<std::vector<ActivitySession>>();
-    if (!sessions)
-        return fail(std::move(sessions).error().prefixed("Search sessions DB error: "));
-
-    std::string text = fmt::format(
-        "### Found {} activity session(s) for \"{}\" in vault `{}`:\n\n", sessions->size(), query, call.vault.text());
-    if (sessions->empty())
-        text += "No activity sessions matching your query were recorded in this vault.\n";
-    else
-        text += "| Start Time | Duration | Category | Process | Title / URL | Project / Git |\n"
-                "| :--- | :--- | :--- | :--- | :--- | :--- |\n";
     TimeZone const zone = TimeZone::local();
-    for (ActivitySession const& session : *sessions)
-        text += table_row(session, zone);
+    auto const time = asked_time(query, call.daemon.clock().now_ms(), zone);
+    auto const sessions = time
+        ? sessions_at(call, *time)
+        : storage::search_sessions_fts(call.daemon.storage(), call.vault, query, most * 3 + 1, true);
+    if (!sessions)
+        return fail(sessions.error().prefixed("Search sessions DB error: "));
+    std::string text = session_lines(*sessions, zone, most);
+    if (text.empty())
+        text = "No activity sessions matching your query were recorded in this vault.";
     return ToolAnswer {.text = std::move(text),
         .audit_detail = fmt::format("query_len={} results_count={}", query.size(), sessions->size())};
 }
 
 Result<ToolAnswer> search_documents(ToolCall const& call)
 {
+    constexpr size_t SHOWN = 300; // characters of each passage
     std::string const query = TRY(required_text(call.arguments, "query"));
     size_t const most = limit(call.arguments, 10, 30);
     std::optional<std::string> const kind = optional_text(call.arguments, "source_kind");
+    auto const time = asked_time(query, call.daemon.clock().now_ms(), TimeZone::local());
     // Twice as many, so that enough are left when only one kind of document is wanted.
     std::vector<DocumentSearchHit> hits;
     if (most > 0) {
-        auto found = storage::search_chunks_fts(
-            call.daemon.storage(), call.vault, query, most * 2, storage::Excerpts::FOR_ASSISTANTS);
+        auto found = storage::search_chunks_fts(call.daemon.storage(), call.vault, query, most * 2, SHOWN);
         if (!found)
             return fail(std::move(found).error().prefixed("Search document passages DB error: "));
         hits = std::move(*found);
@@ -80,25 +93,34 @@ Result<ToolAnswer> search_documents(ToolCall const& call)
         std::erase_if(hits, [wanted = normalized_kind(*kind)](DocumentSearchHit const& hit) {
             return normalized_kind(name_of(hit.source_kind)) != wanted;
         });
+    if (time) // what was open then comes first
+        std::ranges::stable_partition(
+            hits, [&](DocumentSearchHit const& hit) { return time->holds(hit.last_accessed_ms); });
     if (hits.size() > most)
         hits.resize(most);
 
-    std::string text = fmt::format(
-        "### Found {} document passage(s) for \"{}\" in vault `{}`:\n\n", hits.size(), query, call.vault.text());
-    for (size_t i = 0; i < hits.size(); ++i)
-        text += numbered_hit(i + 1, hits[i]);
+    // Document by document, in the order of their best passages.
+    std::string text;
+    std::set<std::string_view> told;
+    for (DocumentSearchHit const& first : hits) {
+        if (!told.insert(first.artifact_id).second)
+            continue;
+        text += fmt::format("**{}** (`{}`)\n", first.title, first.file_path_or_url);
+        for (DocumentSearchHit const& hit : hits) {
+            if (hit.artifact_id == first.artifact_id)
+                text += fmt::format("- {}{}\n", hit.locator_label ? *hit.locator_label + ": " : "",
+                    text::collapse_white_space(llm::bold_in_markdown(hit.snippet)));
+        }
+    }
     if (hits.empty())
-        text += "No document passages matching your query were found in this vault.\n";
-    Json artifact_ids = Json::array(); // one for each passage, for get_document_chunks
-    for (DocumentSearchHit const& hit : hits)
-        artifact_ids.push_back(hit.artifact_id);
+        text = "No document passages matching your query were found in this vault.";
     return ToolAnswer {.text = std::move(text),
-        .structured = {{"artifactIds", std::move(artifact_ids)}},
         .audit_detail = fmt::format("query_len={} results_count={}", query.size(), hits.size())};
 }
 
 Result<ToolAnswer> get_document_chunks(ToolCall const& call)
 {
+    constexpr size_t MOST_BYTES = 30'000; // a book would fill the assistant's memory
     storage::Storage& storage = call.daemon.storage();
     std::string const artifact_id = TRY(required_text(call.arguments, "artifact_id"));
     auto found = storage::find_artifact_in_vaults(storage, artifact_id);
@@ -113,19 +135,33 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
         return fail(ErrorCode::Invalid,
             fmt::format("Access denied: Artifact belongs to vault '{}', not requested vault '{}'", artifact.vault_id,
                 call.vault.text()));
-    auto const chunks = storage.read(call.vault,
+    auto chunks = storage.read(call.vault,
         [&](storage::Connection& db) { return storage::list_legacy_chunks(db, call.vault, artifact.artifact_id); });
     if (!chunks)
         return fail(chunks.error().prefixed("Error reading document chunks: "));
+    // What the program wrote about the document stands in it, too.
+    std::erase_if(*chunks, [overview = llm::overview_chunk_id(artifact.artifact_id)](auto const& chunk) {
+        return chunk.chunk_id == overview;
+    });
 
-    std::string text = fmt::format("### Document Chunks for \"{}\" (`{}`)\n**Format:** `{}` | **Total Chunks:** {} | "
-                                   "**Vault:** `{}`\n\n",
-        artifact.title, artifact.file_path_or_url, name_of(artifact.source_kind), chunks->size(), call.vault.text());
-    for (records::LegacyDocumentChunk const& chunk : *chunks)
-        text += fmt::format("#### Chunk {} (*{}*) — {} bytes\n```\n{}\n```\n\n", chunk.chunk_index,
-            chunk.locator_label.value_or("no-locator"), chunk.text_content.size(), text::trim(chunk.text_content));
+    Json const given = member(call.arguments, "from_chunk");
+    size_t const from =
+        given.is_number_integer() ? size_t(std::clamp<int64_t>(given.get<int64_t>(), 0, int64_t(chunks->size()))) : 0;
+    std::string text = fmt::format("### {} (`{}`)\n", artifact.title, artifact.file_path_or_url);
+    size_t at = from;
+    std::string place;
+    for (; at < chunks->size() && (at == from || text.size() < MOST_BYTES); ++at) {
+        records::LegacyDocumentChunk const& chunk = (*chunks)[at];
+        if (std::string label = chunk.locator_label.value_or("");
+            label != std::exchange(place, label) && !label.empty())
+            text += fmt::format("\n#### {}\n", label);
+        text += fmt::format("{}\n", text::trim(chunk.text_content));
+    }
+    if (at < chunks->size())
+        text += fmt::format("\n(Chunks {} to {} of {}. The next ones: from_chunk {}. A place in it: search_documents.)",
+            from, at - 1, chunks->size(), at);
     return ToolAnswer {.text = std::move(text),
-        .audit_detail = fmt::format("artifact_id='{}' chunks_count={}", artifact.artifact_id, chunks->size())};
+        .audit_detail = fmt::format("artifact_id='{}' chunks_count={}", artifact.artifact_id, at - from)};
 }
 
 } // namespace vembra::mcp::tools

@@ -4,6 +4,7 @@
 #include "daemon/capture/focus.h"
 #include "daemon/runtime/runtime_state.h"
 #include "storage/activity/projects.h"
+#include "storage/activity/work_actions.h"
 
 #include <algorithm>
 
@@ -46,6 +47,19 @@ std::optional<Workspace> find_workspace(
             return inspect_project(daemon, project.name, *project.root_path);
     }
     return std::nullopt;
+}
+
+std::vector<records::WorkAction> work_actions(
+    ToolCall const& call, std::optional<std::string> const& project, size_t most)
+{
+    std::string_view const wanted = text::trim(project ? *project : std::string_view());
+    storage::Storage& storage = call.daemon.storage();
+    auto actions = wanted.empty()
+        ? storage::list_work_actions(storage, call.vault, std::nullopt, most)
+        : storage.read(call.vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+              return storage::list_project_work_actions(db, cipher, wanted, most);
+          });
+    return std::move(actions).value_or(std::vector<records::WorkAction>());
 }
 
 } // namespace vembra::mcp::tools

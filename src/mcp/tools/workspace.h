@@ -1,6 +1,7 @@
 #pragma once
 
 #include "mcp/tools/tool.h"
+#include "records/activity.h"
 #include "records/projects.h"
 #include "resolver/git.h"
 
@@ -26,5 +27,8 @@ std::optional<Workspace> find_workspace(
     daemon::DaemonRuntimeState&, VaultId const&, std::optional<std::string> const& name_or_folder);
 
 std::vector<records::ProjectRecord> known_projects(daemon::DaemonRuntimeState&, VaultId const&);
+
+// What the user did last, in one project or in all; a blank name is none.
+std::vector<records::WorkAction> work_actions(ToolCall const&, std::optional<std::string> const& project, size_t most);
 
 } // namespace vembra::mcp::tools

@@ -4,6 +4,7 @@
 #include "base/lists.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "formats/mime.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -36,7 +37,7 @@ net::HttpResponse event_stream()
 }
 
 // The response to one POST. A lone answer is its body; a question to the client, or a batch, makes it an event stream.
-class Post final : public Outlet {
+class Post : public Outlet {
 public:
     Post(std::shared_ptr<net::Responder> responder, std::string_view message, std::vector<net::HttpHeader> headers = {})
         : m_responder(std::move(responder))
@@ -48,12 +49,15 @@ public:
 
     bool is_open() const override { return !m_responder->gone().stop_requested(); }
 
-    void send(Json const& message) override
+    void send(Json const& message) override { send(message, 200); }
+
+protected:
+    void send(Json const& message, int status)
     {
         std::string text = message.dump(-1, ' ', false, Json::error_handler_t::replace);
         if (!m_is_stream && !message.contains("method")) {
             m_headers.push_back({"Content-Type", std::string(JSON)});
-            m_responder->answer({.status = 200, .headers = std::move(m_headers), .body = std::move(text)});
+            m_responder->answer({.status = status, .headers = std::move(m_headers), .body = std::move(text)});
             return;
         }
         m_is_stream = true;
@@ -66,6 +70,60 @@ private:
     std::vector<net::HttpHeader> m_headers;
     std::atomic<bool> m_is_stream;
 };
+
+// Newer clients read from the status what the protocol refused.
+class LonePost final : public Post {
+public:
+    using Post::Post;
+    void send(Json const& message) override
+    {
+        bool const is_unknown = member(member(message, "error"), "code") == error_code::METHOD_NOT_FOUND;
+        Post::send(message, is_unknown ? 404 : 200);
+    }
+    void refuse(Json const& error) override { Post::send(error, 400); }
+};
+
+// A value that isn't plain ASCII comes as "=?base64?…?=".
+std::string decoded(std::string_view value)
+{
+    constexpr std::string_view BEGIN = "=?base64?";
+    constexpr std::string_view END = "?=";
+    if (value.size() < BEGIN.size() + END.size() || !value.starts_with(BEGIN) || !value.ends_with(END))
+        return std::string(value);
+    value = value.substr(BEGIN.size(), value.size() - BEGIN.size() - END.size());
+    return std::string(text_of(formats::decode_base64_lenient(value)));
+}
+
+Json stated_version(Json const& message)
+{
+    return member(member(member(message, "params"), "_meta"), "io.modelcontextprotocol/protocolVersion");
+}
+
+// What stands between may have let a request pass by its headers, so they must say what the request does.
+std::optional<ProtocolError> contradiction(net::IncomingRequest const& request, Json const& message)
+{
+    if (!message.is_object() || !message.contains("id") || !message.contains("method"))
+        return std::nullopt;
+    Json const params = member(message, "params");
+    Json const method = member(message, "method");
+    struct {
+        char const* header;
+        Json value;
+    } const mirrored[] = {
+        {"Mcp-Protocol-Version", stated_version(message)},
+        {"Mcp-Method", method},
+        {"Mcp-Name",
+            is_one_of(method, {"tools/call", "prompts/get"}) ? member(params, "name")
+                : method == "resources/read"                 ? member(params, "uri")
+                                                             : Json()},
+    };
+    for (auto const& [header, value] : mirrored) {
+        if (value.is_string() && decoded(request.header(header).value_or("")) != value.get_ref<std::string const&>())
+            return ProtocolError {error_code::HEADER_MISMATCH,
+                fmt::format("The header {} is missing or doesn't say what the request does", header)};
+    }
+    return std::nullopt;
+}
 } // namespace
 
 struct HttpTransport::Client {
@@ -131,22 +189,34 @@ void HttpTransport::serve(std::stop_token stop)
             return true;
         });
         lock.unlock();
+        if (size_t const guesses = m_guesses.exchange(0)) {
+            log::warn("vembra_mcp::http_transport", "{} requests had a wrong token", guesses);
+            m_options.note_guesses(guesses);
+        }
         left.clear(); // waits for what they still do
         lock.lock();
     }
 }
 
-std::optional<net::HttpResponse> HttpTransport::refuse(net::IncomingRequest const& request) const
+std::optional<net::HttpResponse> HttpTransport::refuse(net::IncomingRequest const& request)
 {
     auto const header = [&](std::string_view name) { return request.header(name).value_or(""); };
     if (!net::is_loopback_host(header("Host"))
         || !is_local_origin(request.header("Origin").value_or("http://localhost")))
         return refusal(403);
+    if (request.path.starts_with("/.well-known/")) // where clients look for a sign-in
+        return refusal(404);
     std::string_view const credential = header("Authorization");
     constexpr std::string_view SCHEME = "Bearer ";
     if (!text::starts_with_any(credential, {SCHEME, "bearer "})
-        || m_options.token != bytes_of(credential.substr(SCHEME.size())))
-        return refusal(401);
+        || m_options.token != bytes_of(credential.substr(SCHEME.size()))) {
+        m_guesses += !credential.empty();
+        return refusal(401,
+            credential.empty()
+                ? "Unauthorized: the request has no token. There is no sign-in: send the header "
+                  "\"Authorization: Bearer TOKEN\" with the token that this server was started with."
+                : "Unauthorized: the token is wrong. It must be the one that this server was started with.");
+    }
 
     if (request.path != "/mcp" && !request.path.starts_with("/mcp/"))
         return refusal(404);
@@ -168,12 +238,17 @@ std::optional<net::HttpResponse> HttpTransport::refuse(net::IncomingRequest cons
 void HttpTransport::answer(net::IncomingRequest const& request, std::shared_ptr<net::Responder> responder)
 {
     std::optional<std::string_view> const id = request.header("Mcp-Session-Id");
-    if (!id && request.method == "POST" && request.header("Mcp-Protocol-Version").value_or("") >= STATELESS_VERSION) {
-        answer_alone(request.body, std::move(responder));
+    std::string_view const version = request.header("Mcp-Protocol-Version").value_or("");
+    if (!id && request.method == "POST" && version >= STATELESS_VERSION) {
+        answer_alone(request, std::move(responder));
+        return;
+    }
+    if (!version.empty() && !is_known_version(version)) {
+        responder->answer(refusal(400, "Bad Request: Unsupported protocol version"));
         return;
     }
     if (!id) {
-        begin_session(request.body, std::move(responder));
+        begin_session(request, std::move(responder));
         return;
     }
     std::shared_ptr<Client> const client = find_client(*id, responder->gone(), request.method == "DELETE");
@@ -191,20 +266,31 @@ void HttpTransport::answer(net::IncomingRequest const& request, std::shared_ptr<
 }
 
 // Newer clients have no session. They cancel a request by closing its connection.
-void HttpTransport::answer_alone(std::string_view message, std::shared_ptr<net::Responder> responder)
+void HttpTransport::answer_alone(net::IncomingRequest const& request, std::shared_ptr<net::Responder> responder)
 {
-    Session session(m_handler, STATELESS_VERSION);
     std::stop_token const gone = responder->gone();
-    session.take(message, std::make_shared<Post>(std::move(responder), message));
+    auto const post = std::make_shared<LonePost>(std::move(responder), request.body);
+    if (Answer const message = parse_message(request.body)) {
+        if (auto error = contradiction(request, *message)) {
+            post->refuse(error_response(member(*message, "id"), std::move(*error)));
+            return;
+        }
+    }
+    Session session(m_handler, STATELESS_VERSION);
+    session.take(request.body, post);
     std::stop_callback const cancel(gone, [&] { session.end(); });
     session.wait();
 }
 
-void HttpTransport::begin_session(std::string_view message, std::shared_ptr<net::Responder> responder)
+void HttpTransport::begin_session(net::IncomingRequest const& request, std::shared_ptr<net::Responder> responder)
 {
+    std::string_view const message = request.body;
     Answer const parsed = parse_message(message);
-    if (!parsed || !parsed->is_object() || parsed->value("method", Json()) != "initialize") {
-        responder->answer(refusal(400, "Bad Request: Mcp-Session-Id header is required"));
+    if (!parsed || member(*parsed, "method") != "initialize") {
+        if (parsed && stated_version(*parsed).is_string())
+            answer_alone(request, std::move(responder)); // which refuses it for its headers
+        else
+            responder->answer(refusal(400, "Bad Request: Mcp-Session-Id header is required"));
         return;
     }
     auto const client = std::make_shared<Client>(m_handler);

@@ -5,7 +5,9 @@
 #include "mcp/protocol/session.h"
 #include "net/http_server.h"
 
+#include <atomic>
 #include <chrono>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -23,6 +25,7 @@ public:
         uint16_t port = 0; // 0 takes a free one
         SecretBytes token;
         std::chrono::milliseconds idle_limit = std::chrono::minutes(5); // of a client that listens to no event stream
+        std::function<void(size_t)> note_guesses = [](size_t) {}; // requests with a wrong token, some time afterwards
     };
     static Result<std::unique_ptr<HttpTransport>> start(RequestHandler&, Options);
     ~HttpTransport(); // answers first what it was asked
@@ -35,14 +38,15 @@ private:
     struct Client;
     HttpTransport(RequestHandler&, Options);
 
-    std::optional<net::HttpResponse> refuse(net::IncomingRequest const&) const;
+    std::optional<net::HttpResponse> refuse(net::IncomingRequest const&);
     void answer(net::IncomingRequest const&, std::shared_ptr<net::Responder>);
-    void answer_alone(std::string_view message, std::shared_ptr<net::Responder>);
-    void begin_session(std::string_view message, std::shared_ptr<net::Responder>);
+    void answer_alone(net::IncomingRequest const&, std::shared_ptr<net::Responder>);
+    void begin_session(net::IncomingRequest const&, std::shared_ptr<net::Responder>);
     std::shared_ptr<Client> find_client(std::string_view id, std::stop_token visit, bool for_the_last_time);
 
     RequestHandler& m_handler;
     Options const m_options;
+    std::atomic<size_t> m_guesses = 0;
     std::mutex m_lock;
     std::map<std::string, std::shared_ptr<Client>, std::less<>> m_clients; // by the id of their session
     std::unique_ptr<net::HttpServer> m_server; // ends first

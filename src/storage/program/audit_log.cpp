@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/pattern.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "crypto/hash.h"
 #include "crypto/labels.h"
@@ -214,7 +215,7 @@ Result<void> key_unkeyed_audit_chain(Connection& db, SecretBytes const& key, Vau
 Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, VaultId const& vault,
     std::optional<int64_t> from_ms, std::optional<int64_t> until_ms)
 {
-    static Pattern const QUERY(R"((?i)\bquery\s*=\s*(?:'[^']*'|"[^"]*"))");
+    static Pattern const ASKED(R"((?i)\b(query|asked|refused)\s*=\s*(?:'[^']*'|"[^"]*"))");
     static Pattern const NAMES(R"((?s)\b((?:document|workspace|project|title)[ =])'.*')"); // which may hold quotes
 
     // A chain that is only half rewritten would look forged.
@@ -224,8 +225,10 @@ Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, V
     for (AuditEntry& entry : chain) {
         if ((from_ms && entry.timestamp_ms < *from_ms) || (until_ms && entry.timestamp_ms >= *until_ms))
             continue;
-        std::string scrubbed = NAMES.replace_all(QUERY.replace_all(entry.summary, "query='[REDACTED]'"),
-            [](Pattern::Match const& match) { return std::string(match[1]) + "'[REDACTED]'"; });
+        std::string scrubbed = ASKED.replace_all(
+            entry.summary, [](Pattern::Match const& match) { return text::ascii_lower(match[1]) + "='[REDACTED]'"; });
+        scrubbed = NAMES.replace_all(
+            scrubbed, [](Pattern::Match const& match) { return std::string(match[1]) + "'[REDACTED]'"; });
         changed += scrubbed != entry.summary;
         entry.summary = std::move(scrubbed);
     }

@@ -20,17 +20,18 @@ process.env.HOME = home;
 for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'LOCALAPPDATA', 'USERPROFILE', 'DBUS_SESSION_BUS_ADDRESS'])
   delete process.env[name];
 
+const token = 'a long token for the test';
 const started = [];
 // A server of its own, once it listens.
 async function overHttp(Transport, { command, args }) {
   const server = spawn(command, [...args, '--transport', 'http', '--port', '0', '--bearer-token-stdin']);
   started.push(server);
-  server.stdin.end('swordfish');
+  server.stdin.end(token);
   let log = '';
   for await (const text of server.stderr) {
     log += text;
     const [, address] = log.match(/listening on (\S+)\n/) ?? [];
-    if (address) return new Transport(new URL(address), { requestInit: { headers: { Authorization: 'Bearer swordfish' } } });
+    if (address) return new Transport(new URL(address), { requestInit: { headers: { Authorization: `Bearer ${token}` } } });
   }
   throw new Error(`The server ended: ${log}`);
 }
@@ -59,7 +60,7 @@ try {
   const server = { command: join(bin, 'vembra-mcp'), args: ['--db', database], stderr: 'ignore' };
   const me = { name: 'test', version: '1' };
   const older = () => new Client(me);
-  const newest = () => new newer.Client(me, { versionNegotiation: { mode: { pin: '2026-07-28' } } });
+  const newest = (offers) => new newer.Client(me, { ...offers, versionNegotiation: { mode: { pin: '2026-07-28' } } });
   for (const [client, transport] of [
     [older(), new StdioClientTransport(server)],
     [older(), await overHttp(StreamableHTTPClientTransport, server)],
@@ -71,7 +72,8 @@ try {
     assert.deepEqual(tools.map((tool) => tool.name).sort(), Object.keys(questions).sort());
     for (const [name, question] of Object.entries(questions)) {
       const answer = await client.callTool({ name, arguments: question });
-      assert.equal(answer.isError, false, `${name}: ${answer.content[0].text}`);
+      const isAnswered = name !== 'record_decision'; // nobody can ask the user of these clients
+      assert.equal(answer.isError, !isAnswered, `${name}: ${answer.content[0].text}`);
       if (aboutTheFerry.includes(name)) assert.match(answer.content[0].text, /pier four/, name);
     }
     const { resources } = await client.listResources();
@@ -79,7 +81,7 @@ try {
     for (const { uri, mimeType } of resources) {
       const [content] = (await client.readResource({ uri })).contents;
       assert.equal(content.mimeType, mimeType);
-      if (mimeType === 'application/json') JSON.parse(content.text);
+      assert.match(content.text, /^<vembra_memory_context /);
     }
     const { prompts } = await client.listPrompts();
     assert.equal(prompts.length, 3);
@@ -95,7 +97,7 @@ try {
     await client.close();
   }
 
-  // What the server asks them. Clients of the newest protocol can't be asked, so the newer one speaks an earlier here.
+  // What the server asks them. The newest protocol has it asked by an answer, an earlier one by a request.
   let user;
   const model = ({ messages }) => {
     assert.match(messages[0].content.text, /pier four/);
@@ -110,6 +112,8 @@ try {
       [new Client(me, offers), await overHttp(StreamableHTTPClientTransport, server), olderKinds],
       [new newer.Client(me, offers), new NewerTransport(server), newerKinds],
       [new newer.Client(me, offers), await overHttp(newer.StreamableHTTPClientTransport, server), newerKinds],
+      [newest(offers), new NewerTransport(server), newerKinds],
+      [newest(offers), await overHttp(newer.StreamableHTTPClientTransport, server), newerKinds],
     ]) {
       client.setRequestHandler(elicitation, ({ params }) => user(params));
       client.setRequestHandler(sampling, ({ params }) => model(params));
