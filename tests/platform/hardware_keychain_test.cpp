@@ -102,6 +102,20 @@ TEST_F(HardwareKeychainTest, secrets_in_files_stay_there_when_a_key_ring_appears
     EXPECT_TRUE(ring.secrets.empty());
 }
 
+// A backup may leave out a file of five bytes.
+TEST_F(HardwareKeychainTest, secrets_are_found_without_the_note_of_where_they_are)
+{
+    for (bool const reachable : {true, false}) {
+        ring.reachable = reachable;
+        std::filesystem::remove_all(folder);
+        Bytes const blob = start().protect(bytes_of("key")).value();
+        ASSERT_TRUE(replace_file(folder / "vembra_workstream.db.key", blob));
+        std::filesystem::remove(folder / ".secrets_home");
+        EXPECT_EQ(opened(blob), "key") << reachable;
+        EXPECT_EQ(start().unprotect(start().protect(bytes_of("more")).value()).value(), SecretBytes(bytes_of("more")));
+    }
+}
+
 TEST_F(HardwareKeychainTest, lost_secrets_are_never_replaced_while_something_depends_on_them)
 {
     ring.reachable = false;
