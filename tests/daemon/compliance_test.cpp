@@ -88,6 +88,27 @@ TEST_F(Retention, is_enforced_at_each_start)
     EXPECT_EQ(all("SELECT id FROM activity_sessions"), "");
 }
 
+TEST_F(Retention, a_clock_that_is_wrong_once_erases_nothing)
+{
+    auto const starts_at = [&](int64_t ms) {
+        clock.ms = ms;
+        daemon::compliance::enforce_all_retention(*storage, {});
+        return all("SELECT id FROM activity_sessions");
+    };
+    int64_t const today = clock.ms;
+    ASSERT_TRUE(update_compliance_policy(*storage, {}, ComplianceMode::Standard, 30, true));
+    ASSERT_TRUE(
+        save_activity_session(*storage, {.id = "s1", .app_name = "Editor", .window_title = "x", .end_time = today}));
+    EXPECT_EQ(starts_at(today), "s1 ");
+    EXPECT_EQ(starts_at(today + 3650 * DAY_MS), "s1 ");
+    EXPECT_EQ(starts_at(today + 3650 * DAY_MS + HOUR_MS), "s1 ");
+    EXPECT_EQ(starts_at(0), "s1 ");
+    EXPECT_EQ(starts_at(today + DAY_MS), "s1 ");
+    // After a long journey the right time is believed on the second day.
+    EXPECT_EQ(starts_at(today + 40 * DAY_MS), "s1 ");
+    EXPECT_EQ(starts_at(today + 41 * DAY_MS), "");
+}
+
 TEST_F(Retention, keeps_to_its_bounds)
 {
     EXPECT_EQ(update_compliance_policy(*storage, {}, ComplianceMode::Standard, 3651, true).error().message,

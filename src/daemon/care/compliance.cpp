@@ -4,9 +4,11 @@
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/enterprise_state.h"
+#include "storage/program/metrics.h"
 #include "storage/storage.h"
 #include "storage/vaults/vault_profiles.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace vembra::daemon::compliance {
@@ -37,6 +39,29 @@ Result<VaultProfile> update_compliance_policy(
     return storage::get_vault_profile(storage, vault);
 }
 
+// A clock may be years ahead until somebody sets it, and what it lets expire is gone for good. So a time that is far
+// from the last one holds once a day has been seen to pass since it was first met. Until then nothing more expires.
+static Result<int64_t> time_seen_to_pass(Storage& storage)
+{
+    constexpr std::string_view SEEN = "retention_seen_ms";
+    constexpr std::string_view DOUBTFUL = "retention_doubtful_ms";
+    constexpr int64_t NEAR = 3 * DAY_MS;
+    constexpr int64_t A_DAY_LATER = 20 * HOUR_MS;
+    int64_t const now = storage.clock().now_ms();
+    int64_t const seen = TRY(storage::get_daemon_metric(storage, SEEN)).value_or(now);
+    int64_t const doubtful = TRY(storage::get_daemon_metric(storage, DOUBTFUL)).value_or(0);
+    bool const is_near = now >= seen - NEAR && now <= seen + NEAR;
+    if (is_near || (doubtful && now >= doubtful + A_DAY_LATER)) {
+        TRY(storage::set_daemon_metric(storage, SEEN, now, now));
+        if (doubtful)
+            TRY(storage::set_daemon_metric(storage, DOUBTFUL, 0, now));
+        return now;
+    }
+    if (!doubtful || now < doubtful)
+        TRY(storage::set_daemon_metric(storage, DOUBTFUL, now, now));
+    return std::min(seen, now);
+}
+
 Result<uint64_t> enforce_retention_ttl(Storage& storage, VaultId const& vault)
 {
     if (TRY(storage.read_system([&](Connection& system) { return storage::is_legal_hold_active(system, vault); })))
@@ -48,10 +73,11 @@ Result<uint64_t> enforce_retention_ttl(Storage& storage, VaultId const& vault)
     if (!days || !TRY(storage.has_database(vault)))
         return uint64_t(0);
     SecretBytes const audit_key = TRY(storage.audit_key(vault));
+    int64_t const now = TRY(time_seen_to_pass(storage));
     uint64_t const purged = TRY(storage.write(vault, [&](Connection& db) -> Result<uint64_t> {
         return purge_expired_rows(db,
-            {vault, storage.clock().now_ms() - days * DAY_MS, days,
-                TRY(storage::deletion_now(storage, db, "Retention TTL Expired")), audit_key});
+            {vault, now - days * DAY_MS, days, TRY(storage::deletion_now(storage, db, "Retention TTL Expired")),
+                audit_key});
     }));
     if (purged)
         storage::wipe_traces(storage, vault);
@@ -60,6 +86,7 @@ Result<uint64_t> enforce_retention_ttl(Storage& storage, VaultId const& vault)
 
 void enforce_all_retention(Storage& storage, std::stop_token stop)
 {
+    (void)time_seen_to_pass(storage); // also while everything is kept: a user may choose a time one day
     auto const profiles = storage::list_vault_profiles(storage);
     if (!profiles)
         return log::warn("daemon_state", "Startup retention TTL enforcement failed: {}", profiles.error().message);
