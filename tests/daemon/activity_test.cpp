@@ -79,6 +79,29 @@ TEST_F(Activity, leaves_out_what_must_not_be_kept)
     EXPECT_TRUE(stored().empty());
 }
 
+TEST_F(Activity, writes_little_while_nothing_changes)
+{
+    auto const written = [&] {
+        uintmax_t bytes = 0;
+        for (char const* log : {"vembra.db-wal", "vembra.vaults/personal.db-wal"})
+            bytes += std::filesystem::file_size(home.path() / "data" / log);
+        return bytes;
+    };
+    struct Case {
+        char const* app;
+        char const* title;
+        uintmax_t most; // bytes a minute
+    };
+    for (auto const& [app, title, most] :
+        {Case {"keepassxc", "Locked", 20'000}, {"gedit", "Letter to ann@example.org", 400'000}}) {
+        stay(app, title, 60);
+        runtime->activity().wait();
+        uintmax_t const before = written();
+        stay(app, title, 59);
+        EXPECT_LT(written() - before, most) << title;
+    }
+}
+
 TEST_F(Activity, counts_time_as_idle_once_nobody_is_there)
 {
     stay("gedit", "plan.md", 200);
