@@ -17,12 +17,21 @@ using storage::DocumentChunkV2;
 Result<std::optional<DocumentArtifact>> find_artifact_by_path_or_hash(
     storage::Storage& storage, VaultId const& vault, std::string_view path, std::string_view content_blake3)
 {
-    return storage.read(vault, [&](Connection& db) {
+    auto found = TRY(storage.read(vault, [&](Connection& db) {
         return storage::load_first<DocumentArtifact>(db, nullptr,
             "WHERE (file_path_or_url = ?1 OR content_blake3 = ?2) AND +vault_id = ?3 "
             "ORDER BY content_blake3 = ?2 DESC, last_accessed_ms DESC LIMIT 1",
             path, content_blake3, vault.text());
+    }));
+    if (!found || found->content_blake3 != content_blake3)
+        return found;
+    // Damaged passages are no longer what the file holds, so that it is stored anew.
+    auto const passages = storage.read(vault, [&](Connection& db, storage::ColumnCipher const& cipher) {
+        return storage::list_artifact_chunks_v2(db, cipher, found->artifact_id);
     });
+    if (!passages && passages.error().code == ErrorCode::Unreadable)
+        found->content_blake3.clear();
+    return found;
 }
 
 static size_t number_of(std::string_view digits)

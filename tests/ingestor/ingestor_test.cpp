@@ -107,6 +107,17 @@ TEST_F(IngestorTest, reads_a_document_again_that_lost_its_passages)
     EXPECT_EQ(chunks(artifact).size(), 1u);
 }
 
+TEST_F(IngestorTest, stores_a_damaged_passage_anew)
+{
+    auto const path = write("a.txt", "About roses.");
+    auto const artifact = ingest(path).value().value();
+    ASSERT_TRUE(storage->write(
+        VaultId(), [](Connection& db) { return db.run("UPDATE document_chunks_v2 SET raw_text = 'enc:v1:00'"); }));
+    ASSERT_FALSE(storage::load_artifact_chunks_v2(*storage, artifact.artifact_id));
+    ASSERT_TRUE(ingest(path));
+    EXPECT_EQ(chunks(artifact).at(0).raw_text, "About roses.");
+}
+
 TEST_F(IngestorTest, reads_a_document_again_once_its_reader_has_learnt_something)
 {
     auto const path = write("a.txt", "About roses.");

@@ -35,6 +35,20 @@ protected:
     test::TemporaryStorage storage;
 };
 
+TEST_F(ChunkSearch, one_damaged_row_does_not_hide_the_others)
+{
+    store("plan", "The ferry leaves at noon.");
+    store("diary", "The ferry was late.");
+    ASSERT_TRUE(storage->write({}, [](Connection& db) {
+        return db.run(
+            "UPDATE document_chunks_v2 SET raw_text = replace(raw_text, 'a', 'b') WHERE artifact_id = 'plan'");
+    }));
+    auto const hits = search_chunks_fts(*storage, {}, "ferry", 10).value();
+    ASSERT_EQ(hits.size(), 2U);
+    for (auto const& hit : hits)
+        EXPECT_EQ(hit.snippet.find("can't be read") != std::string::npos, hit.artifact_id == "plan") << hit.snippet;
+}
+
 TEST_F(ChunkSearch, the_best_passage_comes_first_and_a_full_match_before_a_partial_one)
 {
     store("long", "The budget was one of very many things that we talked about over lunch in the garden on that day.");
@@ -95,14 +109,6 @@ TEST_F(ChunkSearch, vaults_are_kept_apart)
     EXPECT_EQ(found("plan", 2), "mine");
     EXPECT_EQ(found("secret", 2, VaultId("imported")), "");
     EXPECT_EQ(found("plan", 2, VaultId("org:unknown")), "");
-}
-
-TEST_F(ChunkSearch, a_passage_that_cannot_be_opened_is_an_error_and_not_an_empty_answer)
-{
-    store("doc", "budget");
-    ASSERT_TRUE(storage->write(
-        {}, [](Connection& db) { return db.execute("UPDATE document_chunks_v2 SET raw_text = 'enc:v1:00'"); }));
-    EXPECT_THAT(found("budget"), testing::HasSubstr("28-byte minimum"));
 }
 
 TEST_F(ChunkSearch, older_passages_are_found_when_the_newer_ones_give_nothing)

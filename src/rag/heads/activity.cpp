@@ -9,7 +9,7 @@
 #include "rules/personal_data.h"
 #include "storage/activity/focus_blocks.h"
 #include "storage/activity/sessions.h"
-#include "storage/databases/record_rows.h"
+#include "storage/search/readable_rows.h"
 #include "storage/vaults/vault_profiles.h"
 
 #include <algorithm>
@@ -79,7 +79,7 @@ void find_sessions(Search& search)
 std::vector<RetrievalCandidate> edits_between(Search& search, int64_t start_ms, int64_t end_ms)
 {
     auto const actions = search.vault.read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return storage::load<WorkAction>(db, &cipher,
+        return storage::load_readable<WorkAction>(db, cipher,
             "WHERE vault_id = ?1 AND timestamp_ms >= ?2 AND timestamp_ms < ?3 AND (action_kind = 'edited_file' "
             "OR lines_added > 0 OR lines_removed > 0) ORDER BY timestamp_ms DESC LIMIT ?4",
             cipher.vault().text(), start_ms, end_ms, MOST_EDITS);

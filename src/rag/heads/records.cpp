@@ -9,7 +9,7 @@
 #include "records/knowledge.h"
 #include "records/meetings.h"
 #include "records/projects.h"
-#include "storage/databases/record_rows.h"
+#include "storage/search/readable_rows.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -27,7 +27,7 @@ template <typename Record, typename... Args>
 std::vector<Record> read(Search& search, std::string_view conditions, Args const&... args)
 {
     return search.vault.read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return storage::load<Record>(db, &cipher, conditions, cipher.vault().text(), args...);
+        return storage::load_readable<Record>(db, cipher, conditions, cipher.vault().text(), args...);
     });
 }
 

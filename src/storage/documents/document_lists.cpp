@@ -132,8 +132,10 @@ Result<std::vector<std::pair<DocumentArtifact, DocumentChunkV2>>> load_artifacts
             // Written overviews come first, so a document's first row is its best.
             if ((!found.empty() && found.size() >= wanted) || !taken.emplace(row.text(0)).second)
                 return {};
-            found.emplace_back(
-                TRY(read_record<DocumentArtifact>(row)), TRY(read_record<DocumentChunkV2>(row, &cipher, chunk_column)));
+            auto overview = read_record<DocumentChunkV2>(row, &cipher, chunk_column);
+            if (!overview && overview.error().code == ErrorCode::Unreadable)
+                return {}; // one damaged row must not keep all others from being found
+            found.emplace_back(TRY(read_record<DocumentArtifact>(row)), TRY(std::move(overview)));
             return {};
         },
         cipher.vault().text(), row_limit));

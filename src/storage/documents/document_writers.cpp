@@ -107,9 +107,9 @@ static Deletion replacement(DocumentArtifact const& by)
 }
 
 // Removes what the document's earlier text has left: passages that are no longer there, and vectors of text that has
-// changed since. Gives the passages that are stored already as they are.
-static Result<std::set<std::string>> delete_stale_chunks(
-    Connection& db, DocumentArtifact const& artifact, std::vector<DocumentChunkV2> const& chunks)
+// changed since. Gives the passages that are stored already as they are, and can be read.
+static Result<std::set<std::string>> delete_stale_chunks(Connection& db, ColumnCipher const& cipher,
+    DocumentArtifact const& artifact, std::vector<DocumentChunkV2> const& chunks)
 {
     std::map<std::string_view, DocumentChunkV2 const*> wanted;
     for (DocumentChunkV2 const& chunk : chunks)
@@ -117,15 +117,16 @@ static Result<std::set<std::string>> delete_stale_chunks(
     std::set<std::string> unchanged;
     std::vector<std::pair<std::string, VaultId>> stored; // a document may come from another vault of the same file
     TRY(db.each(
-        "SELECT chunk_id, vault_id, contextual_text, section_heading, byte_start FROM document_chunks_v2 "
-        "WHERE artifact_id = ?1 UNION ALL SELECT chunk_id, vault_id, NULL, NULL, NULL FROM document_chunks WHERE "
+        "SELECT chunk_id, vault_id, contextual_text, section_heading, byte_start, raw_text FROM document_chunks_v2 "
+        "WHERE artifact_id = ?1 UNION ALL SELECT chunk_id, vault_id, NULL, NULL, NULL, NULL FROM document_chunks WHERE "
         "artifact_id = ?1 "
         "AND chunk_id NOT IN (SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1)",
         [&](Row const& row) {
             auto const found = wanted.find(row.text(0));
             DocumentChunkV2 const* const chunk = found == wanted.end() ? nullptr : found->second;
             if (chunk && chunk->vault_id == row.text(1) && chunk->contextual_text == row.text(2)
-                && chunk->section_heading.value_or("") == row.text(3) && int64_t(chunk->byte_start) == row.integer(4))
+                && chunk->section_heading.value_or("") == row.text(3) && int64_t(chunk->byte_start) == row.integer(4)
+                && cipher.open(row.text(0), row.text(5)))
                 unchanged.emplace(row.text(0));
             else
                 stored.emplace_back(row.text(0), row.text(1));
@@ -157,7 +158,7 @@ static std::vector<Chunk const*> chunks_without(std::set<std::string> const& lef
 static Result<void> write_document(Connection& db, ColumnCipher const& cipher, DocumentArtifact const& artifact,
     std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
 {
-    std::set<std::string> const unchanged = TRY(delete_stale_chunks(db, artifact, chunks));
+    std::set<std::string> const unchanged = TRY(delete_stale_chunks(db, cipher, artifact, chunks));
     TRY(insert_document_artifact(db, artifact, cipher.vault()));
     TRY(insert_legacy_chunks(db, cipher.vault(), chunks_without(unchanged, legacy_chunks)));
     return insert_chunks(db, cipher, chunks_without(unchanged, chunks));

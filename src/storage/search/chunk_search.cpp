@@ -16,6 +16,7 @@ namespace vembra::storage {
 namespace {
 using Hits = std::vector<DocumentSearchHit>;
 
+constexpr char UNREADABLE_PASSAGE[] = "This passage can't be read any more. Add its file again.";
 constexpr double FIRST_PASSAGE = 0.1; // most documents begin with what they are about
 
 // The statements over one generation of the passage tables.
@@ -94,8 +95,8 @@ Result<Hits> scan_latest(Connection& db, ColumnCipher const& cipher, std::span<Q
           "ORDER BY c.created_at_ms DESC, c.chunk_index ASC LIMIT 400";
     Hits hits = TRY(load_hits(db, sql, cipher.vault().text()));
     for (DocumentSearchHit& hit : hits) {
-        std::string const text =
-            text::folded(hit.title + " " + hit.file_path_or_url + " " + TRY(cipher.open(hit.chunk_id, hit.snippet)));
+        std::string const passage = cipher.open(hit.chunk_id, hit.snippet).value_or("");
+        std::string const text = text::folded(hit.title + " " + hit.file_path_or_url + " " + passage);
         for (QuestionWord const& word : words)
             hit.score += text::contains(text, text::join(word.tokens, " ")) ? 1 : 0;
     }
@@ -131,13 +132,16 @@ Result<std::vector<DocumentSearchHit>> rank_passages(Connection& db, VaultId con
 Result<std::optional<std::string>> excerpt_of(
     Connection& db, ColumnCipher const& cipher, std::string_view chunk_id, std::string_view text, Excerpts& excerpts)
 {
-    auto const passage = TRY(get_chunk_v2(db, cipher, chunk_id));
+    auto const found = get_chunk_v2(db, cipher, chunk_id);
+    // One damaged row must not keep all others from being found. Its document is named, so that it can be mended.
+    if (!found && found.error().code == ErrorCode::Unreadable)
+        return std::optional<std::string>(UNREADABLE_PASSAGE);
+    auto const& passage = TRY(found);
     if (!passage)
         return excerpts.next(text, 0, {});
     int64_t const index = passage->chunk_index;
-    auto const around =
-        TRY(load_chunk_window(db, cipher, passage->artifact_id, std::max<int64_t>(index - 1, 0), index + 1));
-    return excerpts.next(passage->raw_text, passage->chunk_index, around);
+    auto const around = load_chunk_window(db, cipher, passage->artifact_id, std::max<int64_t>(index - 1, 0), index + 1);
+    return excerpts.next(passage->raw_text, passage->chunk_index, around.value_or(std::vector<DocumentChunkV2>()));
 }
 
 Result<std::vector<DocumentSearchHit>> search_chunks_fts(

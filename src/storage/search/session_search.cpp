@@ -1,9 +1,9 @@
 #include "base/text.h"
 #include "records/record.h"
 #include "storage/activity/sessions.h"
-#include "storage/databases/record_rows.h"
 #include "storage/search/question_words.h"
 #include "storage/search/quoted_text.h"
+#include "storage/search/readable_rows.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -68,11 +68,7 @@ static Result<Sessions> match(Connection& db, ColumnCipher const& cipher, std::s
         ActivitySession::record().columns_of("s"));
     Sessions sessions;
     TRY(db.each(
-        sql,
-        [&](Row const& row) -> Result<void> {
-            sessions.push_back(TRY(read_record<ActivitySession>(row, &cipher)));
-            return {};
-        },
+        sql, [&](Row const& row) { return add_if_readable(sessions, read_record<ActivitySession>(row, &cipher)); },
         cipher.vault().text(), expression, limit));
     return sessions;
 }
@@ -100,8 +96,8 @@ static Result<Sessions> search_index(
 static Result<Sessions> scan_latest(
     Connection& db, ColumnCipher const& cipher, std::string_view question, size_t limit, bool broaden)
 {
-    Sessions const latest = TRY(load<ActivitySession>(
-        db, &cipher, "WHERE vault_id = ?1 ORDER BY start_time DESC LIMIT 500", cipher.vault().text()));
+    Sessions const latest = TRY(load_readable<ActivitySession>(
+        db, cipher, "WHERE vault_id = ?1 ORDER BY start_time DESC LIMIT 500", cipher.vault().text()));
     Sessions found;
     auto const take = [&](auto const& matches) {
         for (ActivitySession const& session : latest) {

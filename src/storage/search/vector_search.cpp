@@ -118,11 +118,14 @@ static Result<std::vector<SessionEmbeddingHit>> load_hits(
             "SELECT summary_text, project_name, git_branch, app_name, app_category, start_time, duration_seconds, "
             "length(vec_int8) FROM session_embeddings_int8 WHERE target_id = ?1 AND target_kind = ?2 AND vault_id = ?3",
             [&](Row const& row) -> Result<void> {
+                auto summary = cipher.open(hit.row->target_id, row.text(0));
+                if (!summary && summary.error().code == ErrorCode::Unreadable)
+                    return {}; // one damaged row must not keep all others from being found
                 hits.push_back({
                     .target_id = hit.row->target_id,
                     .target_kind = hit.row->target_kind,
                     .score = hit.score,
-                    .summary_text = TRY(cipher.open(hit.row->target_id, row.text(0))),
+                    .summary_text = TRY(std::move(summary)),
                     .project_name = row.get<std::optional<std::string>>(1),
                     .git_branch = row.get<std::optional<std::string>>(2),
                     .app_name = row.get<std::string>(3),
