@@ -2,11 +2,13 @@
 
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
+#include "storage/databases/care.h"
 
 namespace vembra::commands {
 
 static Result<bool> retry_storage_recovery(Context const& context)
 {
+    TRY(storage::mend_databases(context.daemon.storage()));
     TRY(context.daemon.storage_health().write_canary());
     context.emit("storage-recovered", true);
     return true;

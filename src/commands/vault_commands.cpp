@@ -4,6 +4,7 @@
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/vault_bridge/messages.h"
+#include "storage/databases/care.h"
 #include "storage/program/audit_log.h"
 #include "storage/vaults/vault_keys.h"
 
@@ -37,6 +38,7 @@ static Result<records::KeyWrappingResult> wrap_vault_key(Context const& context,
     // The file and its log still hold the key as this device opened it.
     if (auto const cleaned = storage.compact_system(); !cleaned)
         log::warn("vembra_commands", "The former key stays on the disk for now: {}", cleaned.error().message);
+    storage::erase_from_system_copies(storage);
     tell_of_change(context, vault, "KEY_WRAPPED",
         fmt::format("Active vault '{}' DEK wrapped with zero-knowledge Argon2id (m=64MiB, t=3, p=4) + "
                     "XChaCha20-Poly1305; cleared unwrapped DEK from vault_profiles",

@@ -5,6 +5,8 @@
 #include "platform/secret_protector.h"
 #include "storage/databases/database_key.h"
 #include "storage/databases/full_text.h"
+#include "storage/databases/kept_copy.h"
+#include "storage/databases/mending.h"
 #include "storage/databases/upgrades/plaintext_conversion.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/device_id.h"
@@ -42,7 +44,7 @@ static Result<std::shared_ptr<Database>> keyed_open(
     fs::path const& path, platform::SecretProtector& protector, Database::Role role)
 {
     SecretBytes const key = TRY(load_or_protect_sqlcipher_key(path, protector));
-    auto database = open_or_convert(path, key, protector, role);
+    auto database = open_sound(path, key, protector, role);
     if (!database)
         return fail(database.error().prefixed(fmt::format("{} can't be opened: ", path.string())));
     return database;
@@ -51,26 +53,26 @@ static Result<std::shared_ptr<Database>> keyed_open(
 // The vaults' keys lie in the system database, so that a new one in its place would open nothing of theirs.
 static Result<void> refuse_to_replace(fs::path const& system, fs::path const& personal)
 {
-    if (has_content(system) || !has_content(personal))
+    // The first start makes the personal vault's key when the system database is there.
+    bool const has_vault = has_content(personal) || has_content(database_key_file_path(personal));
+    if (has_content(system) || has_content(kept_copy_of(system)) || !has_vault)
         return {};
     return fail(ErrorCode::Unreadable,
-        fmt::format("{} is missing, and only the keys in it open {}. Restore it from a backup.", system.string(),
-            personal.string()));
+        fmt::format("{} is missing, and only the keys in it open the memory in {}. Restore it from a backup.",
+            system.string(), personal.parent_path().string()));
 }
 
-// A key without a database is what a first start leaves that was cut short, or what is left of a lost vault. The system
-// database knows which.
+// A missing database is what a first start leaves that was cut short, or a lost vault. The system database knows which.
 static constexpr std::string_view VAULT_NOTE = "personal_vault_made";
 
 static Result<void> refuse_lost_vault(Connection& system, fs::path const& personal)
 {
-    if (has_content(personal) || !has_content(database_key_file_path(personal))
-        || !TRY(get_setting(system, VAULT_NOTE)))
+    if (has_content(personal) || has_content(kept_copy_of(personal)) || !TRY(get_setting(system, VAULT_NOTE)))
         return {};
     return fail(ErrorCode::Unreadable,
-        fmt::format(
-            "{0} is missing or empty. Restore it from a backup, or remove {0}.key to start with an empty vault.",
-            personal.string()));
+        fmt::format("{} is missing or empty. Restore it from a backup, or move all of {} elsewhere to start with an "
+                    "empty memory.",
+            personal.string(), personal.parent_path().parent_path().string()));
 }
 
 static void note_vault(Connection& system)

@@ -69,6 +69,26 @@ TEST(BadDisk, a_lost_vault_is_not_replaced_by_an_empty_one)
     EXPECT_EQ(length_of_names(*storage, "TRUE").value(), 1);
 }
 
+// As when somebody restores only some of the files.
+TEST(BadDisk, half_a_data_folder_tells_what_is_missing)
+{
+    test::TemporaryStorage storage;
+    ASSERT_TRUE(add_project(*storage, "a"));
+    storage.close();
+    fs::path const system = storage.database_path();
+    for (fs::path const& missing : {system, vaults_folder(system)}) {
+        fs::path const elsewhere = storage.home() / "elsewhere";
+        fs::rename(missing, elsewhere);
+        auto const opened = Storage::open({.database = system});
+        ASSERT_FALSE(opened);
+        EXPECT_NE(opened.error().message.find(missing.string()), std::string::npos) << opened.error().message;
+        fs::remove_all(missing);
+        fs::rename(elsewhere, missing);
+    }
+    storage.reopen();
+    EXPECT_EQ(length_of_names(*storage, "TRUE").value(), 1);
+}
+
 TEST(BadDisk, a_write_waits_until_another_program_has_stored_something_large)
 {
     test::TemporaryHome home;

@@ -66,6 +66,12 @@ const headline = computed(() => {
   return `Taking notes since ${timeOfDay(status.value.startedAtMs)}`;
 });
 
+const TOLD_FOR_MS = 7 * 24 * 60 * 60 * 1000;
+const mended = computed(() => {
+  const at = privacy.value?.storage.mendedAtMs;
+  return at && Date.now() - at < TOLD_FOR_MS ? new Date(at).toLocaleDateString() : "";
+});
+
 export function Shield() {
   return (
     <main>
@@ -81,6 +87,12 @@ export function Shield() {
         <CaptureModes />
       </section>
 
+      {mended.value && (
+        <p role="status">
+          Part of the memory was damaged and has been mended on {mended}. If a text of that day is missing, add its file
+          again.
+        </p>
+      )}
       {privacy.value && <LeftOut {...privacy.value} />}
     </main>
   );

@@ -5,6 +5,10 @@
 #include "daemon/care/compliance.h"
 #include "ingestor/passage_vectors.h"
 #include "platform/core_dumps.h"
+#include "storage/databases/care.h"
+
+#include <chrono>
+#include <condition_variable>
 
 namespace vembra::daemon {
 
@@ -16,6 +20,21 @@ Result<std::shared_ptr<DaemonRuntimeState>> DaemonRuntimeState::open(storage::St
     options.clock = &clock;
     return std::shared_ptr<DaemonRuntimeState>(
         new DaemonRuntimeState(TRY(storage::Storage::open(std::move(options))), clock));
+}
+
+// A start has better things to do, and many a server of an assistant ends soon.
+static void keep_databases_whole(storage::Storage& storage, std::stop_token const& stop)
+{
+    constexpr std::chrono::minutes FIRST(2);
+    constexpr std::chrono::minutes BETWEEN(15);
+    std::mutex mutex;
+    std::condition_variable_any ended;
+    std::unique_lock lock(mutex);
+    for (auto pause = FIRST; !stop.stop_requested(); pause = BETWEEN) {
+        ended.wait_for(lock, stop, pause, [] { return false; });
+        if (!stop.stop_requested())
+            storage::look_after_databases(storage, stop);
+    }
 }
 
 DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage, Clock& clock)
@@ -43,7 +62,10 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     m_ingestor.on_stored([this](std::string const& artifact_id) { m_overviews.post_ingest(artifact_id); });
     m_embedder->downloads().on_installed([this] { embed_missing_documents(); });
     embed_missing_documents();
-    m_retention.start([this](std::stop_token stop) { compliance::enforce_all_retention(*m_storage, stop); });
+    m_retention.start([this](std::stop_token stop) {
+        compliance::enforce_all_retention(*m_storage, stop);
+        keep_databases_whole(*m_storage, stop);
+    });
 }
 
 DaemonRuntimeState::~DaemonRuntimeState()

@@ -3,6 +3,7 @@
 #include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
 #include "records/record.h"
+#include "storage/databases/mending.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/privacy_rules.h"
 
@@ -82,6 +83,7 @@ RecordTable const& StorageDiagnostics::record()
             field(&D::audit_log_entries, "audit_log_entries"),
             field(&D::db_size_bytes, "db_size_bytes"),
             field(&D::wal_size_bytes, "wal_size_bytes"),
+            field(&D::mended_at_ms, "mended_at_ms"),
         });
     return table;
 }
@@ -125,6 +127,7 @@ static Result<StorageDiagnostics> diagnostics(storage::Storage& storage)
         found.focus_blocks_stored = TRY(db.one<uint64_t>("SELECT COUNT(*) FROM focus_blocks"));
         found.int8_embeddings_stored = TRY(db.one<uint64_t>("SELECT COUNT(*) FROM session_embeddings_int8"));
         found.audit_log_entries = TRY(db.one<uint64_t>("SELECT COUNT(*) FROM compliance_audit_log"));
+        found.mended_at_ms = TRY(storage::last_mending(db));
         return {};
     }));
     std::filesystem::path const file = storage::vaults_folder(storage.database_path()) / "personal.db";

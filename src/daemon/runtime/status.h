@@ -49,6 +49,7 @@ struct StorageDiagnostics {
     uint64_t audit_log_entries = 0;
     uint64_t db_size_bytes = 0;
     uint64_t wal_size_bytes = 0;
+    std::optional<int64_t> mended_at_ms; // when a part of the memory was damaged last
 
     static records::RecordTable const& record();
 };

@@ -26,6 +26,7 @@ static ErrorCode code_of(int result)
         return ErrorCode::CantOpen;
     case SQLITE_NOTADB:
     case SQLITE_CORRUPT:
+    case SQLITE_NOMEM: // also what the engine says of a sealed page that was changed or damaged
         return ErrorCode::Unreadable;
     default:
         return ErrorCode::Database;
@@ -42,7 +43,6 @@ static Error engine_error(sqlite3* database)
         return {ErrorCode::Full, fmt::format("SQLite error: {}", sqlite3_errstr(SQLITE_FULL))};
     if (code == ErrorCode::ReadOnly)
         return {code, "SQLite error: the database can only be read for now: its disk is full or can't be written"};
-    // This is also what the engine says of a sealed page that was changed or damaged.
     std::string_view const reason = (result & 0xff) == SQLITE_NOMEM
         ? "a part of the database is damaged, or there is no memory left"
         : sqlite3_errmsg(database);

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "storage/databases/lock_order.h"
+#include "storage/databases/mending.h"
 #include "storage/databases/schema.h"
 #include "storage/databases/vault_files.h"
 
@@ -95,6 +96,8 @@ Database::Locked Database::lock(Lock& lock, std::unique_ptr<Connection>& connect
     locked.m_owner = shared_from_this();
     locked.m_lock = std::unique_lock(lock);
     if (!lock.is_nested() && !m_key.empty() && (connection->is_broken() || connection->is_read_only())) {
+        if (connection->is_broken())
+            note_met_damage(m_path);
         if (auto fresh = connect())
             connection = std::move(*fresh);
     }
@@ -105,6 +108,18 @@ Database::Locked Database::lock(Lock& lock, std::unique_ptr<Connection>& connect
 Database::Locked Database::writer()
 {
     Locked locked = lock(m_writing, m_writer);
+    if (auto const order = m_writing.is_nested() || m_key.empty() ? nullptr : take_ordered_mending(m_path)) {
+        std::unique_lock const reading(m_reading);
+        m_writer.reset();
+        m_reader.reset();
+        order->result = mend_database(m_path, m_key);
+        for (auto* const connection : {&m_writer, &m_reader}) {
+            auto opened = connect();
+            // An empty one refuses everything, until the next start.
+            *connection = opened ? std::move(*opened) : Connection::open(":memory:").value();
+        }
+        locked.m_connection = m_writer.get();
+    }
     if (!m_writing.is_nested() && locked->in_transaction())
         (void)locked->execute("ROLLBACK"); // left open by a holder that failed half-way
     return locked;

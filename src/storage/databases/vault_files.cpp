@@ -91,7 +91,7 @@ bool is_own_file(fs::path const& file, fs::path const& system_database)
 
 void secure_delete_database_files(fs::path const& database)
 {
-    for (std::string_view suffix : {"", "-wal", "-shm", "-journal"})
+    for (std::string_view suffix : {"", "-wal", "-shm", "-journal", ".copy", ".copy.new", ".copy.former", ".damaged"})
         platform::secure_delete_file(with_suffix(database, suffix));
 }
 

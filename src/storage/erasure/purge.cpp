@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "crypto/labels.h"
 #include "records/record.h"
+#include "storage/databases/care.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/storage.h"
@@ -20,6 +21,7 @@ void wipe_traces(Storage& storage, VaultId const& vault)
     auto wiped = merge_full_text(storage, vault);
     if (wiped)
         wiped = storage.truncate_log(vault);
+    erase_from_copies(storage, vault);
     if (!wiped)
         log::warn("vembra_storage", "Traces of erased records may stay in vault '{}' for a while: {}", vault.text(),
             wiped.error().message);

@@ -3,6 +3,7 @@
 #include "base/identifiers.h"
 #include "base/log.h"
 #include "platform/secret_protector.h"
+#include "storage/databases/care.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/enterprise_state.h"
@@ -197,11 +198,16 @@ Result<void> Shredder::clean_files()
         // Nobody can open its file any more, and a new one couldn't take its place.
         m_storage.isolated_vaults().forget_vault(m_vault);
         secure_delete_database_files(vaults_folder(m_storage.database_path()) / *isolated_vault_file_name(m_vault));
-        return m_storage.compact_system();
+        auto const cleaned = m_storage.compact_system();
+        erase_from_system_copies(m_storage);
+        return cleaned;
     }
     m_storage.keys().forget_shared();
     auto const cleaned_key = m_storage.compact_system(); // one may have room for it and the other not
-    TRY(m_storage.compact(m_vault));
+    auto const compacted = m_storage.compact(m_vault);
+    erase_from_system_copies(m_storage);
+    erase_from_copies(m_storage, m_vault);
+    TRY(compacted);
     return cleaned_key;
 }
 

@@ -6,7 +6,7 @@
 #include "crypto/hash.h"
 #include "crypto/labels.h"
 #include "platform/files.h"
-#include "storage/databases/upgrades/plaintext_conversion.h"
+#include "storage/databases/mending.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/vaults/organisation_leases.h"
@@ -107,6 +107,12 @@ std::shared_ptr<IsolatedVaults::Slot> IsolatedVaults::slot(VaultId const& vault)
         slot = std::make_shared<Slot>();
     slot->last_use = ++m_uses;
     return slot;
+}
+
+Result<SecretBytes> IsolatedVaults::key_of(VaultId const& vault)
+{
+    Passage const passage = TRY(pass_gates(vault));
+    return database_key(vault, true, passage);
 }
 
 // A vault may be used while its organisation has neither closed it nor let its lease run out.
@@ -230,7 +236,7 @@ Result<std::shared_ptr<Database>> IsolatedVaults::open_file(
 {
     auto const opening = TRY(lock_opening(m_around.opening_lock));
     platform::secure_delete_file(database_key_file_path(path)); // of a version that kept this key on the disk
-    auto database = open_or_convert(path, key, *m_around.protector, Database::Role::Vault);
+    auto database = open_sound(path, key, *m_around.protector, Database::Role::Vault);
     if (!database && database.error().code == ErrorCode::Unreadable)
         return fail(database.error().prefixed(fmt::format("The database of vault '{}' doesn't open with the key now in "
                                                           "force; it may have been made with an organisation's lease, "

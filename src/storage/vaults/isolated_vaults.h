@@ -45,6 +45,8 @@ public:
     // Nothing when the vault has no database and none is to be made.
     Result<std::shared_ptr<Database>> open(VaultId const&, Missing, Gates = Gates::Apply);
 
+    Result<SecretBytes> key_of(VaultId const&); // of the database that a vault has, as open() uses it
+
     // Closes the database once nobody uses it, and wipes its key.
     void forget_vault(VaultId const&);
     void forget_tenant_vaults(std::string_view tenant);

@@ -1,0 +1,109 @@
+#include "storage/databases/care.h"
+
+#include "base/log.h"
+#include "storage/databases/database_key.h"
+#include "storage/databases/kept_copy.h"
+#include "storage/databases/mending.h"
+#include "storage/databases/schema.h"
+#include "storage/databases/vault_files.h"
+#include "storage/storage.h"
+#include "storage/vaults/isolated_vaults.h"
+
+namespace fs = std::filesystem;
+
+namespace vembra::storage {
+
+namespace {
+struct File {
+    fs::path path;
+    SecretBytes key;
+    std::optional<VaultId> vault; // none for the system database
+};
+
+Result<File> system_file(Storage& storage)
+{
+    fs::path const& path = storage.database_path();
+    return File {path, TRY(load_or_protect_sqlcipher_key(path, storage.protector())), std::nullopt};
+}
+
+Result<File> file_of(Storage& storage, VaultId const& vault)
+{
+    fs::path const vaults = vaults_folder(storage.database_path());
+    if (vault.is_isolated())
+        return File {vaults / *isolated_vault_file_name(vault), TRY(storage.isolated_vaults().key_of(vault)), vault};
+    fs::path const path = vaults / "personal.db";
+    return File {path, TRY(load_or_protect_sqlcipher_key(path, storage.protector())), VaultId::personal()};
+}
+
+template <typename Function> void for_each_file(Storage& storage, Function&& fn)
+{
+    if (auto const system = system_file(storage))
+        fn(*system);
+    for (VaultId const& vault : storage.list_vault_ids().value_or(std::vector<VaultId>())) {
+        if (auto const file = file_of(storage, vault); file && has_content(file->path))
+            fn(*file);
+    }
+}
+
+Result<void> check(File const& file)
+{
+    auto const db = TRY(Connection::open_keyed(file.path.string(), file.key, Connection::Mode::ReadWrite));
+    TRY(apply_connection_settings(*db));
+    return check_soundness(*db);
+}
+
+// Whoever writes next finds that the file is to be mended first. Here that is at once, while no program can open it.
+Result<void> mend(Storage& storage, File const& file, Error const& damage)
+{
+    log::warn("vembra_storage", "{} is about to be mended: {}", file.path.string(), damage.message);
+    {
+        auto const opening = TRY(lock_opening(with_suffix(storage.database_path(), ".lock")));
+        auto const mending = order_mending(file.path);
+        auto const nothing = [](Connection&) { return Result<void>(); };
+        auto const written = file.vault ? storage.write(*file.vault, nothing) : storage.write_system(nothing);
+        TRY(mending->result);
+        TRY(written);
+    }
+    storage.do_upkeep(); // fills the full-text indexes
+    return {};
+}
+} // namespace
+
+void look_after_databases(Storage& storage, std::stop_token stop)
+{
+    for_each_file(storage, [&](File const& file) {
+        if (stop.stop_requested() || (!is_copy_due(file.path) && !take_met_damage(file.path)))
+            return;
+        auto done = renew_kept_copy(file.path, file.key, stop);
+        if (!done && done.error().code == ErrorCode::Unreadable)
+            done = mend(storage, file, done.error());
+        if (!done && done.error().code != ErrorCode::Cancelled && done.error().code != ErrorCode::Busy)
+            log::warn("vembra_storage", "{} isn't copied for now: {}", file.path.string(), done.error().message);
+    });
+}
+
+Result<void> mend_databases(Storage& storage)
+{
+    Result<void> done;
+    for_each_file(storage, [&](File const& file) {
+        auto const sound = check(file);
+        auto mended = sound || sound.error().code != ErrorCode::Unreadable ? sound : mend(storage, file, sound.error());
+        if (!mended && done)
+            done = std::move(mended);
+    });
+    return done;
+}
+
+void erase_from_copies(Storage& storage, VaultId const& vault)
+{
+    if (auto const file = file_of(storage, vault))
+        erase_from_copies(file->path, file->key);
+}
+
+void erase_from_system_copies(Storage& storage)
+{
+    if (auto const file = system_file(storage))
+        erase_from_copies(file->path, file->key);
+}
+
+} // namespace vembra::storage

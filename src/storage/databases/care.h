@@ -1,0 +1,23 @@
+#pragma once
+
+#include "base/result.h"
+#include "records/vault_id.h"
+
+#include <stop_token>
+
+// What keeps the databases of a data folder whole: their copies (kept_copy.h) and their mending (mending.h). None of it
+// may be asked for within a read or a write.
+namespace vembra::storage {
+
+class Storage;
+
+// Makes the copies anew that are older than a day of work, and mends what turns out to be damaged. For a thread that
+// has time.
+void look_after_databases(Storage&, std::stop_token = {});
+Result<void> mend_databases(Storage&); // looks through all of them at once, and mends what is damaged
+
+// What was erased since the copies were made can't be read in them any more, nor in a damaged file that was kept.
+void erase_from_copies(Storage&, VaultId const&);
+void erase_from_system_copies(Storage&);
+
+} // namespace vembra::storage
