@@ -30,13 +30,7 @@ struct CallTool : ::testing::Test {
 
     void store(std::string const& id, std::string const& text)
     {
-        records::LegacyDocumentChunk const passage {.chunk_id = id + "#0",
-            .artifact_id = id,
-            .vault_id = "personal",
-            .text_content = text,
-            .created_at_ms = 1000};
-        EXPECT_TRUE(
-            storage::save_document(daemon->storage(), test::artifact(id), {test::chunk(id, 0, text)}, {passage}));
+        EXPECT_TRUE(storage::save_document(daemon->storage(), test::artifact(id), {test::chunk(id, 0, text)}));
     }
 
     Result<std::string> call(std::string_view tool, Json const& arguments)

@@ -78,8 +78,8 @@ Result<GdprExportArchive> gather_gdpr_export(storage::Storage& storage, VaultId 
                 db, &cipher, "WHERE vault_id = ?1 ORDER BY hlc_timestamp, id", id));
             all.focus_blocks = TRY(
                 storage::load<records::FocusBlock>(db, &cipher, "WHERE vault_id = ?1 ORDER BY hlc_timestamp, id", id));
-            all.document_artifacts = TRY(storage::load<records::DocumentArtifact>(db, &cipher,
-                "WHERE vault_id = ?1 AND file_path_or_url NOT LIKE 'vembra://%' ORDER BY last_accessed_ms DESC", id));
+            all.document_artifacts = TRY(storage::load<records::DocumentArtifact>(
+                db, &cipher, "WHERE vault_id = ?1 ORDER BY last_accessed_ms DESC", id));
             all.work_actions = TRY(
                 storage::load<records::WorkAction>(db, &cipher, "WHERE vault_id = ?1 ORDER BY timestamp_ms DESC", id));
             TRY(gather_chats(db, cipher, all));

@@ -6,6 +6,7 @@
 #include "mcp/tools/asked_time.h"
 #include "mcp/tools/renderings.h"
 #include "mcp/tools/tool.h"
+#include "rag/candidate.h"
 #include "rag/query/own_work.h"
 #include "records/record.h"
 #include "storage/activity/sessions.h"
@@ -135,8 +136,9 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
         return fail(ErrorCode::Invalid,
             fmt::format("Access denied: Artifact belongs to vault '{}', not requested vault '{}'", artifact.vault_id,
                 call.vault.text()));
-    auto chunks = storage.read(call.vault,
-        [&](storage::Connection& db) { return storage::list_legacy_chunks(db, call.vault, artifact.artifact_id); });
+    auto chunks = storage.read(call.vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return storage::list_artifact_chunks_v2(db, cipher, artifact.artifact_id);
+    });
     if (!chunks)
         return fail(chunks.error().prefixed("Error reading document chunks: "));
     // What the program wrote about the document stands in it, too.
@@ -151,11 +153,11 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
     size_t at = from;
     std::string place;
     for (; at < chunks->size() && (at == from || text.size() < MOST_BYTES); ++at) {
-        records::LegacyDocumentChunk const& chunk = (*chunks)[at];
-        if (std::string label = chunk.locator_label.value_or("");
+        records::DocumentChunkV2 const& chunk = (*chunks)[at];
+        if (std::string label = rag::candidate_of(artifact, chunk).locator_label.value_or("");
             label != std::exchange(place, label) && !label.empty())
             text += fmt::format("\n#### {}\n", label);
-        text += fmt::format("{}\n", text::trim(chunk.text_content));
+        text += fmt::format("{}\n", text::trim(chunk.raw_text));
     }
     if (at < chunks->size())
         text += fmt::format("\n(Chunks {} to {} of {}. The next ones: from_chunk {}. A place in it: search_documents.)",
