@@ -1,7 +1,11 @@
+#include "daemon/care/backup.h"
+#include "daemon/runtime/runtime_state.h"
 #include "large_memory.h"
 #include "storage/activity/projects.h"
 #include "storage/activity/timeline.h"
 #include "storage/program/audit_log.h"
+#include "storage/search/chunk_search.h"
+#include "storage/vaults/archive_keys.h"
 #include "support/temporary_storage.h"
 
 #include <benchmark/benchmark.h>
@@ -114,6 +118,44 @@ static Result<void> document(storage::Storage& storage, std::mt19937& random, in
     bench::store_document(storage, random, int(1'000'000'000 + number), 1, 40);
     return {};
 }
+
+// How many passages there are, and the first of those that hold a word.
+static std::pair<int64_t, std::vector<std::string>> contents(storage::Storage& storage)
+{
+    auto const count = storage.read(
+        {}, [](storage::Connection& db) { return db.one<int64_t>("SELECT COUNT(*) FROM document_chunks_v2"); });
+    std::mt19937 random(3);
+    std::vector<std::string> found;
+    for (auto const& hit : storage::search_chunks_fts(storage, {}, bench::word(random), FIFTY).value())
+        found.push_back(hit.chunk_id);
+    std::ranges::sort(found);
+    return {count.value(), std::move(found)};
+}
+
+// The whole memory goes into a backup, and comes back on a computer that has nothing but that and the passphrase.
+static void move_to_another_computer(benchmark::State& state)
+{
+    constexpr std::string_view PASSPHRASE = "four ferries at the pier";
+    storage::Storage& storage = *memory(state.range(0));
+    std::string const path = storage.database_path().parent_path() / "backup" / "memory.vbz";
+    auto const expected = contents(storage);
+    storage::put_archive_key_under_passphrase(storage, {}, PASSPHRASE).value();
+    for (auto _ : state) {
+        {
+            auto const daemon = daemon::DaemonRuntimeState::open({.database = storage.database_path()}).value();
+            int64_t const began_ns = daemon->clock().monotonic_ns();
+            auto const made = daemon::sync::export_vbz_backup(*daemon, path).value();
+            state.counters["export_s"] = double(daemon->clock().monotonic_ns() - began_ns) / 1e9;
+            state.counters["MB"] = double(made.file_size_bytes) / 1e6;
+        }
+        test::TemporaryHome const other;
+        auto const daemon = daemon::DaemonRuntimeState::open({.database = other.path() / "data" / "vembra.db"}).value();
+        daemon::sync::import_vbz_backup(*daemon, path, PASSPHRASE).value();
+        if (contents(daemon->storage()) != expected)
+            std::abort();
+    }
+}
+BENCHMARK(move_to_another_computer)->Arg(100'000)->Unit(benchmark::kSecond)->UseRealTime()->Iterations(1);
 
 static void at_a_tenth_and_full_size(benchmark::internal::Benchmark* measured)
 {

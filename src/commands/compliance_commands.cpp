@@ -13,6 +13,7 @@
 #include "daemon/runtime/status.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
+#include "storage/vaults/archive_keys.h"
 
 #include <fmt/format.h>
 
@@ -121,16 +122,38 @@ Result<std::string> export_gdpr_archive(
     return exported;
 }
 
-Result<BackupReceipt> export_vbz_backup(Context const& context, std::optional<std::string> destination_path)
+// Whether backups open on other computers, too. The first one that is to do so needs a passphrase.
+Result<bool> has_backup_passphrase(Context const& context)
 {
+    return TRY(storage::sealed_archive_key(context.daemon.storage(), context.daemon.active_vault_id())).has_value();
+}
+
+Result<BackupReceipt> export_vbz_backup(
+    Context const& context, std::optional<std::string> destination_path, std::optional<std::string> typed)
+{
+    if (typed) {
+        WipedText const passphrase(std::move(*typed));
+        VaultId const vault = TRY(context.daemon.open_vault()).id;
+        TRY(storage::put_archive_key_under_passphrase(context.daemon.storage(), vault, passphrase.text()));
+    }
     auto receipt = TRY(daemon::sync::export_vbz_backup(context.daemon, destination_path));
     tell_of_new_state(context);
     return receipt;
 }
 
-Result<BackupImportReceipt> import_vbz_backup(Context const& context, std::string file_path)
+Result<bool> backup_needs_passphrase(Context const& context, std::string file_path)
 {
-    auto receipt = TRY(daemon::sync::import_vbz_backup(context.daemon, file_path));
+    return daemon::sync::needs_passphrase(context.daemon, file_path);
+}
+
+Result<BackupImportReceipt> import_vbz_backup(
+    Context const& context, std::string file_path, std::optional<std::string> typed)
+{
+    WipedText const passphrase(typed.value_or(""));
+    if (typed)
+        wipe(*typed);
+    auto receipt = TRY(daemon::sync::import_vbz_backup(
+        context.daemon, file_path, typed ? std::optional<std::string_view>(passphrase.text()) : std::nullopt));
     tell_of_new_state(context);
     context.emit("sessions-updated", daemon::load_today_sessions(context.daemon, context.daemon.active_vault_id()));
     if (receipt.imported_work_actions) {
@@ -150,8 +173,10 @@ void add_compliance_commands(CommandRegistry& commands)
         {"complianceMode", "retentionDays", "allowCloudLlm"}, update_compliance_settings);
     commands.add("gdpr_purge_data", "GDPR purge", {"sinceMs", "projectName", "reason"}, gdpr_purge_data);
     commands.add("crypto_shred_memory", "Crypto-shred", {}, crypto_shred_memory);
-    commands.add("export_vbz_backup", "Backup export", {"destinationPath"}, export_vbz_backup);
-    commands.add("import_vbz_backup", "Backup import", {"filePath"}, import_vbz_backup);
+    commands.add("has_backup_passphrase", "Backup passphrase", {}, has_backup_passphrase);
+    commands.add("export_vbz_backup", "Backup export", {"destinationPath", "passphrase"}, export_vbz_backup);
+    commands.add("backup_needs_passphrase", "Backup passphrase", {"filePath"}, backup_needs_passphrase);
+    commands.add("import_vbz_backup", "Backup import", {"filePath", "passphrase"}, import_vbz_backup);
     commands.add("export_gdpr_archive", "GDPR export", {"format", "vaultId"}, export_gdpr_archive);
 }
 

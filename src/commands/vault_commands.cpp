@@ -6,6 +6,7 @@
 #include "daemon/runtime/vault_bridge/messages.h"
 #include "storage/databases/care.h"
 #include "storage/program/audit_log.h"
+#include "storage/vaults/archive_keys.h"
 #include "storage/vaults/vault_keys.h"
 
 #include <fmt/format.h>
@@ -25,6 +26,13 @@ static void tell_of_change(
         context.emit("vault-state-changed", *state);
 }
 
+// A vault's own passphrase opens its backups, too.
+static void use_for_archives(storage::Storage& storage, VaultId const& vault, WipedText const& passphrase)
+{
+    if (auto const used = storage::put_archive_key_under_passphrase(storage, vault, passphrase.text()); !used)
+        log::warn("vembra_commands", "Backups keep their former passphrase: {}", used.error().message);
+}
+
 static Result<records::KeyWrappingResult> wrap_vault_key(Context const& context, std::string typed)
 {
     WipedText const passphrase(std::move(typed));
@@ -35,6 +43,7 @@ static Result<records::KeyWrappingResult> wrap_vault_key(Context const& context,
     VaultId const& vault = open->id;
     auto wrapped = TRY(storage.keys().put_under_passphrase(vault, passphrase.text()));
     daemon::call_keys_back(storage.database_path());
+    use_for_archives(storage, vault, passphrase);
     // The file and its log still hold the key as this device opened it.
     if (auto const cleaned = storage.compact_system(); !cleaned)
         log::warn("vembra_commands", "The former key stays on the disk for now: {}", cleaned.error().message);
@@ -52,6 +61,8 @@ static Result<bool> unlock_vault_with_passphrase(Context const& context, std::st
     VaultId const vault = context.daemon.active_vault_id();
     TRY(context.daemon.storage().keys().open_with_passphrase(vault, passphrase.text()));
     TRY(context.daemon.open_vault());
+    if (auto const sealed = storage::sealed_archive_key(context.daemon.storage(), vault); sealed && !*sealed)
+        use_for_archives(context.daemon.storage(), vault, passphrase);
     tell_of_change(context, vault, "VAULT_UNLOCKED",
         fmt::format("Vault '{}' successfully unlocked with user passphrase", vault.text()));
     return true;

@@ -5,6 +5,18 @@
 
 namespace vembra::records {
 
+RecordTable const& BackupPart::record()
+{
+    using P = BackupPart;
+    static RecordTable const table("BackupPart", "",
+        {
+            field(&P::backup_id, "backup_id"),
+            field(&P::number, "number"),
+            field(&P::count, "count"),
+        });
+    return table;
+}
+
 RecordTable const& VbzPayload::record()
 {
     using P = VbzPayload;
@@ -28,6 +40,7 @@ RecordTable const& VbzPayload::record()
             member(&P::decisions_and_notes, "decisions_and_notes").or_default(),
             member(&P::document_chunks, "document_chunks").or_default(),
             member(&P::created_at_ms, "created_at_ms"),
+            member(&P::backup_part, "backup_part").or_default().or_left_out(),
         });
     return table;
 }

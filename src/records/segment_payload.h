@@ -10,6 +10,17 @@
 
 namespace vembra::records {
 
+// Which of a backup's archives this is. They are numbered from 1; the first is written last, when it is known how many
+// there are.
+struct BackupPart {
+    std::string backup_id;
+    uint32_t number = 1;
+    uint32_t count = 0; // told by the first
+
+    static RecordTable const& record();
+    bool operator==(BackupPart const&) const = default;
+};
+
 // The changes of one vault as one device wrote them: what a segment between devices and a backup archive hold.
 struct VbzPayload {
     std::string vault_id;
@@ -29,6 +40,7 @@ struct VbzPayload {
     std::vector<DecisionOrNote> decisions_and_notes; // and what travels in their form
     std::vector<DocumentChunkV2> document_chunks;
     int64_t created_at_ms = 0;
+    std::optional<BackupPart> backup_part; // not in segments, nor in backups of earlier versions
 
     static RecordTable const& record();
 };

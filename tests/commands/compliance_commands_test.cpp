@@ -1,11 +1,14 @@
 #include "base/json/reader.h"
 #include "daemon/care/compliance_status.h"
 #include "daemon/care/gdpr_export.h"
+#include "platform/files.h"
 #include "storage/activity/sessions.h"
 #include "storage/conversations/chats.h"
+#include "storage/documents/documents.h"
 #include "storage/erasure/purge.h"
 #include "storage/vaults/vault_keys.h"
 #include "support/command_test.h"
+#include "support/documents.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -33,6 +36,9 @@ TEST_F(ComplianceCommands, everything_recorded_can_be_taken_along)
         daemon->storage(), {.id = "t1", .title = "Ferries", .model_name = "extractive-synthesizer"}));
     ASSERT_TRUE(storage::append_chat_message(
         daemon->storage(), {.id = "m1", .thread_id = "t1", .role = "user", .content = "When?", .created_at_ms = 7}));
+    records::DocumentArtifact overview = test::artifact("overview");
+    overview.file_path_or_url = "vembra://project/harbour";
+    ASSERT_TRUE(storage::save_document_artifact(daemon->storage(), overview));
 
     std::string const exported = answer("export_gdpr_archive", "{}").value();
     EXPECT_THAT(exported, testing::StartsWith("\"{\\n  \\\"exportedAtMs\\\": "));
@@ -42,6 +48,7 @@ TEST_F(ComplianceCommands, everything_recorded_can_be_taken_along)
     EXPECT_EQ(archive->total_sessions, 501U);
     EXPECT_EQ(archive->sessions.at(7).window_title, "plan \"B\".md");
     EXPECT_EQ(archive->chat_messages.at(0).content, "When?");
+    EXPECT_EQ(archive->document_artifacts.at(0).artifact_id, "overview");
 
     std::string const report =
         records::deserialize<std::string>(answer("export_gdpr_archive", R"({"format": "MD"})").value()).value();
@@ -108,6 +115,24 @@ TEST_F(ComplianceCommands, no_backup_brings_back_a_memory_whose_key_is_destroyed
     store_session("s2");
     ASSERT_TRUE(answer("export_vbz_backup", export_it));
     EXPECT_TRUE(answer("import_vbz_backup", import_it));
+}
+
+TEST_F(ComplianceCommands, a_document_whose_edit_was_undone_survives_a_backup_from_before)
+{
+    std::filesystem::path const plan = home.path() / "plan.txt";
+    std::string const backup = home.path() / "memory.vbz";
+    auto const save = [&](std::string_view text) {
+        ASSERT_TRUE(platform::replace_file(plan, bytes_of(text)));
+        ASSERT_TRUE(answer("ingest_document_path", nlohmann::json {{"filePath", plan.string()}}.dump()));
+    };
+    save("The ferry leaves at noon from pier four.");
+    ASSERT_TRUE(answer("export_vbz_backup", nlohmann::json {{"destinationPath", backup}}.dump()));
+    save("The ferry leaves at six from pier nine.");
+    save("The ferry leaves at noon from pier four.");
+    ASSERT_TRUE(answer("import_vbz_backup", nlohmann::json {{"filePath", backup}}.dump()));
+    auto const found = call("search_document_passages", {{"query", "ferry"}, {"limit", 9}});
+    ASSERT_EQ(found.size(), 1U) << found;
+    EXPECT_THAT(found[0]["snippet"].get<std::string>(), HasSubstr("noon"));
 }
 
 TEST_F(ComplianceCommands, a_backup_can_be_read_although_another_program_has_replaced_the_key)

@@ -1,17 +1,22 @@
 #include "daemon/care/backup.h"
 
+#include "daemon/care/backup_files.h"
 #include "daemon/runtime/runtime_state.h"
 #include "platform/files.h"
 #include "protocol/vbz.h"
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
+#include "storage/erasure/purge.h"
 #include "storage/meetings/meetings.h"
+#include "storage/vaults/archive_keys.h"
 #include "support/documents.h"
+#include "support/small_disk.h"
 #include "support/temporary_home.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace vembra;
 using namespace vembra::storage;
@@ -98,7 +103,7 @@ TEST_F(Backup, brings_back_what_is_gone_and_leaves_what_is_newer)
         all("SELECT summary FROM compliance_audit_log WHERE event_type = 'BACKUP_IMPORTED'"), receipt->message + " ");
 }
 
-TEST_F(Backup, of_a_large_vault_goes_on_in_files_beside_the_first)
+TEST_F(Backup, of_a_large_vault_is_whole_or_refused)
 {
     for (int i = 0; i < 3; ++i) {
         std::string const id = "doc_" + std::to_string(i);
@@ -108,15 +113,20 @@ TEST_F(Backup, of_a_large_vault_goes_on_in_files_beside_the_first)
         ASSERT_TRUE(save_activity_session(
             daemon->storage(), {.id = id, .app_name = "Editor", .window_title = "title of " + id}));
     }
-    ASSERT_TRUE(create_meeting(daemon->storage(), {.id = "meet", .title = "Harbour", .capture_mode = "pipewire"}));
-    ASSERT_TRUE(
-        store_utterance(daemon->storage(), {.id = "u1", .meeting_id = "meet", .channel = "mic", .text = "Set sail"}));
-    std::string const path = home.path() / "large.vbz";
+    for (std::string const id : {"meet", "deleted"}) {
+        ASSERT_TRUE(create_meeting(daemon->storage(), {.id = id, .title = id, .capture_mode = "pipewire"}));
+        ASSERT_TRUE(
+            store_utterance(daemon->storage(), {.id = id, .meeting_id = id, .channel = "mic", .text = "Set sail"}));
+    }
+    ASSERT_TRUE(daemon->storage().write(
+        {}, [](Connection& db) { return db.run("UPDATE meetings SET deleted_at_ms = 1 WHERE id = 'deleted'"); }));
+    // Another backup's, by its name.
+    ASSERT_TRUE(platform::replace_file(home.path() / "large.2.vbz", bytes_of("another's")));
+    std::filesystem::path const path = home.path() / "large.vbz";
     auto const receipt = daemon::sync::export_vbz_backup(*daemon, path, 1000);
     ASSERT_TRUE(receipt) << receipt.error().message;
     EXPECT_EQ(receipt->session_count, 3U);
     EXPECT_EQ(receipt->document_chunk_count, 3U);
-    EXPECT_TRUE(std::filesystem::exists(home.path() / "large.2.vbz"));
 
     // The same key, but nothing else.
     ASSERT_TRUE(daemon->storage().write({}, [](Connection& db) {
@@ -124,13 +134,150 @@ TEST_F(Backup, of_a_large_vault_goes_on_in_files_beside_the_first)
                           "DELETE FROM document_chunks_fts_v2; DELETE FROM meetings; "
                           "DELETE FROM meeting_utterances_fts");
     }));
-    ASSERT_TRUE(daemon::sync::import_vbz_backup(*daemon, path));
+    std::filesystem::path const copy = home.path() / "copy";
+    std::filesystem::create_directory(copy);
+    std::filesystem::copy(path, copy / "renamed.vbz");
+    EXPECT_THAT(daemon::sync::import_vbz_backup(*daemon, (copy / "renamed.vbz").string()).error().message,
+        testing::HasSubstr("not all are here. Copy these beside it, too: renamed."));
+    EXPECT_EQ(all("SELECT id FROM activity_sessions UNION SELECT artifact_id FROM document_artifacts"), "");
+
+    for (auto const& file : std::filesystem::directory_iterator(home.path())) {
+        if (file.path().filename().string().starts_with("large.") && file.path() != path)
+            std::filesystem::copy(file, copy);
+    }
+    auto const restored = daemon::sync::import_vbz_backup(*daemon, (copy / "renamed.vbz").string());
+    ASSERT_TRUE(restored) << restored.error().message;
     EXPECT_EQ(all("SELECT id FROM session_fts WHERE session_fts MATCH 'title' ORDER BY id"), "doc_0 doc_1 doc_2 ");
     EXPECT_EQ(all("SELECT chunk_id FROM document_chunks_v2 ORDER BY 1"), "doc_0#0 doc_1#0 doc_2#0 ");
     EXPECT_EQ(all("SELECT meeting_id FROM meeting_utterances_fts WHERE text MATCH 'sail'"), "meet ");
 
+    // A smaller one in its place leaves nothing of it, and all of others.
     ASSERT_TRUE(daemon::sync::export_vbz_backup(*daemon, path));
-    EXPECT_FALSE(std::filesystem::exists(home.path() / "large.2.vbz"));
+    std::vector<std::string> left;
+    for (auto const& file : std::filesystem::directory_iterator(home.path())) {
+        if (file.path().extension() == ".vbz")
+            left.push_back(file.path().filename());
+    }
+    EXPECT_THAT(left, testing::UnorderedElementsAre("large.vbz", "large.2.vbz"));
+}
+
+TEST_F(Backup, opens_on_another_computer_by_its_passphrase)
+{
+    constexpr std::string_view PASSPHRASE = "four ferries at the pier";
+    std::string const path = home.path() / "memory.vbz";
+    ASSERT_TRUE(save_document(daemon->storage(), test::artifact("doc_1"), {test::chunk("doc_1", 0, "Set sail")}));
+    ASSERT_TRUE(put_archive_key_under_passphrase(daemon->storage(), {}, PASSPHRASE));
+    EXPECT_TRUE(daemon::sync::export_vbz_backup(*daemon, path)->opens_elsewhere);
+
+    test::TemporaryHome const other_home;
+    std::string const later_path = other_home.path() / "later.vbz";
+    auto const other = daemon::DaemonRuntimeState::open({.database = other_home.path() / "data" / "vembra.db"}).value();
+    auto const passages = [&] { return load_artifact_chunks_v2(other->storage(), "doc_1").value(); };
+    std::string const made_before = other_home.path() / "before.vbz";
+    ASSERT_TRUE(daemon::sync::export_vbz_backup(*other, made_before));
+
+    EXPECT_TRUE(daemon::sync::needs_passphrase(*other, path).value());
+    EXPECT_EQ(daemon::sync::import_vbz_backup(*other, path).error().code, ErrorCode::Locked);
+    auto const refused = daemon::sync::import_vbz_backup(*other, path, "four fairies at the pier");
+    EXPECT_EQ(refused.error().message, "It doesn't open with this passphrase.");
+    EXPECT_TRUE(passages().empty());
+    EXPECT_EQ(archive_keys(other->storage(), {})->size(), 1U);
+
+    auto const restored = daemon::sync::import_vbz_backup(*other, path, PASSPHRASE);
+    ASSERT_TRUE(restored) << restored.error().message;
+    ASSERT_EQ(passages().size(), 1U);
+    EXPECT_EQ(passages()[0].raw_text, "Set sail");
+
+    // Both make the same kind of archives now, and those from before still open.
+    EXPECT_TRUE(daemon::sync::import_vbz_backup(*other, path));
+    EXPECT_TRUE(daemon::sync::import_vbz_backup(*other, made_before));
+    EXPECT_TRUE(daemon::sync::export_vbz_backup(*other, later_path)->opens_elsewhere);
+    EXPECT_TRUE(daemon::sync::import_vbz_backup(*daemon, later_path));
+
+    // Whoever erases the memory with its key has none of that left.
+    ASSERT_TRUE(crypto_shred(other->storage(), {}));
+    EXPECT_EQ(archive_keys(other->storage(), {})->size(), 1U);
+    EXPECT_FALSE(sealed_archive_key(other->storage(), {}).value());
+    EXPECT_FALSE(std::filesystem::exists(other_home.path() / "later.vbzkey"));
+    EXPECT_FALSE(daemon::sync::needs_passphrase(*other, later_path));
+}
+
+TEST_F(Backup, that_fits_no_longer_leaves_the_earlier_one)
+{
+    std::filesystem::path const disk = home.path() / "disk";
+    std::filesystem::create_directory(disk);
+    test::SmallDisk const small(disk, 256 * 1024);
+    if (!small)
+        GTEST_SKIP() << "a small disk can't be had here";
+    ASSERT_TRUE(save_document(daemon->storage(), test::artifact("doc_1"), {test::chunk("doc_1", 0, "Set sail")}));
+    std::string const path = disk / "memory.vbz";
+    ASSERT_TRUE(daemon::sync::export_vbz_backup(*daemon, path));
+
+    std::vector<DocumentChunkV2> many;
+    for (uint32_t i = 0; i < 200; ++i)
+        many.push_back(test::chunk("doc_2", i, hex_encode(SecretBytes::random(2000).view())));
+    DocumentArtifact large = test::artifact("doc_2");
+    large.file_path_or_url = "/large";
+    ASSERT_TRUE(save_document(daemon->storage(), large, many));
+    auto const full = daemon::sync::export_vbz_backup(*daemon, path, 100'000);
+    ASSERT_FALSE(full);
+    EXPECT_EQ(full.error().code, ErrorCode::Full) << full.error().message;
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(disk), {}), 1);
+    EXPECT_TRUE(daemon::sync::import_vbz_backup(*daemon, path));
+}
+
+TEST_F(Backup, leaves_out_what_cannot_be_opened_and_names_it)
+{
+    ASSERT_TRUE(save_document(daemon->storage(), test::artifact("doc_1", "Ferries"),
+        {test::chunk("doc_1", 0, "Set sail"), test::chunk("doc_1", 1, "At noon")}));
+    ASSERT_TRUE(daemon->storage().write({}, [](Connection& db) {
+        return db.run("UPDATE document_chunks_v2 SET raw_text = 'enc:v1:00' WHERE chunk_id = 'doc_1#0'");
+    }));
+    std::string const path = home.path() / "memory.vbz";
+    auto const receipt = daemon::sync::export_vbz_backup(*daemon, path);
+    ASSERT_TRUE(receipt) << receipt.error().message;
+    EXPECT_EQ(receipt->document_chunk_count, 1U);
+    EXPECT_THAT(receipt->left_out, testing::ElementsAre("passage 1 of \"Ferries\""));
+    EXPECT_TRUE(daemon::sync::import_vbz_backup(*daemon, path));
+}
+
+TEST_F(Backup, is_one_moment_of_a_vault_that_is_written_meanwhile)
+{
+    // Each document is replaced by one with another text again and again, as by somebody who saves often.
+    auto const store = [&](int version) {
+        std::string const id = "doc_" + std::to_string(version);
+        DocumentArtifact document = test::artifact(id);
+        document.hlc_timestamp.clear();
+        return replace_document(daemon->storage(), document, {test::chunk(id, 0, "version")}, {});
+    };
+    ASSERT_TRUE(store(0));
+    std::atomic<bool> is_done = false;
+    std::jthread const writer([&] {
+        for (int version = 1; !is_done; ++version)
+            (void)store(version);
+    });
+    std::vector<SecretBytes> const keys = archive_keys(daemon->storage(), {}).value();
+    for (int i = 0; i < 30; ++i) {
+        std::string const path = home.path() / "memory.vbz";
+        ASSERT_TRUE(daemon::sync::export_vbz_backup(*daemon, path));
+        auto const payload = daemon::sync::read_archive(path, keys).value();
+        ASSERT_EQ(payload.document_artifacts.size(), 1U);
+        ASSERT_EQ(payload.document_chunks.size(), 1U);
+        EXPECT_EQ(payload.document_chunks[0].artifact_id, payload.document_artifacts[0].artifact_id);
+    }
+    is_done = true;
+}
+
+TEST_F(Backup, changes_no_vault_but_its_own)
+{
+    records::VbzPayload payload {.vault_id = "org:harbour", .origin_device_id = "dev_2", .end_hlc = stamp(1)};
+    std::string const path = write_archive(payload);
+    EXPECT_EQ(daemon::sync::import_vbz_backup(*daemon, path).error().message,
+        "This backup is of vault 'org:harbour', and vault 'personal' is open");
+    payload.vault_id = "personal";
+    payload.tombstones = {{.vault_id = "org:harbour", .hlc_timestamp = stamp(1), .entity_type = "session"}};
+    write_archive(payload);
+    EXPECT_EQ(daemon::sync::import_vbz_backup(*daemon, path).error().code, ErrorCode::Invalid);
 }
 
 TEST_F(Backup, says_why_a_file_is_no_help)

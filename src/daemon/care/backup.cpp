@@ -1,32 +1,18 @@
 #include "daemon/care/backup.h"
 
-#include "base/log.h"
 #include "base/text.h"
+#include "daemon/care/backup_files.h"
 #include "daemon/runtime/runtime_state.h"
-#include "graph/entities.h"
-#include "platform/files.h"
-#include "protocol/vbz.h"
-#include "storage/activity/sessions.h"
-#include "storage/activity/work_actions.h"
-#include "storage/conversations/chats.h"
-#include "storage/documents/documents.h"
-#include "storage/erasure/erasure.h"
-#include "storage/knowledge/memories.h"
-#include "storage/meetings/meetings.h"
 #include "storage/program/audit_log.h"
-#include "storage/sync/merge.h"
+#include "sync/merge_changes.h"
 
-#include <filesystem>
 #include <fmt/format.h>
+
+namespace fs = std::filesystem;
 
 namespace vembra::daemon::sync {
 
-namespace crdt = storage::sync::crdt;
 using namespace records;
-using storage::ColumnCipher;
-using storage::Connection;
-using storage::RecordKind;
-using storage::Storage;
 
 records::RecordTable const& BackupImportReceipt::record()
 {
@@ -53,225 +39,173 @@ records::RecordTable const& BackupImportReceipt::record()
 
 namespace {
 
-// Writes one record and tells whether it has a place in the vault.
-template <typename T> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, T const& record)
-{
-    TRY(storage::upsert(db, cipher, record));
-    return true;
-}
+struct OtherKey {
+    storage::SealedArchiveKey sealed;
+    SecretBytes key;
+};
 
-Result<bool> exists(Connection& db, std::string_view sql, std::string_view id)
+// The key of another computer's backup, out of the files that lie beside it.
+Result<OtherKey> find_key(fs::path const& first, std::string_view passphrase)
 {
-    return TRY(db.first<int64_t>(sql, id)).has_value();
-}
-
-// What a record refers to may be gone, or come from where the archive doesn't reach.
-Result<void> drop_unless_there(Connection& db, std::string_view sql, std::optional<std::string>& id)
-{
-    if (id && !TRY(exists(db, sql, *id)))
-        id.reset();
-    return {};
-}
-
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, ActivitySession const& session)
-{
-    TRY(storage::write_activity_session(db, cipher, session));
-    return true;
-}
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, WorkAction const& action)
-{
-    TRY(storage::write_work_action(db, cipher, action));
-    return true;
-}
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, ChatMessage const& message)
-{
-    if (!TRY(exists(db, "SELECT 1 FROM chat_threads WHERE id = ?1", message.thread_id)))
-        return false;
-    TRY(storage::write_chat_message(db, cipher, message));
-    return true;
-}
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, KgEntity const& entity)
-{
-    TRY(graph::upsert_kg_entity(db, cipher, entity));
-    return true;
-}
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, KgRelation const& stored)
-{
-    constexpr std::string_view ENTITY = "SELECT 1 FROM kg_entities WHERE entity_id = ?1";
-    KgRelation relation = stored;
-    if (!TRY(exists(db, ENTITY, relation.source_id)) || !TRY(exists(db, ENTITY, relation.target_id)))
-        return false;
-    TRY(drop_unless_there(db, "SELECT 1 FROM document_artifacts WHERE artifact_id = ?1", relation.origin_artifact_id));
-    TRY(drop_unless_there(db, "SELECT 1 FROM activity_sessions WHERE id = ?1", relation.origin_session_id));
-    TRY(storage::upsert(db, cipher, relation));
-    return true;
-}
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, DecisionOrNote const& stored)
-{
-    DecisionOrNote decision = stored;
-    TRY(drop_unless_there(db, "SELECT 1 FROM projects WHERE id = ?1", decision.project_id));
-    decision.summary = decision.summary.value_or(decision.title);
-    TRY(storage::upsert(db, cipher, decision));
-    return true;
-}
-template <>
-Result<bool> write_record(Connection& db, ColumnCipher const& cipher, ProceduralMemoryRecord const& playbook)
-{
-    return TRY(storage::upsert_procedural_memories(db, cipher, {&playbook, 1})) > 0;
-}
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, DocumentChunkV2 const& passage)
-{
-    TRY(storage::insert_placeholder_artifacts(db, {passage}, cipher.vault()));
-    TRY(storage::write_document_chunk_v2(db, cipher, passage));
-    return true;
-}
-
-// Merges all records of one kind, or none of them, and gives how many were written.
-template <typename T>
-Result<uint64_t> merge(Storage& storage, VaultId const& vault, RecordKind kind, std::vector<T> records)
-{
-    if (records.empty())
-        return uint64_t(0);
-    std::vector<std::string> ids;
-    std::vector<std::string> with_parents;
-    for (T& record : records) {
-        record.vault_id = vault.text();
-        ids.push_back(crdt::version_of(record).id);
-        if (std::string const* const parent = crdt::parent_of(record))
-            with_parents.push_back(*parent);
+    for (storage::SealedArchiveKey& sealed : find_key_files(first)) {
+        auto key = storage::open_archive_key(sealed, passphrase);
+        std::vector<SecretBytes> to_try;
+        if (key)
+            to_try.push_back(key->copy());
+        if (key && read_archive(first, to_try))
+            return OtherKey {std::move(sealed), std::move(*key)};
     }
-    with_parents.insert(with_parents.end(), ids.begin(), ids.end());
-    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<uint64_t> {
-        auto const plan = crdt::merge_records(TRY(storage::load_by_ids<T>(db, cipher, ids)), records,
-            TRY(storage::sync::load_tombstones_by_entity_ids(db, vault, with_parents)), storage.clock().now_ms());
-        for (std::string const& id : plan.deletions)
-            TRY(storage::erase_record(db, vault, kind, id));
-        uint64_t written = 0;
-        for (T const& record : plan.upserts)
-            written += TRY(write_record(db, cipher, record));
-        return written;
-    });
+    return fail(ErrorCode::Invalid, "It doesn't open with this passphrase.");
 }
 
-Result<void> restore_meeting(Storage& storage, VaultId const& vault, DecisionOrNote const& carrier)
+Error no_help(Error const& why, fs::path const& first, uint64_t key_generation)
 {
-    auto detail = deserialize<MeetingDetailPayload>(carrier.content);
-    if (!detail) {
-        log::warn("vembra_sync", "Failed to deserialize meeting carrier: {} id={}", detail.error().message, carrier.id);
-        return {};
-    }
-    MeetingRecord& meeting = detail->meeting;
-    meeting.vault_id = vault.text();
-    bool const is_wanted = TRY(storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<bool> {
-        TRY(drop_unless_there(db, "SELECT 1 FROM projects WHERE id = ?1", meeting.project_id));
-        std::vector<std::string> const id {meeting.id};
-        auto const plan = crdt::merge_records(TRY(storage::load_by_ids<MeetingRecord>(db, cipher, id)),
-            std::vector<MeetingRecord> {meeting}, TRY(storage::sync::load_tombstones_by_entity_ids(db, vault, id)),
-            storage.clock().now_ms());
-        return !plan.upserts.empty();
-    }));
-    if (!is_wanted)
-        return {};
-    TRY(storage::create_meeting(storage, meeting));
-    for (MeetingUtteranceRecord& utterance : detail->utterances) {
-        utterance.vault_id = vault.text();
-        utterance.meeting_id = meeting.id;
-        TRY(storage::store_utterance(storage, utterance));
-    }
-    for (MeetingActionItemRecord& item : detail->action_items)
-        item.vault_id = vault.text();
-    return storage::replace_meeting_action_items(storage, vault, meeting.id, detail->action_items);
-}
-
-Result<Bytes> read_archive(std::string const& path)
-{
-    auto const content = platform::read_file(path);
-    if (!content)
-        return fail(content.error().prefixed(fmt::format("Failed to read backup file {}: ", path)));
-    if (!*content)
-        return fail(ErrorCode::NotFound, fmt::format("Backup file does not exist: {}", path));
-    return std::move(**content);
-}
-
-Result<VbzPayload> open_archive(Bytes const& archive, storage::VaultKeyRing const& key)
-{
-    auto payload = protocol::vbz::decode_bundle(archive, TRY(key.get_dek()));
-    if (payload)
-        return payload;
-    if (payload.error().code == ErrorCode::Locked && key.generation() > 1)
-        return fail(ErrorCode::Unreadable,
+    if (why.code == ErrorCode::NotFound || why.code == ErrorCode::Io)
+        return why;
+    if (why.code == ErrorCode::Locked && key_generation > 1)
+        return {ErrorCode::Unreadable,
             fmt::format("Cannot decrypt .vbz backup: vault encryption key was rotated (e.g. by Crypto-Shredding / GDPR "
                         "Art. 17 erasure, keyGeneration={}), rendering prior DEK-bound ciphertexts permanently "
                         "unrecoverable by design.",
-                key.generation()));
-    return fail(payload.error().code,
+                key_generation)};
+    std::string text =
         fmt::format("Failed to decrypt or decode .vbz backup: {}. Note: If this backup was exported under a wrapped "
                     "passphrase or different vault DEK, unlock the vault first.",
-            payload.error().message));
+            why.message);
+    if (why.code == ErrorCode::Locked)
+        text +=
+            fmt::format(" If another computer made it, {} must lie beside it.", key_file(first).filename().string());
+    return {why.code, std::move(text)};
 }
 
-Result<void> restore(Storage& storage, VaultId const& vault, VbzPayload const& payload, BackupImportReceipt& receipt)
+// Members share the key of an organisation's vault. None of them may change what is another's own.
+Result<VaultId> check_vault(VbzPayload const& payload, VaultId const& active)
 {
-    // An archive speaks for its own vault only.
-    std::vector<SyncTombstoneRecord> tombstones = payload.tombstones;
-    for (SyncTombstoneRecord& tombstone : tombstones)
-        tombstone.vault_id = vault.text();
-    auto const sessions = TRY(decode_columnar_sessions(payload.sessions, payload.dictionary, vault.text()));
-    UnpackedDecisions carried = apply_memory_carriers(payload.decisions_and_notes);
-    auto const first_meeting = std::ranges::stable_partition(
-        carried.decisions, [](DecisionOrNote const& decision) { return decision.category != CARRIED_MEETING; });
-    std::vector<DecisionOrNote> const meetings(first_meeting.begin(), first_meeting.end());
-    carried.decisions.erase(first_meeting.begin(), first_meeting.end());
+    VaultId const vault(payload.vault_id);
+    if (vault != active && (vault.is_isolated() || active.is_isolated()))
+        return fail(ErrorCode::Invalid,
+            fmt::format("This backup is of vault '{}', and vault '{}' is open", vault.text(), active.text()));
+    for (SyncTombstoneRecord const& tombstone : payload.tombstones) {
+        if (VaultId(tombstone.vault_id) != vault)
+            return fail(ErrorCode::Invalid,
+                fmt::format("This backup of vault '{}' would delete something in vault '{}'", vault.text(),
+                    tombstone.vault_id));
+    }
+    return vault;
+}
 
-    receipt.imported_tombstones += TRY(storage::sync::store_inbound_tombstones(storage, tombstones));
-    // What others refer to goes first.
-    receipt.imported_sessions += TRY(merge(storage, vault, RecordKind::Session, sessions));
-    receipt.imported_focus_blocks += TRY(merge(storage, vault, RecordKind::FocusBlock, payload.focus_blocks));
-    receipt.imported_document_artifacts += TRY(merge(storage, vault, RecordKind::Document, payload.document_artifacts));
-    receipt.imported_work_actions += TRY(merge(storage, vault, RecordKind::WorkAction, payload.work_actions));
-    receipt.imported_chat_threads += TRY(merge(storage, vault, RecordKind::ChatThread, payload.chat_threads));
-    receipt.imported_chat_messages += TRY(merge(storage, vault, RecordKind::ChatMessage, payload.chat_messages));
-    receipt.imported_kg_entities += TRY(merge(storage, vault, RecordKind::KgEntity, payload.kg_entities));
-    receipt.imported_kg_relations += TRY(merge(storage, vault, RecordKind::KgRelation, payload.kg_relations));
-    receipt.imported_decisions += TRY(merge(storage, vault, RecordKind::Decision, carried.decisions));
-    TRY(merge(storage, vault, RecordKind::SemanticFact, carried.facts));
-    TRY(merge(storage, vault, RecordKind::ProceduralMemory, carried.playbooks));
-    for (DecisionOrNote const& carrier : meetings)
-        TRY(restore_meeting(storage, vault, carrier));
-    receipt.imported_document_chunks += TRY(merge(storage, vault, RecordKind::Passage, payload.document_chunks));
-    return {};
+// Backups of earlier versions are numbered and say nothing else of what belongs to them: "memory.2.vbz".
+Result<std::vector<fs::path>> numbered_archives(fs::path const& first, std::vector<SecretBytes> const& keys)
+{
+    std::vector<fs::path> archives {first};
+    while (true) {
+        fs::path next = first;
+        next.replace_extension(fmt::format("{}{}", archives.size() + 1, first.extension().string()));
+        auto const payload = read_archive(next, keys);
+        if (!payload && payload.error().code != ErrorCode::NotFound && payload.error().code != ErrorCode::Locked)
+            return fail(payload.error());
+        if (!payload || payload->backup_part) // it is another backup's
+            return archives;
+        archives.push_back(std::move(next));
+    }
+}
+
+// All files of a backup in the order in which their records were written, once they are known to be there and whole.
+Result<std::vector<fs::path>> find_archives(fs::path const& first, std::vector<SecretBytes> const& keys)
+{
+    auto const part = TRY(read_archive(first, keys)).backup_part;
+    if (!part)
+        return numbered_archives(first, keys);
+    if (part->number != 1)
+        return fail(ErrorCode::Invalid,
+            fmt::format("{} is a later file of a backup. Choose the first, whose name has no number.",
+                first.filename().string()));
+    std::vector<fs::path> archives;
+    std::vector<std::string> missing;
+    for (BackupPart next {part->backup_id, 2}; next.number <= part->count; ++next.number) {
+        archives.push_back(find_archive_file(first, next));
+        if (archives.back().empty())
+            missing.push_back(archive_file(first, next).filename().string());
+    }
+    if (!missing.empty())
+        return fail(ErrorCode::NotFound,
+            fmt::format("This backup has {} files, and not all are here. Copy these beside it, too: {}", part->count,
+                fmt::join(missing, ", ")));
+    for (fs::path const& archive : archives) {
+        if (auto const payload = read_archive(archive, keys); !payload)
+            return fail(payload.error().prefixed(fmt::format("{} is damaged: ", archive.filename().string())));
+    }
+    archives.push_back(first);
+    return archives;
+}
+
+fs::path path_of(std::string_view typed)
+{
+    return text::trim_chars(text::trim_chars(text::trim(typed), "\""), "'");
 }
 
 } // namespace
 
-Result<BackupImportReceipt> import_vbz_backup(DaemonRuntimeState& daemon, std::string_view path_text)
+Result<bool> needs_passphrase(DaemonRuntimeState& daemon, std::string_view path_text)
 {
     auto const active = daemon.open_vault();
     if (!active)
         return fail(ErrorCode::Locked, "Vault is locked");
-    std::string const path(text::trim_chars(text::trim_chars(text::trim(path_text), "\""), "'"));
+    fs::path const path = path_of(path_text);
+    auto const first = read_archive(path, TRY(storage::archive_keys(daemon.storage(), active->id)));
+    if (!first && first.error().code == ErrorCode::Locked && !find_key_files(path).empty())
+        return true;
+    return first ? Result<bool>(false) : fail(no_help(first.error(), path, active->generation()));
+}
 
-    VaultId vault;
-    BackupImportReceipt receipt {.file_path = path};
-    std::string archive = path;
-    size_t number = 1;
-    do {
-        VbzPayload const payload = TRY(open_archive(TRY(read_archive(archive)), *active->key));
-        vault = VaultId(payload.vault_id);
+Result<BackupImportReceipt> import_vbz_backup(
+    DaemonRuntimeState& daemon, std::string_view path_text, std::optional<std::string_view> passphrase)
+{
+    fs::path const path = path_of(path_text);
+    bool const is_from_elsewhere = TRY(needs_passphrase(daemon, path.string()));
+    if (is_from_elsewhere && !passphrase)
+        return fail(ErrorCode::Locked, "Another computer made this backup. It opens with the passphrase chosen there.");
+    storage::Storage& storage = daemon.storage();
+    ActiveVault const active = TRY(daemon.open_vault());
+    std::vector<SecretBytes> keys = TRY(storage::archive_keys(storage, active.id));
+    std::optional<OtherKey> other;
+    if (is_from_elsewhere) {
+        other = TRY(find_key(path, *passphrase));
+        keys.insert(keys.begin(), other->key.copy());
+    }
+    std::vector<fs::path> const archives = TRY(find_archives(path, keys));
+    VaultId const vault = TRY(check_vault(TRY(read_archive(path, keys)), active.id));
+    if (other)
+        TRY(storage::take_over_archive_key(storage, vault, std::move(other->sealed), other->key));
+
+    BackupImportReceipt receipt {.file_path = path.string()};
+    vembra::sync::MergedChanges merged;
+    for (fs::path const& archive : archives) {
+        VbzPayload const payload = TRY(read_archive(archive, keys));
+        TRY(check_vault(payload, active.id));
         receipt.origin_device_id = payload.origin_device_id;
-        TRY(restore(daemon.storage(), vault, payload, receipt));
+        merged += TRY(vembra::sync::merge_changes(storage, vault, payload));
         (void)daemon.hlc().receive(payload.end_hlc); // an archive of a device with a wrong clock is as good as others
-        archive = following_archive(path, ++number);
-    } while (std::filesystem::exists(archive));
+    }
 
+    receipt.imported_sessions = merged.sessions;
+    receipt.imported_focus_blocks = merged.focus_blocks;
+    receipt.imported_tombstones = merged.tombstones;
+    receipt.imported_document_artifacts = merged.documents;
+    receipt.imported_document_chunks = merged.passages;
+    receipt.imported_work_actions = merged.work_actions;
+    receipt.imported_decisions = merged.decisions;
+    receipt.imported_chat_threads = merged.chat_threads;
+    receipt.imported_chat_messages = merged.chat_messages;
+    receipt.imported_kg_entities = merged.kg_entities;
+    receipt.imported_kg_relations = merged.kg_relations;
     receipt.message = fmt::format("Restored {} sessions, {} blocks, {} tombstones, {} documents, {} chunks, {} "
                                   "actions, {} decisions, {} chat threads, {} chat messages, {} entities, {} "
                                   "relations from {}",
-        receipt.imported_sessions, receipt.imported_focus_blocks, receipt.imported_tombstones,
-        receipt.imported_document_artifacts, receipt.imported_document_chunks, receipt.imported_work_actions,
-        receipt.imported_decisions, receipt.imported_chat_threads, receipt.imported_chat_messages,
-        receipt.imported_kg_entities, receipt.imported_kg_relations, path);
-    storage::note_audit_event(daemon.storage(), vault, "BACKUP_IMPORTED", receipt.message);
+        merged.sessions, merged.focus_blocks, merged.tombstones, merged.documents, merged.passages, merged.work_actions,
+        merged.decisions, merged.chat_threads, merged.chat_messages, merged.kg_entities, merged.kg_relations,
+        receipt.file_path);
+    storage::note_audit_event(storage, vault, "BACKUP_IMPORTED", receipt.message);
     return receipt;
 }
 

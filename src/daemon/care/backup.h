@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace vembra::records {
 class RecordTable;
@@ -15,8 +16,8 @@ namespace vembra::daemon {
 
 class DaemonRuntimeState;
 
-// Archives of a vault that only its key opens. One holds as much as its readers take; a large vault's goes on in files
-// beside the first: "memory.vbz", "memory.2.vbz" and so on.
+// Archives of a vault, which its archive key opens on any computer. One holds as much as its readers take; a large
+// vault's goes on in files beside the first.
 namespace sync {
 
 struct BackupReceipt {
@@ -36,13 +37,16 @@ struct BackupReceipt {
     uint64_t kg_relation_count = 0;
     uint64_t document_chunk_count = 0;
     uint64_t decision_count = 0;
+    std::vector<std::string> left_out; // what can't be opened any more
+    bool opens_elsewhere = false; // a passphrase opens it on other computers
 
     static records::RecordTable const& record();
 };
 
 inline constexpr size_t MOST_BYTES_IN_ARCHIVE = 48 * 1024 * 1024; // of records; readers take 64 MiB
 
-// Everything in the active vault. Without a path it goes among the program's own data.
+// Everything in the active vault, as it is at one moment. Without a path it goes into a folder of the user's home. What
+// was there before is replaced once the new one is complete.
 Result<BackupReceipt> export_vbz_backup(DaemonRuntimeState&, std::optional<std::string> const& destination,
     size_t most_bytes_in_archive = MOST_BYTES_IN_ARCHIVE);
 
@@ -65,11 +69,13 @@ struct BackupImportReceipt {
     static records::RecordTable const& record();
 };
 
-// Brings an archive's records back into their vault, as another device's changes: a record that was changed or deleted
-// here since stays so.
-Result<BackupImportReceipt> import_vbz_backup(DaemonRuntimeState&, std::string_view path);
-
-std::string following_archive(std::string const& first, size_t number); // "memory.2.vbz", from 2
+// Brings a backup's records back into their vault, as another device's changes: a record that was changed or deleted
+// here since stays so. One that was made on another computer needs the passphrase once; later ones of the same memory
+// don't. An incomplete backup, as a wrong passphrase, changes nothing.
+Result<BackupImportReceipt> import_vbz_backup(
+    DaemonRuntimeState&, std::string_view path, std::optional<std::string_view> passphrase = {});
+// Whether that backup needs it; the error tells why a file is no help.
+Result<bool> needs_passphrase(DaemonRuntimeState&, std::string_view path);
 
 } // namespace sync
 

@@ -2,12 +2,14 @@
 
 #include "base/identifiers.h"
 #include "base/log.h"
+#include "platform/files.h"
 #include "platform/secret_protector.h"
 #include "storage/databases/care.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/storage.h"
+#include "storage/vaults/archive_keys.h"
 #include "storage/vaults/audit_keys.h"
 #include "storage/vaults/isolated_vaults.h"
 #include "storage/vaults/key_changes.h"
@@ -74,6 +76,7 @@ private:
     VaultId const& m_vault;
     bool const m_has_key_of_its_own; // otherwise it is that of all vaults in the personal database
     std::string m_new_key; // as it lies in the profile
+    std::vector<std::string> m_key_files; // beside archives
     GdprPurgeReceipt m_receipt;
 };
 
@@ -187,12 +190,15 @@ Result<void> Shredder::replace_stored_key(Connection& system)
         fmt::format("UPDATE vault_profiles SET dek_wrapped_hex = ?3, key_generation = ?4, updated_at_ms = ?5 {}",
             WITH_THIS_KEY),
         m_vault.text(), is_shared, m_new_key, *m_receipt.new_key_generation, m_storage.clock().now_ms()));
+    m_key_files = TRY(forget_archive_keys(system, m_vault));
     return {};
 }
 
 // What was deleted and the old key may still stand in unused parts of them.
 Result<void> Shredder::clean_files()
 {
+    for (std::string const& file : m_key_files)
+        platform::secure_delete_file(file);
     m_storage.vector_indexes().remove_vault_index_snapshots(m_vault);
     if (m_has_key_of_its_own) {
         // Nobody can open its file any more, and a new one couldn't take its place.

@@ -57,15 +57,20 @@ MergePlan<T> merge_records(std::vector<T> const& local, std::vector<T> const& re
         stored.insert_or_assign(version_of(record).id, &record);
 
     MergePlan<T> plan;
+    auto const is_deleted = [&](T const& record, Version const& version) {
+        std::string const* const parent = parent_of(record);
+        return apply_inbound_tombstone(version.id, version.stamp, tombstones, now_ms)
+            || (parent && apply_inbound_tombstone(*parent, version.stamp, tombstones, now_ms));
+    };
     for (T const& record : remote) {
         Version const version = version_of(record);
-        std::string const* const parent = parent_of(record);
-        if (apply_inbound_tombstone(version.id, version.stamp, tombstones, now_ms)
-            || (parent && apply_inbound_tombstone(*parent, version.stamp, tombstones, now_ms))) {
-            plan.deletions.push_back(version.id);
+        auto const known = stored.find(version.id);
+        if (is_deleted(record, version)) {
+            // What was stored again since its deletion stays.
+            if (known != stored.end() && is_deleted(*known->second, version_of(*known->second)))
+                plan.deletions.push_back(version.id);
             continue;
         }
-        auto const known = stored.find(version.id);
         if (known == stored.end()
             || (*known->second != record && !local_wins(version_of(*known->second), version, now_ms)))
             plan.upserts.push_back(record);

@@ -2,20 +2,17 @@
 
 #include "base/text.h"
 #include "base/time.h"
-#include "crypto/hash.h"
-#include "crypto/labels.h"
-#include "crypto/passphrase.h"
 #include "platform/secret_protector.h"
 #include "rules/passphrase.h"
 #include "storage/databases/record_rows.h"
 #include "storage/program/settings.h"
 #include "storage/vaults/organisation_leases.h"
+#include "storage/vaults/wrapped_key.h"
 
 #include <fmt/format.h>
 
 namespace vembra::storage {
 
-static constexpr size_t KEY_SIZE = 32;
 static constexpr std::string_view PASSPHRASE_LOCKED = "PASSPHRASE_LOCKED";
 static constexpr std::string_view LEASE_BOUND = "ENTERPRISE_LEASE_BOUND";
 
@@ -66,7 +63,7 @@ Result<SecretBytes> VaultKeys::unseal(VaultId const& vault, std::string_view sto
         return fail(key.error().prefixed(
             fmt::format("Hardware keychain unprotect failed for vault '{}' (plaintext raw DEK fallback disabled): ",
                 vault.text())));
-    if (key->size() != KEY_SIZE)
+    if (key->size() != VAULT_KEY_SIZE)
         return fail(ErrorCode::Unreadable,
             fmt::format(
                 "Invalid unwrapped DEK length {} for vault '{}' (expected 32 bytes)", key->size(), vault.text()));
@@ -110,7 +107,7 @@ Result<std::string> VaultKeys::stored_form_for_new(VaultId const& vault, std::op
     if (!vault.is_isolated() && !vault.is_personal())
         key = TRY(of(VaultId::personal()));
     if (!key)
-        key = SecretBytes::random(KEY_SIZE);
+        key = SecretBytes::random(VAULT_KEY_SIZE);
     auto const sealed = m_protector->protect(key->view());
     if (!sealed)
         return fail(sealed.error().prefixed(
@@ -134,12 +131,7 @@ Result<bool> VaultKeys::has_own_key(VaultId const& vault)
     return TRY(stored) != LEASE_BOUND;
 }
 
-// Stored beside a key that lies under a passphrase. It tells nothing of the key.
-static std::string check_of(SecretBytes const& key)
-{
-    return hex_encode(crypto::derive_key(crypto::labels::VAULT_KEY_CHECK, key.view()).view());
-}
-
+// The check of a key that lies under a passphrase.
 static std::string check_setting(VaultId const& vault)
 {
     return "vault_key_check:" + vault.text();
@@ -148,44 +140,9 @@ static std::string check_setting(VaultId const& vault)
 static Result<void> refuse_wrong_key(Connection& system, VaultId const& vault, SecretBytes const& key)
 {
     auto const check = TRY(get_setting(system, check_setting(vault)));
-    if (check && *check != check_of(key))
+    if (check && *check != check_of_key(key))
         return fail(ErrorCode::Locked, fmt::format("This is no longer the key of vault '{}'", vault.text()));
     return {};
-}
-
-static Result<records::KeyWrappingResult> wrap(
-    VaultId const& vault, SecretBytes const& key, std::string_view passphrase)
-{
-    using crypto::PassphraseSeal;
-    PassphraseSeal const seal = TRY(PassphraseSeal::make(passphrase, key, bytes_of(vault.text())));
-    return records::KeyWrappingResult {
-        .algorithm = std::string(PassphraseSeal::ALGORITHM),
-        .salt_hex = hex_encode(seal.salt),
-        .nonce_hex = hex_encode(seal.nonce),
-        .ciphertext_hex = hex_encode(seal.sealed),
-        .memory_cost_kib = PassphraseSeal::MEMORY_KIB,
-        .iterations = PassphraseSeal::PASSES,
-        .parallelism = PassphraseSeal::LANES,
-    };
-}
-
-static Result<SecretBytes> unwrap(
-    VaultId const& vault, records::KeyWrappingResult const& wrapped, std::string_view passphrase)
-{
-    crypto::PassphraseSeal seal;
-    for (auto const& [part, digits, name] :
-        {std::tuple(&seal.salt, &wrapped.salt_hex, "salt_hex"), {&seal.nonce, &wrapped.nonce_hex, "nonce_hex"},
-            {&seal.sealed, &wrapped.ciphertext_hex, "ciphertext_hex"}}) {
-        auto decoded = hex_decode(*digits);
-        if (!decoded)
-            return fail(ErrorCode::Unreadable, fmt::format("Invalid {} in wrapped key", name));
-        *part = std::move(*decoded);
-    }
-    SecretBytes key = TRY(seal.open(passphrase, bytes_of(vault.text())));
-    if (key.size() != KEY_SIZE)
-        return fail(ErrorCode::Unreadable,
-            fmt::format("Unexpected unwrapped DEK length: expected {}, got {}", KEY_SIZE, key.size()));
-    return key;
 }
 
 static constexpr char STORE_WRAPPED_KEY[] = R"(INSERT INTO wrapped_vault_keys (vault_id, algorithm, salt_hex, nonce_hex,
@@ -213,12 +170,12 @@ Result<records::KeyWrappingResult> VaultKeys::put_under_passphrase(VaultId const
         return fail(std::move(key).error().prefixed("Failed to retrieve vault DEK: "));
     TRY(rules::check_passphrase(passphrase));
 
-    records::KeyWrappingResult wrapped = TRY(wrap(vault, *key, passphrase));
+    records::KeyWrappingResult wrapped = TRY(wrap_key(vault, *key, passphrase));
     Database::Locked const system = m_system->writer();
     Transaction transaction = TRY(system->transaction());
     if (stored == PASSPHRASE_LOCKED) // another program may have replaced it since it was remembered
         TRY(refuse_wrong_key(*system, vault, *key));
-    TRY(set_setting(*system, check_setting(vault), check_of(*key)));
+    TRY(set_setting(*system, check_setting(vault), check_of_key(*key)));
     int64_t const now = now_ms();
     auto const kept =
         system->run(STORE_WRAPPED_KEY, vault.text(), wrapped.algorithm, wrapped.salt_hex, wrapped.nonce_hex,
@@ -245,7 +202,7 @@ Result<void> VaultKeys::open_with_passphrase(VaultId const& vault, std::string_v
         return fail(wrapped.error().prefixed("Failed to query wrapped vault key: "));
     if (!*wrapped)
         return fail(ErrorCode::Invalid, fmt::format("Vault '{}' is not passphrase-protected", vault.text()));
-    SecretBytes key = TRY(unwrap(vault, **wrapped, passphrase));
+    SecretBytes key = TRY(unwrap_key(vault, **wrapped, passphrase));
     if (auto const known = of(vault); known && *known != key)
         return fail(ErrorCode::Unreadable, "Decrypted DEK mismatch: corrupted key data");
     remember(vault, std::move(key));

@@ -1,0 +1,162 @@
+#include "storage/vaults/archive_keys.h"
+
+#include "base/lists.h"
+#include "base/log.h"
+#include "records/record.h"
+#include "rules/passphrase.h"
+#include "storage/program/settings.h"
+#include "storage/storage.h"
+#include "storage/vaults/vault_keys.h"
+#include "storage/vaults/wrapped_key.h"
+
+#include <fmt/format.h>
+
+namespace vembra::storage {
+
+using records::field;
+using records::RecordTable;
+
+RecordTable const& SealedArchiveKey::record()
+{
+    using K = SealedArchiveKey;
+    static RecordTable const table("SealedArchiveKey", "",
+        {
+            field(&K::vault_id, "vault_id"),
+            field(&K::key_check, "key_check"),
+            field(&K::wrapped_key, "wrapped_key"),
+        });
+    return table;
+}
+
+namespace {
+
+// What is stored of them, in a setting.
+struct ArchiveKeys {
+    std::vector<std::string> taken_over; // sealed with the vault's own key, the last one first
+    std::optional<SealedArchiveKey> under_passphrase;
+    std::vector<std::string> files; // that the same was written to
+
+    static RecordTable const& record()
+    {
+        using K = ArchiveKeys;
+        static RecordTable const table("ArchiveKeys", "",
+            {
+                field(&K::taken_over, "taken_over"),
+                field(&K::under_passphrase, "under_passphrase"),
+                field(&K::files, "files"),
+            });
+        return table;
+    }
+};
+
+constexpr std::string_view ROW = "archive_key"; // what each is bound to
+
+// Older identifiers share the key of "personal", and so these.
+VaultId owner_of_key(VaultId const& vault)
+{
+    return vault.is_isolated() ? vault : VaultId::personal();
+}
+
+std::string setting_of(VaultId const& vault)
+{
+    return "archive_keys:" + owner_of_key(vault).text();
+}
+
+Result<ArchiveKeys> load(Connection& system, VaultId const& vault)
+{
+    auto const stored = TRY(get_setting(system, setting_of(vault)));
+    return stored ? records::deserialize<ArchiveKeys>(*stored) : ArchiveKeys();
+}
+
+template <typename Change> Result<void> change_keys(Storage& storage, VaultId const& vault, Change const& change)
+{
+    TRY(storage.write_system([&](Connection& system) -> Result<void> {
+        ArchiveKeys keys = TRY(load(system, vault));
+        change(keys);
+        return set_setting(system, setting_of(vault), records::serialize(keys));
+    }));
+    return storage.sync_system();
+}
+
+Result<SecretBytes> open(ColumnCipher const& cipher, std::string const& sealed)
+{
+    WipedText const digits(TRY(cipher.open(ROW, sealed)));
+    auto key = hex_decode(digits.text());
+    if (!key || key->size() != VAULT_KEY_SIZE)
+        return fail(ErrorCode::Unreadable, "An archive key is damaged");
+    SecretBytes opened(*key);
+    wipe(*key);
+    return opened;
+}
+
+} // namespace
+
+Result<std::vector<SecretBytes>> archive_keys(Storage& storage, VaultId const& vault)
+{
+    ColumnCipher const cipher = TRY(storage.cipher(owner_of_key(vault)));
+    ArchiveKeys const stored = TRY(storage.read_system([&](Connection& system) { return load(system, vault); }));
+    std::vector<SecretBytes> keys;
+    for (std::string const& sealed : stored.taken_over) {
+        if (auto key = open(cipher, sealed))
+            keys.push_back(std::move(*key));
+        else // the vault was erased with the key that it is sealed with
+            log::warn("vembra_storage", "An archive key of vault '{}' is lost: {}", vault.text(), key.error().message);
+    }
+    keys.push_back(cipher.key().copy());
+    return keys;
+}
+
+Result<std::optional<SealedArchiveKey>> sealed_archive_key(Storage& storage, VaultId const& vault)
+{
+    std::string const check = check_of_key(TRY(archive_keys(storage, vault)).front());
+    auto sealed = TRY(storage.read_system([&](Connection& system) { return load(system, vault); })).under_passphrase;
+    return sealed && sealed->key_check == check ? std::move(sealed) : std::nullopt;
+}
+
+Result<void> put_archive_key_under_passphrase(Storage& storage, VaultId const& vault, std::string_view passphrase)
+{
+    VaultId const owner = owner_of_key(vault);
+    if (!TRY(storage.keys().has_own_key(owner)))
+        return fail(ErrorCode::Invalid,
+            fmt::format("The key of vault '{}' belongs to its organisation, which gives it to all its computers",
+                vault.text()));
+    TRY(rules::check_passphrase(passphrase));
+    SecretBytes const key = std::move(TRY(archive_keys(storage, vault)).front());
+    SealedArchiveKey sealed {owner.text(), check_of_key(key), TRY(wrap_key(owner, key, passphrase))};
+    return change_keys(storage, vault, [&](ArchiveKeys& keys) { keys.under_passphrase = std::move(sealed); });
+}
+
+Result<SecretBytes> open_archive_key(SealedArchiveKey const& sealed, std::string_view passphrase)
+{
+    return unwrap_key(VaultId(sealed.vault_id), sealed.wrapped_key, passphrase);
+}
+
+Result<void> take_over_archive_key(
+    Storage& storage, VaultId const& vault, SealedArchiveKey sealed, SecretBytes const& key)
+{
+    ColumnCipher const cipher = TRY(storage.cipher(owner_of_key(vault)));
+    WipedText const digits(hex_encode(key.view()));
+    std::string own_form = TRY(cipher.seal(ROW, digits.text()));
+    return change_keys(storage, vault, [&](ArchiveKeys& keys) {
+        std::erase_if(keys.taken_over, [&](std::string const& earlier) {
+            auto const known = open(cipher, earlier);
+            return known && *known == key;
+        });
+        keys.taken_over.insert(keys.taken_over.begin(), std::move(own_form));
+        keys.under_passphrase = std::move(sealed);
+    });
+}
+
+Result<void> note_sealed_key_file(Storage& storage, VaultId const& vault, std::filesystem::path const& file)
+{
+    return change_keys(storage, vault, [&](ArchiveKeys& keys) { add_new(keys.files, file.string()); });
+}
+
+Result<std::vector<std::string>> forget_archive_keys(Connection& system, VaultId const& vault)
+{
+    auto keys = load(system, vault);
+    TRY(system.run("DELETE FROM daemon_kv_settings WHERE setting_key = ?1", setting_of(vault)));
+    return keys ? std::move(keys->files) : std::vector<std::string>();
+}
+
+} // namespace vembra::storage

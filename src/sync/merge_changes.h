@@ -1,0 +1,37 @@
+#pragma once
+
+#include "base/result.h"
+#include "records/segment_payload.h"
+#include "records/vault_id.h"
+
+#include <cstdint>
+
+namespace vembra::storage {
+class Storage;
+}
+
+namespace vembra::sync {
+
+// How many records of each kind were written.
+struct MergedChanges {
+    uint64_t sessions = 0;
+    uint64_t focus_blocks = 0;
+    uint64_t tombstones = 0;
+    uint64_t documents = 0;
+    uint64_t work_actions = 0;
+    uint64_t chat_threads = 0;
+    uint64_t chat_messages = 0;
+    uint64_t kg_entities = 0;
+    uint64_t kg_relations = 0;
+    uint64_t passages = 0;
+    uint64_t decisions = 0;
+
+    MergedChanges& operator+=(MergedChanges const&);
+};
+
+// What another computer or a backup tells of a vault joins what is stored there, whatever vault the records themselves
+// name. A record that was changed or deleted here later stays so. Each kind is stored whole or not at all; within a
+// write of the vault, everything is.
+Result<MergedChanges> merge_changes(storage::Storage&, VaultId const&, records::VbzPayload const&);
+
+} // namespace vembra::sync
