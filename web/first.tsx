@@ -1,5 +1,6 @@
 // The first start. Each step can be skipped; its choices stay where they belong, in Shield for one.
-import { signal } from "@preact/signals";
+import { effect, signal } from "@preact/signals";
+import { hasRestored, RestoreBackup } from "./parts/backup";
 import { AssistantChoices, loadAssistants } from "./places/assistants";
 import { AnswerSources, BesideSources, loadSettings } from "./places/settings";
 import { CaptureModes } from "./places/shield";
@@ -12,8 +13,12 @@ const STEPS = [
 ];
 const DONE = STEPS.length;
 const step = signal(DONE);
+const hasBackup = signal(false);
 
 export const isFirstStart = () => step.value < DONE;
+effect(() => {
+  if (step.value === DONE && hasRestored()) location.reload();
+});
 
 call("take_first_start").then((isFirst) => {
   if (!isFirst) return;
@@ -70,9 +75,20 @@ export function FirstStart() {
               Skip
             </button>
           )}
+          {!hasBackup.value && (
+            <button
+              type="button"
+              class="do"
+              onClick={() => {
+                hasBackup.value = true;
+              }}
+            >
+              I have a backup
+            </button>
+          )}
         </section>
       </main>
-      {Beside && <Beside />}
+      {hasBackup.value ? <RestoreBackup isFirstStart /> : Beside && <Beside />}
     </>
   );
 }

@@ -98,6 +98,12 @@ with Desktop(sys.argv[1]) as desktop:
     page.click("Shield")
     page.waits_for("“salary” in the title")
 
+    # The memory's passphrase opens its backups, too.
+    page.click("Settings")
+    page.click("Make one")
+    page.waits_for("documents and all else")
+    assert {file.suffix for file in (desktop.home / "Vembra backups").iterdir()} == {".vbz", ".vbzkey"}
+
     tray.choose("Pause Activity Tracking")
     page.waits_for("Paused")
     tray.choose("Quit Vembra")

@@ -1,6 +1,7 @@
 // The memory may lie under a passphrase. Until that is typed, every place but Settings asks for it.
 
 import { signal } from "@preact/signals";
+import { ChosenPassphrase } from "../parts/chosen_passphrase";
 import { Line } from "../parts/line";
 import { call, listen } from "../program";
 import type { VaultState } from "../program_types";
@@ -16,18 +17,7 @@ listen("vault-state-changed", (now) => {
 });
 
 const typed = signal("");
-const repeated = signal("");
 const problem = signal("");
-
-const Typed = (line: { name: string; text: typeof typed; autofocus?: boolean }) => (
-  <Line
-    {...line}
-    isSecret
-    onWrite={() => {
-      problem.value = "";
-    }}
-  />
-);
 
 export function Locked() {
   const unlock = async () => {
@@ -50,7 +40,15 @@ export function Locked() {
             unlock();
           }}
         >
-          <Typed name="Passphrase" text={typed} autofocus />
+          <Line
+            name="Passphrase"
+            text={typed}
+            isSecret
+            autofocus
+            onWrite={() => {
+              problem.value = "";
+            }}
+          />
           {typed.value && (
             <div class="row">
               <button type="submit" class="do">
@@ -86,15 +84,9 @@ export function HowItOpens({ onChange }: { onChange: () => void }) {
 }
 
 export function NewPassphrase({ onDone }: { onDone: () => void }) {
-  const set = async () => {
-    try {
-      await call("wrap_vault_key", { passphrase: typed.value });
-      typed.value = "";
-      repeated.value = "";
-      onDone();
-    } catch (error) {
-      problem.value = (error as Error).message;
-    }
+  const set = async (passphrase: string) => {
+    await call("wrap_vault_key", { passphrase });
+    onDone();
   };
   return (
     <aside aria-label="A passphrase for your memory">
@@ -104,34 +96,15 @@ export function NewPassphrase({ onDone }: { onDone: () => void }) {
         </h2>
       </div>
       <p class="grey">
-        Vembra asks for it after each start and whenever the screen was locked, and notes nothing until then.
+        Vembra asks for it after each start and whenever the screen was locked, and notes nothing until then. Backups
+        that you make later open with it, too.
       </p>
       <p class="grey">
         It keeps out who sits at this machine. Who gets hold of your whole account could still find words of your
         documents.
       </p>
-      <p class="grey">
-        Choose a few words, together 16 letters or more, or 12 characters with capitals and digits or signs.
-      </p>
       <p>Nobody can replace it. A lost passphrase is a lost memory.</p>
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (typed.value === repeated.value) set();
-        }}
-      >
-        <Typed name="New passphrase" text={typed} />
-        <Typed name="Once more" text={repeated} />
-        {typed.value && typed.value === repeated.value && (
-          <div class="row">
-            <button type="submit" class="do">
-              Set it
-            </button>
-          </div>
-        )}
-        {!typed.value.startsWith(repeated.value) && <p class="grey">The two differ.</p>}
-        {problem.value && <p role="alert">{problem.value}</p>}
-      </form>
+      <ChosenPassphrase verb="Set it" onChoose={set} />
     </aside>
   );
 }

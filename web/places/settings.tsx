@@ -2,6 +2,7 @@
 import { signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useEffect } from "preact/hooks";
+import { Backups, MakeBackup, RestoreBackup } from "../parts/backup";
 import { size } from "../parts/sizes";
 import { call, listen } from "../program";
 import type { AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
@@ -16,7 +17,7 @@ const settings = signal<LlmSettings | null>(null);
 const keys = signal<ByokProviderStatus[]>([]);
 const autostart = signal<AutostartStatus | null>(null);
 const storage = signal<StorageDiagnostics | null>(null);
-const beside = signal<"models" | "keys" | "passphrase" | null>(null);
+const beside = signal<"models" | "keys" | "passphrase" | "backup" | "restore" | null>(null);
 
 export async function loadSettings() {
   [settings.value, keys.value, autostart.value] = await Promise.all([
@@ -91,6 +92,7 @@ export function Settings() {
           </label>
           {storage.value && <Place {...storage.value} />}
           <HowItOpens onChange={() => openBeside("passphrase")} />
+          <Backups onMake={() => openBeside("backup")} onRestore={() => openBeside("restore")} />
         </section>
       </main>
       {beside.value ? <BesideSources /> : <WhatLeaves />}
@@ -137,6 +139,8 @@ export function BesideSources() {
   if (beside.value === "keys")
     return <CloudKeys keys={keys.value} onUse={(activeProvider) => use({ activeTier: "byokCloud", activeProvider })} />;
   if (beside.value === "passphrase") return <NewPassphrase onDone={() => openBeside(null)} />;
+  if (beside.value === "backup") return <MakeBackup />;
+  if (beside.value === "restore") return <RestoreBackup />;
   return null;
 }
 

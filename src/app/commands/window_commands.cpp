@@ -77,6 +77,11 @@ Result<std::vector<std::string>> open_file_dialog(Context const& context, std::s
     return ask_main([&] { return context.shell->choose_files(title); });
 }
 
+Result<std::optional<std::string>> pick_backup_file(Context const& context)
+{
+    return ask_main([&] { return context.shell->choose_backup(); });
+}
+
 // Whether the window shall explain itself, which it does once.
 Result<bool> take_first_start(Context const& context)
 {
@@ -118,6 +123,7 @@ commands::CommandRegistry const& page_commands()
             update_floating_widget_position);
         result.add("expand_widget_to_dashboard", "Companion", {"threadId"}, expand_widget_to_dashboard);
         result.add("plugin:dialog|open", "Choose files", {"title"}, open_file_dialog);
+        result.add("pick_backup_file", "File picker", {}, pick_backup_file);
         result.add("open_target_path_or_url", "Open", {"target"}, open_target_path_or_url);
         result.add("restore_session_context", "Context restore", {"sessionId"}, restore_session_context);
         result.add("take_first_start", "First start", {}, take_first_start);

@@ -115,10 +115,29 @@ int Shell::on_state(GdkEventWindowState* event)
     return FALSE;
 }
 
+static Owned<GtkFileChooserNative> file_dialog(GtkWidget* window, char const* title)
+{
+    return Owned<GtkFileChooserNative>(
+        gtk_file_chooser_native_new(title, GTK_WINDOW(window), GTK_FILE_CHOOSER_ACTION_OPEN, nullptr, nullptr));
+}
+
+std::optional<std::string> Shell::choose_backup()
+{
+    auto const dialog = file_dialog(m_window, "Select Vembra Encrypted Backup File");
+    for (auto const& [name, pattern] : {std::pair("Vembra Backup", "*.vbz"), {"All Files", "*"}}) {
+        GtkFileFilter* const filter = gtk_file_filter_new();
+        gtk_file_filter_set_name(filter, name);
+        gtk_file_filter_add_pattern(filter, pattern);
+        gtk_file_chooser_add_filter(GTK_FILE_CHOOSER(dialog.get()), filter);
+    }
+    if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(dialog.get())) != GTK_RESPONSE_ACCEPT)
+        return std::nullopt;
+    return take_text(gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog.get())));
+}
+
 std::vector<std::string> Shell::choose_files(std::string const& title)
 {
-    Owned<GtkFileChooserNative> const dialog(gtk_file_chooser_native_new(
-        title.c_str(), GTK_WINDOW(m_window), GTK_FILE_CHOOSER_ACTION_OPEN, nullptr, nullptr));
+    auto const dialog = file_dialog(m_window, title.c_str());
     gtk_file_chooser_set_select_multiple(GTK_FILE_CHOOSER(dialog.get()), TRUE);
     std::vector<std::string> paths;
     if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(dialog.get())) == GTK_RESPONSE_ACCEPT) {

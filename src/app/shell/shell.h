@@ -28,6 +28,7 @@ public:
     void hide_to_tray();
     // The files that the user chooses; none when they think better of it.
     std::vector<std::string> choose_files(std::string const& title);
+    std::optional<std::string> choose_backup();
     void show_state(WorkstreamLoop::Shown const&); // in the tray
 
     // An event for the page in the main window. One that isn't there or still loads gets it as soon as it listens.

@@ -1,0 +1,169 @@
+// Backups: one is made here, and one of any computer is brought back.
+import { signal } from "@preact/signals";
+import { useEffect } from "preact/hooks";
+import { call } from "../program";
+import type { BackupImportReceipt, BackupReceipt } from "../program_types";
+import { ChosenPassphrase } from "./chosen_passphrase";
+import { Line } from "./line";
+import { size } from "./sizes";
+
+const hasPassphrase = signal<boolean | null>(null);
+const made = signal<BackupReceipt | null>(null);
+const isBusy = signal(false);
+const problem = signal("");
+
+/** Shows what went wrong, and that something goes on until then. */
+async function busily(work: () => Promise<void>) {
+  isBusy.value = true;
+  problem.value = "";
+  await work().catch((error: Error) => {
+    problem.value = error.message;
+  });
+  isBusy.value = false;
+}
+
+async function make(passphrase?: string) {
+  made.value = await call("export_vbz_backup", { destinationPath: null, passphrase: passphrase ?? null });
+  hasPassphrase.value = made.value.opensElsewhere;
+}
+
+export const Backups = ({ onMake, onRestore }: { onMake: () => void; onRestore: () => void }) => (
+  <div class="row">
+    <span>Backups open on any computer</span>
+    <button type="button" class="do" onClick={onMake}>
+      Make one
+    </button>
+    <button type="button" class="do" onClick={onRestore}>
+      Bring one back
+    </button>
+  </div>
+);
+
+export function MakeBackup() {
+  useEffect(() => {
+    made.value = null;
+    problem.value = "";
+    call("has_backup_passphrase").then((has) => {
+      hasPassphrase.value = has;
+      if (has) busily(make);
+    });
+  }, []);
+  return (
+    <aside aria-label="A backup">
+      <div class="row">
+        <h2>
+          <b>A backup</b>
+        </h2>
+      </div>
+      {hasPassphrase.value === false && !made.value && (
+        <>
+          <p>
+            It holds all that is kept here, sealed. On another computer, or after this one is lost, only a passphrase
+            opens it.
+          </p>
+          <p class="grey">Nobody can replace it. Write it down and keep it apart from the backup.</p>
+          <ChosenPassphrase verb="Make the backup" onChoose={make} />
+        </>
+      )}
+      {isBusy.value && <p class="grey">Writing it…</p>}
+      {made.value && <Made {...made.value} />}
+      {problem.value && <p role="alert">{problem.value}</p>}
+    </aside>
+  );
+}
+
+function Made({ filePath, fileSizeBytes, documentArtifactCount, leftOut }: BackupReceipt) {
+  const folder = filePath.slice(0, filePath.lastIndexOf("/"));
+  return (
+    <>
+      <div class="row">
+        <span>
+          {documentArtifactCount.toLocaleString()} documents and all else, {size(fileSizeBytes)}
+          <small>{folder}</small>
+        </span>
+        <button type="button" class="do" onClick={() => call("open_target_path_or_url", { target: folder })}>
+          Show the folder
+        </button>
+      </div>
+      <p class="grey">Copy the whole folder to another disk: what lies beside a backup belongs to it.</p>
+      {leftOut.length > 0 && <p>Not in it, because it can’t be opened any more: {leftOut.join(", ")}.</p>}
+    </>
+  );
+}
+
+const file = signal("");
+const needsPassphrase = signal(false);
+const typed = signal("");
+const restored = signal<BackupImportReceipt | null>(null);
+
+async function restore(passphrase: string | null) {
+  restored.value = await call("import_vbz_backup", { filePath: file.value, passphrase });
+  needsPassphrase.value = false;
+}
+
+const choose = () =>
+  busily(async () => {
+    const chosen = await call("pick_backup_file");
+    if (!chosen) return;
+    file.value = chosen;
+    restored.value = null;
+    needsPassphrase.value = await call("backup_needs_passphrase", { filePath: chosen });
+    if (!needsPassphrase.value) await restore(null);
+  });
+
+/** The page has loaded what it shows before a backup came back. */
+export const hasRestored = () => restored.value !== null;
+
+/** What was there already stays. */
+export function RestoreBackup({ isFirstStart }: { isFirstStart?: boolean }) {
+  return (
+    <aside aria-label="From a backup">
+      <div class="row">
+        <h2>
+          <b>From a backup</b>
+        </h2>
+        {!isBusy.value && (
+          <button type="button" class="do" onClick={choose}>
+            Choose the file
+          </button>
+        )}
+      </div>
+      {!file.value && <p class="grey">Its name ends in .vbz. What is kept here already stays.</p>}
+      {needsPassphrase.value && (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            const passphrase = typed.value;
+            typed.value = "";
+            busily(() => restore(passphrase));
+          }}
+        >
+          <p>Another computer made this backup. Type the passphrase that was chosen there.</p>
+          <Line name="Passphrase" text={typed} isSecret autofocus />
+          {typed.value && (
+            <div class="row">
+              <button type="submit" class="do">
+                Open it
+              </button>
+            </div>
+          )}
+        </form>
+      )}
+      {isBusy.value && file.value && <p class="grey">Reading it…</p>}
+      {restored.value && (
+        <div class="row">
+          <span>
+            {restored.value.importedDocumentArtifacts.toLocaleString()} documents and{" "}
+            {restored.value.importedSessions.toLocaleString()} sessions are here again.
+          </span>
+          {!isFirstStart && (
+            <button type="button" class="do" onClick={() => location.reload()}>
+              Show them
+            </button>
+          )}
+        </div>
+      )}
+      {problem.value && <p role="alert">{problem.value}</p>}
+    </aside>
+  );
+}
