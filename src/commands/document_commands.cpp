@@ -1,10 +1,13 @@
 #include "commands/document_commands.h"
 
+#include "base/path_text.h"
 #include "commands/registry.h"
 #include "daemon/knowledge/passage_context.h"
 #include "daemon/runtime/runtime_state.h"
 #include "enterprise/router.h"
 #include "ingestor/folder.h"
+#include "ingestor/telemetry.h"
+#include "resolver/editor_workspace.h"
 #include "storage/search/chunk_search.h"
 
 #include <chrono>
@@ -19,34 +22,24 @@ using resolver::git::RepositoryInfo;
 namespace {
 constexpr uint64_t DEFAULT_LIMIT = 20;
 
-// Work that belongs to an organisation goes to its vault, unless the user has chosen a vault already.
-Result<VaultId> vault_for(daemon::DaemonRuntimeState& daemon, VaultId const& active, std::filesystem::path const& path,
-    std::optional<RepositoryInfo> const& repository)
-{
-    namespace router = enterprise::router;
-    if (!active.is_personal())
-        return active;
-    auto const config = TRY(router::VaultRouterConfig::load(daemon.storage(), daemon.clock()));
-    router::Capture capture {.title = path.filename()};
-    if (repository)
-        capture.git_origin = repository->remote_url;
-    VaultId vault;
-    // The organisation's folder may also lie within the repository, which can be a whole home folder.
-    for (std::string const& place : {repository ? repository->root_path : path.string(), path.string()}) {
-        capture.workspace_path = place;
-        vault = router::route_capture(config, capture);
-        if (!vault.is_personal())
-            break;
-    }
-    return vault;
-}
-
 Result<VaultId> unlocked_vault(daemon::DaemonRuntimeState& daemon)
 {
     auto const active = daemon.open_vault();
     if (!active && active.error().code == ErrorCode::Locked)
         return fail(ErrorCode::Locked, "Vault is locked");
     return TRY(active).id;
+}
+
+// People also know a document by the name that its editor shows.
+std::filesystem::path place_of(std::filesystem::path const& given)
+{
+    std::error_code error;
+    if (given.has_parent_path() || std::filesystem::exists(given, error))
+        return given;
+    std::string const name = text_of_path(given);
+    auto const shown =
+        resolver::resolve_editor_document({.file_hint = name, .window_title = name + " - Visual Studio Code"});
+    return shown ? path_of_text(*shown) : given;
 }
 
 Result<ingestor::IngestRequest> request_for(
@@ -57,7 +50,11 @@ Result<ingestor::IngestRequest> request_for(
         daemon.upsert_project_git_metadata(repository->repository_name, repository->root_path);
     return ingestor::IngestRequest {
         .path = path,
-        .vault = TRY(vault_for(daemon, active, path, repository)),
+        .vault = TRY(enterprise::router::vault_for(daemon.storage(), daemon.clock(), active,
+            {.title = path.filename(),
+                .workspace_path = repository ? repository->root_path : path.string(),
+                .git_origin = repository ? repository->remote_url : std::nullopt},
+            path.string())),
         .project_name = repository ? std::optional(repository->repository_name) : std::nullopt,
         .now_ms = daemon.clock().now_ms(),
     };
@@ -68,25 +65,28 @@ Result<DocumentArtifact> ingest_document_path(Context const& context, std::strin
     daemon::DaemonRuntimeState& daemon = context.daemon;
     VaultId const active = TRY(unlocked_vault(daemon));
     std::optional<DocumentArtifact> const artifact =
-        TRY(daemon.ingestor().ingest_document(TRY(request_for(daemon, active, file_path))));
+        TRY(daemon.ingestor().ingest_document(TRY(request_for(daemon, active, place_of(file_path)))));
     if (!artifact)
         return fail(ErrorCode::NotFound, "Could not extract document from path: " + file_path);
     context.emit("document-ingested", *artifact);
     return *artifact;
 }
 
-// Files and whole folders. Gives those that couldn't be stored, each with the reason.
+// Files and whole folders. Gives what was left out of them, each with the reason.
 Result<std::vector<std::string>> ingest_document_paths(Context const& context, std::vector<std::string> file_paths)
 {
     using namespace std::chrono;
     daemon::DaemonRuntimeState& daemon = context.daemon;
     VaultId const active = TRY(unlocked_vault(daemon));
     std::vector<ingestor::IngestRequest> requests;
+    std::vector<std::string> left_out;
     for (std::string const& given : file_paths) {
-        for (std::filesystem::path const& path : ingestor::list_documents(given))
+        ingestor::FolderContent const content = ingestor::list_documents(given);
+        for (std::filesystem::path const& path : content.documents)
             requests.push_back(TRY(request_for(daemon, active, path)));
+        for (auto const& [path, reason] : content.left_out)
+            left_out.push_back(text_of_path(path) + ": " + reason);
     }
-    std::vector<std::string> failures;
     std::optional<DocumentArtifact> newest;
     auto told = steady_clock::now();
     auto const tell_page = [&] {
@@ -95,17 +95,21 @@ Result<std::vector<std::string>> ingest_document_paths(Context const& context, s
         told = steady_clock::now();
     };
     daemon.ingestor().ingest_documents(requests, [&](ingestor::IngestRequest const& request, auto const& stored) {
-        if (!stored)
-            failures.push_back(request.path.string() + ": " + stored.error().message);
-        else if (!*stored)
-            failures.push_back("Could not extract document from path: " + request.path.string());
-        else
+        std::string const path = text_of_path(request.path);
+        if (!stored) {
+            left_out.push_back(path + ": " + stored.error().message);
+        } else if (!*stored) {
+            left_out.push_back("Could not extract document from path: " + path);
+        } else {
             newest = **stored;
+            for (std::string const& part : ingestor::left_out_of(newest->metadata_json))
+                left_out.push_back(path + ": " + part);
+        }
         if (steady_clock::now() - told > 1s) // the page lists all documents anew each time
             tell_page();
     });
     tell_page();
-    return failures;
+    return left_out;
 }
 
 Result<std::vector<DocumentArtifact>> get_recent_document_artifacts(

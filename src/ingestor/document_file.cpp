@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <ctime>
 #include <fmt/format.h>
 #include <memory>
+#include <sys/stat.h>
 #include <system_error>
 #include <thread>
 
@@ -19,6 +21,23 @@ constexpr size_t SMALLEST_READ_BYTES = 4096;
 Failure system_failure(std::string_view what, std::string_view name)
 {
     return fail(ErrorCode::Io, fmt::format("Failed to {} {}: {}", what, name, std::generic_category().message(errno)));
+}
+
+int64_t nanoseconds(timespec const& time)
+{
+    return int64_t(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
+}
+
+DocumentFile::Version version_of(struct stat const& status)
+{
+    return {status.st_dev, status.st_ino, uint64_t(status.st_size), nanoseconds(status.st_ctim)};
+}
+
+int64_t file_system_now_ns()
+{
+    timespec now {};
+    ::clock_gettime(CLOCK_REALTIME_COARSE, &now); // the clock that changes are dated with
+    return nanoseconds(now);
 }
 
 // Reads until `content` has `wanted` bytes or the file ends.
@@ -44,14 +63,15 @@ Result<DocumentFile> read_document_file(std::filesystem::path const& path, std::
     if (!file)
         return system_failure("open file", name);
     std::setvbuf(file.get(), nullptr, _IONBF, 0);
-    std::error_code error;
-    uint64_t const expected = std::filesystem::file_size(path, error);
-    if (error)
-        return fail(ErrorCode::Io, fmt::format("Failed to inspect metadata {}: {}", name, error.message()));
+    struct stat status { };
+    if (::fstat(::fileno(file.get()), &status) != 0)
+        return system_failure("inspect metadata", name);
 
     // One byte more than expected shows that the file ends there. Some files of the system tell no size at all.
     DocumentFile document;
-    size_t const likely = std::clamp<uint64_t>(expected + 1, SMALLEST_READ_BYTES, LARGE_FILE_BYTES + 1);
+    document.version = version_of(status);
+    document.was_just_written = document.version.changed_at_ns >= file_system_now_ns();
+    size_t const likely = std::clamp<uint64_t>(document.version.size + 1, SMALLEST_READ_BYTES, LARGE_FILE_BYTES + 1);
     for (size_t const wanted : {likely, size_t(LARGE_FILE_BYTES + 1)}) {
         if (!read_up_to(file.get(), document.content, wanted))
             return system_failure("read file", name);
@@ -76,6 +96,16 @@ Result<DocumentFile> read_document_file(std::filesystem::path const& path, std::
     }
     document.blake3 = hex_encode(hash.finish());
     return document;
+}
+
+bool has_changed(std::filesystem::path const& path, DocumentFile const& as_read)
+{
+    struct stat status { };
+    if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)
+        || (!as_read.was_just_written && version_of(status) == as_read.version))
+        return false;
+    auto const now = read_document_file(path, "");
+    return now && now->blake3 != as_read.blake3;
 }
 
 } // namespace vembra::ingestor

@@ -19,10 +19,25 @@ struct DocumentFile {
     uint64_t size = 0;
     std::string blake3; // of the whole file, always
 
+    // Which state of which file this is, as far as the file system tells. It knows no time between two ticks of its
+    // clock, so a file that was written just before it was read may have changed since without a trace.
+    struct Version {
+        uint64_t device = 0;
+        uint64_t number = 0;
+        uint64_t size = 0;
+        int64_t changed_at_ns = 0;
+        bool operator==(Version const&) const = default;
+    };
+    Version version;
+    bool was_just_written = false;
+
     bool is_large() const { return size > LARGE_FILE_BYTES; }
 };
 
 // `name` is what errors call the file.
 Result<DocumentFile> read_document_file(std::filesystem::path const&, std::string_view name);
+
+// Whether a file is there that says something else now.
+bool has_changed(std::filesystem::path const&, DocumentFile const& as_read);
 
 } // namespace vembra::ingestor

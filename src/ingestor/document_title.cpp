@@ -1,7 +1,10 @@
 #include "ingestor/document_title.h"
 
+#include "base/hex.h"
 #include "base/lists.h"
+#include "base/path_text.h"
 #include "base/text.h"
+#include "formats/text_decoding.h"
 #include "resolver/document_title.h"
 
 namespace vembra::ingestor {
@@ -26,6 +29,12 @@ std::string document_title(
             return title;
     }
     return resolver::document_title_from_path(path);
+}
+
+std::string readable_path(std::string_view stored)
+{
+    std::string const bytes = path_of_text(stored).native();
+    return bytes == stored ? bytes : formats::decode_text(bytes_of(bytes)).text;
 }
 
 } // namespace vembra::ingestor

@@ -25,7 +25,7 @@ struct Ingestor::Document {
     // Its title is shown wherever its text is, so the same is left out of it.
     std::string title(std::vector<std::string> const& own_titles = {}) const
     {
-        std::string const title = document_title(path, own_titles, request.window_title);
+        std::string const title = document_title(readable_path(path), own_titles, request.window_title);
         return rules::redact_secrets_and_phi(title, strict);
     }
 
@@ -54,6 +54,19 @@ struct Ingestor::Prepared {
     std::optional<std::string> previous_text = {};
     bool is_unchanged = false;
     bool has_text = false;
+    bool counts_in_any_case = false; // even if its file has changed since
+};
+
+struct Ingestor::Stored {
+    storage::DocumentArtifact artifact;
+    std::vector<Displaced> displaced;
+    bool is_new = false;
+};
+
+// A document whose place another one has now.
+struct Ingestor::Displaced {
+    std::string artifact_id;
+    std::string successor_id;
 };
 
 } // namespace vembra::ingestor

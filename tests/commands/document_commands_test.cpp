@@ -1,10 +1,16 @@
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
 #include "support/git_repository.h"
+#include "support/repeated.h"
+#include "support/server_process.h"
 #include "support/temporary_home.h"
 
+#include <algorithm>
+#include <fmt/format.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
+#include <unistd.h>
 
 using namespace vembra;
 
@@ -106,4 +112,83 @@ TEST(DocumentCommands, files_of_a_repository_belong_to_its_project_and_go_to_its
     EXPECT_EQ(ingest(settings.folder() / "work/plan.txt")->vault_id, "org:acme");
     EXPECT_EQ(ingest(repository.folder() / "notes/1.txt")->vault_id, "org:acme");
     EXPECT_EQ(ingest(repository.folder() / "notes/0.txt")->vault_id, "org:acme"); // whatever other vaults know
+}
+
+TEST(DocumentCommands, tell_what_they_left_out_of_a_folder)
+{
+    test::TemporaryHome home;
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    KeptEvents events;
+    std::filesystem::path const folder = home.path() / "Papers";
+    std::filesystem::create_directories(folder / "Logs" / "2026");
+    std::filesystem::create_directories(folder / ".git");
+    std::filesystem::create_directories(folder / "closed");
+    std::filesystem::create_directory_symlink("closed", folder / "shortcut");
+    std::ofstream(folder / "Logs" / "2026" / "voyage.txt") << "We sailed at noon.";
+    std::ofstream(folder / "plan.txt") << "Where to sail.";
+    std::ofstream(folder / "long.txt") << std::string(60'000'000, 'x');
+    std::vector<std::string> expected {"/Logs: folders of this name hold what programs keep for themselves",
+        "/long.txt: only its first 4 MB are stored", "/shortcut: a link to another folder"};
+    if (::geteuid() != 0) { // who may read everything
+        std::filesystem::permissions(folder / "closed", std::filesystem::perms::none);
+        expected.insert(expected.begin() + 1, "/closed: Permission denied");
+    }
+    auto told = records::deserialize<std::vector<std::string>>(
+        commands::registry()
+            .call({*daemon, events}, "ingest_document_paths", R"({"filePaths": [")" + folder.string() + "\"]}")
+            .value())
+                    .value();
+    std::ranges::sort(told);
+    for (std::string& line : told)
+        line.erase(0, folder.string().size());
+    EXPECT_EQ(told, expected);
+    std::filesystem::permissions(folder / "closed", std::filesystem::perms::owner_all);
+}
+
+TEST(DocumentCommands, know_a_document_by_its_name)
+{
+    test::TemporaryHome home;
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    KeptEvents events;
+    std::filesystem::create_directory(home.path() / "Documents");
+    std::ofstream(home.path() / "Documents" / "sailing plan.txt") << "Where to sail.";
+    auto const stored =
+        commands::registry().call({*daemon, events}, "ingest_document_path", R"({"filePath": "sailing plan.txt"})");
+    EXPECT_TRUE(stored) << stored.error().message;
+}
+
+// The first needs so long for what it has read that the other one has stored the newer text by then.
+TEST(DocumentCommands, of_two_programs_the_one_that_read_the_newer_text_counts)
+{
+    test::TemporaryHome home;
+    std::string const file = home.path() / "log.txt";
+    auto const save = [&](std::string_view text) { std::ofstream(file) << text; };
+    auto const ask = [](test::ServerProcess& program, std::string_view command, std::string_view arguments) {
+        program.send(fmt::format(R"({{"cmd": "{}", "args": {}}})", command, arguments));
+    };
+    auto const answer = [](test::ServerProcess& program) {
+        std::string line = program.line().value_or(R"({"error":"it has ended"})");
+        while (line.starts_with(R"({"event")"))
+            line = program.line().value_or("");
+        return line;
+    };
+    std::string const that_file = fmt::format(R"({{"filePath": "{}"}})", file);
+    save("The first round.");
+    test::ServerProcess one(VEMBRA_BIN_DIR "/vembra-call", {home.path() / "data" / "vembra.db"});
+    ask(one, "ingest_document_path", that_file);
+    answer(one);
+    test::ServerProcess other(VEMBRA_BIN_DIR "/vembra-call", {home.path() / "data" / "vembra.db"});
+    ask(other, "ingest_document_path", that_file);
+    answer(other);
+    for (int round = 0; round < 20; ++round) {
+        save(test::repeated(fmt::format("Round {} goes on.\n", round), 10'000));
+        ask(one, "ingest_document_path", that_file);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2 + 2 * (round % 10)));
+        save(fmt::format("Round {} is over.", round));
+        ask(other, "ingest_document_path", that_file);
+        answer(one);
+        answer(other);
+        ask(one, "search_document_passages", R"({"query": "over"})");
+        EXPECT_NE(answer(one).find(fmt::format("Round {} is", round)), std::string::npos);
+    }
 }

@@ -1,5 +1,6 @@
 #include "ingestor/ingestor.h"
 
+#include "base/path_text.h"
 #include "ingestor/folder.h"
 #include "platform/data_folders.h"
 #include "storage/activity/work_actions.h"
@@ -157,7 +158,7 @@ TEST_F(IngestorTest, records_edits_of_known_documents_only)
     ingest(path).value();
     EXPECT_EQ(count("work_actions"), 0);
 
-    text.replace(text.find("val line47 "), 11, "val changed ");
+    text.replace(text.find("val line47 = 47"), 15, "val changed = 47; token = \"0123456789\"");
     write("a.kt", text);
     ingest(path).value();
     ingest(path).value();
@@ -165,7 +166,8 @@ TEST_F(IngestorTest, records_edits_of_known_documents_only)
     ASSERT_EQ(actions.size(), 1u);
     EXPECT_EQ(actions[0].summary, "Edited a.kt (+1/-1 lines)");
     EXPECT_EQ(actions[0].diff_patch,
-        "@@ -47,3 +47,3 @@\n val line46 = 46\n-val line47 = 47\n+val changed = 47\n val line48 = 48");
+        "@@ -47,3 +47,3 @@\n val line46 = 46\n-val line47 = 47\n+val changed = 47; "
+        "token = \"[SECRET_REDACTED]\"\n val line48 = 48");
 
     ingest(write("a.md", "# Garden\n## Roses\nRed.\n## Tulips\nYellow.")).value();
     ingest(write("a.md", "# My garden\n## Roses\nRed.\n## Tulips\nYellow.")).value();
@@ -203,7 +205,7 @@ TEST_F(IngestorTest, stores_a_whole_folder_and_tells_what_became_of_each_file)
     write("folder/.git/config", "hidden");
     write("folder/a.tmp", "of a program");
     std::vector<ingestor::IngestRequest> requests;
-    for (auto const& path : ingestor::list_documents(storage.home() / "folder"))
+    for (auto const& path : ingestor::list_documents(storage.home() / "folder").documents)
         requests.push_back({.path = path, .now_ms = 5});
     requests.push_back({.path = storage.home() / "missing.txt"});
 
@@ -214,6 +216,72 @@ TEST_F(IngestorTest, stores_a_whole_folder_and_tells_what_became_of_each_file)
     EXPECT_EQ(
         outcomes, (std::map<std::string, int> {{"stored", 200}, {"skipped", 1}, {"Invalid .docx ZIP archive", 1}}));
     EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'file'"), 200);
+}
+
+TEST_F(IngestorTest, renamed_files_keep_their_texts)
+{
+    auto const folder = storage.home() / "book";
+    std::filesystem::create_directory(folder);
+    auto const chapter = [&](int number) { return folder / fmt::format("{:02}.md", number); };
+    auto const add_folder = [&] {
+        std::vector<ingestor::IngestRequest> requests;
+        for (auto const& path : ingestor::list_documents(folder).documents)
+            requests.push_back({.path = path, .now_ms = ++now});
+        ingestor.ingest_documents(requests, [](auto&, auto const& stored) { EXPECT_TRUE(stored.value()); });
+        std::map<std::string, std::string> texts;
+        auto const documents = storage::documents::list_document_artifacts(*storage, VaultId(), 100).value();
+        for (DocumentArtifact const& document : documents)
+            texts[document.file_path_or_url] = chunks(document).at(0).raw_text;
+        return texts;
+    };
+    std::map<std::string, std::string> expected;
+    for (int i = 1; i <= 40; ++i) {
+        write("book/" + chapter(i).filename().string(), fmt::format("Chapter of day {}.", i));
+        expected[chapter(i + 1)] = fmt::format("Chapter of day {}.", i);
+    }
+    add_folder();
+    for (int i = 40; i > 0; --i)
+        std::filesystem::rename(chapter(i), chapter(i + 1));
+    write("book/01.md", "A preface.");
+    expected[chapter(1)] = "A preface.";
+    EXPECT_EQ(add_folder(), expected);
+
+    std::filesystem::rename(chapter(2), folder / "swap");
+    std::filesystem::rename(chapter(3), chapter(2));
+    std::filesystem::rename(folder / "swap", chapter(3));
+    std::swap(expected[chapter(2)], expected[chapter(3)]);
+    ingest(chapter(2)).value(); // the one that its user looks at
+    EXPECT_EQ(add_folder(), expected);
+}
+
+TEST_F(IngestorTest, a_new_file_under_the_name_of_a_moved_one_takes_only_its_name)
+{
+    std::filesystem::create_directories(storage.home() / "notes/old");
+    auto const plan = write("notes/plan.md", "About roses.");
+    ingest(plan).value();
+    for (std::string const kept : {"notes/old/plan.md", "plan of May.md"}) {
+        std::filesystem::rename(plan, storage.home() / kept);
+        write("notes/plan.md", "About tulips, " + kept);
+        ingest(plan).value();
+        EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'roses'"), 1);
+        EXPECT_EQ(count("document_artifacts WHERE file_path_or_url = '" + (storage.home() / kept).string() + "'"), 1);
+        std::filesystem::rename(storage.home() / kept, plan);
+        ingest(plan).value();
+        EXPECT_EQ(count("document_artifacts"), 1); // tulips are nowhere
+    }
+}
+
+TEST_F(IngestorTest, files_named_in_another_encoding_are_told_apart)
+{
+    std::map<std::string, std::string> titles;
+    for (std::string const name : {"caf\xe9.txt", "caf\xe8.txt", "caf\xef\xbf\xbd.txt"}) {
+        auto const path = write(name, "About " + std::to_string(now));
+        auto const artifact = ingest(path).value().value();
+        EXPECT_EQ(path_of_text(artifact.file_path_or_url), path);
+        titles[artifact.file_path_or_url] = artifact.title;
+    }
+    EXPECT_EQ(count("document_artifacts"), 3);
+    EXPECT_EQ(titles[text_of_path(storage.home() / "caf\xe9.txt")], "Café");
 }
 
 TEST_F(IngestorTest, skips_what_is_no_document)

@@ -50,6 +50,7 @@ TEST(Sections, are_cut_behind_sentences_or_lines_when_they_are_long)
     ASSERT_EQ(table.size(), 3u);
     for (ExtractedSection const& section : table)
         EXPECT_NE(section.text.find("| Item | Price |\n| --- | --- |\n| A large"), std::string::npos) << section.text;
+    EXPECT_EQ(cut("\n" + repeated("| A large hammer ", 100)).size(), 2u); // one long row below an empty line
 }
 
 TEST(Sections, embed_first_and_last_of_many_passages)

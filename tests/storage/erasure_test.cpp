@@ -29,7 +29,10 @@ TEST(Erasure, the_earlier_version_of_an_edited_document_cannot_come_back)
     ASSERT_TRUE(save_document(*storage, test::artifact("doc_1"), {test::chunk("doc_1", 0, "old words")}));
     auto const edited = replace_document(*storage, test::artifact("doc_2"), {test::chunk("doc_2", 0, "new words")}, {});
     ASSERT_TRUE(edited);
-    EXPECT_EQ(tombstones(storage), "documentArtifact doc_1 " + edited->hlc_timestamp + " dev_1");
+    EXPECT_EQ(edited->displaced, std::vector<std::string> {"doc_1"});
+    EXPECT_EQ(tombstones(storage), "");
+    ASSERT_TRUE(leave_places(*storage, {}, "doc_1", {}, "doc_2"));
+    EXPECT_TRUE(tombstones(storage).starts_with("documentArtifact doc_1 ")) << tombstones(storage);
 }
 
 TEST(Erasure, the_later_of_two_deletions_is_remembered)

@@ -1,5 +1,6 @@
 #include "daemon/knowledge/passage_context.h"
 
+#include "base/path_text.h"
 #include "base/text.h"
 #include "ingestor/document_file.h"
 #include "ingestor/extract_by_kind.h"
@@ -116,7 +117,7 @@ std::optional<std::string> read_bytes(std::filesystem::path const& path, Range r
 // `strict` is the vault's rule for personal data.
 void read_file(records::DocumentArtifact const& document, Range range, bool strict, PassageByteContext& result)
 {
-    std::filesystem::path const path = document.file_path_or_url;
+    std::filesystem::path const path = path_of_text(document.file_path_or_url);
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error))
         return;

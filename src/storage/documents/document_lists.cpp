@@ -1,6 +1,7 @@
 #include "records/record.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
+#include "storage/vaults/find_in_vaults.h"
 
 #include <fmt/format.h>
 #include <unordered_set>
@@ -28,14 +29,9 @@ Result<std::vector<DocumentArtifact>> list_artifacts_touched_between(
 
 Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage& storage, std::string_view artifact_id)
 {
-    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
-        auto found = TRY(storage.read(vault, [&](Connection& db) {
-            return load_first<DocumentArtifact>(db, nullptr, "WHERE artifact_id = ?1", artifact_id);
-        }));
-        if (found)
-            return found;
-    }
-    return std::nullopt;
+    return find_in_vaults(storage, [&](Connection& db) {
+        return load_first<DocumentArtifact>(db, nullptr, "WHERE artifact_id = ?1", artifact_id);
+    });
 }
 
 Result<std::vector<std::string>> list_documents_without_overview(Storage& storage, VaultId const& vault)
@@ -71,14 +67,11 @@ Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
 
 Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage& storage, std::string_view artifact_id)
 {
-    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
-        auto chunks = TRY(storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) {
-            return list_artifact_chunks_v2(db, cipher, artifact_id);
-        }));
-        if (!chunks.empty())
-            return chunks;
-    }
-    return std::vector<DocumentChunkV2>();
+    auto const document = TRY(find_artifact_in_vaults(storage, artifact_id));
+    if (!document)
+        return std::vector<DocumentChunkV2>();
+    return storage.read(VaultId(document->vault_id),
+        [&](Connection& db, ColumnCipher const& cipher) { return list_artifact_chunks_v2(db, cipher, artifact_id); });
 }
 
 Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(
@@ -86,6 +79,15 @@ Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(
 {
     return load<LegacyDocumentChunk>(
         db, nullptr, "WHERE artifact_id = ?1 AND vault_id = ?2 ORDER BY chunk_index ASC", artifact_id, vault.text());
+}
+
+Result<bool> has_its_text(Connection& db, DocumentArtifact const& artifact)
+{
+    if (artifact.chunk_count == 0)
+        return true;
+    return db.one<bool>("SELECT EXISTS (SELECT 1 FROM document_chunks_v2 WHERE artifact_id = ?1) "
+                        "OR EXISTS (SELECT 1 FROM document_chunks WHERE artifact_id = ?1)",
+        artifact.artifact_id);
 }
 
 Result<std::optional<DocumentArtifact>> get_document_artifact(

@@ -175,35 +175,33 @@ static Result<void> keep_place(Connection& db, std::string_view artifact_id)
     return {};
 }
 
-// Whether the document is still known in another place than the one it has left; then it is shown there.
-static Result<bool> retreat_from(Connection& db, std::string_view path, std::string_view artifact_id)
+// The document has left that place. It is shown in another one where it was seen, if there is any.
+static Result<void> retreat_from(Connection& db, std::string_view path, std::string_view artifact_id)
 {
     TRY(db.run("DELETE FROM document_places WHERE artifact_id = ?1 AND path = ?2", artifact_id, path));
-    return TRY(db.run("UPDATE document_artifacts SET (file_path_or_url, source_path, title, hlc_timestamp) = "
-                      "(SELECT path, path, title, ?2 FROM document_places p WHERE p.artifact_id = ?1 "
-                      "ORDER BY last_seen_ms DESC LIMIT 1) "
-                      "WHERE artifact_id = ?1 AND EXISTS (SELECT 1 FROM document_places p WHERE p.artifact_id = ?1)",
-               artifact_id, TRY(db.stamp())))
-        > 0;
+    TRY(db.run("UPDATE document_artifacts SET (file_path_or_url, source_path, title, hlc_timestamp) = "
+               "(SELECT path, path, title, ?2 FROM document_places p WHERE p.artifact_id = ?1 "
+               "ORDER BY last_seen_ms DESC LIMIT 1) WHERE artifact_id = ?1 AND file_path_or_url = ?3 "
+               "AND EXISTS (SELECT 1 FROM document_places p WHERE p.artifact_id = ?1)",
+        artifact_id, TRY(db.stamp()), path));
+    return {};
 }
 
-static Result<void> delete_earlier_versions(Connection& db, VaultId const& vault, DocumentArtifact const& artifact)
+// Gives the place to this document alone, and those that had it.
+static Result<std::vector<std::string>> take_place(
+    Connection& db, VaultId const& vault, DocumentArtifact const& artifact)
 {
-    std::vector<std::string> earlier;
+    TRY(keep_place(db, artifact.artifact_id));
+    std::vector<std::string> displaced;
     TRY(db.each(
         "SELECT artifact_id FROM document_artifacts WHERE (file_path_or_url = ?1 "
         "OR artifact_id IN (SELECT artifact_id FROM document_places WHERE path = ?1)) "
         "AND +vault_id = ?2 AND artifact_id <> ?3 AND source_kind <> 'uiaViewport'",
-        [&](Row const& row) { earlier.emplace_back(row.text(0)); }, artifact.file_path_or_url, vault.text(),
+        [&](Row const& row) { displaced.emplace_back(row.text(0)); }, artifact.file_path_or_url, vault.text(),
         artifact.artifact_id));
-    for (std::string const& id : earlier) {
-        if (TRY(retreat_from(db, artifact.file_path_or_url, id)))
-            continue;
-        // What the user did with the file stays linked to it.
-        TRY(db.run("UPDATE work_actions SET artifact_id = ?1 WHERE artifact_id = ?2", artifact.artifact_id, id));
-        TRY(erase_record(db, vault, RecordKind::Document, id, replacement(artifact)));
-    }
-    return {};
+    for (std::string const& id : displaced)
+        TRY(retreat_from(db, artifact.file_path_or_url, id));
+    return displaced;
 }
 
 Result<void> save_document(Storage& storage, DocumentArtifact const& artifact,
@@ -214,36 +212,34 @@ Result<void> save_document(Storage& storage, DocumentArtifact const& artifact,
     });
 }
 
-static Result<DocumentArtifact> stamped(Connection& db, DocumentArtifact artifact)
-{
-    artifact.hlc_timestamp = TRY(db.stamp());
-    return artifact;
-}
-
-Result<DocumentArtifact> replace_document(Storage& storage, DocumentArtifact const& artifact,
+Result<PlacedDocument> replace_document(Storage& storage, DocumentArtifact const& artifact,
     std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
 {
     VaultId const vault(artifact.vault_id);
-    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<DocumentArtifact> {
-        DocumentArtifact stored = TRY(stamped(db, artifact));
+    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<PlacedDocument> {
+        DocumentArtifact stored = artifact;
+        stored.hlc_timestamp = TRY(db.stamp());
         TRY(keep_place(db, stored.artifact_id));
         TRY(write_document(db, cipher, stored, chunks, legacy_chunks));
-        TRY(keep_place(db, stored.artifact_id));
-        TRY(delete_earlier_versions(db, vault, stored));
-        return stored;
+        std::vector<std::string> displaced = TRY(take_place(db, vault, stored));
+        return PlacedDocument {std::move(stored), std::move(displaced)};
     });
 }
 
-Result<DocumentArtifact> move_document(Storage& storage, DocumentArtifact const& artifact)
+Result<std::optional<PlacedDocument>> move_document(
+    Storage& storage, DocumentArtifact const& known, std::function<void(DocumentArtifact&)> const& change)
 {
-    VaultId const vault(artifact.vault_id);
-    return storage.write(vault, [&](Connection& db) -> Result<DocumentArtifact> {
-        DocumentArtifact stored = TRY(stamped(db, artifact));
-        TRY(keep_place(db, stored.artifact_id));
-        TRY(insert_document_artifact(db, stored, vault));
-        TRY(keep_place(db, stored.artifact_id));
-        TRY(delete_earlier_versions(db, vault, stored));
-        return stored;
+    VaultId const vault(known.vault_id);
+    return storage.write(vault, [&](Connection& db) -> Result<std::optional<PlacedDocument>> {
+        auto stored = TRY(documents::get_document_artifact(db, vault, known.artifact_id));
+        if (!stored || stored->content_blake3 != known.content_blake3 || !TRY(documents::has_its_text(db, *stored)))
+            return std::nullopt;
+        change(*stored);
+        stored->hlc_timestamp = TRY(db.stamp());
+        TRY(keep_place(db, stored->artifact_id));
+        TRY(insert_document_artifact(db, *stored, vault));
+        std::vector<std::string> displaced = TRY(take_place(db, vault, *stored));
+        return PlacedDocument {std::move(*stored), std::move(displaced)};
     });
 }
 
@@ -259,12 +255,17 @@ Result<std::vector<std::string>> list_document_places(
     return places;
 }
 
-Result<void> forget_document_places(
-    Storage& storage, VaultId const& vault, std::string_view artifact_id, std::vector<std::string> const& paths)
+Result<void> leave_places(Storage& storage, VaultId const& vault, std::string_view artifact_id,
+    std::vector<std::string> const& paths, std::string_view successor_id)
 {
     return storage.write(vault, [&](Connection& db) -> Result<void> {
         for (std::string const& path : paths)
-            TRY(db.run("DELETE FROM document_places WHERE artifact_id = ?1 AND path = ?2", artifact_id, path));
+            TRY(retreat_from(db, path, artifact_id));
+        if (TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM document_places WHERE artifact_id = ?1)", artifact_id)))
+            return {};
+        TRY(db.run("UPDATE work_actions SET artifact_id = ?1 WHERE artifact_id = ?2", successor_id, artifact_id));
+        TRY(erase_record(db, vault, RecordKind::Document, artifact_id,
+            TRY(deletion_now(storage, db, "Replaced by a newer version"))));
         return {};
     });
 }

@@ -3,6 +3,7 @@
 #include "records/documents.h"
 #include "storage/storage.h"
 
+#include <functional>
 #include <optional>
 #include <span>
 #include <utility>
@@ -18,18 +19,28 @@ using records::LegacyDocumentChunk;
 Result<void> save_document(Storage&, DocumentArtifact const&, std::vector<DocumentChunkV2> const&,
     std::vector<LegacyDocumentChunk> const& = {});
 
-// The same for a file that may have changed: its earlier versions go too, what was stored for the same path from other
-// content. Only a copy that was seen elsewhere keeps such a version. Gives the document with the stamp of this write.
-Result<DocumentArtifact> replace_document(
+// A document where it lies now, and those that were stored from that place before. They keep their text until
+// leave_places(): most of them were only renamed.
+struct PlacedDocument {
+    DocumentArtifact document; // with the stamp of this write
+    std::vector<std::string> displaced;
+};
+
+// The same for a file that may have changed.
+Result<PlacedDocument> replace_document(
     Storage&, DocumentArtifact const&, std::vector<DocumentChunkV2> const&, std::vector<LegacyDocumentChunk> const&);
 
-// Stores where a document with all its passages was seen now. What was stored for that place before goes likewise.
-Result<DocumentArtifact> move_document(Storage&, DocumentArtifact const&);
+// Stores where a document that is known already was seen now; `change` gets it as it is stored. Nothing when it isn't
+// stored any more as it is known, with its text.
+Result<std::optional<PlacedDocument>> move_document(
+    Storage&, DocumentArtifact const& known, std::function<void(DocumentArtifact&)> const& change);
 
 // Where copies of a document were seen, the last first.
 Result<std::vector<std::string>> list_document_places(Storage&, VaultId const&, std::string_view artifact_id);
-Result<void> forget_document_places(
-    Storage&, VaultId const&, std::string_view artifact_id, std::vector<std::string> const& paths);
+// It doesn't lie there any more. One that was seen nowhere else is replaced by its successor: it is erased, and what
+// the user did with it is linked to that one.
+Result<void> leave_places(Storage&, VaultId const&, std::string_view artifact_id, std::vector<std::string> const& paths,
+    std::string_view successor_id);
 
 // The parts of a document, for what arrives piece by piece. The artifact goes first: a passage without one is refused.
 // Passages may belong to several vaults; each vault's are stored whole or not at all, in the order of the vaults'
@@ -63,12 +74,15 @@ Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage&, std::s
 // The document of a vault that was stored last from this path or address.
 Result<std::optional<DocumentArtifact>> find_artifact_by_path(Storage&, VaultId const&, std::string_view path_or_url);
 
-// All passages of a document in their order, or only the first ones, as it is stored in one vault, or in the first
-// vault that has it.
+// All passages of a document in their order, or only the first ones, as it is stored in one vault, or in whichever has
+// it.
 Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
     Connection&, ColumnCipher const&, std::string_view artifact_id, std::optional<size_t> limit = {});
 Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage&, std::string_view artifact_id);
 Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(Connection&, VaultId const&, std::string_view artifact_id);
+
+// Whether a document's passages are there; a crash may have taken them.
+Result<bool> has_its_text(Connection&, DocumentArtifact const&);
 
 // One document or passage of the connection's vault, or nothing.
 Result<std::optional<DocumentArtifact>> get_document_artifact(
