@@ -3,6 +3,7 @@
 #include "base/identifiers.h"
 #include "base/text.h"
 #include "ingestor/line_diff.h"
+#include "rules/secrets.h"
 
 #include <fmt/format.h>
 
@@ -22,10 +23,11 @@ std::optional<records::WorkAction> edit_action(
     action.action_kind = records::WorkActionKind::EditedFile;
     action.summary = fmt::format("Edited {} (+{}/-{} lines)", name, diff.lines_added, diff.lines_removed);
     if (diff.signature)
-        action.summary += ": " + *diff.signature;
+        action.summary += ": " + rules::redact_assigned_secrets(*diff.signature);
     action.lines_added = uint32_t(diff.lines_added);
     action.lines_removed = uint32_t(diff.lines_removed);
-    action.diff_patch = std::move(diff.patch);
+    if (diff.patch)
+        action.diff_patch = rules::redact_assigned_secrets(*diff.patch);
     return action;
 }
 

@@ -131,10 +131,10 @@ TEST(Git, tells_how_files_have_changed)
     repository.write("to do \u00e4.txt", "new");
     repository.write("picture", std::string_view("\0\1", 2));
     repository.git("add .");
-    repository.write("plan.txt", "one\nthree\nfour\nfive\n");
+    repository.write("plan.txt", "one\nthree\nfour\nDB_PASSWORD = 'correct horse'\n");
     EXPECT_THAT(changes(), ElementsAre("picture 0/0", "plan.txt 2/0", "to do \u00e4.txt 1/0"));
     EXPECT_EQ(cached_repo_context(caches, repository.folder())->at(1).diff_snippet,
-        "@@ -1,2 +1,4 @@\n one\n three\n+four\n+five");
+        "@@ -1,2 +1,4 @@\n one\n three\n+four\n+DB_PASSWORD = \"[SECRET_REDACTED]\"");
 }
 
 // Documents also come in folders that somebody else packed, with a repository that is set up to run programs.
