@@ -69,15 +69,15 @@ static void write_first_version(std::filesystem::path const& database)
         INSERT INTO schema_migrations VALUES (5, 1, '');
         CREATE TABLE projects (id TEXT PRIMARY KEY, vault_id TEXT, origin_device_id TEXT, hlc_timestamp TEXT,
             name TEXT NOT NULL UNIQUE, root_path TEXT, git_remote TEXT, last_branch TEXT, color_hex TEXT,
-            created_at INTEGER, updated_at INTEGER);
-        INSERT INTO projects VALUES ('p', ' ', '', '', 'Apollo', '/home/ann/apollo', '', '', '#fff', 1, 1);
+            created_at INTEGER, updated_at INTEGER, mascot TEXT);
+        INSERT INTO projects VALUES ('p', ' ', '', '', 'Apollo', '/home/ann/apollo', '', '', '#fff', 1, 1, 'mouse');
         CREATE TABLE activity_sessions (id TEXT PRIMARY KEY, vault_id TEXT, app_name TEXT, window_title TEXT,
             app_category TEXT, executable_path TEXT, project_id TEXT REFERENCES projects(id), start_time INTEGER,
             end_time INTEGER, duration_seconds INTEGER, idle_seconds INTEGER, is_uwp INTEGER NOT NULL DEFAULT 0,
-            synced_at INTEGER);
-        INSERT INTO activity_sessions VALUES ('own', NULL, 'Word', 'Lighthouse plan', 'Writing', '', 'p', 1, 2, 1, 0, 0, 0),
-            ('theirs', 'org:acme', 'Excel', 'Harbour budget', 'Finance', '', 'p', 1, 2, 1, 0, 0, 0),
-            ('odd', 'Org:acme', 'Excel', 'Mast', 'Finance', '', 'p', 1, 2, 1, 0, 0, 0);
+            synced_at INTEGER, mood TEXT);
+        INSERT INTO activity_sessions VALUES ('own', NULL, 'Word', 'Lighthouse plan', 'Writing', '', 'p', 1, 2, 1, 0, 0, 0, 'good'),
+            ('theirs', 'org:acme', 'Excel', 'Harbour budget', 'Finance', '', 'p', 1, 2, 1, 0, 0, 0, 'good'),
+            ('odd', 'Org:acme', 'Excel', 'Mast', 'Finance', '', 'p', 1, 2, 1, 0, 0, 0, 'good');
         CREATE VIRTUAL TABLE session_fts USING fts5(window_title, content='activity_sessions');
         CREATE TABLE document_artifacts (artifact_id TEXT PRIMARY KEY, vault_id TEXT DEFAULT 'personal',
             source_kind TEXT, title TEXT, file_path_or_url TEXT, project_name TEXT, content_blake3 TEXT,
@@ -134,6 +134,25 @@ TEST(FirstVersion, its_one_file_in_clear_becomes_encrypted_databases_for_each_va
             left += entry.path().filename().string() + " ";
     }
     EXPECT_EQ(left, "");
+}
+
+TEST_F(EarlierVersions, a_column_that_came_without_a_new_version_is_added)
+{
+    run("ALTER TABLE chat_threads DROP COLUMN archived");
+    storage.reopen();
+    EXPECT_EQ(value("SELECT count(archived) FROM chat_threads"), "0");
+}
+
+TEST_F(EarlierVersions, names_that_differ_in_their_case_only_become_one)
+{
+    run("INSERT INTO kg_entities (entity_id, canonical_name, entity_type, created_at_ms, updated_at_ms) VALUES "
+        "('a', 'Vienna', 'Topic', 1, 1), ('b', 'VIENNA', 'Topic', 1, 1), ('c', 'Danube', 'Topic', 1, 1)");
+    run("INSERT INTO kg_relations (relation_id, source_id, target_id, relation_type, valid_from, hlc_timestamp) VALUES "
+        "('r', 'b', 'c', 'has', 1, '')");
+    run("DELETE FROM daemon_kv_settings WHERE setting_key = 'all_rows_sealed'"); // it knows nothing of that
+    storage.reopen();
+    EXPECT_EQ(value("SELECT group_concat(entity_id) FROM kg_entities"), "a,c");
+    EXPECT_EQ(value("SELECT source_id FROM kg_relations"), "a");
 }
 
 TEST_F(EarlierVersions, changes_logged_in_clear_are_sealed_as_the_records_are_now)

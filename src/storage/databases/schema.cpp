@@ -168,6 +168,8 @@ static Result<bool> is_current(Connection& db)
         if (TRY(is_old(db, index)))
             return false;
     }
+    if (TRY(lacks_later_columns(db)))
+        return false;
     return db.one<bool>(R"(SELECT EXISTS(SELECT 1 FROM schema_migrations WHERE version = ?1)
         AND EXISTS(SELECT 1 FROM daemon_kv_settings WHERE setting_key = 'device_id')
         AND EXISTS(SELECT 1 FROM vault_profiles WHERE vault_id = 'personal')
@@ -185,6 +187,7 @@ Result<std::string> apply_schema_and_migrations(Connection& db, platform::Secret
     TRY(db.execute("PRAGMA foreign_keys = OFF"));
     Transaction transaction = TRY(db.transaction());
     std::optional<EarlierSchema> const earlier = TRY(EarlierSchema::of(db));
+    TRY(add_later_columns(db));
     if (earlier)
         TRY(earlier->before_script(db));
     if (TRY(db.one<int>("PRAGMA user_version")) == 0)

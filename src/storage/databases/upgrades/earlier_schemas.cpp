@@ -4,7 +4,9 @@
 #include "storage/databases/connection.h"
 #include "storage/databases/schema.h"
 
+#include <algorithm>
 #include <fmt/format.h>
+#include <set>
 #include <vector>
 
 namespace vembra::storage {
@@ -97,15 +99,15 @@ Result<void> make_unique_per_vault(Connection& db, PerVaultTable const& table)
         table.table, table.unique));
     if (is_current || !TRY(exists(db, table.table)))
         return {};
-    std::vector<std::string> columns;
-    std::vector<std::string> values;
-    TRY(db.each(
-        "SELECT name FROM pragma_table_info(?1) WHERE name <> ?2",
-        [&](Row const& row) { values.push_back(value_of(columns.emplace_back(row.text(0)))); }, table.table,
-        table.own_number));
     std::string const rebuilt = std::string(table.table) + "_v12";
     TRY(db.execute(fmt::format("DROP TABLE IF EXISTS {}", rebuilt)));
     TRY(db.execute(definition_of(table.table, rebuilt)));
+    std::vector<std::string> columns; // that both have
+    std::vector<std::string> values;
+    TRY(db.each(
+        "SELECT name FROM pragma_table_info(?1) WHERE name <> ?2 AND name IN (SELECT name FROM pragma_table_info(?3))",
+        [&](Row const& row) { values.push_back(value_of(columns.emplace_back(row.text(0)))); }, table.table,
+        table.own_number, rebuilt));
     return db.execute(fmt::format("INSERT OR IGNORE INTO {0} ({1}) SELECT {2} FROM {3}; DROP TABLE {3}; "
                                   "ALTER TABLE {0} RENAME TO {3}",
         rebuilt, text::join(columns, ", "), text::join(values, ", "), table.table));
@@ -152,6 +154,27 @@ constexpr char KNOWLEDGE_GRAPH[] = R"(
 )";
 } // namespace
 
+Result<bool> lacks_later_columns(Connection& db)
+{
+    std::set<std::string> present;
+    TRY(db.each("SELECT lower(t.name || ' ' || c.name) FROM sqlite_master t JOIN pragma_table_info(t.name) c "
+                "WHERE t.type = 'table'",
+        [&](Row const& row) { present.emplace(row.text(0)); }));
+    return std::ranges::any_of(LATER_COLUMNS, [&](LaterColumns const& later) {
+        return std::ranges::any_of(text::words(later.names),
+            [&](std::string_view name) { return !present.contains(fmt::format("{} {}", later.table, name)); });
+    });
+}
+
+Result<void> add_later_columns(Connection& db)
+{
+    for (LaterColumns const& later : LATER_COLUMNS) {
+        for (std::string_view name : text::words(later.names))
+            TRY(add_column_if_missing(db, later.table, name, later.declaration));
+    }
+    return {};
+}
+
 Result<std::optional<EarlierSchema>> EarlierSchema::of(Connection& db)
 {
     EarlierSchema earlier;
@@ -163,10 +186,6 @@ Result<std::optional<EarlierSchema>> EarlierSchema::of(Connection& db)
 
 Result<void> EarlierSchema::before_script(Connection& db) const
 {
-    for (LaterColumns const& later : LATER_COLUMNS) {
-        for (std::string_view name : text::words(later.names))
-            TRY(add_column_if_missing(db, later.table, name, later.declaration));
-    }
     TRY(db.execute(DROP_INDEXES));
     for (PerVaultTable const& table : PER_VAULT_TABLES)
         TRY(make_unique_per_vault(db, table));

@@ -6,6 +6,7 @@
 #include "records/graph.h"
 #include "records/knowledge.h"
 #include "records/record.h"
+#include "storage/erasure/erasure.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/settings.h"
 #include "storage/storage.h"
@@ -60,6 +61,22 @@ Result<std::vector<PlainRow>> find_plain_rows(
     return found;
 }
 
+// Names that differ in their case only are one name.
+Result<void> join_twin(Connection& db, RecordTable const& table, PlainRow const& row, std::string_view name_hmac)
+{
+    bool const is_entity = &table == &records::KgEntity::record();
+    if (is_entity) {
+        auto const twin = TRY(db.one<std::string>(
+            "SELECT t.entity_id FROM kg_entities t JOIN kg_entities e USING (vault_id, entity_type) "
+            "WHERE e.entity_id = ?1 AND t.canonical_name_hmac = ?2",
+            row.id, name_hmac));
+        TRY(db.run("UPDATE kg_relations SET source_id = ?1 WHERE source_id = ?2", twin, row.id));
+        TRY(db.run("UPDATE kg_relations SET target_id = ?1 WHERE target_id = ?2", twin, row.id));
+    }
+    TRY(erase_record(db, row.vault, is_entity ? RecordKind::KgEntity : RecordKind::ProceduralMemory, row.id));
+    return {};
+}
+
 Result<void> seal_row(Connection& db, RecordTable const& table, std::vector<Field> const& sealed, PlainRow const& row,
     ColumnCipher const& cipher)
 {
@@ -75,9 +92,15 @@ Result<void> seal_row(Connection& db, RecordTable const& table, std::vector<Fiel
         if (field.lookup_column.empty())
             continue;
         std::string const plain = is_sealed ? TRY(cipher.open(row.id, *row.texts[i])) : *row.texts[i];
-        TRY(db.run(fmt::format("UPDATE {0} SET {1} = ?1 WHERE {2} = ?2 AND {1} IS NULL", table.table,
+        std::string const hmac = cipher.lookup_hmac(field.lookup_label, plain);
+        TRY(db.run(fmt::format("UPDATE OR IGNORE {0} SET {1} = ?1 WHERE {2} = ?2 AND {1} IS NULL", table.table,
                        field.lookup_column, table.fields[0].column),
-            cipher.lookup_hmac(field.lookup_label, plain), row.id));
+            hmac, row.id));
+        bool const is_taken = TRY(db.one<bool>(fmt::format("SELECT {} IS NULL FROM {} WHERE {} = ?1",
+                                                   field.lookup_column, table.table, table.fields[0].column),
+            row.id));
+        if (is_taken)
+            return join_twin(db, table, row, hmac);
     }
     return {};
 }

@@ -62,19 +62,21 @@ Result<std::set<VaultId>> vaults_of_rows(Connection& system)
 }
 
 // Rows of the audit log and of the log of changes are numbered by each file for itself.
-Result<std::vector<std::string>> columns_of(Connection& db, char const* table)
+Result<std::set<std::string>> columns_of(Connection& db, char const* table)
 {
-    std::vector<std::string> columns;
+    std::set<std::string> columns;
     TRY(db.each(
         "SELECT name FROM pragma_table_info(?1) WHERE (?1, name) NOT IN "
         "(VALUES ('compliance_audit_log', 'id'), ('sync_oplog', 'seq'))",
-        [&](Row const& row) { columns.emplace_back(row.text(0)); }, table));
+        [&](Row const& row) { columns.emplace(row.text(0)); }, table));
     return columns;
 }
 
 Result<void> copy_table(Connection& system, Connection& db, VaultId const& home, MovedTable const& table)
 {
-    std::vector<std::string> const columns = TRY(columns_of(system, table.name));
+    std::vector<std::string> columns;
+    std::ranges::set_intersection(
+        TRY(columns_of(system, table.name)), TRY(columns_of(db, table.name)), std::back_inserter(columns));
     auto const position = [&](std::string_view column) { return std::ranges::find(columns, column) - columns.begin(); };
     std::string const names = text::join(columns, ", ");
     std::string const insert =
