@@ -27,19 +27,20 @@ using storage::GdprPurgeReceipt;
 
 namespace {
 
-void forget_sessions(daemon::DaemonRuntimeState& daemon)
+bool is_any(records::ActivitySession const&)
 {
-    daemon.activity().forget([](records::ActivitySession const&) { return true; });
+    return true;
 }
 
 // What runs now mustn't write what is to be erased, nor remember it afterwards.
-void let_go_of_work(daemon::DaemonRuntimeState& daemon)
+void let_go_of_work(
+    daemon::DaemonRuntimeState& daemon, std::function<bool(records::ActivitySession const&)> const& is_to_be_erased)
 {
     (void)daemon.load_vault_again(); // so that long work finds its key gone
     daemon.activity().flush();
     daemon.activity().wait();
     daemon.worker().wait();
-    forget_sessions(daemon);
+    daemon.activity().forget(is_to_be_erased);
 }
 
 // The change is made whether it can be told or not.
@@ -82,23 +83,34 @@ Result<ComplianceStatusSnapshot> update_compliance_settings(
     return status;
 }
 
+// What was to limit the erasure and doesn't must not erase everything.
 Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<int64_t> since_ms,
     std::optional<std::string> project_name, std::optional<std::string> reason)
 {
+    constexpr int64_t NOTHING_IS_OLDER_MS = 946'684'800'000; // 2000; the seconds of our days are far below
+    if (project_name && text::trim(*project_name).empty())
+        return fail(ErrorCode::Invalid, "projectName is blank. Without it, the whole memory is erased.");
+    if (since_ms && *since_ms < NOTHING_IS_OLDER_MS)
+        return fail(ErrorCode::Invalid,
+            "sinceMs is a time before 2000. It counts milliseconds; without it, the whole memory is erased.");
     VaultId const vault = context.daemon.active_vault_id();
-    let_go_of_work(context.daemon);
-    auto receipt = TRY(
-        storage::gdpr_purge(context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
+    std::string const project = text::lower(text::trim(project_name.value_or("")));
+    let_go_of_work(context.daemon, [&](records::ActivitySession const& session) {
+        return (!since_ms || session.start_time >= *since_ms)
+            && (project.empty() || text::lower(session.project_name.value_or("")) == project);
+    });
+    auto receipt = TRY(storage::documents::gdpr_purge(
+        context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
     tell_of_erasure(context);
     return receipt;
 }
 
 Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
 {
-    let_go_of_work(context.daemon);
-    auto shredded = storage::crypto_shred(context.daemon.storage(), context.daemon.active_vault_id());
+    let_go_of_work(context.daemon, is_any);
+    auto shredded = storage::documents::crypto_shred(context.daemon.storage(), context.daemon.active_vault_id());
     (void)context.daemon.load_vault_again(); // with its new key; a vault may be left without one
-    forget_sessions(context.daemon); // those that began meanwhile are gone, too
+    context.daemon.activity().forget(is_any); // those that began meanwhile are gone, too
     auto receipt = TRY(std::move(shredded));
     tell_of_erasure(context);
     if (auto const state = daemon::vault_state(context.daemon.storage(), context.daemon.active_vault()))
@@ -171,7 +183,8 @@ void add_compliance_commands(CommandRegistry& commands)
     commands.add("verify_compliance_audit_chain", "Audit chain verification", {}, verify_compliance_audit_chain);
     commands.add("update_compliance_settings", "Compliance settings",
         {"complianceMode", "retentionDays", "allowCloudLlm"}, update_compliance_settings);
-    commands.add("gdpr_purge_data", "GDPR purge", {"sinceMs", "projectName", "reason"}, gdpr_purge_data);
+    commands.add("gdpr_purge_data", "GDPR purge", {"sinceMs", "projectName", "reason"}, gdpr_purge_data,
+        UnknownMembers::Refused);
     commands.add("crypto_shred_memory", "Crypto-shred", {}, crypto_shred_memory);
     commands.add("has_backup_passphrase", "Backup passphrase", {}, has_backup_passphrase);
     commands.add("export_vbz_backup", "Backup export", {"destinationPath", "passphrase"}, export_vbz_backup);

@@ -34,8 +34,20 @@ Arguments::Arguments(std::string_view command, std::string_view json)
         m_members.emplace_back(std::move(name), TRY(reader.raw()));
         return {};
     });
+    m_is_object = read.has_value();
     if (!read)
         m_members.clear();
+}
+
+Result<void> Arguments::expect_only(std::span<std::string_view const> keys) const
+{
+    if (!m_is_object)
+        return invalid("", "they are no JSON object");
+    for (auto const& [name, value] : m_members) {
+        if (std::ranges::find(keys, name) == keys.end())
+            return invalid(name, "there is no such argument");
+    }
+    return {};
 }
 
 std::optional<std::string_view> Arguments::find(std::string_view key) const

@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -78,6 +79,9 @@ public:
         }
     }
 
+    // An error when there is any member but these, or no object at all.
+    Result<void> expect_only(std::span<std::string_view const> keys) const;
+
 private:
     std::optional<std::string_view> find(std::string_view key) const;
     Failure missing(std::string_view key) const;
@@ -86,7 +90,12 @@ private:
 
     std::string_view m_command;
     std::vector<std::pair<std::string, std::string_view>> m_members;
+    bool m_is_object = false;
 };
+
+// What becomes of members that a command doesn't know. Where one of them was meant to limit what is erased, it mustn't
+// be ignored.
+enum class UnknownMembers { Ignored, Refused };
 
 class CommandRegistry {
 public:
@@ -94,11 +103,13 @@ public:
     // missing or null. `label` names the work should it throw.
     template <typename Value, typename... Parameters>
     void add(std::string_view name, std::string_view label, std::array<std::string_view, sizeof...(Parameters)> keys,
-        Result<Value> (*function)(Context const&, Parameters...))
+        Result<Value> (*function)(Context const&, Parameters...), UnknownMembers unknown = UnknownMembers::Ignored)
     {
         add(
             name, label,
-            [keys, function](Context const& context, Arguments const& arguments) -> Result<std::string> {
+            [keys, function, unknown](Context const& context, Arguments const& arguments) -> Result<std::string> {
+                if (unknown == UnknownMembers::Refused)
+                    TRY(arguments.expect_only(keys));
                 return run(context, arguments, keys, function, std::index_sequence_for<Parameters...>());
             },
             [keys](std::vector<records::RecordTable const*>& met) -> ScriptSignature {

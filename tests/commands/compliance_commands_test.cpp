@@ -63,6 +63,15 @@ TEST_F(ComplianceCommands, everything_recorded_can_be_taken_along)
         report, HasSubstr("`[DATA_EXPORTED]` GDPR Art. 20 export generated in format: json (sessions: 501) | Hash: `"));
 }
 
+TEST_F(ComplianceCommands, a_purge_whose_limit_is_mistaken_erases_nothing)
+{
+    store_session("s1");
+    for (char const* arguments : {R"({"projectName": " "})", R"({"project_name": "Harbour"})",
+             R"({"project": "Harbour"})", R"({"sinceMs": 1767225600})", R"({"sinceMs": 1767225600000)", R"("Harbour")"})
+        EXPECT_EQ(answer("gdpr_purge_data", arguments).error().code, ErrorCode::Invalid) << arguments;
+    EXPECT_THAT(answer("gdpr_purge_data", "{}").value(), HasSubstr(R"("purgedSessions":1)"));
+}
+
 TEST_F(ComplianceCommands, a_purge_is_followed_by_the_new_state)
 {
     store_session("s1");

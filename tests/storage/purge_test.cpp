@@ -191,6 +191,23 @@ TEST_F(Purge, leaves_no_trace_of_a_project)
     EXPECT_FALSE(file_holds("extinct"));
 }
 
+TEST_F(Purge, of_a_project_takes_what_belongs_to_it_and_not_what_sounds_like_it)
+{
+    write(ChatThread {.id = "other", .title = "Are extinct birds like the Extinction?", .updated_at_ms = 3000});
+    write(ChatMessage {
+        .id = "question", .thread_id = "t_old", .role = "user", .content = "When?", .created_at_ms = 3000});
+    write(ChatMessage {.id = "answer",
+        .thread_id = "t_old",
+        .role = "assistant",
+        .citations = {{.title = "quagga", .project_name = "Extinct"}},
+        .created_at_ms = 3001});
+    ASSERT_TRUE(documents::gdpr_purge(*storage, {}, std::nullopt, "extinct", ""));
+    EXPECT_EQ(gone(), "a_new answer d_new doc_new e_new f_new fact_new meet_new p_new question s_new t_new");
+
+    ASSERT_TRUE(sessions::save_activity_session(*storage, {.id = "s_alps", .project_name = "Österreich"}));
+    EXPECT_EQ(documents::gdpr_purge(*storage, {}, std::nullopt, "österreich", "")->purged_sessions, 1U);
+}
+
 TEST_F(Purge, leaves_no_trace_of_what_a_privacy_rule_keeps_out)
 {
     // The window's own text was captured, too.
@@ -324,17 +341,20 @@ TEST_F(Purge, what_others_write_while_a_key_is_destroyed_can_be_read)
     EXPECT_TRUE(sessions) << sessions.error().message;
 }
 
-TEST_F(Purge, keeps_a_key_that_another_vault_needs)
+TEST_F(Purge, destroys_a_key_with_what_was_only_put_aside_under_it)
 {
-    VaultId const work("work");
-    ASSERT_TRUE(save_activity_session(*storage, {.id = "s_work", .vault_id = "work", .window_title = "Plans"}));
+    ASSERT_TRUE(sessions::save_activity_session(
+        *storage, {.id = "s_aside", .vault_id = "quarantine", .window_title = "Plans"}));
+    auto const hold = [&](char const* sql) {
+        ASSERT_TRUE(storage->write_system([&](Connection& system) { return system.execute(sql); }));
+    };
+    hold("INSERT INTO local_legal_holds (hold_id, vault_id, applied_at) VALUES ('h', 'quarantine', 0)");
     std::string const before = row_counts();
     EXPECT_EQ(crypto_shred(*storage, {}).error().code, ErrorCode::Invalid);
     EXPECT_EQ(row_counts(), before);
-    EXPECT_EQ(list_sessions_overlapping(*storage, work, 0, 1, 9).value().at(0).window_title, "Plans");
-    ASSERT_TRUE(gdpr_purge(*storage, work, std::nullopt, "", ""));
-    ASSERT_TRUE(gdpr_purge(*storage, {}, std::nullopt, "", ""));
-    EXPECT_TRUE(crypto_shred(*storage, {}));
+    hold("DELETE FROM local_legal_holds");
+    EXPECT_EQ(documents::crypto_shred(*storage, {})->purged_sessions, 3U);
+    EXPECT_EQ(row_counts(), "");
 }
 
 TEST_F(Purge, lets_a_vault_begin_anew_whose_own_key_is_destroyed)

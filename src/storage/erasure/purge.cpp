@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "crypto/labels.h"
+#include "records/chat.h"
 #include "records/record.h"
 #include "storage/databases/care.h"
 #include "storage/program/audit_log.h"
@@ -56,16 +57,17 @@ struct Selection {
     std::string identifiers;
 };
 
-// In these ?1 is the vault, ?2 the time since when and ?3 the project. Where a time or a project is missing, it selects
-// all.
+// In these ?1 is the vault, ?2 the time since when and ?3 the project, whose name the vault may spell in several ways.
+// Where a time or a project is missing, it selects all.
 std::string const SESSIONS = "SELECT id FROM activity_sessions WHERE vault_id = ?1 "
                              "AND (?2 IS NULL OR start_time >= ?2) "
-                             "AND (?3 IS NULL OR project_name = ?3 COLLATE NOCASE)";
+                             "AND (?3 IS NULL OR project_name IN (SELECT name FROM temp.spellings))";
 std::string const DOCUMENTS = "SELECT artifact_id FROM document_artifacts WHERE vault_id = ?1 "
                               "AND (?2 IS NULL OR first_seen_ms >= ?2 OR last_accessed_ms >= ?2) "
-                              "AND (?3 IS NULL OR project_name = ?3 COLLATE NOCASE)";
-std::string const OF_PROJECT = "(?3 IS NULL OR project_id IN "
-                               "(SELECT id FROM projects WHERE vault_id = ?1 AND name = ?3 COLLATE NOCASE))";
+                              "AND (?3 IS NULL OR project_name IN (SELECT name FROM temp.spellings))";
+std::string const OF_PROJECT =
+    "(?3 IS NULL OR project_id IN "
+    "(SELECT id FROM projects WHERE vault_id = ?1 AND name IN (SELECT name FROM temp.spellings)))";
 
 std::vector<Selection> const BY_TIME_AND_PROJECT {
     // What hangs from sessions and documents goes before them, so that it gets tombstones of its own.
@@ -79,16 +81,15 @@ std::vector<Selection> const BY_TIME_AND_PROJECT {
     {RecordKind::Session, SESSIONS},
     {RecordKind::FocusBlock,
         "SELECT id FROM focus_blocks WHERE vault_id = ?1 AND (?2 IS NULL OR start_time >= ?2) "
-        "AND (?3 IS NULL OR project_name = ?3 COLLATE NOCASE)"},
+        "AND (?3 IS NULL OR project_name IN (SELECT name FROM temp.spellings))"},
     {RecordKind::Document, DOCUMENTS},
     {RecordKind::ChatThread,
-        "SELECT id FROM chat_threads WHERE vault_id = ?1 AND (?2 IS NULL OR updated_at_ms >= ?2) "
-        "AND (?3 IS NULL OR instr(lower(title), lower(?3)) OR instr(lower(active_scope_json), lower(?3)))"},
+        "SELECT id FROM chat_threads WHERE vault_id = ?1 AND (?2 IS NULL OR updated_at_ms >= ?2) AND ?3 IS NULL"},
     {RecordKind::Meeting,
         "SELECT id FROM meetings WHERE vault_id = ?1 AND (?2 IS NULL OR started_at_ms >= ?2) AND " + OF_PROJECT},
     {RecordKind::Decision,
         "SELECT id FROM decisions_and_notes WHERE vault_id = ?1 AND (?2 IS NULL OR created_at >= ?2) "
-        "AND (project_name = ?3 COLLATE NOCASE OR "
+        "AND (project_name IN (SELECT name FROM temp.spellings) OR "
             + OF_PROJECT + ")"},
 };
 
@@ -126,6 +127,27 @@ constexpr SealedTexts FACTS_AND_PROCEDURES[] = {
         "WHERE vault_id = ?1 AND (?2 IS NULL OR updated_at_ms >= ?2)"},
 };
 
+// What can't be opened names nothing.
+std::string opened(ColumnCipher const& cipher, Row const& row, int column)
+{
+    return row.is_null(column) ? std::string() : cipher.open(row.text(0), row.text(column)).value_or("");
+}
+
+// Whether a text names the project, as it is spelt. "api" is no project "Api", and neither is "Apis".
+bool names(std::string_view text, std::vector<std::string> const& spellings)
+{
+    auto const is_part_of_word = [](char32_t c) { return text::is_letter_or_number(c); };
+    return std::ranges::any_of(spellings, [&](std::string const& name) {
+        for (size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1)) {
+            size_t const end = at + name.size();
+            if ((at == 0 || !is_part_of_word(text::character_before(text, at).value))
+                && (end == text.size() || !is_part_of_word(text::character_at(text, end).value)))
+                return true;
+        }
+        return false;
+    });
+}
+
 class Purge {
 public:
     Purge(Connection& db, GdprPurgeRequest const& request)
@@ -138,9 +160,11 @@ public:
     Result<GdprPurgeReceipt> run();
 
 private:
+    Result<void> find_spellings();
     Result<void> erase(Selection const&);
-    Result<void> erase_what_names(std::string const& project, ColumnCipher const&);
-    Result<void> erase_lonely_entities(std::string const& project, ColumnCipher const&);
+    Result<void> erase_chats(ColumnCipher const&);
+    Result<void> erase_what_names(ColumnCipher const&);
+    Result<void> erase_lonely_entities(ColumnCipher const&);
     Result<void> erase_projects();
     Result<void> replace_operations();
     Result<void> write_audit_entry();
@@ -149,12 +173,14 @@ private:
     GdprPurgeRequest const& m_request;
     std::string const& m_vault;
     Erasure m_erasure;
+    std::vector<std::string> m_spellings;
     GdprPurgeReceipt m_receipt;
 };
 
 Result<GdprPurgeReceipt> Purge::run()
 {
     m_receipt.vault_id = m_vault;
+    TRY(find_spellings());
     if (!m_request.since_ms && !m_request.project)
         m_receipt.purged_embeddings =
             uint64_t(TRY(m_db.run("DELETE FROM session_embeddings_int8 WHERE vault_id = ?1", m_vault)));
@@ -164,12 +190,79 @@ Result<GdprPurgeReceipt> Purge::run()
         for (Selection const& selection : BY_TIME)
             TRY(m_erasure.erase(selection.kind, selection.identifiers, m_vault, m_request.since_ms));
     } else if (m_request.cipher) {
-        TRY(erase_what_names(*m_request.project, *m_request.cipher));
+        TRY(erase_what_names(*m_request.cipher));
     }
     TRY(erase_projects());
     TRY(replace_operations());
     TRY(write_audit_entry());
     return std::move(m_receipt);
+}
+
+// The database's own comparison knows the two cases of ASCII letters only.
+Result<void> Purge::find_spellings()
+{
+    TRY(m_db.execute("CREATE TEMP TABLE IF NOT EXISTS spellings (name TEXT PRIMARY KEY); DELETE FROM temp.spellings"));
+    if (!m_request.project)
+        return {};
+    std::string const wanted = text::lower(*m_request.project);
+    TRY(m_db.each(
+        "SELECT name FROM projects WHERE vault_id = ?1 UNION SELECT project_name FROM project_intelligence "
+        "WHERE vault_id = ?1 UNION SELECT project_name FROM activity_sessions WHERE vault_id = ?1 "
+        "UNION SELECT project_name FROM focus_blocks WHERE vault_id = ?1 UNION SELECT project_name "
+        "FROM document_artifacts WHERE vault_id = ?1 UNION SELECT project_name FROM decisions_and_notes "
+        "WHERE vault_id = ?1",
+        [&](Row const& row) {
+            if (text::lower(row.text(0)) == wanted)
+                m_spellings.emplace_back(row.text(0));
+        },
+        m_vault));
+    if (m_spellings.empty())
+        m_spellings = {*m_request.project};
+    for (std::string const& name : m_spellings)
+        TRY(m_db.run("INSERT OR IGNORE INTO temp.spellings VALUES (?1)", name));
+    return {};
+}
+
+// A conversation belongs to a project that it was begun for or is named after. Of others, what was answered from the
+// project's sources goes, with its question.
+Result<void> Purge::erase_chats(ColumnCipher const& cipher)
+{
+    std::vector<std::string> threads;
+    TRY(m_db.each(
+        "SELECT id, title, active_scope_json FROM chat_threads WHERE vault_id = ?1 "
+        "AND (?2 IS NULL OR updated_at_ms >= ?2)",
+        [&](Row const& row) {
+            if (names(row.text(1), m_spellings) || names(row.text(2), m_spellings))
+                threads.emplace_back(row.text(0));
+        },
+        m_vault, m_request.since_ms));
+    TRY(m_erasure.choose(threads));
+    TRY(m_erasure.erase(RecordKind::ChatThread));
+
+    std::vector<std::string> messages;
+    std::string question;
+    TRY(m_db.each(
+        "SELECT id, role, citations_json FROM chat_messages WHERE vault_id = ?1 "
+        "AND (?2 IS NULL OR created_at_ms >= ?2) ORDER BY thread_id, created_at_ms, rowid",
+        [&](Row const& row) {
+            std::string const json = opened(cipher, row, 2);
+            json::Reader reader = json::Reader::of_single_value(json);
+            std::vector<records::ChatCitation> sources;
+            bool const is_of_project = records::read_value(reader, sources)
+                && std::ranges::any_of(sources, [&](records::ChatCitation const& source) {
+                       return source.project_name && std::ranges::count(m_spellings, *source.project_name) > 0;
+                   });
+            if (is_of_project) {
+                messages.emplace_back(row.text(0));
+                if (!question.empty())
+                    messages.push_back(question);
+            }
+            question = row.text(1) == "user" ? row.text(0) : "";
+        },
+        m_vault, m_request.since_ms));
+    TRY(m_erasure.choose(messages));
+    TRY(m_erasure.erase(RecordKind::ChatMessage));
+    return {};
 }
 
 Result<void> Purge::erase(Selection const& selection)
@@ -187,32 +280,27 @@ Result<void> Purge::erase(Selection const& selection)
     return {};
 }
 
-Result<void> Purge::erase_what_names(std::string const& project, ColumnCipher const& cipher)
+Result<void> Purge::erase_what_names(ColumnCipher const& cipher)
 {
-    TRY(m_erasure.erase(RecordKind::KgEntity,
-        "SELECT entity_id FROM kg_entities WHERE vault_id = ?1 AND (?2 IS NULL OR updated_at_ms >= ?2) "
-        "AND canonical_name_hmac = ?3",
-        m_vault, m_request.since_ms, cipher.lookup_hmac(crypto::labels::LOOKUP_ENTITY_NAME, project)));
+    TRY(erase_chats(cipher));
+    for (std::string const& name : m_spellings)
+        TRY(m_erasure.erase(RecordKind::KgEntity,
+            "SELECT entity_id FROM kg_entities WHERE vault_id = ?1 AND (?2 IS NULL OR updated_at_ms >= ?2) "
+            "AND canonical_name_hmac = ?3",
+            m_vault, m_request.since_ms, cipher.lookup_hmac(crypto::labels::LOOKUP_ENTITY_NAME, name)));
     if (!m_request.since_ms)
-        TRY(erase_lonely_entities(project, cipher));
-    return purge_project_facts_and_procedures(m_db, m_erasure, cipher, project, m_request.since_ms);
+        TRY(erase_lonely_entities(cipher));
+    return purge_project_facts_and_procedures(m_db, m_erasure, cipher, m_spellings, m_request.since_ms);
 }
 
-// What can't be opened names nothing.
-std::string opened(ColumnCipher const& cipher, Row const& row, int column)
-{
-    return row.is_null(column) ? std::string() : cipher.open(row.text(0), row.text(column)).value_or("");
-}
-
-Result<void> Purge::erase_lonely_entities(std::string const& project, ColumnCipher const& cipher)
+Result<void> Purge::erase_lonely_entities(ColumnCipher const& cipher)
 {
     std::vector<std::string> found;
     TRY(m_db.each(
         "SELECT entity_id, canonical_name, summary FROM kg_entities WHERE vault_id = ?1 "
         "AND entity_id NOT IN (SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations)",
         [&](Row const& row) {
-            if (text::equals_ignoring_ascii_case(opened(cipher, row, 1), project)
-                || text::contains_ignoring_ascii_case(opened(cipher, row, 2), project))
+            if (std::ranges::count(m_spellings, opened(cipher, row, 1)) || names(opened(cipher, row, 2), m_spellings))
                 found.emplace_back(row.text(0));
         },
         m_vault));
@@ -226,15 +314,16 @@ Result<void> Purge::erase_projects()
 {
     constexpr std::string_view INTELLIGENCE = "FROM project_intelligence WHERE vault_id = ?1 "
                                               "AND (?2 IS NULL OR updated_at_ms >= ?2) "
-                                              "AND (?3 IS NULL OR project_name = ?3 COLLATE NOCASE)";
+                                              "AND (?3 IS NULL OR project_name IN (SELECT name FROM temp.spellings))";
     TRY(m_db.run(fmt::format("DELETE FROM sync_oplog WHERE vault_id = ?1 AND entity_kind = 'project_intelligence' "
                              "AND entity_id IN (SELECT project_id {})",
                      INTELLIGENCE),
         m_vault, m_request.since_ms, m_request.project));
     TRY(m_db.run(fmt::format("DELETE {}", INTELLIGENCE), m_vault, m_request.since_ms, m_request.project));
     if (!m_request.since_ms)
-        TRY(m_db.run("DELETE FROM projects WHERE vault_id = ?1 AND (?2 IS NULL OR name = ?2 COLLATE NOCASE)", m_vault,
-            m_request.project));
+        TRY(m_db.run(
+            "DELETE FROM projects WHERE vault_id = ?1 AND (?2 IS NULL OR name IN (SELECT name FROM temp.spellings))",
+            m_vault, m_request.project));
     return {};
 }
 
@@ -317,18 +406,15 @@ Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection& db, GdprPurgeRequest c
 }
 
 Result<void> purge_project_facts_and_procedures(Connection& db, Erasure& erasure, ColumnCipher const& cipher,
-    std::string_view project, std::optional<int64_t> since_ms)
+    std::vector<std::string> const& spellings, std::optional<int64_t> since_ms)
 {
-    std::string_view const name = text::trim(project);
-    if (name.empty())
-        return {};
     for (SealedTexts const& kind : FACTS_AND_PROCEDURES) {
         std::vector<std::string> found;
         TRY(db.each(
             kind.rows,
             [&](Row const& row) {
                 for (int column = 1; column <= kind.texts; ++column) {
-                    if (text::contains_ignoring_ascii_case(opened(cipher, row, column), name)) {
+                    if (names(opened(cipher, row, column), spellings)) {
                         found.emplace_back(row.text(0));
                         return;
                     }

@@ -53,9 +53,9 @@ Result<GdprPurgeReceipt> gdpr_purge(
     Storage&, VaultId const&, std::optional<int64_t> since_ms, std::string_view project, std::string_view reason);
 
 Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection&, GdprPurgeRequest const&);
-// Those whose sealed texts name the project.
-Result<void> purge_project_facts_and_procedures(Connection&, Erasure&, ColumnCipher const&, std::string_view project,
-    std::optional<int64_t> since_ms = std::nullopt);
+// Those whose sealed texts name the project, in one of these spellings.
+Result<void> purge_project_facts_and_procedures(Connection&, Erasure&, ColumnCipher const&,
+    std::vector<std::string> const& spellings, std::optional<int64_t> since_ms = std::nullopt);
 
 // Erases all of a vault and destroys its key, so that neither backups of it nor the sealed texts in old copies of its
 // file can be read again. A legal hold forbids it, and so does another vault that needs the same key.

@@ -1,6 +1,7 @@
 #include "storage/erasure/purge.h"
 
 #include "base/identifiers.h"
+#include "base/lists.h"
 #include "base/log.h"
 #include "platform/files.h"
 #include "platform/secret_protector.h"
@@ -67,7 +68,7 @@ public:
 
 private:
     Result<void> make_key();
-    Result<void> refuse_shared_key(Connection&);
+    Result<std::vector<std::string>> vaults_of_key(Connection&);
     Result<void> empty(Connection&, SecretBytes const& audit_key);
     Result<void> replace_stored_key(Connection& system);
     Result<void> clean_files();
@@ -77,6 +78,7 @@ private:
     bool const m_has_key_of_its_own; // otherwise it is that of all vaults in the personal database
     std::string m_new_key; // as it lies in the profile
     std::vector<std::string> m_key_files; // beside archives
+    std::vector<std::string> m_held; // vaults of which nothing may be erased
     GdprPurgeReceipt m_receipt;
 };
 
@@ -95,6 +97,8 @@ Result<GdprPurgeReceipt> Shredder::run()
                 fmt::format("Cannot execute cryptographic shredding for vault '{}': active legal hold prevents "
                             "erasure.",
                     m_vault.text()));
+        TRY(system.each("SELECT vault_id FROM local_legal_holds WHERE active <> 0",
+            [&](Row const& row) { m_held.emplace_back(row.text(0)); }));
         auto const generation = TRY(
             system.first<uint64_t>("SELECT key_generation FROM vault_profiles WHERE vault_id = ?1", m_vault.text()));
         m_receipt.new_key_generation = generation ? std::max<uint64_t>(*generation + 1, 2) : 1;
@@ -132,35 +136,38 @@ Result<void> Shredder::make_key()
     return {};
 }
 
-Result<void> Shredder::refuse_shared_key(Connection& db)
+// Vaults of the personal database are all sealed with this key. No command reaches what was only put aside into one of
+// them, so it goes, too.
+Result<std::vector<std::string>> Shredder::vaults_of_key(Connection& db)
 {
+    std::vector<std::string> vaults {m_vault.text()};
     for (Table const& table : TABLES) {
-        if (table.rows != OF_VAULT)
-            continue;
-        auto const other = TRY(db.first<std::string>(
-            fmt::format("SELECT vault_id FROM {} WHERE vault_id <> ?1 LIMIT 1", table.name), m_vault.text()));
-        if (other)
-            return fail(ErrorCode::Invalid,
-                fmt::format("The key of vault '{}' can't be destroyed, because vault '{}' needs it too. Purge one of "
-                            "them first.",
-                    m_vault.text(), *other));
+        if (table.rows == OF_VAULT)
+            TRY(db.each(fmt::format("SELECT DISTINCT vault_id FROM {}", table.name),
+                [&](Row const& row) { add_new(vaults, std::string(row.text(0))); }));
     }
-    return {};
+    return vaults;
 }
 
 Result<void> Shredder::empty(Connection& db, SecretBytes const& audit_key)
 {
-    TRY(refuse_shared_key(db));
     std::string const& vault = m_vault.text();
-    for (Table const& table : TABLES) {
-        int64_t const deleted = TRY(db.run(fmt::format("DELETE FROM {} WHERE {}", table.name, table.rows), vault));
-        if (table.count)
-            m_receipt.*table.count = uint64_t(deleted);
+    for (std::string const& id : TRY(vaults_of_key(db))) {
+        if (is_one_of(id, m_held))
+            return fail(ErrorCode::Invalid,
+                fmt::format("The key of vault '{}' can't be destroyed, because vault '{}' needs it too and is under an "
+                            "active legal hold.",
+                    vault, id));
+        for (Table const& table : TABLES) {
+            int64_t const deleted = TRY(db.run(fmt::format("DELETE FROM {} WHERE {}", table.name, table.rows), id));
+            if (table.count)
+                m_receipt.*table.count += uint64_t(deleted);
+        }
+        TRY(db.run("DELETE FROM sync_oplog WHERE vault_id = ?1", id));
     }
     // The words of deleted rows stay in an index until it is merged. This one is empty now, and so made anew at once.
     for (char const* index : FULL_TEXT_TABLES)
         TRY(db.run(fmt::format("INSERT INTO {0} ({0}) VALUES ('rebuild')", index)));
-    TRY(db.run("DELETE FROM sync_oplog WHERE vault_id = ?1", vault));
 
     Deletion const deletion = TRY(deletion_now(m_storage, db, "GDPR Art. 17 Crypto-Shredding"));
     std::string const id = fmt::format("vault:{}:gen:{}", vault, *m_receipt.new_key_generation);
