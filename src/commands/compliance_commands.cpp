@@ -99,8 +99,8 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
         return (!since_ms || session.start_time >= *since_ms)
             && (project.empty() || text::lower(session.project_name.value_or("")) == project);
     });
-    auto receipt = TRY(storage::documents::gdpr_purge(
-        context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
+    auto receipt = TRY(
+        storage::gdpr_purge(context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
     tell_of_erasure(context);
     return receipt;
 }
@@ -108,7 +108,7 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
 Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
 {
     let_go_of_work(context.daemon, is_any);
-    auto shredded = storage::documents::crypto_shred(context.daemon.storage(), context.daemon.active_vault_id());
+    auto shredded = storage::crypto_shred(context.daemon.storage(), context.daemon.active_vault_id());
     (void)context.daemon.load_vault_again(); // with its new key; a vault may be left without one
     context.daemon.activity().forget(is_any); // those that began meanwhile are gone, too
     auto receipt = TRY(std::move(shredded));

@@ -14,6 +14,7 @@
 #include "storage/documents/documents.h"
 #include "storage/search/quoted_text.h"
 #include "storage/search/vector_search.h"
+#include "storage/vaults/find_in_vaults.h"
 
 #include <algorithm>
 
@@ -144,18 +145,6 @@ Result<std::vector<ActivitySession>> search_workstream(Context const& context, s
     return sessions;
 }
 
-Result<std::optional<records::DocumentChunkV2>> find_passage_in_vaults(storage::Storage& storage, std::string_view id)
-{
-    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
-        auto found = storage.read(vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-            return storage::get_chunk_v2(db, cipher, id);
-        });
-        if (found && *found)
-            return found;
-    }
-    return std::nullopt;
-}
-
 // Which sentences of an answer the passages found for it support, and where. What isn't stored any more supports none.
 Result<std::vector<llm::AttributedSentence>> verify_grounded_answer(
     Context const& context, std::string answer, std::vector<std::string> passage_ids)
@@ -163,7 +152,10 @@ Result<std::vector<llm::AttributedSentence>> verify_grounded_answer(
     storage::Storage& storage = context.daemon.storage();
     std::vector<llm::CitedPassage> passages;
     for (std::string const& id : passage_ids) {
-        auto passage = find_passage_in_vaults(storage, id);
+        auto passage =
+            storage::find_in_vaults(storage, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+                return storage::get_chunk_v2(db, cipher, id);
+            });
         if (!passage || !*passage)
             continue;
         auto const document = storage::find_artifact_in_vaults(storage, (*passage)->artifact_id);

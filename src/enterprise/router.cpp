@@ -309,4 +309,17 @@ VaultId route_capture(VaultRouterConfig const& config, Capture const& capture)
     return VaultId::personal();
 }
 
+Result<VaultId> vault_for(storage::Storage& storage, Clock const& clock, VaultId const& active, Capture capture,
+    std::optional<std::string> const& file)
+{
+    if (!active.is_personal())
+        return active;
+    auto const config = TRY(VaultRouterConfig::load(storage, clock));
+    VaultId const vault = route_capture(config, capture);
+    if (!vault.is_personal() || !file)
+        return vault;
+    capture.workspace_path = file;
+    return route_capture(config, capture);
+}
+
 } // namespace vembra::enterprise::router

@@ -59,4 +59,10 @@ struct Capture {
 };
 VaultId route_capture(VaultRouterConfig const&, Capture const&);
 
+// Where what was noticed of the user's work is stored: in the vault that the user has chosen, and while that is the
+// personal one, in that of the organisation that it belongs to. Of a file that is `file`, because an organisation's
+// folder may also lie within a repository, which can be a whole home folder.
+Result<VaultId> vault_for(storage::Storage&, Clock const&, VaultId const& active, Capture,
+    std::optional<std::string> const& file = std::nullopt);
+
 } // namespace vembra::enterprise::router

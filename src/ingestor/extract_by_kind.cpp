@@ -103,7 +103,7 @@ Extraction read_email(Document const& document)
 // The programs keep their text in a form of their own, and beside it a PDF to look at.
 Extraction read_iwork(Document const& document)
 {
-    formats::ZipArchive archive = TRY(extractors::open_office_archive(document.file, "iWork"));
+    formats::ZipArchive archive = TRY(extractors::open_office_archive(document.file, "Apple iWork"));
     auto const preview = archive.read_zip_entry("QuickLook/Preview.pdf");
     if (preview)
         return read_pdf({document.kind, *preview, document.path, document.strict});

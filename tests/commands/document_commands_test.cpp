@@ -1,5 +1,6 @@
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
+#include "places.h"
 #include "support/git_repository.h"
 #include "support/repeated.h"
 #include "support/server_process.h"

@@ -229,7 +229,7 @@ TEST_F(IngestorTest, renamed_files_keep_their_texts)
             requests.push_back({.path = path, .now_ms = ++now});
         ingestor.ingest_documents(requests, [](auto&, auto const& stored) { EXPECT_TRUE(stored.value()); });
         std::map<std::string, std::string> texts;
-        auto const documents = storage::documents::list_document_artifacts(*storage, VaultId(), 100).value();
+        auto const documents = storage::list_document_artifacts(*storage, VaultId(), 100).value();
         for (DocumentArtifact const& document : documents)
             texts[document.file_path_or_url] = chunks(document).at(0).raw_text;
         return texts;

@@ -104,6 +104,36 @@ TEST_F(StoredCaptureTest, grows_while_the_page_is_read)
     EXPECT_EQ(actions[2].summary, "Captured viewport: Lamps");
 }
 
+TEST_F(StoredCaptureTest, leaves_what_was_read_before_alone)
+{
+    auto const grown = store("How to mend a lamp at home", 10);
+    store("How to mend a lamp at home\nTake the old wick out.", 12);
+    store("How to mend a lamp at home", 60);
+    EXPECT_EQ(text_of(*grown), "How to mend a lamp at home\n\nTake the old wick out.");
+
+    // As a damaged disk leaves it.
+    ASSERT_TRUE(storage->write({}, [](storage::Connection& db) {
+        return db.run("UPDATE document_chunks_v2 SET raw_text = 'enc:v1:00' WHERE raw_text <> ''");
+    }));
+    EXPECT_NE(store("Trim the new wick before you light it", 61)->artifact_id, grown->artifact_id);
+    EXPECT_EQ(storage
+                  ->read({},
+                      [](storage::Connection& db) {
+                          return db.one<int>("SELECT COUNT(*) FROM document_chunks_v2 WHERE raw_text = 'enc:v1:00'");
+                      })
+                  .value(),
+        2);
+}
+
+TEST_F(StoredCaptureTest, an_edit_is_one_however_long_it_took)
+{
+    capture = {.source = "plan.md - Mousepad", .title = "plan.md - Mousepad", .app_name = "mousepad"};
+    store("The roof is mended in May.", 10);
+    store("The roof is mended in June.", 60);
+    auto const actions = storage::list_work_actions(*storage, VaultId(), std::nullopt, 10).value();
+    EXPECT_EQ(actions.at(0).summary, "Edited plan.md (+1/-1 lines)");
+}
+
 TEST_F(StoredCaptureTest, leaves_nothing_of_a_longer_text_behind)
 {
     std::string const key = "-----BEGIN PRIVATE KEY-----\n"

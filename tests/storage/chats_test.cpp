@@ -23,7 +23,7 @@ protected:
     }
     ChatThread thread(std::string_view id = "t1")
     {
-        return storage->read({}, [&](Connection& db) { return get_chat_thread(db, {}, id); }).value().value();
+        return storage->read({}, [&](Connection& db) { return get_chat_thread(db, id); }).value().value();
     }
     std::string contents()
     {

@@ -138,9 +138,9 @@ TEST(FirstVersion, its_one_file_in_clear_becomes_encrypted_databases_for_each_va
 
 TEST_F(EarlierVersions, a_column_that_came_without_a_new_version_is_added)
 {
-    run("ALTER TABLE chat_threads DROP COLUMN archived");
+    run("ALTER TABLE projects DROP COLUMN neural_metadata_json");
     storage.reopen();
-    EXPECT_EQ(value("SELECT count(archived) FROM chat_threads"), "0");
+    EXPECT_EQ(value("SELECT count(neural_metadata_json) FROM projects"), "0");
 }
 
 TEST_F(EarlierVersions, names_that_differ_in_their_case_only_become_one)

@@ -201,11 +201,11 @@ TEST_F(Purge, of_a_project_takes_what_belongs_to_it_and_not_what_sounds_like_it)
         .role = "assistant",
         .citations = {{.title = "quagga", .project_name = "Extinct"}},
         .created_at_ms = 3001});
-    ASSERT_TRUE(documents::gdpr_purge(*storage, {}, std::nullopt, "extinct", ""));
+    ASSERT_TRUE(gdpr_purge(*storage, {}, std::nullopt, "extinct", ""));
     EXPECT_EQ(gone(), "a_new answer d_new doc_new e_new f_new fact_new meet_new p_new question s_new t_new");
 
-    ASSERT_TRUE(sessions::save_activity_session(*storage, {.id = "s_alps", .project_name = "Österreich"}));
-    EXPECT_EQ(documents::gdpr_purge(*storage, {}, std::nullopt, "österreich", "")->purged_sessions, 1U);
+    ASSERT_TRUE(save_activity_session(*storage, {.id = "s_alps", .project_name = "Österreich"}));
+    EXPECT_EQ(gdpr_purge(*storage, {}, std::nullopt, "österreich", "")->purged_sessions, 1U);
 }
 
 TEST_F(Purge, leaves_no_trace_of_what_a_privacy_rule_keeps_out)
@@ -343,8 +343,7 @@ TEST_F(Purge, what_others_write_while_a_key_is_destroyed_can_be_read)
 
 TEST_F(Purge, destroys_a_key_with_what_was_only_put_aside_under_it)
 {
-    ASSERT_TRUE(sessions::save_activity_session(
-        *storage, {.id = "s_aside", .vault_id = "quarantine", .window_title = "Plans"}));
+    ASSERT_TRUE(save_activity_session(*storage, {.id = "s_aside", .vault_id = "quarantine", .window_title = "Plans"}));
     auto const hold = [&](char const* sql) {
         ASSERT_TRUE(storage->write_system([&](Connection& system) { return system.execute(sql); }));
     };
@@ -353,7 +352,7 @@ TEST_F(Purge, destroys_a_key_with_what_was_only_put_aside_under_it)
     EXPECT_EQ(crypto_shred(*storage, {}).error().code, ErrorCode::Invalid);
     EXPECT_EQ(row_counts(), before);
     hold("DELETE FROM local_legal_holds");
-    EXPECT_EQ(documents::crypto_shred(*storage, {})->purged_sessions, 3U);
+    EXPECT_EQ(crypto_shred(*storage, {})->purged_sessions, 3U);
     EXPECT_EQ(row_counts(), "");
 }
 

@@ -1,6 +1,7 @@
 #include "daemon/knowledge/chats.h"
 
 #include "storage/conversations/chats.h"
+#include "storage/vaults/find_in_vaults.h"
 
 namespace vembra::daemon {
 
@@ -11,13 +12,7 @@ using storage::Connection;
 
 Result<std::optional<ChatThread>> find_chat_thread_in_vaults(storage::Storage& storage, std::string_view thread_id)
 {
-    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
-        auto thread =
-            TRY(storage.read(vault, [&](Connection& db) { return storage::get_chat_thread(db, vault, thread_id); }));
-        if (thread)
-            return thread;
-    }
-    return std::nullopt;
+    return storage::find_in_vaults(storage, [&](Connection& db) { return storage::get_chat_thread(db, thread_id); });
 }
 
 Result<std::vector<ChatMessage>> chat_thread_messages(storage::Storage& storage, ChatThread const& thread)

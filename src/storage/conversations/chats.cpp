@@ -31,9 +31,9 @@ Result<std::vector<ChatThread>> list_chat_threads(Connection& db, VaultId const&
         "WHERE vault_id = ?1 ORDER BY archived ASC, pinned DESC, updated_at_ms DESC LIMIT ?2", vault.text(), limit);
 }
 
-Result<std::optional<ChatThread>> get_chat_thread(Connection& db, VaultId const& vault, std::string_view thread_id)
+Result<std::optional<ChatThread>> get_chat_thread(Connection& db, std::string_view thread_id)
 {
-    return load_first<ChatThread>(db, nullptr, "WHERE id = ?1 AND vault_id = ?2", thread_id, vault.text());
+    return load_first<ChatThread>(db, nullptr, "WHERE id = ?1", thread_id);
 }
 
 Result<std::vector<ChatMessage>> list_chat_messages(

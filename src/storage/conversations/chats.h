@@ -17,7 +17,7 @@ Result<int64_t> write_chat_message(Connection&, ColumnCipher const&, ChatMessage
 
 // The connection's vault decides. Open threads come before archived ones, pinned ones first, then the latest.
 Result<std::vector<ChatThread>> list_chat_threads(Connection&, VaultId const&, size_t limit);
-Result<std::optional<ChatThread>> get_chat_thread(Connection&, VaultId const&, std::string_view thread_id);
+Result<std::optional<ChatThread>> get_chat_thread(Connection&, std::string_view thread_id);
 Result<std::vector<ChatMessage>> list_chat_messages(
     Connection&, ColumnCipher const&, std::string_view thread_id); // oldest first
 

@@ -231,8 +231,8 @@ Result<std::optional<PlacedDocument>> move_document(
 {
     VaultId const vault(known.vault_id);
     return storage.write(vault, [&](Connection& db) -> Result<std::optional<PlacedDocument>> {
-        auto stored = TRY(documents::get_document_artifact(db, vault, known.artifact_id));
-        if (!stored || stored->content_blake3 != known.content_blake3 || !TRY(documents::has_its_text(db, *stored)))
+        auto stored = TRY(get_document_artifact(db, vault, known.artifact_id));
+        if (!stored || stored->content_blake3 != known.content_blake3 || !TRY(has_its_text(db, *stored)))
             return std::nullopt;
         change(*stored);
         stored->hlc_timestamp = TRY(db.stamp());

@@ -19,6 +19,16 @@ static std::string summary_of(std::string_view title, std::string_view content)
     return fmt::format("{}: {}", title, content);
 }
 
+// Lists show titles, so one without is called by how it begins.
+static std::string title_of(std::string_view title, std::string_view content)
+{
+    constexpr size_t MOST_CHARACTERS = 80;
+    if (!text::trim(title).empty())
+        return std::string(title);
+    std::string_view const beginning = text::trim(content);
+    return std::string(text::trim(text::first_chars(beginning.substr(0, beginning.find('\n')), MOST_CHARACTERS)));
+}
+
 DecisionOrNote new_decision_or_note(std::string_view vault_id, std::optional<std::string> project_name,
     std::string_view title, std::string_view content, std::string_view category, std::vector<std::string> const& tags)
 {
@@ -26,7 +36,7 @@ DecisionOrNote new_decision_or_note(std::string_view vault_id, std::optional<std
     record.id = random_uuid();
     record.vault_id = vault_id;
     record.project_name = std::move(project_name);
-    record.title = title;
+    record.title = title_of(title, content);
     record.content = content;
     if (!text::trim(category).empty())
         record.category = category;
@@ -42,8 +52,9 @@ Result<void> save_decision_or_note(Storage& storage, DecisionOrNote record)
         keeps_personal_data_strictly(vault_profile_in_force(storage, VaultId(record.vault_id)).compliance_mode);
     for (std::string* text : {&record.title, &record.content, &record.context_json})
         *text = rules::redact_secrets_and_phi(*text, strict);
-    record.summary = record.summary ? rules::redact_secrets_and_phi(*record.summary, strict)
-                                    : summary_of(record.title, record.content);
+    record.summary = record.summary && !text::trim(*record.summary).empty()
+        ? rules::redact_secrets_and_phi(*record.summary, strict)
+        : summary_of(record.title, record.content);
     if (record.updated_at == 0)
         record.updated_at = record.created_at;
     return save_records(storage, std::span<DecisionOrNote const>(&record, 1));

@@ -298,6 +298,10 @@ Sections extract_financial_document(ByteView file, bool masks_accounts)
     if (!is_inline && !text::contains(lower, "<xbrl") && !text::contains(lower, ":xbrl"))
         return read_camt(text, masks_accounts);
     Sections sections = is_inline ? html_email::extract_html(file).sections : Sections();
+    for (ExtractedSection& section : sections) {
+        if (!section.heading)
+            section.heading = "iXBRL Filing Narrative";
+    }
     for (ExtractedSection& section : pack_titled_lines(
              read_facts(text, is_inline), is_inline ? "iXBRL Tagged Financial Facts" : "XBRL Tagged Financial Facts"))
         sections.push_back(std::move(section));
