@@ -12,7 +12,7 @@ import { Projects } from "./places/projects";
 import { Settings } from "./places/settings";
 import { Shield } from "./places/shield";
 import { Today } from "./places/today";
-import { windowName } from "./program";
+import { listen, windowName } from "./program";
 import { Spotlight } from "./spotlight";
 import { focusPlace, type Place, place } from "./state";
 
@@ -29,6 +29,10 @@ const PLACES: Record<Place, { name: string; View: () => preact.JSX.Element }> = 
 const failure = signal("");
 addEventListener("unhandledrejection", ({ reason }) => {
   failure.value = reason instanceof Error ? reason.message : String(reason);
+});
+
+listen("browser-needs-restart", (name) => {
+  failure.value = `${name} tells Vembra nothing, because it was open first. Start it anew, and its pages will be noted.`;
 });
 
 function Window() {

@@ -14,7 +14,7 @@ enum class WindowKind : uint8_t {
 };
 
 struct DesktopWindow {
-    uint64_t id = 0;
+    uint64_t id = 0; // belongs to this one appearance: no other window gets it, also once this one is closed
     uint32_t pid = 0;
     std::string window_class; // "firefox-esr"; what the program calls this kind of window
     WindowKind kind = WindowKind::Normal;

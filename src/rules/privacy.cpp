@@ -1,8 +1,8 @@
 #include "rules/privacy.h"
 
 #include "base/lists.h"
-#include "base/pattern.h"
 #include "base/text.h"
+#include "base/words.h"
 #include "rules/program_names.h"
 #include "rules/web_address.h"
 
@@ -58,7 +58,7 @@ std::string known_name(std::string_view program)
 void publish_privacy_rules(std::vector<PublishedPrivacyRule> rules)
 {
     for (PublishedPrivacyRule& rule : rules)
-        rule.pattern = text::ascii_lower(text::trim(rule.pattern));
+        rule.pattern = text::lower(text::trim(rule.pattern));
     std::erase_if(rules, [](PublishedPrivacyRule const& rule) { return rule.pattern.empty(); });
     PublishedRules& now = published();
     {
@@ -81,9 +81,8 @@ bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, st
     std::string const program = text::ascii_lower(text::trim(executable));
     std::string_view const stem = without_exe(std::string_view(program).substr(program.starts_with("./") ? 2 : 0));
     std::string const known_as = known_name(program);
-    std::string const lowered_title = text::ascii_lower(title);
-    std::string const address = text::ascii_lower(text::trim(url.value_or("")));
-    std::string const host = url_host(address).value_or("");
+    std::string const folded_title = text::folded(title);
+    std::vector<std::string> const hosts = hosts_shown_by(text::trim(url.value_or("")));
 
     return std::ranges::any_of(rules, [&](PublishedPrivacyRule const& rule) {
         std::string_view const pattern = rule.pattern;
@@ -93,9 +92,10 @@ bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, st
         case PrivacyRuleKind::Executable:
             return program == pattern || is_one_of(without_exe(pattern), {stem, std::string_view(known_as)});
         case PrivacyRuleKind::TitleKeyword:
-            return text::contains(lowered_title, pattern);
+            return text::holds_words(folded_title, text::folded(pattern), text::WordPart::Beginning);
         case PrivacyRuleKind::UrlDomain:
-            return host == pattern || text::contains(address, pattern);
+            return std::ranges::any_of(
+                hosts, [&](std::string const& host) { return is_host_or_below(host, readable_host(pattern)); });
         }
         return true;
     });
@@ -134,15 +134,11 @@ bool is_ehr_portal(std::string_view executable, std::string_view title, std::str
         [](std::string_view text) { return text::contains_any(text::ascii_lower(text), PATIENT_RECORDS); });
 }
 
-bool is_banking_site(std::string_view url)
+bool is_own_window(std::string_view executable, std::string_view title)
 {
-    static Pattern const BANKS(
-        R"((?i)(?:^|[./])(?:(?:chase\.com|bankofamerica\.com|wellsfargo\.com|citi\.com|citibank\.com|capitalone\.com)"
-        R"(|usbank\.com|pnc\.com|americanexpress\.com|discover\.com|fidelity\.com|schwab\.com|vanguard\.com)"
-        R"(|robinhood\.com|coinbase\.com|paypal\.com|wise\.com|revolut\.com|n26\.com|ing\.de|deutsche-bank\.de)"
-        R"(|sparkasse\.de|barclays\.co\.uk|lloydsbank\.com|santander\.[a-z.]+|hsbc\.[a-z.]+)(?:$|[/:?#]))"
-        R"(|(?:online|net)banking(?:$|[./:?#]))|stripe\.com/dashboard|dashboard\.stripe\.com)");
-    return BANKS.found_in(url);
+    title = text::trim(title);
+    return is_one_of(text::ascii_lower(text::trim(executable)), {"vembra.exe", "vembra"}) || title == "Vembra"
+        || text::starts_with_any(title, {"Vembra —", "Vembra -"});
 }
 
 bool is_self_activity(std::string_view executable, std::string_view title, std::optional<std::string_view> url)

@@ -13,7 +13,7 @@ namespace vembra::rules {
 enum class PrivacyRuleKind : uint8_t { Executable, TitleKeyword, UrlDomain };
 
 struct PublishedPrivacyRule {
-    std::string pattern; // lower case
+    std::string pattern;
     PrivacyRuleKind kind = PrivacyRuleKind::Executable;
 };
 
@@ -22,6 +22,8 @@ struct PublishedPrivacyRule {
 void publish_privacy_rules(std::vector<PublishedPrivacyRule>);
 uint64_t published_privacy_rules_generation();
 
+// Programs by their whole names, titles by words and their beginnings, however they are written, sites with
+// all below them.
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const>, std::string_view executable,
     std::string_view title, std::optional<std::string_view> url = std::nullopt);
 
@@ -35,10 +37,9 @@ bool is_url_blocked(std::string_view url);
 
 // Where doctors keep their patients' records.
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url);
-// Pages of banks and payment services.
-bool is_banking_site(std::string_view url);
 
-// A window or page of this program.
+bool is_own_window(std::string_view executable, std::string_view title);
+// A window or page of this program, as far as old sessions tell.
 bool is_self_activity(std::string_view executable, std::string_view title, std::optional<std::string_view> url);
 
 } // namespace vembra::rules

@@ -49,6 +49,8 @@ size_t boundary_end(std::string_view text, size_t at, std::string_view opening)
     size_t const to =
         skip(text, from, [](char c) { return text::is_ascii_upper(c) || text::is_ascii_digit(c) || c == ' '; });
     std::string_view words = text.substr(from, to - from);
+    if (constexpr std::string_view OF_PGP = " BLOCK"; words.ends_with(OF_PGP))
+        words.remove_suffix(OF_PGP.size());
     if (!words.ends_with(LABEL) || !text.substr(to).starts_with(DASHES))
         return NONE;
     words.remove_suffix(LABEL.size());

@@ -20,6 +20,8 @@ constexpr OtherName OTHER_NAMES[] = {
     {"firefox-bin", "firefox"},
     {"librewolf", "firefox"},
     {"tor browser", "firefox"},
+    {"firefox.real", "firefox"},
+    {"epiphany-browser", "epiphany"},
     {"google-chrome", "chrome"},
     {"google-chrome-stable", "chrome"},
     {"chromium-browser", "chromium"},
@@ -186,7 +188,8 @@ constexpr std::string_view READERS[] = {"acrobat", "acrord32", "sumatrapdf", "fo
     "zotero", "mendeley", "jabref", "hyperspace", "powerchart", "cerner", "osirix", "horos", "radiant", "relativity",
     "imanage"};
 constexpr std::string_view BROWSERS[] = {"chrome", "msedge", "firefox", "brave", "arc", "opera", "vivaldi", "chromium",
-    "waterfox", "thorium", "zen", "safari"};
+    "waterfox", "thorium", "zen", "safari", "epiphany", "falkon", "konqueror", "qutebrowser", "midori", "seamonkey",
+    "palemoon", "icecat", "floorp"};
 constexpr std::string_view FILE_MANAGERS[] = {"explorer", "finder", "nautilus", "dolphin", "thunar"};
 
 // In the order of ProgramFamily. A program that stands in two belongs to the first.

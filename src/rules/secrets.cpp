@@ -1,6 +1,11 @@
 #include "rules/secrets.h"
 
+#include "base/lists.h"
+#include "base/text.h"
 #include "rules/private_keys.h"
+#include "rules/recovery_phrases.h"
+
+#include <algorithm>
 
 namespace vembra::rules {
 
@@ -29,16 +34,35 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
     R"(|pplx-[A-Za-z0-9]{24,})"                             // Perplexity
     R"(|lin_api_[A-Za-z0-9]{24,})"                          // Linear
     R"(|eyJ[A-Za-z0-9_-]{10,}(?:\.[A-Za-z0-9_-]{10,}){2})"  // JSON Web Tokens
+    R"(|AGE-SECRET-KEY-1[A-Z0-9]{50,})"                     // age
+    R"(|xprv[A-Za-z0-9]{100,})"                             // wallets
     R"()\b)";
 
 #define SECRET_NAME \
     "[a-z0-9_]*(?:api_?key|secret_?key|aws_secret|secret|token|password|passwd|pwd|private_key|access_key|credential)" \
     "[a-z0-9_]*"
 #define QUOTED_VALUE R"re((?:"[^"\r\n]{6,}"|'[^'\r\n]{6,}'))re"
-constexpr TextRule ASSIGNMENTS[] = {
-    {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
-    {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
-};
+
+// What people and settings call a password, in the languages of most desktops.
+#define PASSWORD \
+    "(?:passwor[dt]|passwd|passcode|passphrase|kennwort|mot de passe|contrase\u00f1a|senha|palavra-passe|wachtwoord|l\u00f6senord" \
+    "|adgangskode|passord|salasana|has\u0142o|heslo|jelsz\u00f3|parol[a\u0103]|\u015fifre|\u043f\u0430\u0440\u043e\u043b\u044c" \
+    "|\u5bc6\u7801|\u5bc6\u78bc|\u30d1\u30b9\u30ef\u30fc\u30c9|\ube44\ubc00\ubc88\ud638)"
+#define TOKEN "(?:secret|token|pwd|credential|(?:api|access|private|secret|auth|encryption|signing|shared)[_-]?key|psk)"
+#define SETS "[\"']?[ \\t]*(?::=|=>|[:=\uff1a])[ \\t]*"
+#define VALUE "[^\\s\"'<>,;=][^\\s\"'<>,;]+"
+// One word behind a program's option, and what stands between the program and that.
+#define WORD R"re(["']?[^\s"']+["']?)re"
+#define REST R"([^\n|;&]*?\s)"
+#define CODE_OF "(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
+    "|(?:best\u00e4tigungs|sicherheits|einmal|anmelde)-?code|code de (?:v\u00e9rification|s\u00e9curit\u00e9|confirmation)" \
+    "|c[o\u00f3]digo de (?:verifica|seguridad|seguran\u00e7a|confirma)\\pL*|codice di (?:verifica|sicurezza|conferma)" \
+    "|verificatiecode|kod weryfikacyjny|\u043a\u043e\u0434 \u043f\u043e\u0434\u0442\u0432\u0435\u0440\u0436\u0434\u0435\u043d\u0438\u044f" \
+    "|\u9a8c\u8bc1\u7801|\u8a8d\u8a3c\u30b3\u30fc\u30c9|\uc778\uc99d\ubc88\ud638"
+#define DIGITS R"(\d(?:[\d -]{2,8})\d\b)"
+
+bool is_typed_password(std::string_view match);
+bool is_random_value(std::string_view match);
 
 // In the order in which they run, after the private keys.
 constexpr TextRule RULES[] = {
@@ -48,31 +72,77 @@ constexpr TextRule RULES[] = {
         "[REDACTED]"},
     {R"((?i)(\b(?:postgres(?:ql)?|mysql|mariadb|mongodb(?:\+srv)?|rediss?|amqps?)://[^/\s:@]*:)[^@\s]+(@))",
         "[REDACTED]"},
+    {R"((?i)(\b[a-z][a-z0-9+.-]*://[^/\s:@]*:)[^@\s/]+(@))", "[REDACTED]"},
     {R"((?i)([?&#](?:token|auth_token|access_token|refresh_token|id_token|api_key|apikey|secret|client_secret|code|password|passwd|session_key|sig|signature|x-amz-signature|x-amz-security-token)=)[^&#\s]+)",
         "[REDACTED]"},
+    {R"((Private-Lines: \d+\s+)[A-Za-z0-9+/=\s]{40,})", "[REDACTED_PRIVATE_KEY]\n"}, // PuTTY's
+    // Commands, as they stand in scripts and in the titles of terminals.
+    {R"((\b(?:mysql|mariadb)[\w-]*)" REST "-p)" WORD, "[REDACTED]"},
+    {R"((\b(?:curl|wget|https?|xh|ab|svn|ftp|lftp)\b)" REST R"((?:-u|-U|-A|-a|--user|--auth|--proxy-user)[ =]*["']?[^\s:"',]+[:,]))" WORD, "[REDACTED]"},
+    {R"((\b(?:sshpass|(?:docker|podman|helm registry|az|oc) login|mongo(?:sh|dump|restore)?|7z[ar]?)\b)" REST R"(-p\s*))" WORD, "[REDACTED]"},
+    {R"((\b(?:redis-cli\b)" REST R"(-a|ldap\w+\b)" REST R"(-w|(?:un)?zip\b)" REST R"(-P|mosquitto_\w+\b)" REST R"(-P|xfreerdp\b)" REST R"(/p:)\s*))" WORD, "[REDACTED]"},
+    {R"((\b(?:smbclient|rpcclient|net)\b)" REST R"(-U\s*["']?[^\s%"']+%))" WORD, "[REDACTED]"},
+    {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
+    // The names of what is assigned stay.
+    {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
+    {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
+    {"(?i)(" PASSWORD "[\\pL\\pN_-]*(?:[ \\t]+[\\pL\\pN(][\\pL\\pN ()@._-]{0,20})?" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password},
+    {"(?i)(" TOKEN "[a-z0-9_-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_random_value},
+    {R"((?i)(\b(?:pin|tan|otp|cvv|cvc)2?(?:[ -](?:code|number|nummer))?[ \t]*(?:is|ist|lautet|est|es|[:=])[ \t]*))" DIGITS, "[REDACTED_CODE]"},
+    {"(?i)((?:" CODE_OF ")[ \\t]*(?:is|ist|lautet|est|es|\u00e8|[:=\uff1a\u662f\u306f])?[ \\t]*)" DIGITS, "[REDACTED_CODE]"},
+    {R"((?i)()\b\d{4,8}( (?:is your|ist ihr|ist dein|est votre|es tu|es su) [\pL -]{0,30}code))", "[REDACTED_CODE]"},
 };
 // clang-format on
+
+// "name: value", "name := value"
+std::string_view value_in(std::string_view match)
+{
+    std::string_view value = match.substr(std::min(match.find_first_of(":="), match.size()));
+    if (value.empty()) // a wide colon
+        value = match.substr(match.rfind("\uff1a"));
+    return text::trim_end_chars(text::trim_start_chars(value, ":=> \t\xef\xbc\x9a"), ".)!?");
+}
+
+// Source text names types and other values there, settings and people the password itself.
+bool is_typed_password(std::string_view match)
+{
+    static constexpr std::string_view TYPES[] = {"string", "str", "text", "char", "varchar", "bytes", "byte", "int",
+        "integer", "number", "bool", "boolean", "true", "false", "none", "null", "nil", "undefined", "any", "void",
+        "object", "self", "required", "optional", "option", "secretstr", "hidden", "password", "passwort"};
+    constexpr size_t SHORTEST = 4;
+    std::string_view const value = value_in(match);
+    if (value.size() < SHORTEST || text::contains_any(value, {"(", "[", "{", "::", "->", "**", "\u2022"})
+        || text::starts_with_any(value, {"$", "%", "&", "*", "/"}) || is_one_of(text::ascii_lower(value), TYPES))
+        return false;
+    bool const has_digit = std::ranges::any_of(value, text::is_ascii_digit);
+    bool const is_path = std::ranges::all_of(value, [](char c) {
+        return text::is_ascii_letter(c) || c == '.' || c == '_';
+    }) && value.find_first_of("._") != value.npos;
+    bool const is_variable = text::is_ascii_lower(value[0]) && std::ranges::all_of(value, text::is_ascii_letter)
+        && std::ranges::any_of(value, text::is_ascii_upper);
+    return has_digit || (!is_path && !is_variable);
+}
+
+bool is_random_value(std::string_view match)
+{
+    constexpr size_t SHORTEST = 8;
+    std::string_view const value = value_in(match);
+    return value.size() >= SHORTEST && is_typed_password(match) && std::ranges::any_of(value, text::is_ascii_digit)
+        && std::ranges::any_of(value, text::is_ascii_letter);
+}
 } // namespace
 
 static Redacted redact(std::string_view text, bool& inside_key)
 {
     static TextRules const rules {RULES};
     Redacted result {std::string(text)};
-    result.count = cut_private_keys(result.text, inside_key);
+    result.count = cut_private_keys(result.text, inside_key) + cut_recovery_phrases(result.text);
     result.count += rules.apply(result.text);
     if (result.text == text)
         result.count = 0; // "password=[REDACTED]" was found again
     if (result.count > 0)
         REDACTED_TOKENS_TOTAL += result.count;
     return result;
-}
-
-std::string redact_assigned_secrets(std::string_view source)
-{
-    static TextRules const rules {ASSIGNMENTS};
-    std::string text(source);
-    rules.apply(text);
-    return text;
 }
 
 Redacted redact_secrets_counted(std::string_view text)

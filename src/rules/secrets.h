@@ -13,14 +13,11 @@ namespace vembra::rules {
 extern std::atomic<uint64_t> REDACTED_TOKENS_TOTAL;
 extern std::atomic<uint64_t> BLOCKED_EVENTS_TOTAL;
 
-// Puts marks in the place of private keys, access tokens, and passwords in command lines and addresses. Every captured
-// text goes through this before it goes anywhere else.
+// Puts marks in the place of private keys, recovery phrases, access tokens, and passwords and codes wherever they are
+// told: in command lines, addresses, settings, source text and sentences. Every text that is kept goes through this
+// before it goes anywhere else.
 std::string redact_secrets(std::string_view text);
 Redacted redact_secrets_counted(std::string_view text);
-
-// Source text and its diffs also name secrets where they are assigned: db_password = "…", "apiKey": "…". The names
-// stay.
-std::string redact_assigned_secrets(std::string_view source);
 
 // The same for a text that comes in pieces, in their order: a private key that begins in one piece is also cut from
 // the pieces it goes on in.

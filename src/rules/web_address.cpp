@@ -6,6 +6,7 @@
 #include "rules/secrets.h"
 
 #include <algorithm>
+#include <unicode/idna.h>
 
 namespace vembra::rules {
 
@@ -32,16 +33,6 @@ bool is_this_machine(std::string_view host)
     return is_one_of(host, {"localhost", "127.0.0.1"}) || text::starts_with_any(host, {"localhost:", "127.0.0.1:"});
 }
 
-bool is_host_name(std::string_view name)
-{
-    size_t const dot = name.rfind('.');
-    if (dot == name.npos || name.starts_with('.') || name.ends_with('.'))
-        return false;
-    std::string_view const ending = name.substr(dot + 1);
-    return ending.size() >= 2 && std::ranges::all_of(ending, text::is_ascii_letter) && !is_one_of(ending, FILE_ENDINGS)
-        && std::ranges::all_of(name, [](char c) { return text::is_ascii_letter_or_digit(c) || c == '-' || c == '.'; });
-}
-
 std::string without_user(std::string_view address)
 {
     size_t const begin = address.find("://") + 3;
@@ -52,6 +43,7 @@ std::string without_user(std::string_view address)
     ++REDACTED_TOKENS_TOTAL;
     return std::string(address.substr(0, begin)) += address.substr(begin + at + 1);
 }
+
 std::string percent_decoded(std::string_view text)
 {
     std::string result;
@@ -80,6 +72,77 @@ std::optional<std::string> url_host(std::string_view address)
     else if (!text::starts_with_any(host, {"localhost", "127.0.0.1"}))
         host.resize(up_to_any(host, ":").size());
     return host.empty() ? std::nullopt : std::optional(std::move(host));
+}
+
+bool is_host_name(std::string_view name)
+{
+    auto const is_letter = [](char c) { return text::is_ascii_letter(c) || uint8_t(c) >= 0x80; };
+    size_t const dot = name.rfind('.');
+    if (dot == name.npos || name.starts_with('.') || name.ends_with('.'))
+        return false;
+    std::string_view const ending = name.substr(dot + 1);
+    return ending.size() >= 2 && std::ranges::all_of(ending, is_letter) && !is_one_of(ending, FILE_ENDINGS)
+        && std::ranges::all_of(
+            name, [&](char c) { return is_letter(c) || text::is_ascii_digit(c) || c == '-' || c == '.'; });
+}
+
+bool is_host_or_below(std::string_view host, std::string_view other)
+{
+    if (!text::contains(other, ':') && !host.starts_with('['))
+        host = up_to_any(host, ":"); // this machine's own have their port
+    return host == other
+        || (host.size() > other.size() && host.ends_with(other) && host[host.size() - other.size() - 1] == '.');
+}
+
+std::string readable_host(std::string_view host)
+{
+    static icu::IDNA const* const names = [] {
+        UErrorCode error = U_ZERO_ERROR;
+        return icu::IDNA::createUTS46Instance(UIDNA_NONTRANSITIONAL_TO_UNICODE, error);
+    }();
+    if (text::is_ascii(host) && !text::contains(host, "xn--"))
+        return std::string(host);
+    std::string result;
+    icu::StringByteSink<std::string> sink(&result);
+    icu::IDNAInfo problems;
+    UErrorCode error = U_ZERO_ERROR;
+    if (names)
+        names->nameToUnicodeUTF8({host.data(), int32_t(host.size())}, sink, problems, error);
+    return names && U_SUCCESS(error) ? result : std::string(host);
+}
+
+// "de-wikipedia--x-org.translate.goog" shows "de.wikipedia-x.org".
+static std::string translated_host(std::string_view name)
+{
+    constexpr std::string_view DASH = "\n";
+    std::string const parts = text::replace_all(text::replace_all(name, "--", DASH), "-", ".");
+    return text::replace_all(parts, DASH, "-");
+}
+
+std::vector<std::string> hosts_shown_by(std::string_view address)
+{
+    constexpr std::string_view TRANSLATED = ".translate.goog";
+    std::vector<std::string> hosts;
+    std::string const own = url_host(address).value_or("");
+    if (own.empty())
+        return hosts;
+    hosts.push_back(readable_host(own));
+    if (own.ends_with(TRANSLATED))
+        hosts.push_back(
+            readable_host(translated_host(std::string_view(own).substr(0, own.size() - TRANSLATED.size()))));
+
+    size_t const scheme = address.find("://");
+    size_t const rest = address.find_first_of("/?#", scheme == address.npos ? 0 : scheme + 3);
+    std::string const decoded = percent_decoded(percent_decoded(rest == address.npos ? "" : address.substr(rest)));
+    for (std::string_view const value :
+        text::runs_of(decoded, [](char32_t c) { return c != '&' && c != '=' && c != '?'; })) {
+        size_t const inner = value.find("://");
+        std::string_view const shown = inner == value.npos ? value : value.substr(inner + 3);
+        std::string_view const name = up_to_any(shown, "/?#:");
+        if (is_host_name(text::ascii_lower(name)))
+            hosts.push_back(readable_host(url_host(name).value_or("")));
+    }
+    return hosts;
 }
 
 std::optional<std::filesystem::path> path_from_file_url(std::string_view url)

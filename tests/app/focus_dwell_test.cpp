@@ -38,4 +38,29 @@ TEST(FocusDwell, a_window_is_read_once_after_eight_seconds)
     }
 }
 
+TEST(FocusDwell, reads_on_while_somebody_does)
+{
+    FocusDwell dwell;
+    collector::ForegroundSample sample {.title = "Loan agreement", .app_name = "evince", .window = 1};
+    std::vector<int64_t> due;
+    auto const stay = [&](int64_t from, int64_t to, bool is_touched, FocusDwell::Outcome outcome) {
+        due.clear();
+        for (int64_t second = from; second < to; ++second) {
+            sample.sampled_at_ms = second * 1000;
+            sample.idle_seconds = is_touched ? 0 : uint32_t(second - from + 1);
+            if (dwell.is_due(sample)) {
+                due.push_back(second);
+                dwell.note(outcome);
+            }
+        }
+        return due;
+    };
+    using enum FocusDwell::Outcome;
+    EXPECT_EQ(stay(0, 30, true, ReadMore), (std::vector<int64_t> {8, 16, 24}));
+    EXPECT_EQ(stay(30, 60, false, ReadMore), (std::vector<int64_t> {32})); // what was scrolled to before
+    EXPECT_EQ(stay(60, 150, true, NothingNew), (std::vector<int64_t> {60, 68, 84, 116}));
+    dwell.reset();
+    EXPECT_EQ(stay(200, 240, false, Failed), (std::vector<int64_t> {208, 216, 232}));
+}
+
 } // namespace vembra::app

@@ -52,7 +52,10 @@ private:
 
 // A browser that shows one page, and what happens while it is read.
 struct Page {
+    bool is_web = false;
     std::optional<std::string> address = "https://example.org/lamps";
+    std::vector<std::string> frames; // their addresses
+    std::string window_name;
     std::map<std::string, platform::ElementContent> elements {
         {"", {.role = "document web", .is_showing = true, .text = "How to mend a lamp"}}};
     std::function<void()> while_read = [] {};
@@ -66,8 +69,16 @@ public:
     }
     void ask_programs_to_speak() override { }
     bool speaks(uint32_t) override { return true; }
-    std::optional<platform::Element> find_window(uint32_t, std::string_view) override { return platform::Element(); }
-    std::optional<platform::Element> shown_page(platform::Element const& window) override { return window; }
+    std::optional<platform::Element> find_window(uint32_t, std::string_view title) override
+    {
+        return platform::Element {std::string(title), ""};
+    }
+    std::string name_of(platform::Element const&) override { return m_page.window_name; }
+    std::optional<platform::Element> shown_page(platform::Element const& window, uint32_t) override
+    {
+        return m_page.is_web ? std::optional(window) : std::nullopt;
+    }
+    std::vector<std::string> frame_addresses(platform::Element const&) override { return m_page.frames; }
     std::optional<std::string> page_address(platform::Element const&) override { return m_page.address; }
     std::vector<std::optional<platform::ElementContent>> read(
         std::span<platform::Element const> elements, size_t, std::chrono::milliseconds) override
@@ -166,6 +177,7 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     scene.title = "Lamps — Mozilla Firefox";
     ASSERT_TRUE(test::wait_until([&] { return platform::process_identity(scene.window->pid).app_name == "firefox"; }));
 
+    page.is_web = true;
     Scene const before = scene;
     Page const lamps = page;
     auto const text = [&]() -> std::string {
@@ -179,19 +191,20 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     EXPECT_EQ(collector.sample()->browser_url, page.address);
     page.address.reset(); // while the browser is busy
     EXPECT_EQ(collector.sample()->browser_url, "https://example.org/more");
-    // The title may change before the address does.
+    // The title may change before the address does, and some never tell an address.
     scene.title = "Diary";
     page.address.reset();
-    EXPECT_FALSE(collector.sample());
+    for (int second = 0; second < 100; ++second, clock.ms += SECOND_MS)
+        EXPECT_FALSE(collector.sample()) << second;
     page.address = "https://vault.bitwarden.com/";
     EXPECT_FALSE(collector.sample());
-    scene.title = "Speechless";
-    page.address.reset();
-    EXPECT_TRUE(test::wait_until([&] { return collector.sample().has_value(); }));
+    page.address = "about:newtab";
+    clock.ms += MINUTE_MS;
+    EXPECT_EQ(title(), "Diary");
     scene = before;
 
     for (auto const* address : {"https://vault.bitwarden.com/", "https://www.chase.com/accounts",
-             "https://mychart.example/", "about:logins", "about:home", ""}) {
+             "https://mychart.example/", "https://commerzbank.example/", "about:logins", "about:home", ""}) {
         page.address = *address ? std::optional<std::string>(address) : std::nullopt;
         EXPECT_EQ(text(), "") << address;
         EXPECT_FALSE(collector.capture_viewport(1000)) << address;
@@ -210,6 +223,41 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     }
 }
 
+// What a browser's window tells of itself is the same in all languages.
+TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
+{
+    page.is_web = true;
+    page.elements[""] = {.role = "frame", .is_showing = true, .children = {{"", "tabs"}}};
+    page.elements["tabs"] = {.role = "tool bar", .is_showing = true, .children = {{"", "mark"}}};
+    page.elements["mark"] = {.role = "label", .is_showing = true, .attributes = "class=toolbarbutton "};
+    Page const open = page;
+    struct Case {
+        char const* shown;
+        char const* told;
+        char const* mark;
+        bool is_private;
+    };
+    for (auto const& [shown, told, mark, is_private] : std::initializer_list<Case> {
+             {"Lampen - Chromium", "Lampen - Chromium", "", false},
+             {"Lampen - Chromium", "Lampen - Wiedergabe läuft - Chromium - Ada", "", false},
+             {"Lampen - Chromium", "Lampen - Chromium (Inkognito)", "", true},
+             {"ランプ - Chromium", "ランプ - Chromium（シークレット）", "", true},
+             {"Lampen", "Lampen (Inkognito)", "", true}, // a window without bars
+             {"Lampen — Mozilla Firefox", "Lampen — Mozilla Firefox", "", false},
+             {"Lampen — Mozilla Firefox Privater Modus", "Lampen — Mozilla Firefox Privater Modus",
+                 "class=private-browsing-indicator-label ", true},
+         }) {
+        ++scene.window->id;
+        scene.title = shown;
+        page = open;
+        page.window_name = told;
+        page.elements["mark"].attributes = mark;
+        page.elements[""].children[0].object = "tabs";
+        EXPECT_EQ(title().has_value(), !is_private) << told;
+        EXPECT_EQ(collector.capture_viewport(1000).has_value(), false) << told; // a frame without text
+    }
+}
+
 TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
 {
     auto const children = [](std::initializer_list<char const*> names) {
@@ -225,9 +273,11 @@ TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
         {"text",
             {.role = "paragraph", .is_showing = true, .text = "Take the \ufffc out.", .children = children({"link"})}},
         {"link", {.role = "link", .is_showing = true, .text = "old \u200bwick"}},
-        {"form", {.role = "panel", .is_showing = true, .children = children({"gone", "typed", "shown", "typed"})}},
+        {"form",
+            {.role = "panel", .is_showing = true, .children = children({"gone", "typed", "shown", "words", "typed"})}},
         {"typed", {.role = "entry", .is_showing = true, .text = " typed\tby  me "}},
-        {"shown", {.role = "entry", .is_showing = true, .attributes = "id=new-Password ", .text = "hunter2"}},
+        {"shown", {.role = "entry", .is_showing = true, .is_one_line = true, .name = "Kennwort", .text = "hunter2"}},
+        {"words", {.role = "entry", .is_showing = true, .name = "Passphrase", .text = "hunter hunter"}},
         {"hidden", {.role = "paragraph", .text = "another page"}},
     };
     auto const capture = collector.capture_viewport(1000).value();
@@ -303,6 +353,7 @@ TEST(RealWindows, are_seen_on_wayland_too)
     desktop.run({"weston", "--backend=x11-backend.so", "--socket=wayland-test", "--idle-time=0"});
     ASSERT_TRUE(test::wait_until([&] { return std::filesystem::exists(desktop.home() / "run/wayland-test"); }));
     ::setenv("WAYLAND_DISPLAY", "wayland-test", 1);
+    ::unsetenv("DISPLAY"); // which shows the compositor itself
     ::setenv("GDK_BACKEND", "wayland", 1);
     auto const collector = ActivityCollector::create();
     EXPECT_FALSE(collector->sample());

@@ -58,6 +58,28 @@ TEST_F(PrivacyCommands, patterns_are_kept_in_the_form_that_windows_have)
         EXPECT_THAT(add(one.kind, one.typed), HasSubstr(one.kept)) << one.typed;
 }
 
+TEST_F(PrivacyCommands, what_is_typed_says_itself_what_it_will_leave_out)
+{
+    see("Riverbank café notes");
+    see("ÄRZTIN suchen");
+    struct Case {
+        std::string_view typed, kind, pattern, left_out;
+    };
+    for (auto const& [typed, kind, pattern, left_out] : std::initializer_list<Case> {
+             {"diary.txt", "titleKeyword", "diary.txt", "[]"},
+             {"bank", "titleKeyword", "bank", "[]"},
+             {"ärztin", "titleKeyword", "ärztin", R"(["ÄRZTIN suchen"])"},
+             {"intranet:8080", "urlDomain", "intranet", "[]"},
+             {"x.com", "urlDomain", "x.com", "[]"},
+             {"bücher.example", "urlDomain", "bücher.example", "[]"},
+             {"gedit", "executable", "gedit", R"(["ÄRZTIN suchen","Riverbank café notes"])"},
+         }) {
+        auto const answer = call("explain_privacy_rule", fmt::format(R"({{"pattern":"{}"}})", typed));
+        EXPECT_THAT(answer, HasSubstr(fmt::format(R"("kind":"{}","pattern":"{}")", kind, pattern))) << typed;
+        EXPECT_THAT(answer, HasSubstr(fmt::format(R"("leftOutToday":{})", left_out))) << typed;
+    }
+}
+
 TEST_F(PrivacyCommands, pausing_ends_when_it_is_asked_for_again)
 {
     EXPECT_THAT(call("toggle_tracking_pause", "{}"), HasSubstr(R"("trackingPaused":true)"));

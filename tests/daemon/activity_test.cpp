@@ -111,6 +111,48 @@ TEST_F(Activity, counts_time_as_idle_once_nobody_is_there)
     EXPECT_EQ(session.idle_seconds, 130);
 }
 
+TEST_F(Activity, of_one_project_is_told_document_by_document)
+{
+    test::GitRepository repository(home.path() / "lamp");
+    for (auto const* name : {"wick.py", "README.md"})
+        repository.write(name, "one\n");
+    repository.git("add .");
+    repository.git("commit -qm one");
+    std::string const folder = repository.folder();
+    stay("mousepad", folder + "/wick.py - Mousepad", 120);
+    stay("mousepad", "*" + folder + "/wick.py - Mousepad", 1);
+    stay("mousepad", folder + "/README.md - Mousepad", 20);
+    stay("atril", "tides.pdf — Tides", 30); // read for whatever
+    EXPECT_THAT(stored(),
+        ElementsAre(std::pair("tides.pdf — Tides", 30), std::pair(folder + "/README.md - Mousepad", 20),
+            std::pair(folder + "/wick.py - Mousepad", 121)));
+    auto const seconds = [&](std::string_view project, int64_t from, int64_t to) {
+        return storage::seconds_of_project(runtime->storage(), {}, project, from, to).value();
+    };
+    EXPECT_EQ(seconds("LAMP", clock.ms - HOUR_MS, clock.ms), 141);
+    EXPECT_EQ(seconds("lamp", clock.ms - 40 * SECOND_MS, clock.ms), 10);
+    EXPECT_EQ(seconds("tides", clock.ms - HOUR_MS, clock.ms), 0);
+}
+
+TEST_F(Activity, of_the_day_goes_on_after_a_restart_and_so_does_a_pause)
+{
+    stay("gedit", "plan.md", 20);
+    stay("evince", "Loan agreement.pdf", 20);
+    runtime->activity().toggle_pause();
+    auto const restart = [&] {
+        runtime.reset();
+        runtime = DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+    };
+    restart();
+    EXPECT_TRUE(runtime->activity().is_paused());
+    stay("gedit", "secret.md", 5);
+    EXPECT_FALSE(runtime->activity().toggle_pause());
+    restart();
+    EXPECT_FALSE(runtime->activity().is_paused());
+    EXPECT_EQ(stay("evince", "Loan agreement.pdf", 10).switch_count, 1);
+    EXPECT_THAT(stored(), ElementsAre(std::pair("Loan agreement.pdf", 30), std::pair("plan.md", 20)));
+}
+
 TEST_F(Activity, adds_up_to_focus_blocks_that_grow)
 {
     stay("gedit", "plan.md", 60);
@@ -121,6 +163,10 @@ TEST_F(Activity, adds_up_to_focus_blocks_that_grow)
     ASSERT_EQ(second->size(), 1u);
     EXPECT_EQ(second->at(0).id, first->at(0).id);
     EXPECT_EQ(second->at(0).duration_seconds, 120);
+    // What hasn't changed isn't written: other devices would get it again and again.
+    auto const third = rebuild_focus_blocks(*runtime, VaultId::personal());
+    EXPECT_EQ(third->at(0).hlc_timestamp, second->at(0).hlc_timestamp);
+    EXPECT_EQ(third->at(0).updated_at_ms, second->at(0).updated_at_ms);
 }
 
 TEST_F(Activity, stores_a_document_that_stays_in_front)

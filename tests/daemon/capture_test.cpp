@@ -3,8 +3,10 @@
 #include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/workstation_lock.h"
+#include "records/record.h"
 #include "storage/activity/work_actions.h"
 #include "storage/databases/connection.h"
+#include "storage/documents/documents.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/privacy_rules.h"
 #include "storage/vaults/vault_profiles.h"
@@ -12,6 +14,7 @@
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 
 using namespace vembra;
@@ -127,6 +130,38 @@ TEST_F(Capture, tells_what_was_edited_in_a_project)
     EXPECT_EQ(record(), 0u);
     Workplace const nowhere {.workspace = home.path(), .now_ms = clock.ms};
     EXPECT_TRUE(runtime->work_actions().record_work_action(nowhere).empty());
+}
+
+// Each way in which text comes by itself, with a word that must not get in while only names and times may be noted.
+TEST_F(Capture, keeps_no_text_by_itself_while_only_names_may_be_noted)
+{
+    test::GitRepository repository(home.path() / "engine");
+    repository.write("mill.md", "one\n");
+    repository.write("README.md", "# Engine\n\nA kingfisher turns the mill.\n");
+    repository.git("add .");
+    repository.git("commit -qm one");
+    repository.write("mill.md", "one\nkingfisher\n");
+    std::ofstream(repository.folder() / ".git/COMMIT_EDITMSG") << "kingfisher\n";
+    repository.git("add .");
+    ASSERT_TRUE(write_content_capture_mode(runtime->storage(), ContentCaptureMode::MetadataOnly));
+
+    collector::ForegroundSample sample {
+        .title = (repository.folder() / "mill.md").native() + " - Mousepad", .app_name = "mousepad"};
+    for (int second = 0; second < 20; ++second) {
+        sample.sampled_at_ms = clock.ms += SECOND_MS;
+        runtime->activity().tick(sample); // documents in front, changed lines, commit messages
+        runtime->activity().wait();
+    }
+    EXPECT_FALSE(capture_focused_content(*runtime, {"The kingfisher sat on the fence", "Birds", "evince"}).value());
+    std::string memory = records::serialize(runtime->projects().extract("engine", {}).value()); // its introduction
+    for (auto const& session : runtime->activity().recent_sessions())
+        memory += records::serialize(session);
+    for (auto const& action : storage::list_work_actions(runtime->storage(), {}, std::nullopt, 100).value())
+        memory += records::serialize(action);
+    for (auto const& document : storage::list_document_artifacts(runtime->storage(), {}, 100).value())
+        memory += records::serialize(document);
+    EXPECT_THAT(memory, testing::HasSubstr("mill.md"));
+    EXPECT_THAT(memory, testing::Not(testing::HasSubstr("kingfisher")));
 }
 
 TEST_F(Capture, leaves_an_organisations_content_in_its_vault)

@@ -66,7 +66,7 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
         memory += action.summary + action.diff_patch.value_or("") + "\n";
 
     EXPECT_THAT(sessions,
-        ElementsAre("0 +10: engine | engine | -", "10 +35: engine | mill.py | -", "45 +15: - | - | lamps.example",
+        ElementsAre("0 +10: engine | - | -", "10 +35: engine | mill.py | -", "45 +15: - | - | lamps.example",
             "60 +18: - | tides.pdf | -", "90 +20: engine | mill.py | -", "113 +1: - | - | onlinebanking.example",
             "114 +1: - | - | mychart.example", "115 +3: gift | readme.txt | -", "118 +3: will.txt | - | -",
             "121 +3: trap | trap | -"));

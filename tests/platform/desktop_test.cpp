@@ -2,6 +2,7 @@
 
 #include "platform/linux/d_bus.h"
 #include "support/desktop_session.h"
+#include "support/program.h"
 
 #include <atomic>
 #include <gtest/gtest.h>
@@ -81,4 +82,20 @@ TEST(Desktop, notices_what_changed_for_a_moment)
     EXPECT_LT(desktop->idle_seconds(), 30u);
     session.end(terminal);
     EXPECT_TRUE(test::wait_until([&] { return !desktop->foreground_window(); }));
+
+    // The display gives the number of a closed window to the next program.
+    auto const open = [&](char const* title) {
+        pid_t const program = session.run({"xterm", "-T", title});
+        auto const shown = [&] { return test::output_of("xdotool getactivewindow getwindowname").starts_with(title); };
+        EXPECT_TRUE(test::wait_until(shown));
+        return program;
+    };
+    pid_t const early = open("early");
+    ASSERT_TRUE(test::wait_until([&] { return desktop->foreground_window().has_value(); }));
+    auto const seen = desktop->foreground_window().value_or(DesktopWindow());
+    session.end(early);
+    open("late");
+    EXPECT_EQ(desktop->window_title(seen.id), "");
+    ASSERT_TRUE(test::wait_until([&] { return desktop->foreground_window().has_value(); }));
+    EXPECT_NE(desktop->foreground_window().value_or(seen).id, seen.id);
 }

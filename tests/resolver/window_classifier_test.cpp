@@ -60,6 +60,8 @@ TEST(WindowClassifier, tells_the_work_in_editors_and_documents)
         {"winword", "Microsoft Word", NO, {NO, NO, NO, NO, NO, Writing}},
         {"obsidian", "Lamps - Harbour - Obsidian v1.5", NO, {"Harbour", "Lamps.md", NO, "Markdown", NO, Writing}},
         {"acrobat", "Tide tables - Adobe Acrobat", NO, {NO, "Tide tables.pdf", NO, NO, NO, Research}},
+        {"gedit", "gedit", NO, {NO, NO, NO, NO, NO, Writing}},
+        {"mousepad", "Unbenannt 1 - Mousepad", NO, {NO, NO, NO, NO, NO, Writing}},
         {"evince", "Tide tables", NO, {NO, "Tide tables.pdf", NO, NO, NO, Research}},
         {"inkscape", "Roof plan.svg - Inkscape", NO, {NO, "Roof plan.svg", NO, NO, NO, Design}},
         {"figma", "Design-System – Figma", NO, {"Design", NO, NO, NO, "figma.com", Design}},

@@ -1,3 +1,4 @@
+#include "rules/confidential.h"
 #include "rules/privacy.h"
 #include "rules/secrets.h"
 #include "rules/web_address.h"
@@ -21,9 +22,6 @@ TEST(Privacy, knows_what_keeps_and_asks_for_passwords)
         EXPECT_FALSE(is_sensitive_url(url)) << url;
 
     EXPECT_TRUE(is_ehr_portal("chrome", "MyChart - Home", ""));
-    EXPECT_TRUE(is_banking_site("https://secure.chase.com/web"));
-    EXPECT_TRUE(is_banking_site("https://www.santander.co.uk"));
-    EXPECT_FALSE(is_banking_site("https://purchase.com/"));
 }
 
 TEST(Privacy, follows_the_users_rules)
@@ -44,9 +42,19 @@ TEST(Privacy, follows_the_users_rules)
              {Executable, "note", "notepad.exe", "", "", false},
              {Executable, "firefox", "firefox-esr", "", "", true},
              {TitleKeyword, "diary", "", "My DIARY, 2024", "", true},
+             {TitleKeyword, "bank", "", "Riverbank café notes", "", false},
+             {TitleKeyword, "gehalt", "", "Gehaltsliste", "", true},
+             {TitleKeyword, "ärztin", "", "ÄRZTIN suchen", "", true},
+             {TitleKeyword, "日記", "", "私の日記帳", "", true},
              {UrlDomain, "example.org", "", "", "https://me@WWW.example.org:8080/a", true},
              {UrlDomain, "example.org", "", "", "https://a.example.org", true},
              {UrlDomain, "example.org", "", "", "https://b.test/?next=example.org", true},
+             {UrlDomain, "example.org", "", "", "https://b.test/?u=https%3A%2F%2Fa.example.org%2Fx", true},
+             {UrlDomain, "my-lamps.org", "", "", "https://www-my--lamps-org.translate.goog/a?_x_tr_sl=de", true},
+             {UrlDomain, "x.com", "", "", "https://www.netflix.com/", false},
+             {UrlDomain, "bücher.example", "", "", "https://xn--bcher-kva.example/a", true},
+             {UrlDomain, "intranet", "", "", "http://intranet:8080/wiki", true},
+             {UrlDomain, "localhost", "", "", "http://localhost:3000/", true},
              {UrlDomain, "example.org", "", "example.org", "", false},
              {TitleKeyword, "", "a", "b", "https://c.test", false},
          }) {
@@ -63,6 +71,23 @@ TEST(Privacy, follows_the_users_rules)
     EXPECT_TRUE(is_url_blocked("https://example.org/x"));
     publish_privacy_rules({});
     EXPECT_FALSE(is_url_blocked("https://example.org/x"));
+}
+
+TEST(Confidential, is_who_says_so_in_any_language_and_who_is_known)
+{
+    for (auto const* page :
+        {"https://secure.chase.com/web", "https://www.commerzbank.example/", "https://sparkasse-ulm.example/",
+            "https://ma-banque.example/", "https://www.praxis-dr-lamp.example/termine", "https://mychart.example/",
+            "https://translate.example/?u=https://www.chase.com/", "https://secure-chase-com.translate.goog/"})
+        EXPECT_TRUE(is_money_or_health_site(page)) << page;
+    for (auto const* page : {"https://purchase.com/", "https://databank.example/", "https://example.org/lamps"})
+        EXPECT_FALSE(is_confidential_page(page, "How to mend a lamp")) << page;
+    EXPECT_TRUE(is_confidential_page("https://example.org/", "Mein Kontostand"));
+    EXPECT_TRUE(is_confidential_page("https://example.org/", "東京病院 予約"));
+    EXPECT_FALSE(is_confidential_page("https://example.org/", "Riverbank café notes"));
+    EXPECT_TRUE(asks_for_money_or_health("Numéro de carte id=cc1"));
+    EXPECT_TRUE(asks_for_money_or_health("html-input-name=cardNumber"));
+    EXPECT_FALSE(asks_for_money_or_health("Your comment id=comment"));
 }
 
 TEST(WebAddress, reads_an_address_bar)

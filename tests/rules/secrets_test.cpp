@@ -1,3 +1,4 @@
+#include "rules/secret_files.h"
 #include "rules/secrets.h"
 
 #include <chrono>
@@ -77,19 +78,82 @@ TEST(Secrets, follows_a_private_key_through_the_pieces_of_a_text)
     EXPECT_EQ(redactor.redact(BODY).text, BODY);
 }
 
-TEST(Secrets, values_assigned_in_source_text_go_and_their_names_stay)
+TEST(Secrets, what_is_assigned_goes_and_its_name_stays)
 {
     std::pair<char const*, char const*> const cases[] = {
         {"+DB_PASSWORD = 'correct horse'", "+DB_PASSWORD = \"[SECRET_REDACTED]\""},
         {"let apiKey: String = \"abcdef\";", "let apiKey: String = \"[SECRET_REDACTED]\";"},
         {"{\"apiKey\": \"0123456789\", \"port\": \"localhost\"}",
             "{\"apiKey\": \"[SECRET_REDACTED]\", \"port\": \"localhost\"}"},
-        {"password = \"short\"", "password = \"short\""},
-        {"password = read_password()", "password = read_password()"},
-        {"token = \"abc\ndef\"", "token = \"abc\ndef\""},
+        {"      POSTGRES_PASSWORD: kingfisher\n      POSTGRES_USER: ada",
+            "      POSTGRES_PASSWORD: [SECRET_REDACTED]\n      POSTGRES_USER: ada"},
+        {"spring.datasource.password=Kf7-bird", "spring.datasource.password=[SECRET_REDACTED]"},
+        {"PrivateKey = yAnz5TF+lXXJte14tji3zlMNq+hd2rYUIgJBgB3fBmk=", "PrivateKey = [SECRET_REDACTED]"},
+        {"Das neue Passwort lautet anders. Passwort: Eisvogel7",
+            "Das neue Passwort lautet anders. Passwort: [SECRET_REDACTED]"},
+        {"Mot de passe : martin-pecheur", "Mot de passe : [SECRET_REDACTED]"},
+        {"пароль: зимородок", "пароль: [SECRET_REDACTED]"},
+        {"密码：翠鸟1234", "密码：[SECRET_REDACTED]"},
+        {"Your PIN is 4711, see you", "Your PIN is [REDACTED_CODE], see you"},
+        {"Ihr Bestätigungscode: 123 456", "Ihr Bestätigungscode: [REDACTED_CODE]"},
+        {"482913 is your login code", "[REDACTED_CODE] is your login code"},
     };
     for (auto const& [source, expected] : cases)
-        EXPECT_EQ(redact_assigned_secrets(source), expected);
+        EXPECT_EQ(redact_secrets(source), expected);
+    for (auto const* harmless : {"password = \"short\"", "password = read_password()", "token = \"abc\ndef\"",
+             "password: string, token: string", "std::string password = request.password;", "token = tokens[i]",
+             "token: parser", "if (password == other)", "const password = newPassword;", "Password: ********",
+             "password=${DB_PASSWORD}", "GPIO pin 17 18", "the verification code of the program", "Password:\nhunters"})
+        EXPECT_EQ(redact_secrets(harmless), harmless);
+}
+
+TEST(Secrets, commands_lose_their_passwords)
+{
+    std::pair<char const*, char const*> const cases[] = {
+        {"mysql -u ada -pkingfisher shop", "mysql -u ada -p[REDACTED] shop"},
+        {"mysqldump -p'king fisher", "mysqldump -p[REDACTED] fisher"},
+        {"mysql -u ada -p shop", "mysql -u ada -p shop"},
+        {"curl -s -u ada:kingfisher https://example.org", "curl -s -u ada:[REDACTED] https://example.org"},
+        {"sshpass -p kingfisher ssh box", "sshpass -p [REDACTED] ssh box"},
+        {"PGPASSWORD=kingfisher psql", "PGPASSWORD=[SECRET_REDACTED] psql"},
+        {"docker login -u ada -p kingfisher", "docker login -u ada -p [REDACTED]"},
+        {"redis-cli -h box -a kingfisher get x", "redis-cli -h box -a [REDACTED] get x"},
+        {"git clone https://ada:kingfisher@example.org/x", "git clone https://ada:[REDACTED]@example.org/x"},
+        {"openssl rsa -passin pass:kingfisher", "openssl rsa -passin pass:[REDACTED]"},
+    };
+    for (auto const& [command, expected] : cases)
+        EXPECT_EQ(redact_secrets(command), expected);
+}
+
+TEST(Secrets, recovery_phrases_go_and_sentences_stay)
+{
+    std::string const words = "legal winner thank year wave sausage worth useful legal winner thank yellow";
+    EXPECT_EQ(
+        redact_secrets("Keep this:\n" + words + "\nand tell nobody"), "Keep this:\n[REDACTED_PHRASE]\nand tell nobody");
+    EXPECT_EQ(redact_secrets("Wiederherstellung: " + words), "Wiederherstellung: [REDACTED_PHRASE]");
+    std::string numbered;
+    for (int i = 1; i <= 12; ++i)
+        numbered += std::to_string(i) + ". lamp\n";
+    EXPECT_EQ(redact_secrets(numbered + "Done"), "[REDACTED_PHRASE]\nDone");
+    for (std::string const& harmless :
+        {"Once " + words + " said nobody", words + " lamp", std::string("1. lamp\n2. wick\n")})
+        EXPECT_EQ(redact_secrets(harmless), harmless);
+}
+
+TEST(Secrets, files_made_for_them_are_known)
+{
+    for (auto const* path : {"/home/ada/shop/.env", "shop/.env.production", "/home/ada/.ssh/id_ed25519", "box.ppk",
+             "github-recovery-codes.txt", "Passwörter.csv", "ada.kdbx", "C:\\Users\\ada\\.aws\\credentials"})
+        EXPECT_TRUE(is_secret_file(path)) << path;
+    for (auto const* path : {".env.example", "environment.md", "id_rsa.pub", "password.cpp", "recovery_codes.py",
+             "passwords-through-the-ages-of-kings.pdf", "plan.txt"})
+        EXPECT_FALSE(is_secret_file(path)) << path;
+    EXPECT_TRUE(is_secret_file("export.csv", "name,url,username,password\nshop,https://shop.example,ada,kingfisher\n"));
+    EXPECT_TRUE(is_secret_file("codes.txt",
+        "a1b2c-3d4e5 f6a7b-8c9d0 e1f2a-3b4c5 d6e7f-8a9b0\na1b2c-3d4e5 f6a7b-8c9d0 e1f2a-3b4c5 d6e7f-8a9b0"));
+    EXPECT_FALSE(is_secret_file("lamps.csv", "name,price\nlamp,7\n"));
+    EXPECT_FALSE(
+        is_secret_file("hosts.txt", "server-01 server-02 server-03 server-04 server-05 server-06 server-07 server-08"));
 }
 
 TEST(Secrets, hostile_text_takes_linear_time)

@@ -7,7 +7,6 @@ import { call, listen } from "../program";
 import type { Commands, DaemonStatus, PrivacyGateSnapshot, PrivacyRule } from "../program_types";
 
 type Mode = Commands["get_content_capture_mode"]["answer"];
-type Kind = PrivacyRule["kind"];
 
 const status = signal<DaemonStatus | null>(null);
 const privacy = signal<PrivacyGateSnapshot | null>(null);
@@ -41,18 +40,22 @@ const MODES: { mode: Mode; name: string; meaning: string }[] = [
   { mode: "fullDeepMemory", name: "All that you read", meaning: "And the text of windows in which you stay." },
 ];
 
-/** What somebody types says itself what it is: a site has a dot and no blank, a program is called like one that runs. */
-function kindOf(text: string): Kind {
-  if (/^(https?:\/\/)?[^\s.]+(\.[^\s./]+)+(\/\S*)?$/i.test(text) && !/\.exe$/i.test(text)) return "urlDomain";
-  return /\.exe$/i.test(text) || text === status.value?.activeSession?.appName ? "executable" : "titleKeyword";
+/** What the rule that is being written would leave out, as the program understands it. */
+const written = signal<Commands["explain_privacy_rule"]["answer"] | null>(null);
+
+async function explain(pattern: string) {
+  const meaning = pattern.trim().length > 1 ? await call("explain_privacy_rule", { pattern }).catch(() => null) : null;
+  if (pattern === typed.value) written.value = meaning;
 }
 
 const words = (rule: PrivacyRule) => (rule.kind === "titleKeyword" ? `“${rule.pattern}” in the title` : rule.pattern);
 
-async function add(purgeExisting: boolean, pattern = typed.value, kind = kindOf(typed.value.trim())) {
+async function add(purgeExisting: boolean) {
   try {
+    const { kind, pattern } = await call("explain_privacy_rule", { pattern: typed.value });
     privacy.value = await call("add_privacy_rule", { kind, pattern, purgeExisting });
     typed.value = "";
+    written.value = null;
     problem.value = "";
   } catch (error) {
     problem.value = (error as Error).message;
@@ -147,7 +150,8 @@ function LeftOut({ customRules, blockedEventsCount, redactedTokensCount }: Priva
           add(false);
         }}
       >
-        <Line name="Leave out" hint="A program, a site or a word in the title" text={typed} />
+        <Line name="Leave out" hint="A program, a site or a word in the title" text={typed} onWrite={explain} />
+        {written.value && <Meaning {...written.value} />}
         {typed.value.trim() && (
           <div class="row">
             <button type="submit" class="do">
@@ -161,5 +165,18 @@ function LeftOut({ customRules, blockedEventsCount, redactedTokensCount }: Priva
         {problem.value && <p role="alert">{problem.value}</p>}
       </form>
     </section>
+  );
+}
+
+function Meaning({ meaning, leftOutToday }: Commands["explain_privacy_rule"]["answer"]) {
+  const [first, ...others] = leftOutToday;
+  return (
+    <p>
+      {meaning}
+      <small>
+        {first ? `Today that would have left out “${first}”` : "Nothing of today"}
+        {others.length > 0 && ` and ${others.length} more`}
+      </small>
+    </p>
   );
 }

@@ -1,6 +1,5 @@
 #include "daemon/capture/capture_mode.h"
 
-#include "base/lists.h"
 #include "base/text.h"
 #include "records/record.h"
 #include "storage/program/settings.h"
@@ -23,14 +22,18 @@ records::EnumTexts const& texts_of(ContentCaptureMode)
     return texts;
 }
 
+ContentCaptureMode least_mode_for(WayIn way)
+{
+    return way == WayIn::WindowText ? ContentCaptureMode::FullDeepMemory : ContentCaptureMode::LocalFilesAndDocs;
+}
+
 Result<ContentCaptureMode> read_content_capture_mode(storage::Storage& storage)
 {
     std::string const stored = TRY(storage::get_setting(storage, SETTING)).value_or("");
-    std::string const mode = text::ascii_lower(text::trim(stored));
-    if (is_one_of(mode, {"metadataonly", "metadata_only", "metadata"}))
-        return ContentCaptureMode::MetadataOnly;
-    if (is_one_of(mode, {"localfilesanddocs", "local_files_and_docs", "local"}))
-        return ContentCaptureMode::LocalFilesAndDocs;
+    for (auto const& [spelling, mode] : texts_of(ContentCaptureMode()).spellings) {
+        if (text::equals_ignoring_ascii_case(text::trim(stored), spelling))
+            return ContentCaptureMode(mode);
+    }
     return ContentCaptureMode::FullDeepMemory;
 }
 

@@ -57,7 +57,7 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
     auto const repository = resolver::git::find_repository(place.workspace);
     if (!changes || !repository)
         return {}; // the document in front is read when it changes, and that tells of its edit
-    bool const keeps_text = m_daemon.capture_mode() != ContentCaptureMode::MetadataOnly;
+    bool const keeps_text = m_daemon.may_keep(WayIn::ChangedLines);
     bool const strict =
         keeps_personal_data_strictly(storage::vault_profile_in_force(m_daemon.storage(), place.vault).compliance_mode);
 

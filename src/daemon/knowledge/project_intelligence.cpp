@@ -58,7 +58,8 @@ Result<llm::WorkspaceContextBundle> ProjectIntelligence::gather_context(
             bundle.last_branch = found.repository->branch;
     }
     if (std::string const folder(text::trim(bundle.root_path.value_or(""))); !folder.empty()) {
-        bundle.introduction = rules::redact_secrets(graph::workspace_introduction(folder));
+        if (m_daemon.may_keep(WayIn::ProjectIntroduction))
+            bundle.introduction = rules::redact_secrets(graph::workspace_introduction(folder));
         bundle.languages = graph::workspace_languages(folder);
     }
     return bundle;

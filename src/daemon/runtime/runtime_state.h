@@ -47,7 +47,7 @@ public:
     EventHub& events() { return m_events; } // for what nobody called for; commands tell their caller's sink
     resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
     PrivacyGate& privacy_gate() { return m_privacy_gate; }
-    ContentCaptureMode capture_mode() { return m_capture_mode.get(); } // for whoever captures
+    bool may_keep(WayIn way) { return m_capture_mode.allows(way); }
     ProjectIntelligence& projects() { return m_projects; }
     DocumentOverviews& overviews() { return m_overviews; }
     ActivityTracker& activity() { return *m_activity; }

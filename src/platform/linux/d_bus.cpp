@@ -48,6 +48,8 @@ std::shared_ptr<GDBusConnection> Bus::connection()
         nullptr, nullptr, nullptr);
     if (connection)
         m_connection.reset(connection, g_object_unref);
+    if (connection && m_greet)
+        m_greet(connection);
     return m_connection;
 }
 

@@ -33,8 +33,10 @@ class Bus {
 public:
     using FindAddress = std::function<std::optional<std::string>()>;
     enum class Absent { StaysAbsent, IsStarted }; // a service that doesn't run
-    explicit Bus(FindAddress find_address, Absent absent = Absent::StaysAbsent)
+    using Greet = void (*)(GDBusConnection*); // what a new connection has to say first
+    explicit Bus(FindAddress find_address, Absent absent = Absent::StaysAbsent, Greet greet = nullptr)
         : m_find_address(std::move(find_address))
+        , m_greet(greet)
         , m_flags(absent == Absent::IsStarted ? G_DBUS_CALL_FLAGS_NONE : G_DBUS_CALL_FLAGS_NO_AUTO_START)
     {
     }
@@ -60,6 +62,7 @@ private:
     std::shared_ptr<GDBusConnection> connection();
 
     FindAddress m_find_address;
+    Greet m_greet;
     GDBusCallFlags m_flags;
     std::mutex m_mutex;
     std::shared_ptr<GDBusConnection> m_connection;

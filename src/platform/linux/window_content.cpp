@@ -2,9 +2,10 @@
 
 #include "base/text.h"
 #include "platform/linux/accessibility_bus.h"
+#include "platform/processes.h"
 
 #include <algorithm>
-#include <map>
+#include <ranges>
 
 namespace vembra::platform {
 
@@ -48,6 +49,12 @@ static std::vector<Element> children_in(GVariant* answer)
     return elements_in(Owned<GVariant>(g_variant_get_child_value(answer, 0)).get());
 }
 
+// "Lamps - Chromium" is told to readers as "Lamps - Audio playing - Chromium (Incognito)".
+static bool goes_with(std::string_view name, std::string_view title)
+{
+    return name == title || name.starts_with(title.substr(0, title.rfind(" - ")));
+}
+
 class AccessibleContents final : public WindowContents {
 public:
     void ask_programs_to_speak() override { m_bus.ask_programs_to_speak(); }
@@ -56,34 +63,67 @@ public:
 
     std::optional<Element> find_window(uint32_t pid, std::string_view title) override
     {
-        std::vector<Element> found;
-        for (Element const& program : programs_of(pid)) {
-            for (Element const& window : m_bus.children(program)) {
-                if (text::trim(m_bus.name_of(window)) == title)
-                    found.push_back(window);
-            }
+        std::vector<Element> windows;
+        for (Element const& program : programs_of(pid))
+            std::ranges::copy(m_bus.children(program), std::back_inserter(windows));
+        std::vector<Bus::Question> questions;
+        for (Element const& window : windows) {
+            questions.push_back({target_of(window, "org.freedesktop.DBus.Properties"), "Get",
+                g_variant_new("(ss)", ACCESSIBLE, "Name")});
+            questions.push_back({target_of(window, ACCESSIBLE), "GetState"});
         }
-        if (found.size() > 1)
-            std::erase_if(found, [&](Element const& window) { return !m_bus.is_active(window); });
-        return found.size() == 1 ? std::optional(found[0]) : std::nullopt; // never the text of the wrong one
+        auto const answers = m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE);
+        std::vector<Element> found;
+        std::vector<Element> active;
+        for (size_t i = 0; i < windows.size(); ++i) {
+            auto const name = property_in(answers[2 * i].get(), G_VARIANT_TYPE_STRING);
+            if (!name || !goes_with(text::trim(g_variant_get_string(name.get(), nullptr)), title))
+                continue;
+            found.push_back(windows[i]);
+            if (has_state(answers[2 * i + 1].get(), STATE_ACTIVE))
+                active.push_back(windows[i]);
+        }
+        std::vector<Element> const& candidates = active.empty() ? found : active;
+        return candidates.size() == 1 ? std::optional(candidates[0]) : std::nullopt; // never the text of the wrong one
     }
 
-    std::optional<Element> shown_page(Element const& window) override
+    std::string name_of(Element const& window) override
     {
-        auto const answer =
-            m_bus.bus().call(target_of(window, ACCESSIBLE), "GetRelationSet", nullptr, AccessibilityBus::PATIENCE);
-        if (!answer || !g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("(a(ua(so)))")))
-            return std::nullopt;
-        Owned<GVariant> const relations(g_variant_get_child_value(answer.get(), 0));
-        for (size_t i = 0; i < g_variant_n_children(relations.get()); ++i) {
-            uint32_t kind = 0;
-            GVariant* targets = nullptr;
-            g_variant_get_child(relations.get(), i, "(u@a(so))", &kind, &targets);
-            auto const pages = elements_in(Owned<GVariant>(targets).get());
-            if (kind == RELATION_EMBEDS && !pages.empty())
-                return pages[0];
+        return std::string(text::trim(text::repaired(m_bus.name_of(window))));
+    }
+
+    std::optional<Element> shown_page(Element const& window, uint32_t pid) override
+    {
+        if (auto page = embedded_page(window))
+            return page;
+        {
+            std::lock_guard const lock(m_mutex);
+            if (m_searched_window == window && m_bus.is_showing(m_found_page))
+                return m_found_page;
         }
-        return std::nullopt;
+        if (!has_loaded(pid, "/libwebkit"))
+            return std::nullopt;
+        // WebKit shows a page in one of its host's panels and says nothing of it at the window.
+        constexpr int DEEPEST = 24;
+        constexpr size_t MOST = 2000;
+        auto const pages = search_documents({window}, DEEPEST, MOST);
+        if (pages.empty())
+            return std::nullopt;
+        std::lock_guard const lock(m_mutex);
+        m_searched_window = window;
+        return m_found_page = pages[0];
+    }
+
+    std::vector<std::string> frame_addresses(Element const& page) override
+    {
+        constexpr int DEEPEST = 12;
+        constexpr size_t MOST = 100;
+        std::vector<std::string> addresses;
+        for (Element const& frame : search_documents(m_bus.children(page), DEEPEST, MOST)) {
+            if (auto address = page_address(frame))
+                addresses.push_back(std::move(*address));
+        }
+        return addresses;
     }
 
     std::optional<std::string> page_address(Element const& page) override
@@ -119,8 +159,9 @@ public:
             std::string role = text_in(answers[FIRST * i].get());
             if (role.empty() || role == "password text")
                 continue;
-            contents[i] = {
-                .role = std::move(role), .is_showing = has_state(answers[FIRST * i + 1].get(), STATE_SHOWING)};
+            contents[i] = {.role = std::move(role),
+                .is_showing = has_state(answers[FIRST * i + 1].get(), STATE_SHOWING),
+                .is_one_line = has_state(answers[FIRST * i + 1].get(), STATE_SINGLE_LINE)};
             if (!contents[i]->is_showing)
                 continue;
             asked.push_back(i);
@@ -146,14 +187,70 @@ public:
     }
 
 private:
+    // Asked again only when it has gone: the list is as long as the desktop has programs.
     std::vector<Element> programs_of(uint32_t pid)
     {
+        std::lock_guard const lock(m_mutex);
+        if (m_known_pid == pid && std::ranges::all_of(m_known_programs, [&](Element const& program) {
+                return m_bus.pid_of(program) == pid;
+            }))
+            return m_known_programs;
         std::vector<Element> found = m_bus.programs();
         std::erase_if(found, [&](Element const& program) { return m_bus.pid_of(program) != pid; });
+        m_known_pid = found.empty() ? 0 : pid;
+        return m_known_programs = found;
+    }
+
+    std::optional<Element> embedded_page(Element const& window)
+    {
+        auto const answer =
+            m_bus.bus().call(target_of(window, ACCESSIBLE), "GetRelationSet", nullptr, AccessibilityBus::PATIENCE);
+        if (!answer || !g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("(a(ua(so)))")))
+            return std::nullopt;
+        Owned<GVariant> const relations(g_variant_get_child_value(answer.get(), 0));
+        for (size_t i = 0; i < g_variant_n_children(relations.get()); ++i) {
+            uint32_t kind = 0;
+            GVariant* targets = nullptr;
+            g_variant_get_child(relations.get(), i, "(u@a(so))", &kind, &targets);
+            auto const pages = elements_in(Owned<GVariant>(targets).get());
+            if (kind == RELATION_EMBEDS && !pages.empty())
+                return pages[0];
+        }
+        return std::nullopt;
+    }
+
+    // Those that show, the outer ones first.
+    std::vector<Element> search_documents(std::vector<Element> level, int deepest, size_t most_elements)
+    {
+        std::vector<Element> found;
+        for (int depth = 0; depth < deepest && !level.empty(); ++depth) {
+            level.resize(std::min(level.size(), most_elements));
+            most_elements -= level.size();
+            std::vector<Bus::Question> questions;
+            for (Element const& element : level) {
+                for (char const* question : {"GetRoleName", "GetState", "GetChildren"})
+                    questions.push_back({target_of(element, ACCESSIBLE), question});
+            }
+            auto const answers = m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE);
+            std::vector<Element> below;
+            for (size_t i = 0; i < level.size(); ++i) {
+                if (!has_state(answers[3 * i + 1].get(), STATE_SHOWING))
+                    continue;
+                if (text_in(answers[3 * i].get()).starts_with("document"))
+                    found.push_back(level[i]);
+                std::ranges::copy(children_in(answers[3 * i + 2].get()), std::back_inserter(below));
+            }
+            level = std::move(below);
+        }
         return found;
     }
 
     AccessibilityBus m_bus;
+    std::mutex m_mutex;
+    uint32_t m_known_pid = 0;
+    std::vector<Element> m_known_programs;
+    Element m_searched_window;
+    Element m_found_page;
 };
 
 std::unique_ptr<WindowContents> open_window_contents()

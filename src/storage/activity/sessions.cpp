@@ -5,6 +5,8 @@
 #include "storage/activity/projects.h"
 #include "storage/databases/record_rows.h"
 
+#include <algorithm>
+
 namespace vembra::storage {
 
 static Result<std::optional<std::string>> find_or_make_project(
@@ -75,6 +77,26 @@ Result<std::vector<ActivitySession>> list_sessions_overlapping(
             "WHERE vault_id = ?1 AND start_time <= ?3 AND (start_time >= ?2 OR end_time >= ?2) "
             "ORDER BY start_time DESC LIMIT ?4",
             vault.text(), start_ms, end_ms, limit);
+    });
+}
+
+Result<int64_t> seconds_of_project(
+    Storage& storage, VaultId const& vault, std::string_view project_name, int64_t start_ms, int64_t end_ms)
+{
+    return storage.read(vault, [&](Connection& db) -> Result<int64_t> {
+        int64_t seconds = 0;
+        TRY(db.each(
+            "SELECT project_name, start_time, end_time, duration_seconds FROM activity_sessions "
+            "WHERE vault_id = ?1 AND project_name IS NOT NULL AND start_time < ?3 AND end_time > ?2",
+            [&](Row const& row) {
+                if (text::folded(text::trim(row.text(0))) != text::folded(text::trim(project_name)))
+                    return;
+                int64_t const begin = row.integer(1), end = row.integer(2);
+                int64_t const inside = std::min(end, end_ms) - std::max(begin, start_ms);
+                seconds += row.integer(3) * inside / std::max<int64_t>(end - begin, 1);
+            },
+            vault.text(), start_ms, end_ms));
+        return seconds;
     });
 }
 

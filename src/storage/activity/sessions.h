@@ -29,6 +29,10 @@ Result<std::vector<ActivitySession>> list_sessions_overlapping(
 Result<std::optional<ActivitySession>> find_last_session_of_project(
     Storage&, VaultId const&, std::string_view project_name, int64_t before_ms);
 
+// How long somebody worked on a project between two times, without the time away. Names are compared in any case.
+Result<int64_t> seconds_of_project(
+    Storage&, VaultId const&, std::string_view project_name, int64_t start_ms, int64_t end_ms);
+
 // All that start or end at a time or later, the newest first.
 Result<std::vector<ActivitySession>> list_sessions_since(Connection&, ColumnCipher const&, int64_t since_ms);
 Result<std::optional<ActivitySession>> get_activity_session(Connection&, ColumnCipher const&, std::string_view id);

@@ -1,6 +1,7 @@
 #include "storage/activity/work_actions.h"
 
 #include "base/text.h"
+#include "base/time.h"
 #include "records/record.h"
 #include "storage/databases/save_records.h"
 
@@ -22,9 +23,33 @@ Result<int64_t> write_work_action(Connection& db, ColumnCipher const& cipher, Wo
     return upsert(db, cipher, action);
 }
 
+// "Edited plan.md (+12/-3 lines)", without what follows.
+static std::string_view edit_in(std::string_view summary)
+{
+    return summary.substr(0, summary.find(')'));
+}
+
+// The repository tells of an edit, and so does the document once it is read again.
+static Result<bool> is_known_edit(Connection& db, ColumnCipher const& cipher, WorkAction const& action)
+{
+    constexpr int64_t ONE_EDIT_MS = 10 * MINUTE_MS;
+    if (action.action_kind != records::WorkActionKind::EditedFile)
+        return false;
+    auto const near = TRY(load<WorkAction>(db, &cipher,
+        "WHERE vault_id = ?1 AND action_kind = 'edited_file' AND lines_added = ?2 AND lines_removed = ?3 "
+        "AND timestamp_ms BETWEEN ?4 AND ?5",
+        action.vault_id, action.lines_added, action.lines_removed, action.timestamp_ms - ONE_EDIT_MS,
+        action.timestamp_ms + ONE_EDIT_MS));
+    return std::ranges::any_of(
+        near, [&](WorkAction const& known) { return edit_in(known.summary) == edit_in(action.summary); });
+}
+
 Result<void> insert_work_action(Storage& storage, WorkAction const& action)
 {
-    return save_records(storage, std::span(&action, 1), write_work_action);
+    return save_records(storage, std::span(&action, 1),
+        [](Connection& db, ColumnCipher const& cipher, WorkAction const& action) -> Result<int64_t> {
+            return TRY(is_known_edit(db, cipher, action)) ? 0 : write_work_action(db, cipher, action);
+        });
 }
 
 Result<std::vector<WorkAction>> list_work_actions(

@@ -9,7 +9,7 @@ using records::WorkAction;
 
 // Stores what the user did. Its session and its document are linked when they are stored in the same database; writing
 // the action again once they are there adds the link, and never removes one.
-Result<void> insert_work_action(Storage&, WorkAction const&);
+Result<void> insert_work_action(Storage&, WorkAction const&); // an edit that is known already counts once
 Result<int64_t> write_work_action(Connection&, ColumnCipher const&, WorkAction);
 
 // Newest first, of one session or of all; at least 1 and at most 100.

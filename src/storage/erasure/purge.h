@@ -61,8 +61,8 @@ Result<void> purge_project_facts_and_procedures(Connection&, Erasure&, ColumnCip
 // file can be read again. A legal hold forbids it, and so does another vault that needs the same key.
 Result<GdprPurgeReceipt> crypto_shred(Storage&, VaultId const&);
 
-// The sessions that a new privacy rule would have kept out, with the focus blocks that they belonged to and what was
-// captured of their windows. Gives the number of sessions.
+// The sessions that a new privacy rule would have kept out, with the focus blocks that they belonged to, the documents
+// that came in through them, and those that the rule names. Gives the number of sessions.
 Result<uint64_t> delete_activity_session(
     Connection&, ColumnCiphers const&, Deletion const&, rules::PublishedPrivacyRule const&);
 // In every vault that no legal hold protects. Vaults that are done stay so when a later one fails.

@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "records/activity.h"
 #include "rules/privacy.h"
 #include "storage/databases/record_rows.h"
@@ -26,15 +27,20 @@ static Result<ActivitySession> read_session(Row const& row, ColumnCiphers const&
     return session;
 }
 
-// What was captured of the doomed sessions' windows and of no other.
-static Result<std::vector<std::string>> find_captures(Connection& db)
+// What came in through the doomed sessions and through nothing else, and what the rule itself names.
+static Result<std::vector<std::string>> find_documents(Connection& db, rules::PublishedPrivacyRule const& rule)
 {
     std::vector<std::string> found;
     TRY(db.each("SELECT DISTINCT w.artifact_id FROM work_actions w "
-                "JOIN document_artifacts a ON a.artifact_id = w.artifact_id AND a.source_kind = 'uiaViewport' "
-                "WHERE w.session_id IN doomed AND w.action_kind = 'viewport_capture' AND NOT EXISTS "
-                "(SELECT 1 FROM work_actions o WHERE o.artifact_id = w.artifact_id AND o.session_id NOT IN doomed)",
+                "JOIN document_artifacts a ON a.artifact_id = w.artifact_id "
+                "WHERE w.session_id IN doomed AND NOT EXISTS (SELECT 1 FROM work_actions o "
+                "WHERE o.artifact_id = w.artifact_id AND COALESCE(o.session_id, '') NOT IN doomed)",
         [&](Row const& row) { found.emplace_back(row.text(0)); }));
+    TRY(db.each("SELECT artifact_id, title, file_path_or_url, app_name FROM document_artifacts", [&](Row const& row) {
+        std::string const names = fmt::format("{}\n{}", row.text(1), text::file_name(row.text(2)));
+        if (rules::matches_custom_privacy_rule({&rule, 1}, row.text(3), names, row.text(2)))
+            found.emplace_back(row.text(0));
+    }));
     return found;
 }
 
@@ -62,11 +68,11 @@ Result<uint64_t> delete_activity_session(
 
     Erasure erasure(db, deletion);
     TRY(erasure.choose(sessions));
-    std::vector<std::string> const captures = TRY(find_captures(db));
+    std::vector<std::string> const documents = TRY(find_documents(db, rule));
     int64_t const erased = TRY(erasure.erase(RecordKind::Session)).records;
     TRY(erasure.choose(focus_blocks));
     TRY(erasure.erase(RecordKind::FocusBlock));
-    TRY(erasure.choose(captures));
+    TRY(erasure.choose(documents));
     TRY(erasure.erase(RecordKind::Document));
     return uint64_t(erased);
 }

@@ -1,0 +1,140 @@
+#include "rules/confidential.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+#include "base/words.h"
+#include "rules/web_address.h"
+
+#include <algorithm>
+
+namespace vembra::rules {
+
+namespace {
+// Those whose names don't say what they are. Hosts below them belong to them.
+constexpr std::string_view SITES[] = {
+    // banks
+    "chase.com", "wellsfargo.com", "citi.com", "capitalone.com", "pnc.com", "truist.com", "ally.com", "discover.com",
+    "americanexpress.com", "synchrony.com", "navyfederal.org", "usaa.com", "chime.com", "sofi.com", "regions.com",
+    "53.com", "key.com", "huntington.com", "santander.com", "rbc.com", "rbcroyalbank.com", "td.com", "bmo.com",
+    "cibc.com", "desjardins.com", "barclays.co.uk", "barclays.com", "hsbc.com", "hsbc.co.uk", "natwest.com",
+    "rbs.co.uk", "santander.co.uk", "nationwide.co.uk", "monzo.com", "starlingbank.com", "tsb.co.uk", "halifax.co.uk",
+    "aib.ie", "n26.com", "ing.de", "ing.com", "ing.nl", "ing.be", "ing.es", "dkb.de", "comdirect.de", "consorsbank.de",
+    "hypovereinsbank.de", "norisbank.de", "apobank.de", "vr.de", "targobank.de", "erstegroup.com", "george.at",
+    "bawag.at", "easybank.at", "ubs.com", "credit-suisse.com", "zkb.ch", "postfinance.ch", "bcv.ch", "neon-free.ch",
+    "bnpparibas.com", "bnpparibas.net", "mabanque.bnpparibas", "societegenerale.fr", "credit-agricole.fr",
+    "creditmutuel.fr", "cic.fr", "lcl.fr", "caisse-epargne.fr", "boursorama.com", "boursobank.com", "fortuneo.fr",
+    "bbva.com", "bbva.es", "caixabank.es", "santander.es", "unicredit.it", "unicredit.eu", "intesasanpaolo.com",
+    "fineco.it", "poste.it", "bpm.it", "mps.it", "cgd.pt", "millenniumbcp.pt", "novobanco.pt", "abnamro.nl", "bunq.com",
+    "asnbank.nl", "kbc.be", "belfius.be", "argenta.be", "danskebank.dk", "nordea.com", "nordea.fi", "nordea.se",
+    "nordea.dk", "seb.se", "handelsbanken.se", "swedbank.se", "dnb.no", "op.fi", "pkobp.pl", "ipko.pl", "pekao24.pl",
+    "santander.pl", "csob.cz", "csas.cz", "kb.cz", "otpbank.hu", "bcr.ro", "sberbank.ru", "tinkoff.ru", "tbank.ru",
+    "vtb.ru", "alfabank.ru", "isbank.com.tr", "garantibbva.com.tr", "akbank.com", "itau.com.br", "bradesco.com.br",
+    "nubank.com.br", "caixa.gov.br", "bb.com.br", "santander.com.br", "commbank.com.au", "westpac.com.au", "nab.com.au",
+    "anz.com.au", "anz.com", "onlinesbi.sbi", "hdfcbank.com", "axisbank.com", "kotak.com", "dbs.com", "dbs.com.sg",
+    "ocbc.com", "uob.com.sg", "icbc.com.cn", "ccb.com", "abchina.com", "boc.cn", "smbc.co.jp", "mufg.jp",
+    "standardbank.co.za", "fnb.co.za", "absa.co.za",
+    // brokers, cards, payments and other people's money
+    "fidelity.com", "schwab.com", "vanguard.com", "etrade.com", "robinhood.com", "interactivebrokers.com", "webull.com",
+    "degiro.com", "degiro.nl", "degiro.de", "traderepublic.com", "scalable.capital", "flatex.de", "etoro.com",
+    "trading212.com", "hl.co.uk", "ajbell.co.uk", "swissquote.ch", "swissquote.com", "saxobank.com", "avanza.se",
+    "nordnet.se", "nordnet.no", "zerodha.com", "groww.in", "questrade.com", "wealthsimple.com", "betterment.com",
+    "wealthfront.com", "coinbase.com", "binance.com", "kraken.com", "bitpanda.com", "bitstamp.net", "crypto.com",
+    "gemini.com", "blockchain.com", "paypal.com", "wise.com", "revolut.com", "klarna.com", "venmo.com", "cash.app",
+    "payoneer.com", "skrill.com", "alipay.com", "dashboard.stripe.com", "squareup.com", "twint.ch", "mint.intuit.com",
+    "creditkarma.com", "experian.com", "equifax.com", "transunion.com", "schufa.de", "elster.de",
+    // patients' records, appointments and insurers
+    "epic.com", "cerner.com", "athenahealth.com", "eclinicalworks.com", "simplepractice.com", "jane.app",
+    "drchrono.com", "kareo.com", "tebra.com", "doxy.me", "nextgen.com", "meditech.com", "pointclickcare.com",
+    "therapynotes.com", "followmyhealth.com", "healow.com", "zocdoc.com", "teladoc.com", "betterhelp.com",
+    "talkspace.com", "headway.co", "kaiserpermanente.org", "kp.org", "mayoclinic.org", "aetna.com", "cigna.com",
+    "uhc.com", "humana.com", "anthem.com", "optum.com", "questdiagnostics.com", "labcorp.com", "cvs.com",
+    "patientaccess.com", "nhsapp.service.nhs.uk", "doctolib.de", "doctolib.fr", "doctolib.it", "jameda.de", "tk.de",
+    "aok.de", "barmer.de", "dak.de", "gesund.bund.de", "ameli.fr", "monespacesante.fr", "mutuelle.fr", "doctoralia.es",
+    "1177.se", "sundhed.dk", "helsenorge.no", "kanta.fi", "mijngezondheid.net", "znanylekarz.pl", "pacjent.gov.pl",
+    "practo.com", "myhealthrecord.gov.au", "23andme.com"};
+
+// Folded, as all that follows. Whole words of titles and of names of hosts.
+constexpr std::string_view WORDS[] = {"bank", "banks", "banking", "ebanking", "netbanking", "onlinebanking",
+    "homebanking", "sparkasse", "volksbank", "raiffeisen", "raiffeisenbank", "landesbank", "bausparkasse", "banque",
+    "banco", "banca", "banka", "banki", "bankasi", "bankowosc", "bankovnictvi", "pankki", "verkkopankki", "nettbank",
+    "netbank", "internetbank", "creditunion", "credit union", "caixa", "banqueenligne", "банк", "банкинг", "τραπεζα",
+    "بنك", "בנק", "银行", "銀行", "은행", "ธนาคาร", "brokerage", "stockbroker", "wertpapierdepot", "kontostand",
+    "kontoauszug", "umsatzanzeige", "account balance", "clinic", "clinics", "klinik", "kliniken", "klinikum",
+    "clinique", "clinica", "kliniek", "klinika", "klinikka", "hospital", "hospitals", "spital", "krankenhaus",
+    "hopital", "ospedale", "ziekenhuis", "sygehus", "sykehus", "sjukhus", "sairaala", "szpital", "nemocnice", "korhaz",
+    "hastane", "hastanesi", "больница", "клиника", "поликлиника", "νοσοκομειο", "مستشفى", "医院", "病院", "병원",
+    "โรงพยาบาล", "praxis", "arztpraxis", "zahnarztpraxis", "arzt", "zahnarzt", "hausarzt", "psychotherapie",
+    "krankenkasse", "krankenversicherung", "patientenportal", "patient portal", "patients", "mychart", "powerchart",
+    "athenanet", "eclinicalworks", "allscripts", "medical records", "lab results", "laborbefund", "befund", "medecin",
+    "cabinet medical", "medico", "ambulatorio", "huisarts", "tandarts", "lekarz"};
+
+// A name of a host is often one word: "commerzbank", "sparkassebremen".
+constexpr std::string_view ENDINGS[] = {"bank", "banken", "banking", "banque", "sparkasse", "klinik", "klinikum",
+    "clinic", "hospital", "krankenhaus", "praxis", "creditunion"};
+constexpr std::string_view BEGINNINGS[] = {
+    "sparkasse", "volksbank", "raiffeisen", "bankof", "bankia", "bancode", "banquede", "klinikum", "mychart", "praxis"};
+constexpr std::string_view NO_BANKS[] = {"databank", "foodbank", "powerbank", "bloodbank", "imagebank", "wordbank",
+    "riverbank", "southbank", "burbank", "fairbank", "treebank", "genbank", "seedbank", "songbank"};
+
+// In labels and in the names that pages give their fields, which are English nearly everywhere.
+constexpr std::string_view FIELDS_OF_MONEY_AND_HEALTH[] = {"cardnumber", "card number", "card_number", "card-number",
+    "cc-number", "ccnumber", "cc_number", "creditcard", "credit card", "credit-card", "credit_card", "cvv", "cvc",
+    "cc-csc", "security code", "iban", "bic/swift", "sort code", "sortcode", "routing number", "routingnumber",
+    "account number", "accountnumber", "account_number", "account-number", "kontonummer", "bankleitzahl",
+    "kartennummer", "prufziffer", "pruefziffer", "numero de carte", "numero de compte", "cryptogramme",
+    "numero de tarjeta", "numero de cuenta", "numero della carta", "numero di carta", "codice di sicurezza",
+    "numero do cartao", "kaartnummer", "rekeningnummer", "kortnummer", "kortin numero", "tilinumero", "numer karty",
+    "numer konta", "cislo karty", "cislo uctu", "kart numarasi", "номер карты", "номер счета", "卡号", "カード番号",
+    "口座番号", "카드 번호", "계좌번호", "patientid", "patient id", "patient_id", "patient-id", "patient name",
+    "patientname", "patient's", "medical record number", "insurance number", "insurancenumber", "versichertennummer",
+    "krankenkasse", "diagnosis", "diagnose", "medication", "medikamente", "symptoms", "symptome",
+    "numero de securite sociale", "codice fiscale"};
+
+constexpr std::string_view FIELDS_OF_SECRETS[] = {"password", "passcode", "passphrase", "credential", "mnemonic",
+    "seed phrase", "seedphrase", "seed-phrase", "seed_phrase", "recovery", "private key", "private-key", "privatekey",
+    "private_key", "secret", "api key", "api-key", "api_key", "apikey", "access token", "kennwort", "passwort",
+    "mot de passe", "contrasena", "senha", "wachtwoord", "losenord", "adgangskode", "passord", "salasana", "haslo",
+    "heslo", "jelszo", "parola", "sifre", "пароль", "密码", "密碼", "パスワード", "비밀번호"};
+
+bool is_site_of_list(std::string_view host)
+{
+    return std::ranges::any_of(SITES, [&](std::string_view site) { return is_host_or_below(host, site); });
+}
+
+bool has_word(std::string_view folded)
+{
+    return std::ranges::any_of(WORDS, [&](std::string_view word) { return text::holds_words(folded, word); });
+}
+
+bool says_what_it_is(std::string_view host)
+{
+    std::string const name = text::folded(host);
+    return has_word(name) || std::ranges::any_of(text::alphanumeric_runs(name), [](std::string_view part) {
+        return (text::ends_with_any(part, ENDINGS) && !is_one_of(part, NO_BANKS))
+            || text::starts_with_any(part, BEGINNINGS);
+    });
+}
+} // namespace
+
+bool is_money_or_health_site(std::string_view address)
+{
+    return std::ranges::any_of(hosts_shown_by(address),
+        [](std::string const& host) { return is_site_of_list(host) || says_what_it_is(host); });
+}
+
+bool is_confidential_page(std::string_view address, std::string_view title)
+{
+    return has_word(text::folded(title)) || is_money_or_health_site(address);
+}
+
+bool asks_for_money_or_health(std::string_view field)
+{
+    return text::contains_any(text::folded(field), FIELDS_OF_MONEY_AND_HEALTH);
+}
+
+bool asks_for_secrets(std::string_view field)
+{
+    return text::contains_any(text::folded(field), FIELDS_OF_SECRETS);
+}
+
+} // namespace vembra::rules

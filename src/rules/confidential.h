@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string_view>
+
+// Pages on which people look after their money and their health. That somebody was there may be known, but not why.
+namespace vembra::rules {
+
+// Banks, brokers and payment services; doctors, hospitals and health insurers: those of the lists, and whoever says so
+// in its name, in many languages.
+bool is_money_or_health_site(std::string_view address);
+// Also by the page's title.
+bool is_confidential_page(std::string_view address, std::string_view title);
+
+// What programs tell of a field that people type into: its label and the names that its page gave it.
+bool asks_for_money_or_health(std::string_view field);
+bool asks_for_secrets(std::string_view field);
+
+} // namespace vembra::rules

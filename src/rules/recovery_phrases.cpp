@@ -1,0 +1,91 @@
+// Written by hand: every stored text is searched, and a pattern that counts words is slow on all of them.
+#include "rules/recovery_phrases.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace vembra::rules {
+
+namespace {
+// Such phrases have 12, 15, 18, 21 or 24 words of three to eight letters, and none of those that hold sentences
+// together.
+constexpr size_t FEWEST = 12;
+constexpr size_t MOST = 24;
+constexpr std::string_view IN_SENTENCES[] = {"the", "and", "with", "from", "for", "are", "was", "were", "not", "has",
+    "have", "had", "but", "its", "his", "her", "our", "their", "been", "which", "would", "should", "could", "than",
+    "them", "those", "into"};
+
+bool is_word(std::string_view token)
+{
+    return token.size() >= 3 && token.size() <= 8 && std::ranges::all_of(token, text::is_ascii_lower)
+        && !is_one_of(token, IN_SENTENCES);
+}
+
+bool is_number(std::string_view token) // "7", "7.", "7)"
+{
+    token = text::trim_end_chars(token, ".):");
+    return !token.empty() && token.size() <= 2 && std::ranges::all_of(token, text::is_ascii_digit);
+}
+
+struct Run {
+    size_t begin = 0;
+    size_t end = 0;
+    size_t words = 0;
+    size_t numbers = 0;
+};
+
+// Where it stands by itself: numbered, behind a colon, or on lines of its own.
+bool is_phrase(std::string_view text, Run const& run)
+{
+    if (run.words < FEWEST || run.words > MOST || run.words % 3 != 0)
+        return false;
+    std::string_view const before = text::trim_end_chars(text.substr(0, run.begin), " \t");
+    std::string_view const behind = text::trim_start_chars(text.substr(run.end), " \t");
+    bool const begins_line = before.empty() || before.back() == '\n';
+    bool const ends_line = behind.empty() || behind.front() == '\n' || behind.front() == '\r';
+    return run.numbers + 1 >= run.words || text::trim_end(before).ends_with(':') || (begins_line && ends_line);
+}
+} // namespace
+
+uint32_t cut_recovery_phrases(std::string& text)
+{
+    std::string_view const all = text;
+    std::string result;
+    size_t done = 0;
+    uint32_t count = 0;
+    Run run;
+    auto const end_run = [&] {
+        if (is_phrase(all, run)) {
+            result.append(all, done, run.begin - done);
+            result += "[REDACTED_PHRASE]";
+            done = run.end;
+            ++count;
+        }
+        run = {};
+    };
+    for (size_t at = 0; at < all.size();) {
+        size_t const begin = std::min(all.find_first_not_of(" \t\r\n", at), all.size());
+        size_t const end = std::min(all.find_first_of(" \t\r\n", begin), all.size());
+        std::string_view const token = all.substr(begin, end - begin);
+        at = end;
+        bool const is_numbered = is_number(token);
+        if (!is_numbered && !is_word(token)) {
+            end_run();
+            continue;
+        }
+        if (run.words + run.numbers == 0)
+            run.begin = begin;
+        ++(is_numbered ? run.numbers : run.words);
+        run.end = end;
+    }
+    end_run();
+    if (count > 0) {
+        result.append(all, done);
+        text = std::move(result);
+    }
+    return count;
+}
+
+} // namespace vembra::rules
