@@ -64,6 +64,11 @@ export function Companion() {
           </div>
         </div>
       ))}
+      <div class="row">
+        <button type="button" class="do" onClick={() => call("expand_widget_to_dashboard")}>
+          Open the window
+        </button>
+      </div>
     </main>
   );
 }

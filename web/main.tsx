@@ -13,7 +13,7 @@ import { Settings } from "./places/settings";
 import { Shield } from "./places/shield";
 import { Today } from "./places/today";
 import { listen, windowName } from "./program";
-import { Spotlight } from "./spotlight";
+import { Spotlight, SpotlightWindow } from "./spotlight";
 import { focusPlace, type Place, place } from "./state";
 
 const PLACES: Record<Place, { name: string; View: () => preact.JSX.Element }> = {
@@ -69,4 +69,6 @@ function Window() {
     </>
   );
 }
-render(windowName === "widget" ? <Companion /> : <Window />, document.body);
+const WINDOWS = { main: Window, widget: Companion, spotlight: SpotlightWindow };
+const Shown = WINDOWS[windowName];
+render(<Shown />, document.body);

@@ -2,7 +2,7 @@
 import type { Commands, Events } from "./program_types";
 
 // Handed to this page by the program, anew at every start.
-declare const program: { key: string; window: "main" | "widget" };
+declare const program: { key: string; window: "main" | "widget" | "spotlight" };
 
 interface Handler {
   postMessage(message: unknown): Promise<string>;

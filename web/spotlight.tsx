@@ -1,12 +1,14 @@
-// One line over everything: it searches, asks, goes to a place and does what can be done from anywhere.
+// One line over everything: it searches, asks, goes to a place and does what can be done from anywhere. In the window it
+// lies over the places; over other programs it has a small window of its own.
 import { computed, signal } from "@preact/signals";
-import { useLayoutEffect, useRef } from "preact/hooks";
+import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
 import { shortDay } from "./parts/dates";
 import { asSentence, type Found, nameOf, search } from "./parts/sources";
 import { ask, open } from "./places/conversation";
+import { vault } from "./places/passphrase";
 import { openSource } from "./places/source";
-import { call, listen } from "./program";
-import type { ChatCitation } from "./program_types";
+import { call, listen, windowName } from "./program";
+import type { ChatCitation, WantedView } from "./program_types";
 
 const PLACES = {
   ask: "Ask",
@@ -28,6 +30,22 @@ const VERBS: { name: string; run: () => Promise<unknown> }[] = [
   { name: "Pause, or go on", run: () => call("toggle_tracking_pause") },
 ];
 
+const isAlone = windowName === "spotlight";
+
+async function show({ place, question, source }: WantedView) {
+  location.hash = place;
+  if (source) await openSource(source, "");
+  if (!question) return;
+  await open(null);
+  await ask(question);
+}
+if (windowName === "main") listen("view-wanted", show);
+
+function go(place: string, { question = null, source = null }: Partial<WantedView> = {}) {
+  const view = { place, question, source };
+  return isAlone ? call("show_in_dashboard", { view }) : show(view);
+}
+
 interface Item {
   name: string;
   detail?: string;
@@ -44,42 +62,39 @@ let lastSearch = 0;
 
 const groups = computed<Item[][]>(() => {
   const text = typed.value.trim();
+  if (isAlone && !text) return [];
   const words = text.toLowerCase().split(/\s+/);
   const isMeant = (name: string) => words.every((word) => name.toLowerCase().includes(word));
-  // The question is its own answer as soon as there is one.
-  const question: Item = {
-    name: answer.value ? asSentence(answer.value.sentence, answer.value.citation.snippet) : `Ask “${text}”`,
-    detail: answer.value?.citation.title,
-    note: answer.value ? shortDay(answer.value.citation.timestampMs) : undefined,
-    isVerb: !answer.value,
-    run: async () => {
-      location.hash = "ask";
-      await open(null);
-      await ask(text);
-    },
+  const question: Item = { name: `Ask “${text}”`, isVerb: true, run: () => go("ask", { question: text }) };
+  // The question is its own answer as soon as there is one. Who is at something else takes it along.
+  const sentence = answer.value && asSentence(answer.value.sentence, answer.value.citation.snippet);
+  const answered: Item | null = answer.value && {
+    ...question,
+    name: sentence ?? "",
+    detail: answer.value.citation.title + (isAlone ? " · Enter copies the sentence" : ""),
+    note: shortDay(answer.value.citation.timestampMs),
+    isVerb: false,
+    ...(isAlone && { run: () => navigator.clipboard.writeText(sentence ?? "") }),
   };
-  const documents = found.value.map((citation) => ({
-    name: nameOf(citation),
-    note: shortDay(citation.timestampMs),
-    run: () => {
-      location.hash = "ask";
-      return openSource(citation, "");
-    },
+  const documents = found.value.map((source) => ({
+    name: nameOf(source),
+    note: shortDay(source.timestampMs),
+    run: () => go("ask", { source }),
   }));
   const places = Object.entries(PLACES)
     .filter(([, name]) => name.toLowerCase().startsWith(text.toLowerCase()))
     .map(([id, name]) => ({
       name,
-      run: () => {
-        location.hash = id;
-      },
+      run: () => go(id),
     }));
   const verbs = VERBS.filter(({ name }) => isMeant(name)).map((verb) => ({ ...verb, isVerb: true }));
   // Who types the name of a place wants to go there.
-  return [places, text ? [question] : [], documents, verbs].filter((group) => group.length > 0);
+  const first = answered ? [answered] : text ? [question] : [];
+  const last = answered && isAlone ? [question, ...verbs] : verbs;
+  return [places, first, documents, last].filter((group) => group.length > 0);
 });
 
-function show() {
+function start() {
   lastSearch++;
   typed.value = "";
   found.value = [];
@@ -87,13 +102,13 @@ function show() {
   current.value = 0;
   isOpen.value = true;
 }
-listen("open-spotlight", show);
-addEventListener("keydown", (event) => {
-  if (event.ctrlKey && event.key === "k") {
-    event.preventDefault();
-    show();
-  }
-});
+if (windowName === "main")
+  addEventListener("keydown", (event) => {
+    if (event.ctrlKey && event.key === "k") {
+      event.preventDefault();
+      start();
+    }
+  });
 
 async function type(text: string) {
   const MOST = 5;
@@ -105,7 +120,7 @@ async function type(text: string) {
   const results = query.length > 2 ? await search(query, 12) : { citations: [], answer: null };
   if (mine !== lastSearch) return; // more was typed meanwhile
   const chosen = groups.value.flat()[current.value]?.name;
-  const names = new Set([results.answer?.citation.title]);
+  const names = new Set(isAlone ? [] : [results.answer?.citation.title]); // what Enter shows anyway
   answer.value = results.answer;
   const least = AS_GOOD * (results.citations[0]?.score ?? 0);
   found.value = results.citations
@@ -115,9 +130,55 @@ async function type(text: string) {
   current.value = Math.max(0, at); // what was chosen stays so
 }
 
-function choose(item: Item | undefined) {
+async function choose(item: Item | undefined) {
   isOpen.value = false;
-  item?.run();
+  await item?.run();
+  if (isAlone) call("hide_spotlight");
+}
+
+/** Beside other programs. The window is as large as what it shows. */
+export function SpotlightWindow() {
+  const ref = useRef<HTMLElement>(null);
+  const isLocked = vault.value?.isVaultLocked;
+  useEffect(() => {
+    const main = ref.current as HTMLElement;
+    const begin = () => {
+      start();
+      main.querySelector<HTMLElement>("[autofocus]")?.focus();
+    };
+    begin();
+    addEventListener("blur", begin); // who comes back types at once
+    return () => removeEventListener("blur", begin);
+  }, [isLocked]);
+  useEffect(() => {
+    const main = ref.current as HTMLElement;
+    new ResizeObserver(() => {
+      const { width, height } = main.getBoundingClientRect();
+      call("fit_spotlight", { width: Math.ceil(width), height: Math.ceil(height) });
+    }).observe(main);
+  }, []);
+  return (
+    <main
+      ref={ref}
+      class="spotlight"
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.preventDefault(); // else the window gets the key as well, and may lose the next one
+        call("hide_spotlight");
+      }}
+    >
+      {isLocked ? (
+        <div class="row">
+          <span>Your memory is locked.</span>
+          <button type="button" class="do" autofocus onClick={() => go("ask")}>
+            Unlock
+          </button>
+        </div>
+      ) : (
+        <Search />
+      )}
+    </main>
+  );
 }
 
 export function Spotlight() {
@@ -126,11 +187,6 @@ export function Spotlight() {
     if (isOpen.value) dialog.current?.showModal();
   }, [isOpen.value]);
   if (!isOpen.value) return null;
-
-  const items = groups.value.flat();
-  const move = (by: number) => {
-    current.value = (current.value + by + items.length) % Math.max(1, items.length);
-  };
   return (
     <dialog
       ref={dialog}
@@ -140,6 +196,18 @@ export function Spotlight() {
         isOpen.value = false;
       }}
     >
+      <Search />
+    </dialog>
+  );
+}
+
+function Search() {
+  const items = groups.value.flat();
+  const move = (by: number) => {
+    current.value = (current.value + by + items.length) % Math.max(1, items.length);
+  };
+  return (
+    <>
       <input
         class="write large"
         autofocus
@@ -182,6 +250,6 @@ export function Spotlight() {
           </ul>
         ))}
       </div>
-    </dialog>
+    </>
   );
 }

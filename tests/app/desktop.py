@@ -85,6 +85,12 @@ class Desktop:
         place = dict(line.split("=") for line in found.stdout.splitlines())
         return place and tuple(int(place[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
 
+    def active(self):
+        """The title of the window that has the keyboard."""
+        found = subprocess.run(["xdotool", "getactivewindow", "getwindowname"], env=self.environment, text=True,
+                               stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        return found.stdout.strip()
+
     def shows(self, title):
         return bool(self.place_of(title))
 

@@ -2,18 +2,21 @@
 
     tests/app/week_test.py build/bin [CALLS OPENINGS]
 """
+import contextlib
 import os
 import pathlib
+import re
 import signal
 import sys
 
-from desktop import Desktop, missing, processes_of, wait_until
+from desktop import Desktop, Tray, missing, processes_of, wait_until
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 PACKAGES = ROOT / "web/node_modules"
 DOCUMENTS = [*PACKAGES.rglob("*.md"), *PACKAGES.rglob("*.h")][:160]  # real ones, in many languages; some are alike
 WINDOW = "Vembra — Personal"
 COMPANION = "Vembra Companion"
+SPOTLIGHT = "Vembra — Ask"
 CALLS, OPENINGS = map(int, sys.argv[2:] or (100_000, 500))
 
 if missing():
@@ -45,11 +48,6 @@ return (async () => {
 })();"""
 
 
-def call_often(page):
-    for done in range(0, CALLS, 1000):
-        assert page.run(CALL_MANY, 1000) == done + 1000
-
-
 def open_every_document(page):
     page.click("Memory")
     page.find("main li button.row")
@@ -61,39 +59,71 @@ def open_every_document(page):
     assert opened == kept, (opened, kept)
 
 
-def use_companion(desktop, times):
-    """Closes the window, opens and closes the question that its button leads to, and brings the window back."""
+def open_every_place(page):
+    for place in ("Ask", "Today", "Projects", "Shield", "Settings", "Memory"):
+        page.click(place)
+        page.run("return new Promise(requestAnimationFrame)")
+
+
+def use_companion(desktop):
+    """Opens the question that the button on the desktop leads to, and closes it by the keyboard."""
     width = lambda: (desktop.place_of(COMPANION) or (0, 0, 0))[2]
+    left, top, size, _ = desktop.place_of(COMPANION)
+    desktop.run("xdotool", "mousemove", left + size // 2, top + size // 2, "click", 1)
+    wait_until(lambda: width() > size)
+    # Its page closes it, as soon as it is there.
+    wait_until(lambda: (desktop.press("Escape"), width() == size)[1])
+
+
+def use_spotlight(desktop):
+    desktop.press("alt+space")
+    wait_until(lambda: desktop.shows(SPOTLIGHT))
+    desktop.run("xdotool", "type", "sign")
+    desktop.press("Escape")
+    wait_until(lambda: not desktop.shows(SPOTLIGHT))
+
+
+def use_everything(desktop, tray, page):
+    open_every_place(page)
     desktop.press("alt+F4")
-    wait_until(lambda: desktop.shows(COMPANION))
-    for _ in range(times):
-        left, top, size, _ = desktop.place_of(COMPANION)
-        desktop.run("xdotool", "mousemove", left + size // 2, top + size // 2, "click", 1)
-        wait_until(lambda: width() > size)
-        # Its page closes it, as soon as it is there.
-        wait_until(lambda: (desktop.press("Escape"), width() == size)[1])
-    desktop.run(desktop.bin / "vembra")
-    wait_until(lambda: desktop.shows(WINDOW))
+    wait_until(lambda: desktop.shows(COMPANION) and not desktop.shows(WINDOW))
+    use_companion(desktop)
+    use_spotlight(desktop)
+    tray.click()
+    wait_until(lambda: desktop.shows(WINDOW) and not desktop.shows(COMPANION))
 
 
-def end_page_process(page):
-    for number, name in processes_of(page.program).items():
-        if name.startswith("WebKitWebProc"):
-            os.kill(number, signal.SIGKILL)
+def memory_of(program):
+    """In megabytes, of the program and its pages. What they share counts once."""
+    sizes = {}
+    for number, name in processes_of(program).items():
+        with contextlib.suppress(OSError):
+            pages = pathlib.Path(f"/proc/{number}/smaps_rollup").read_text()
+            sizes[name] = sizes.get(name, 0) + int(re.search(r"Pss: +(\d+)", pages)[1]) // 1024
+    return sizes
 
 
 with Desktop(sys.argv[1]) as desktop:
     desktop.remember(*DOCUMENTS)
+    tray = Tray(desktop)
     page = desktop.open_window()
+    tray.wait_for_icon()
     page.click("Skip")
-    call_often(page)
     open_every_document(page)
-    for done in range(0, OPENINGS, 10):  # a window that is closed for long gives its page back
-        use_companion(desktop, min(10, OPENINGS - done))
-    page.run("globalThis.isSame = true")  # nothing until here took the page away
+    print(memory_of(page.program), "after every document", flush=True)
+    for done in range(0, CALLS, 1000):
+        assert page.run(CALL_MANY, 1000) == done + 1000
+    print(memory_of(page.program), f"after {CALLS} calls", flush=True)
+    for opening in range(1, OPENINGS + 1):
+        use_everything(desktop, tray, page)
+        if opening % 50 == 0:
+            print(memory_of(page.program), f"after {opening} openings", flush=True)
+    assert page.run("return globalThis.lastId") == CALLS  # it is still the same page
 
     # One whose process ends comes back where it was.
-    end_page_process(page)
+    for number, name in processes_of(page.program).items():
+        if name.startswith("WebKitWebProc"):
+            os.kill(number, signal.SIGKILL)
     page.reconnect()
     page.find("main li button.row")
-    assert page.run("return [location.hash, globalThis.isSame].join()") == "#memory,"
+    assert page.run("return [location.hash, globalThis.lastId].join()") == "#memory,"

@@ -7,6 +7,7 @@ from desktop import Desktop, Tray, end, missing, wait_until
 
 SAMPLES = pathlib.Path(__file__).resolve().parents[1] / "support/samples"
 WINDOW = "Vembra — Personal"
+SPOTLIGHT = "Vembra — Ask"
 ENTER = "\ue007"
 DELETE = "\ue017"
 PASSPHRASE = "four ferries at the pier"
@@ -46,6 +47,21 @@ with Desktop(sys.argv[1]) as desktop:
     assert "Grounded" not in page.text() and "Source file" not in page.text()
     page.write("nav section button + button", DELETE)
     wait_until(lambda: "roof repair" not in page.text())
+
+    # Who writes a letter asks without leaving it, and takes the answer along.
+    letter = desktop.start(["xterm", "-T", "letter"], stderr=subprocess.DEVNULL)
+    wait_until(lambda: desktop.active() == "letter")
+    desktop.press("alt+space")
+    wait_until(lambda: desktop.active() == SPOTLIGHT)
+    desktop.run("xdotool", "type", "When does the roof repair start?")
+    wait_until(lambda: desktop.place_of(SPOTLIGHT)[3] > 200)
+    desktop.press("Return")
+    wait_until(lambda: desktop.active() == "letter")
+    end(letter)
+    wait_until(lambda: desktop.active().startswith(WINDOW))
+    page.click("Ask")
+    desktop.press("ctrl+v")
+    wait_until(lambda: page.run("return document.activeElement.value").startswith("The roof repair starts on 7 April"))
 
     page.click("Memory")
     assert page.run("return document.activeElement.placeholder") == "Filter"  # one goes on by typing

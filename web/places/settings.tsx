@@ -5,7 +5,7 @@ import { useEffect } from "preact/hooks";
 import { Backups, MakeBackup, RestoreBackup } from "../parts/backup";
 import { size } from "../parts/sizes";
 import { call, listen } from "../program";
-import type { AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
+import type { AskKey, AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
 import { Assistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
@@ -16,14 +16,16 @@ type Tier = LlmSettings["activeTier"];
 const settings = signal<LlmSettings | null>(null);
 const keys = signal<ByokProviderStatus[]>([]);
 const autostart = signal<AutostartStatus | null>(null);
+const askKey = signal<AskKey | null>(null);
 const storage = signal<StorageDiagnostics | null>(null);
 const beside = signal<"models" | "keys" | "passphrase" | "backup" | "restore" | null>(null);
 
 export async function loadSettings() {
-  [settings.value, keys.value, autostart.value] = await Promise.all([
+  [settings.value, keys.value, autostart.value, askKey.value] = await Promise.all([
     call("get_llm_settings"),
     call("get_byok_provider_status"),
     call("get_autostart_status"),
+    call("get_ask_key"),
   ]);
   storage.value = (await call("get_privacy_state")).storage;
 }
@@ -90,6 +92,7 @@ export function Settings() {
             />
             <span>Starts with the desktop</span>
           </label>
+          {askKey.value && <KeyToAsk {...askKey.value} />}
           {storage.value && <Place {...storage.value} />}
           <HowItOpens onChange={() => openBeside("passphrase")} />
           <Backups onMake={() => openBeside("backup")} onRestore={() => openBeside("restore")} />
@@ -174,6 +177,29 @@ function Opens({ what, children }: { what: "models" | "keys"; children: Componen
     <button type="button" class="do" onClick={() => openBeside(what)}>
       {children}
     </button>
+  );
+}
+
+function KeyToAsk({ keys, works, canSet }: AskKey) {
+  if (works) return <div class="row">{keys} asks from anywhere</div>;
+  return (
+    <div class="row">
+      <span>
+        {keys} belongs to your desktop
+        {!canSet && <small>Its settings can give a key to “vembra --ask”, which asks from anywhere.</small>}
+      </span>
+      {canSet && (
+        <button
+          type="button"
+          class="do"
+          onClick={async () => {
+            askKey.value = await call("set_ask_key");
+          }}
+        >
+          Let it ask from anywhere
+        </button>
+      )}
+    </div>
   );
 }
 

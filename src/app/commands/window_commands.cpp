@@ -4,6 +4,7 @@
 #include "app/commands/restore_session.h"
 #include "app/commands/server_info.h"
 #include "app/commands/window_events.h"
+#include "app/shell/ask_key.h"
 #include "app/shell/desktop_open.h"
 #include "app/shell/main_thread.h"
 #include "app/shell/shell.h"
@@ -54,6 +55,28 @@ Result<void> expand_widget_to_dashboard(Context const& context, std::optional<st
     return {};
 }
 
+Result<void> show_in_dashboard(Context const& context, WantedView view)
+{
+    ask_main([&] {
+        context.shell->spotlight().hide();
+        context.shell->show_main_window();
+    });
+    context.shell->tell_dashboard("view-wanted", records::serialize(view));
+    return {};
+}
+
+Result<void> fit_spotlight(Context const& context, int32_t width, int32_t height)
+{
+    ask_main([&] { context.shell->spotlight().fit(width, height); });
+    return {};
+}
+
+Result<void> hide_spotlight(Context const& context)
+{
+    ask_main([&] { context.shell->spotlight().hide(); });
+    return {};
+}
+
 Result<void> open_target_path_or_url(Context const& context, std::string target)
 {
     auto const [kind, text] = TRY(commands::normalize_target_path_or_url(target));
@@ -93,6 +116,16 @@ Result<bool> take_first_start(Context const& context)
     return is_first;
 }
 
+Result<AskKey> get_ask_key(Context const& context)
+{
+    return ask_key(context.shell->has_ask_key());
+}
+
+Result<AskKey> set_ask_key(Context const&)
+{
+    return app::set_ask_key();
+}
+
 Result<AutostartStatus> get_autostart_status(Context const&)
 {
     return autostart_status();
@@ -122,11 +155,16 @@ commands::CommandRegistry const& page_commands()
         result.add("update_floating_widget_position", "Companion", {"x", "y", "resetToDefault"},
             update_floating_widget_position);
         result.add("expand_widget_to_dashboard", "Companion", {"threadId"}, expand_widget_to_dashboard);
+        result.add("show_in_dashboard", "Spotlight", {"view"}, show_in_dashboard);
+        result.add("fit_spotlight", "Spotlight", {"width", "height"}, fit_spotlight);
+        result.add("hide_spotlight", "Spotlight", {}, hide_spotlight);
         result.add("plugin:dialog|open", "Choose files", {"title"}, open_file_dialog);
         result.add("pick_backup_file", "File picker", {}, pick_backup_file);
         result.add("open_target_path_or_url", "Open", {"target"}, open_target_path_or_url);
         result.add("restore_session_context", "Context restore", {"sessionId"}, restore_session_context);
         result.add("take_first_start", "First start", {}, take_first_start);
+        result.add("get_ask_key", "Ask key", {}, get_ask_key);
+        result.add("set_ask_key", "Ask key", {}, set_ask_key);
         result.add("get_autostart_status", "Autostart status", {}, get_autostart_status);
         result.add("set_autostart_enabled", "Set autostart", {"enabled"}, set_autostart_enabled);
         result.add("take_pending_deep_links", "Links", {}, take_pending_deep_links);

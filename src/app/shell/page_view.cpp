@@ -8,7 +8,6 @@
 #include "records/record.h"
 
 #include <algorithm>
-#include <cmath>
 #include <fmt/format.h>
 #include <vector>
 
@@ -38,8 +37,7 @@ PageView::PageView(PageViews& views, std::string window, bool is_automated, std:
     GdkRGBA const nothing {0, 0, 0, 0}; // until the page is there, and where it draws nothing
     webkit_web_view_set_background_color(m_view, &nothing);
     WebKitSettings* const settings = webkit_web_view_get_settings(m_view);
-    constexpr int ROOT_SIZE = 16; // of letters; the page measures everything in it
-    webkit_settings_set_default_font_size(settings, guint32(std::lround(ROOT_SIZE * text_scale())));
+    webkit_settings_set_default_font_size(settings, guint32(text_size())); // the page measures everything in it
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, log::enabled(TARGET, log::Level::Debug));
     webkit_settings_set_enable_developer_extras(settings, log::enabled(TARGET, log::Level::Debug));
     connect<&PageView::on_navigation, PageView, WebKitPolicyDecision*, WebKitPolicyDecisionType>(

@@ -95,8 +95,7 @@ PageViews::~PageViews() = default;
 
 GtkWidget* PageViews::open(std::string const& window, std::string const& address, std::function<void()> on_leave)
 {
-    m_views.push_back(
-        share_from_main(std::make_unique<PageView>(*this, window, m_is_automated, std::move(on_leave))));
+    m_views.push_back(share_from_main(std::make_unique<PageView>(*this, window, m_is_automated, std::move(on_leave))));
     if (m_is_automated) // not before there is a view: the driver may ask for it at once
         webkit_web_context_set_automation_allowed(m_browser->context.get(), TRUE);
     webkit_web_view_load_uri(m_views.back()->widget(), address.empty() ? PAGE_ORIGIN : address.c_str());

@@ -5,6 +5,7 @@
 #include "app/shell/icon.h"
 #include "app/shell/main_thread.h"
 #include "app/shell/shortcuts.h"
+#include "base/lists.h"
 #include "base/log.h"
 #include "base/work_pool.h"
 #include "daemon/capture/tracker.h"
@@ -19,7 +20,6 @@
 namespace vembra::app {
 
 static constexpr std::string_view TARGET = "vembra_app_lib";
-static constexpr guint SECONDS_UNTIL_RELEASE = 60; // who comes back soon finds everything as it was
 
 static void quit()
 {
@@ -31,50 +31,33 @@ Shell::Shell(std::shared_ptr<PageViews> pages, daemon::DaemonRuntimeState& daemo
     : m_pages(std::move(pages))
     , m_daemon(daemon)
     , m_window(gtk_window_new(GTK_WINDOW_TOPLEVEL))
+    , m_page(*m_pages, "main", m_window, [this] { m_is_page_listening = false; })
     , m_companion(*m_pages)
+    , m_spotlight(*m_pages)
     , m_tray({.open = [this] { show_main_window(); }, .toggle_tracking = [this] { toggle_tracking(); }, .quit = quit})
 {
     auto* const window = GTK_WINDOW(m_window);
     gtk_window_set_title(window, "Vembra — Personal Workstream Intelligence");
     gtk_window_set_default_size(window, 1140, 760);
-    gtk_widget_set_size_request(m_window, 880, 620);
+    gtk_widget_set_size_request(m_window, 600, 480);
     gtk_window_set_position(window, GTK_WIN_POS_CENTER);
     gtk_window_set_icon(window, program_icon(128).get());
     connect<&Shell::on_close, Shell, GdkEvent*>(m_window, "delete-event", this);
     connect<&Shell::on_state, Shell, GdkEventWindowState*>(m_window, "window-state-event", this);
-    claim_shortcuts([this](std::string_view event) {
+    constexpr std::string_view ASK = "open-spotlight";
+    auto const claimed = claim_shortcuts([this, ASK](std::string_view event) {
+        if (event == ASK)
+            return m_spotlight.toggle();
         show_main_window();
         tell_dashboard(std::string(event), "null");
     });
-}
-
-void Shell::open_page()
-{
-    if (m_release)
-        g_source_remove(std::exchange(m_release, 0));
-    if (m_page)
-        return;
-    m_page = m_pages->open("main", m_address, [this] { m_is_page_listening = false; });
-    gtk_container_add(GTK_CONTAINER(m_window), m_page);
-    gtk_widget_show(m_page);
-}
-
-bool Shell::release_page()
-{
-    if (m_pages->is_busy("main")) // an answer is still being written
-        return false;
-    m_release = 0;
-    m_address = m_pages->address("main");
-    gtk_widget_destroy(std::exchange(m_page, nullptr));
-    m_is_page_listening = false;
-    log::info(TARGET, "The hidden window's memory was given back");
-    return true;
+    m_has_ask_key = is_one_of(ASK, claimed);
 }
 
 void Shell::show_main_window()
 {
     m_companion.hide();
-    open_page();
+    m_page.open();
     auto* const window = GTK_WINDOW(m_window);
     gtk_window_deiconify(window);
     if (m_place && !gtk_widget_get_visible(m_window))
@@ -88,10 +71,7 @@ void Shell::hide_to_tray()
     gtk_window_get_position(GTK_WINDOW(m_window), &place.x, &place.y);
     m_place = place; // hidden windows lose it
     gtk_widget_hide(m_window);
-    if (m_page && !m_release)
-        m_release = g_timeout_add_seconds(
-            SECONDS_UNTIL_RELEASE,
-            [](gpointer shell) -> gboolean { return !static_cast<Shell*>(shell)->release_page(); }, this);
+    m_page.leave_soon();
     m_pages->emit("window-hidden-to-tray", "true");
     m_companion.show_button();
 }

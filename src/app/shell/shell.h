@@ -3,6 +3,8 @@
 #include "app/loop/workstream_loop.h"
 #include "app/shell/companion.h"
 #include "app/shell/page_views.h"
+#include "app/shell/passing_page.h"
+#include "app/shell/spotlight.h"
 #include "app/shell/tray.h"
 #include "base/result.h"
 
@@ -36,26 +38,26 @@ public:
     // The page listens now. Gives what has waited for it under this name and tells it the rest.
     std::vector<std::string> start_telling(std::string_view asked_event);
 
+    bool has_ask_key() const { return m_has_ask_key; }
     Companion& companion() { return m_companion; }
+    Spotlight& spotlight() { return m_spotlight; }
     GtkWidget* window() const { return m_window; }
 
 private:
     void toggle_tracking();
-    void open_page();
-    bool release_page(); // false when it has to wait
     int on_close(GdkEvent*);
     int on_state(GdkEventWindowState*);
 
     std::shared_ptr<PageViews> m_pages;
     daemon::DaemonRuntimeState& m_daemon;
     GtkWidget* m_window;
-    GtkWidget* m_page = nullptr;
-    std::string m_address; // what the page showed when its memory was given back
+    PassingPage m_page;
     std::optional<Point> m_place;
-    unsigned m_release = 0; // the timer that gives it back
+    bool m_has_ask_key = false;
     bool m_is_page_listening = false;
     std::vector<std::pair<std::string, std::string>> m_waiting;
     Companion m_companion;
+    Spotlight m_spotlight;
     Tray m_tray;
 };
 

@@ -51,14 +51,17 @@ static GdkFilterReturn on_event(GdkXEvent* raw, GdkEvent*, gpointer on_press)
     return GDK_FILTER_CONTINUE;
 }
 
-void claim_shortcuts(std::function<void(std::string_view event)> on_press)
+std::vector<std::string_view> claim_shortcuts(std::function<void(std::string_view event)> on_press)
 {
     GdkDisplay* const display = gdk_display_get_default();
     bool const can_claim = GDK_IS_X11_DISPLAY(display);
+    std::vector<std::string_view> claimed;
     for (Shortcut const& shortcut : SHORTCUTS) {
         if (!page_commands().has(shortcut.command))
             continue;
-        if (!can_claim || !claim(display, shortcut))
+        if (can_claim && claim(display, shortcut))
+            claimed.push_back(shortcut.event);
+        else
             log::warn(TARGET,
                 "Global shortcut could not be claimed; falling back to in-app shortcut (shortcut: {}, {})",
                 shortcut.name, can_claim ? "another program has it" : "the desktop lets no program claim keys");
@@ -66,6 +69,7 @@ void claim_shortcuts(std::function<void(std::string_view event)> on_press)
     if (can_claim)
         gdk_window_add_filter(gdk_get_default_root_window(), on_event,
             new std::function<void(std::string_view)>(std::move(on_press))); // for the rest of the program
+    return claimed;
 }
 
 } // namespace vembra::app

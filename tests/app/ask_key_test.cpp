@@ -1,0 +1,36 @@
+#include "app/shell/ask_key.h"
+
+#include <cstdlib>
+#include <gio/gio.h>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+
+TEST(AskKey, is_given_by_the_settings_of_a_desktop_that_keeps_all_keys)
+{
+    ::setenv("GSETTINGS_BACKEND", "memory", true);
+    ::setenv("XDG_CURRENT_DESKTOP", "KDE", true);
+    EXPECT_FALSE(app::ask_key(false).can_set);
+    EXPECT_FALSE(app::set_ask_key());
+    EXPECT_TRUE(app::ask_key(true).works);
+
+    ::setenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME", true);
+    if (!app::ask_key(false).can_set)
+        GTEST_SKIP() << "The descriptions of GNOME's settings aren't installed";
+    EXPECT_FALSE(app::ask_key(false).works);
+    ASSERT_TRUE(app::set_ask_key());
+    ASSERT_TRUE(app::set_ask_key()); // twice is once
+    EXPECT_TRUE(app::ask_key(false).works);
+    EXPECT_EQ(app::ask_key(false).keys, "Alt+Space");
+
+    GSettings* const windows = g_settings_new("org.gnome.desktop.wm.keybindings");
+    GSettings* const keys = g_settings_new("org.gnome.settings-daemon.plugins.media-keys");
+    char** const menu = g_settings_get_strv(windows, "activate-window-menu");
+    char** const folders = g_settings_get_strv(keys, "custom-keybindings");
+    EXPECT_EQ(g_strv_length(menu), 0u);
+    EXPECT_EQ(g_strv_length(folders), 1u);
+    g_strfreev(menu);
+    g_strfreev(folders);
+    g_object_unref(windows);
+    g_object_unref(keys);
+}
