@@ -23,11 +23,11 @@ std::optional<records::WorkAction> edit_action(
     action.action_kind = records::WorkActionKind::EditedFile;
     action.summary = fmt::format("Edited {} (+{}/-{} lines)", name, diff.lines_added, diff.lines_removed);
     if (diff.signature)
-        action.summary += ": " + rules::redact_assigned_secrets(*diff.signature);
+        action.summary += ": " + rules::redact_secrets(*diff.signature);
     action.lines_added = uint32_t(diff.lines_added);
     action.lines_removed = uint32_t(diff.lines_removed);
     if (diff.patch)
-        action.diff_patch = rules::redact_assigned_secrets(*diff.patch);
+        action.diff_patch = rules::redact_secrets(*diff.patch);
     return action;
 }
 

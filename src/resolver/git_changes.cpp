@@ -86,7 +86,7 @@ void attach(Snippets const& snippets, std::vector<GitFileDiffStat>& files)
 {
     for (GitFileDiffStat& file : files) {
         if (auto const found = snippets.find(file.file_path); found != snippets.end() && !found->second.empty())
-            file.diff_snippet = rules::redact_assigned_secrets(found->second);
+            file.diff_snippet = rules::redact_secrets(found->second);
     }
 }
 

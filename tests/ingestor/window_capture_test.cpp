@@ -93,7 +93,7 @@ TEST_F(StoredCaptureTest, grows_while_the_page_is_read)
     EXPECT_EQ(second->artifact_id, first->artifact_id);
     EXPECT_EQ(second->first_seen_ms, first->first_seen_ms);
     EXPECT_EQ(text_of(*second),
-        "How to mend a lamp\n\nTake the old wick out.\n\nPut the new wick in; password=hunter2 stays.");
+        "How to mend a lamp\n\nTake the old wick out.\n\nPut the new wick in; password=[SECRET_REDACTED] stays.");
 
     auto const next_day = store("Another way to mend a lamp", 36);
     EXPECT_NE(next_day->artifact_id, first->artifact_id);

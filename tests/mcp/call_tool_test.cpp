@@ -74,15 +74,15 @@ TEST_F(CallTool, answers_from_documents)
 
 TEST_F(CallTool, a_book_comes_in_pieces)
 {
-    std::vector<records::LegacyDocumentChunk> chapters;
+    std::vector<records::DocumentChunkV2> chapters;
     for (uint32_t i = 0; i < 100; ++i)
         chapters.push_back({.chunk_id = fmt::format("book#{}", i),
             .artifact_id = "book",
             .vault_id = "personal",
             .chunk_index = i,
-            .text_content = fmt::format("Chapter {}. {}", i, std::string(1000, 'x')),
+            .raw_text = fmt::format("Chapter {}. {}", i, std::string(1000, 'x')),
             .created_at_ms = 1000});
-    ASSERT_TRUE(storage::save_document(daemon->storage(), test::artifact("book"), {}, chapters));
+    ASSERT_TRUE(storage::save_document(daemon->storage(), test::artifact("book"), chapters));
     std::string const first = call("get_document_chunks", {{"artifact_id", "book"}}).value();
     EXPECT_LT(first.size(), 32'000u);
     EXPECT_THAT(first, HasSubstr("(Chunks 0 to 29 of 100. The next ones: from_chunk 30."));
