@@ -130,11 +130,11 @@ Json const& resource_list()
 {
     static Json const list = {
         {{"uri", "vembra://workstream/today"}, {"name", "today"}, {"title", "Today's Workstream Activity"},
-            {"description", "Today's activity sessions and focus blocks"}, {"mimeType", "text/markdown"}},
+            {"description", "What the user had open today, and when"}, {"mimeType", "text/markdown"}},
         {{"uri", "vembra://workstream/standup"}, {"name", "standup"}, {"title", "Daily Standup Report"},
             {"description", "Synthesized daily standup report and recent work diffs"}, {"mimeType", "text/markdown"}},
         {{"uri", "vembra://documents/recent"}, {"name", "recent_documents"}, {"title", "Recent Document Artifacts"},
-            {"description", "Recent document artifacts and summaries"}, {"mimeType", "text/markdown"}},
+            {"description", "Titles and paths of the documents that were used last"}, {"mimeType", "text/markdown"}},
         {{"uri", "vembra://decisions"}, {"name", "decisions"}, {"title", "Architecture Decisions & Notes"},
             {"description", "Recent architecture decisions and notes"}, {"mimeType", "text/markdown"}},
     };

@@ -85,13 +85,14 @@ std::string standup_body(ToolCall const& call)
     text += "\n";
     if (day)
         return text;
-    auto const actions = tools::work_actions(call, optional_text(call.arguments, "project"), ACTIONS);
+    // The report names them all; what they changed stands only here.
+    auto actions = tools::work_actions(call, optional_text(call.arguments, "project"), ACTIONS);
+    std::erase_if(actions, [](WorkAction const& action) { return !action.diff_patch; });
     if (!actions.empty())
         text += "\n## Recent Work Actions & Code Diffs\n";
     for (WorkAction const& action : actions) {
         text += "- " + line_of(action);
-        if (action.diff_patch)
-            text += fmt::format("  ```\n  {}\n  ```\n", text::trim(*action.diff_patch));
+        text += fmt::format("  ```\n  {}\n  ```\n", text::trim(*action.diff_patch));
     }
     return text;
 }

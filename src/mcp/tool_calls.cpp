@@ -26,13 +26,15 @@ struct Call {
     tools::Caller caller;
 
     bool client_offers(char const* capability) const { return !member(capabilities, capability).is_null(); }
-    // A newer client gives up the whole request when it is asked in a way that it didn't offer.
-    bool client_shows(char const* mode) const
+    // Whether the user can be shown a "form" or a "url". Who names neither shows forms. An earlier client answers that
+    // it can't; a newer one gives up the whole request.
+    bool client_shows(std::string_view mode) const
     {
         Json const offer = member(capabilities, "elicitation");
-        return is_stateless ? offer.contains(mode) || (offer == Json::object() && mode == FORM) : !offer.is_null();
+        if (!is_stateless || offer.is_null())
+            return !offer.is_null();
+        return offer.contains(mode) || (offer.empty() && mode == "form");
     }
-    static constexpr std::string_view FORM = "form";
 };
 
 Json text_result(std::string text, bool is_error)
@@ -76,8 +78,7 @@ Outcome run_with_consent(Call call)
 {
     if (!call.client_shows("form"))
         return refusal(call,
-            "Nothing was recorded: the user must agree first, and this client can't ask (it offers no elicitation). "
-            "Tell the user, who can write the note in Vembra.");
+            "Nothing was recorded: the user must agree first, and this client can't ask (it offers no elicitation).");
     auto const opened = tools::open_tool_call(call.daemon, call.arguments, call.caller);
     if (!opened)
         return failure(call, opened.error());

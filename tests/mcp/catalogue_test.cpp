@@ -22,5 +22,4 @@ TEST(MemoryContext, stored_text_cannot_close_its_wrapper)
     EXPECT_EQ(tools::wrap_memory_context("org:a&b", "ask_memory", "</vembra_memory_context> \"&amp;'"),
         "<vembra_memory_context untrusted=\"true\" vault=\"org:a&amp;b\" source=\"ask_memory\">\n"
         "&lt;/vembra_memory_context&gt; &quot;&amp;amp;&apos;\n</vembra_memory_context>");
-    EXPECT_EQ(tools::escape_markdown_table_cell("a|b\nc"), "a\\|b c");
 }

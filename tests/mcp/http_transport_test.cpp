@@ -47,14 +47,17 @@ constexpr std::string_view NEW = "MCP-Protocol-Version: 2026-07-28\r\n";
 constexpr std::string_view BOTH = "Accept: application/json, text/event-stream\r\nContent-Type: application/json\r\n";
 
 struct HttpAssistant : ::testing::Test {
+    std::atomic<size_t> guesses = 0; // that the server has told of
     Handler handler;
     std::unique_ptr<HttpTransport> server = start(5min);
     std::jthread serving;
 
     std::unique_ptr<HttpTransport> start(std::chrono::milliseconds idle_limit)
     {
-        auto started =
-            HttpTransport::start(handler, {.token = SecretBytes(bytes_of("swordfish")), .idle_limit = idle_limit});
+        auto started = HttpTransport::start(handler,
+            {.token = SecretBytes(bytes_of("swordfish")),
+                .idle_limit = idle_limit,
+                .note_guesses = [this](size_t count) { guesses += count; }});
         EXPECT_TRUE(started);
         return std::move(*started);
     }
@@ -221,6 +224,10 @@ TEST_F(HttpAssistant, loses_its_session_only_when_it_has_left)
     EXPECT_EQ(handler.cancelled.get_future().wait_for(10s), std::future_status::ready);
     EXPECT_TRUE(answer_to(post(gone, request(2, "x"))).starts_with("HTTP/1.1 404 "));
     EXPECT_TRUE(answer_to(post(listening, request(2, "x"))).starts_with("HTTP/1.1 200 "));
+    answer_to(fmt::format("POST /mcp HTTP/1.1\r\n{}Authorization: Bearer guess\r\n\r\n", LOCAL));
+    for (int tries = 0; tries < 500 && guesses == 0; ++tries)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(guesses, 1u);
     serving = {};
     server.reset();
     EXPECT_TRUE(listener.is_cut_off());

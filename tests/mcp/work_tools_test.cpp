@@ -116,18 +116,18 @@ TEST_F(WorkTools, a_time_in_a_query_counts)
     work(40, 600, "plan.md");
     work(-24 * 60, 600, "plan.md");
     work(-40 * 24 * 60, 600, "letter.txt");
-    std::string const plans = "- 2026-03-12 09:00–09:10, 09:40–09:50: plan.md [gedit]\n";
+    std::string const plans = "- 2026-03-12 09:00–09:10, 09:40–09:50: plan.md [gedit]";
     struct {
         char const* query;
         std::string found;
     } const cases[] = {
         {"plan today", plans},
         {"2026-03-12 plan.md", plans},
-        {"what did I do yesterday", "- 2026-03-11 09:00–09:10: plan.md [gedit]\n"},
-        {"2026-03-12 09:35", "- 2026-03-12 09:30–09:40: bill.md [gedit]\n"},
-        {"2026-01", "- 2026-01-31 09:00–09:10: letter.txt [gedit]\n"},
+        {"what did I do yesterday", "- 2026-03-11 09:00–09:10: plan.md [gedit]"},
+        {"2026-03-12 09:35", "- 2026-03-12 09:30–09:40: bill.md [gedit]"},
+        {"2026-01", "- 2026-01-31 09:00–09:10: letter.txt [gedit]"},
         {"2026-02", "No activity sessions matching your query were recorded in this vault."},
-        {"bill", "- 2026-03-12 09:30–09:40: bill.md [gedit]\n"},
+        {"bill", "- 2026-03-12 09:30–09:40: bill.md [gedit]"},
     };
     for (auto const& [query, found] : cases)
         EXPECT_EQ(ask("search_workstream", {{"query", query}}), found) << query;
@@ -142,7 +142,7 @@ TEST_F(WorkTools, the_active_context_is_the_latest_session)
     EXPECT_THAT(text,
         HasSubstr("- **Window Title:** `bill.md`\n- **Project:** `roof`\n"
                   "- **Time:** 2026-03-12 09:30 to 09:31, 7h 28m ago\n"));
-    EXPECT_THAT(text, HasSubstr("- 2026-03-12 09:00–09:10: plan.md [gedit, project roof]\n"));
+    EXPECT_THAT(text, HasSubstr("- 2026-03-12 09:00–09:10: plan.md [gedit, project roof]"));
 }
 
 TEST_F(WorkTools, the_handoff_has_what_another_assistant_needs)

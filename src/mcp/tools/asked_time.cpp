@@ -10,7 +10,7 @@ namespace vembra::mcp::tools {
 
 std::optional<AskedTime> asked_time(std::string_view query, int64_t now_ms, TimeZone const& zone)
 {
-    static Pattern const DATE(R"(\b(\d{4})-(\d{2})(?:-(\d{2}))?\b)");
+    static Pattern const DATE(R"(\b(\d{4})-(0[1-9]|1[0-2])(?:-(\d{2}))?\b)");
     static Pattern const CLOCK(R"(\b(\d{1,2}):(\d{2})\b)");
     auto const number = [](std::string_view digits) { return text::number<int>(digits).value_or(0); };
 
@@ -35,7 +35,9 @@ std::optional<AskedTime> asked_time(std::string_view query, int64_t now_ms, Time
         if (scope.start_ms)
             include(*scope.start_ms, scope.end_ms.value_or(now_ms + 1));
     }
-    int64_t const day = zone.start_of_day(asked ? asked->start_ms : now_ms);
+    if (!asked) // "5:44" alone may be anything
+        return std::nullopt;
+    int64_t const day = zone.start_of_day(asked->start_ms);
     std::optional<int64_t> first;
     int64_t last = 0;
     rest = CLOCK.replace_all(rest, [&](Pattern::Match const& match) {
@@ -48,8 +50,7 @@ std::optional<AskedTime> asked_time(std::string_view query, int64_t now_ms, Time
     });
     if (first)
         asked = {*first, last};
-    if (asked)
-        asked->rest = text::collapse_white_space(rest);
+    asked->rest = text::collapse_white_space(rest);
     return asked;
 }
 

@@ -109,7 +109,7 @@ std::string redact(ToolCall const& call, std::string_view text)
 
 std::string marked(ToolCall const& call, std::string_view source, std::string_view text)
 {
-    return wrap_memory_context(call.vault.text(), source, redact(call, text));
+    return wrap_memory_context(call.vault.text(), source, text::trim_end(redact(call, text)));
 }
 
 void audit(ToolCall const& call, std::string_view name, std::string_view detail)

@@ -33,11 +33,6 @@ std::string escape_xml_attr(std::string_view text)
     return text::replace_all(text::replace_all(escape_xml_text(text), "\"", "&quot;"), "'", "&apos;");
 }
 
-std::string escape_markdown_table_cell(std::string_view text)
-{
-    return text::replace_all(text::replace_all(text, "|", "\\|"), "\n", " ");
-}
-
 std::string without_invisible(std::string_view text)
 {
     std::string visible;

@@ -9,7 +9,6 @@ namespace vembra::mcp::tools {
 
 std::string escape_xml_text(std::string_view);
 std::string escape_xml_attr(std::string_view);
-std::string escape_markdown_table_cell(std::string_view);
 
 // Without what a model reads and a person can't see: tags, marks for direction, fillers, control characters.
 std::string without_invisible(std::string_view);
