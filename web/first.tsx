@@ -1,46 +1,126 @@
-// The first start. Each step can be skipped; its choices stay where they belong, in Shield for one.
+// The first start. Its choices stay where they belong, in Shield for one. Nothing is noted before the first is made; the
+// others can be skipped.
 import { effect, signal } from "@preact/signals";
+import { useEffect, useLayoutEffect } from "preact/hooks";
 import { hasRestored, RestoreBackup } from "./parts/backup";
+import { number } from "./parts/sizes";
 import { AssistantChoices, loadAssistants } from "./places/assistants";
+import { ask } from "./places/conversation";
+import { Add, documents, isAdding } from "./places/memory";
 import { AnswerSources, BesideSources, loadSettings } from "./places/settings";
-import { CaptureModes } from "./places/shield";
+import { CaptureModes, type Mode } from "./places/shield";
 import { call } from "./program";
+import type { DocumentArtifact } from "./program_types";
+import { focusPlace } from "./state";
+
+const mode = signal<Mode>("metadataOnly");
+const Notes = () => (
+  <CaptureModes
+    chosen={mode.value}
+    onChoose={(chosen) => {
+      mode.value = chosen;
+    }}
+  />
+);
+
+const questions = signal<string[]>([]);
+
+/** Questions about what was added, of which it is known that something answers them. */
+async function findQuestions(kept: DocumentArtifact[]) {
+  const MOST = 3;
+  const MOST_DOCUMENTS = 12;
+  const found: string[] = [];
+  for (const { artifactId, title } of kept.slice(0, MOST_DOCUMENTS)) {
+    const about = await call("get_document_intelligence", { artifactId });
+    const topics = (about?.keyTopics ?? []).filter((topic) => topic.includes(" "));
+    const possible = [
+      ...topics.slice(0, 2).map((topic) => `What is said about ${topic}?`),
+      `What is “${title}” about?`,
+    ];
+    for (const question of possible) {
+      const { isAnswered, sentence } = await call("answer_quickly", { question, limit: 4 });
+      const saysSomething = !sentence || /(\S+\s+){6,}\S+[.!?]$/.test(sentence.text); // a salutation doesn't
+      if (!isAnswered || !saysSomething || found.includes(question)) continue;
+      found.push(question);
+      break;
+    }
+    if (found.length === MOST) break;
+  }
+  questions.value = found;
+}
+
+function FirstDocuments() {
+  const kept = documents.value ?? [];
+  useEffect(() => {
+    if (!isAdding.value) findQuestions(kept);
+  }, [kept, isAdding.value]);
+  return (
+    <>
+      <p class="grey">Answers come from what you keep. Your files stay where they are.</p>
+      <div class="row">
+        <Add />
+        {kept.length > 0 && <span class="grey">{number(kept.length)} kept</span>}
+      </div>
+      {questions.value.length > 0 && (
+        <section>
+          <h2 class="row grey">Try it</h2>
+          {questions.value.map((question) => (
+            <button
+              key={question}
+              type="button"
+              class="row do"
+              onClick={async () => {
+                await go(DONE);
+                ask(question);
+              }}
+            >
+              {question}
+            </button>
+          ))}
+        </section>
+      )}
+    </>
+  );
+}
 
 const STEPS = [
-  { name: "Notes", question: "What may Vembra note?", Choices: CaptureModes, Beside: null },
+  { name: "Notes", question: "What may Vembra note?", Choices: Notes, Beside: null },
   { name: "Answers", question: "Where do answers come from?", Choices: AnswerSources, Beside: BesideSources },
   { name: "Assistants", question: "Who else may ask?", Choices: AssistantChoices, Beside: null },
+  { name: "Documents", question: "Where is what you want to find?", Choices: FirstDocuments, Beside: null },
 ];
 const DONE = STEPS.length;
-const step = signal(DONE);
+const step = signal<number | null>(null); // until it is known
 const hasBackup = signal(false);
 
-export const isFirstStart = () => step.value < DONE;
+export const isFirstStart = () => step.value !== DONE;
 effect(() => {
   if (step.value === DONE && hasRestored()) location.reload();
 });
 
-call("take_first_start").then((isFirst) => {
+call("is_first_start").then((isFirst) => {
+  step.value = isFirst ? 0 : DONE;
   if (!isFirst) return;
-  step.value = 0;
   loadSettings(); // before they are shown
   loadAssistants();
 });
 
+async function go(to: number) {
+  if (step.value === 0) await call("set_content_capture_mode", { mode: mode.value });
+  if (to === DONE) location.hash = "ask";
+  step.value = to;
+}
+
 export function FirstStart() {
-  const { question, Choices, Beside } = STEPS[step.value];
+  const now = step.value;
+  useLayoutEffect(focusPlace, [now]);
+  if (now === null) return null;
+  const { question, Choices, Beside } = STEPS[now];
   return (
     <>
       <nav aria-label="Steps">
         {STEPS.map(({ name }, index) => (
-          <button
-            key={name}
-            type="button"
-            aria-current={index === step.value ? "step" : undefined}
-            onClick={() => {
-              step.value = index;
-            }}
-          >
+          <button key={name} type="button" aria-current={index === now ? "step" : undefined} onClick={() => go(index)}>
             {index + 1} {name}
           </button>
         ))}
@@ -53,25 +133,11 @@ export function FirstStart() {
           <Choices />
         </section>
         <section class="row">
-          <button
-            key={step.value}
-            type="button"
-            class="do"
-            autofocus
-            onClick={() => {
-              step.value++;
-            }}
-          >
-            {step.value === DONE - 1 ? "Begin" : "Next"}
+          <button key={now} type="button" class="do" autofocus onClick={() => go(now + 1)}>
+            {now === DONE - 1 ? "Begin" : "Next"}
           </button>
-          {step.value < DONE - 1 && (
-            <button
-              type="button"
-              class="do"
-              onClick={() => {
-                step.value = DONE;
-              }}
-            >
+          {now > 0 && now < DONE - 1 && (
+            <button type="button" class="do" onClick={() => go(DONE)}>
               Skip
             </button>
           )}

@@ -6,6 +6,7 @@ import { useLayoutEffect } from "preact/hooks";
 import { Companion } from "./companion";
 import { FirstStart, isFirstStart } from "./first";
 import { Ask, Conversations } from "./places/ask";
+import { Forget } from "./places/forget";
 import { Memory } from "./places/memory";
 import { Locked, vault } from "./places/passphrase";
 import { Projects } from "./places/projects";
@@ -36,7 +37,7 @@ listen("browser-needs-restart", (name) => {
 });
 
 function Window() {
-  useLayoutEffect(focusPlace, [place.value]);
+  useLayoutEffect(focusPlace, [place.value, isFirstStart()]);
   if (isFirstStart()) return <FirstStart />;
   const isLocked = vault.value?.isVaultLocked && place.value !== "settings";
   const View = isLocked ? Locked : PLACES[place.value].View;
@@ -51,6 +52,7 @@ function Window() {
         {place.value === "ask" && !isLocked && <Conversations />}
       </nav>
       <View />
+      {!isLocked && <Forget />}
       {failure.value && !vault.value?.isVaultLocked && (
         <p role="alert">
           {failure.value}{" "}

@@ -6,6 +6,7 @@ import { shortDay } from "./parts/dates";
 import { asSentence, type Found, nameOf, search } from "./parts/sources";
 import { ask, open } from "./places/conversation";
 import { vault } from "./places/passphrase";
+import { copyReport } from "./places/report";
 import { openSource } from "./places/source";
 import { call, listen, windowName } from "./program";
 import type { ChatCitation, WantedView } from "./program_types";
@@ -19,14 +20,8 @@ const PLACES = {
   settings: "Settings",
 };
 const VERBS: { name: string; run: () => Promise<unknown> }[] = [
-  {
-    name: "Copy the hand-off",
-    run: async () => navigator.clipboard.writeText((await call("get_evening_handoff")).markdownContent),
-  },
-  {
-    name: "Copy the stand-up",
-    run: async () => navigator.clipboard.writeText((await call("generate_live_standup")).markdownContent),
-  },
+  { name: "Copy the hand-off", run: () => copyReport("Hand-off") },
+  { name: "Copy the stand-up", run: () => copyReport("Stand-up") },
   { name: "Pause, or go on", run: () => call("toggle_tracking_pause") },
 ];
 

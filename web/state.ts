@@ -9,6 +9,13 @@ export const place = signal((location.hash.slice(1) || "ask") as Place);
 /** Who opens a place goes on by typing. */
 export const focusPlace = () => document.querySelector<HTMLElement>("main [autofocus]")?.focus();
 
+/** Does it now, and again when the user comes back from another window or has forgotten something. */
+export function keepFresh(look: () => void) {
+  look();
+  addEventListener("focus", look);
+  addEventListener("forgotten", look);
+}
+
 addEventListener("hashchange", () => {
   place.value = location.hash.slice(1) as Place;
 });

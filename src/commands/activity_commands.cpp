@@ -3,9 +3,11 @@
 #include "base/text.h"
 #include "commands/registry.h"
 #include "daemon/capture/focus.h"
+#include "daemon/capture/tracker.h"
 #include "daemon/reports/open_loops.h"
 #include "daemon/reports/reports.h"
 #include "daemon/runtime/runtime_state.h"
+#include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
 
 namespace vembra::commands {
@@ -14,6 +16,19 @@ namespace {
 Result<std::vector<records::ActivitySession>> get_today_sessions(Context const& context)
 {
     return daemon::load_today_sessions(context.daemon, context.daemon.active_vault_id());
+}
+
+Result<daemon::WorkDay> get_day(Context const& context, int64_t time_ms)
+{
+    return daemon::load_day(context.daemon, context.daemon.active_vault_id(), time_ms);
+}
+
+Result<std::vector<records::ActivitySession>> get_recent_sessions(Context const& context, uint64_t limit)
+{
+    daemon::DaemonRuntimeState& daemon = context.daemon;
+    daemon.activity().flush();
+    return storage::list_sessions_overlapping(
+        daemon.storage(), daemon.active_vault_id(), 0, daemon.clock().now_ms(), limit);
 }
 
 Result<std::vector<records::FocusBlock>> get_focus_blocks(Context const& context)
@@ -59,6 +74,8 @@ Result<daemon::StandupReport> get_evening_handoff(Context const& context, std::o
 void add_activity_commands(CommandRegistry& commands)
 {
     commands.add("get_today_sessions", "Today sessions", {}, get_today_sessions);
+    commands.add("get_day", "Day", {"timeMs"}, get_day);
+    commands.add("get_recent_sessions", "Recent sessions", {"limit"}, get_recent_sessions);
     commands.add("get_focus_blocks", "Focus blocks", {}, get_focus_blocks);
     commands.add("get_recent_work_actions", "Recent work actions", {"sessionId", "limit"}, get_recent_work_actions);
     commands.add("list_open_loops", "List open loops", {"vaultId", "limit"}, list_open_loops);

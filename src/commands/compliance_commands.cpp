@@ -85,7 +85,7 @@ Result<ComplianceStatusSnapshot> update_compliance_settings(
 
 // What was to limit the erasure and doesn't must not erase everything.
 Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<int64_t> since_ms,
-    std::optional<std::string> project_name, std::optional<std::string> reason)
+    std::optional<std::string> project_name, std::optional<std::string> reason, std::optional<int64_t> until_ms)
 {
     constexpr int64_t NOTHING_IS_OLDER_MS = 946'684'800'000; // 2000; the seconds of our days are far below
     if (project_name && text::trim(*project_name).empty())
@@ -96,13 +96,22 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
     VaultId const vault = context.daemon.active_vault_id();
     std::string const project = text::lower(text::trim(project_name.value_or("")));
     let_go_of_work(context.daemon, [&](records::ActivitySession const& session) {
-        return (!since_ms || session.start_time >= *since_ms)
+        return (!since_ms || session.start_time >= *since_ms || (until_ms && session.end_time > *since_ms))
+            && (!until_ms || session.start_time < *until_ms)
             && (project.empty() || text::lower(session.project_name.value_or("")) == project);
     });
-    auto receipt = TRY(
-        storage::gdpr_purge(context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or("")));
+    auto receipt = TRY(storage::gdpr_purge(
+        context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or(""), until_ms));
     tell_of_erasure(context);
     return receipt;
+}
+
+Result<storage::ErasurePreview> preview_purge(Context const& context, std::optional<int64_t> since_ms,
+    std::optional<int64_t> until_ms, std::optional<std::string> project_name)
+{
+    context.daemon.activity().flush();
+    return storage::preview_purge(
+        context.daemon.storage(), context.daemon.active_vault_id(), since_ms, project_name.value_or(""), until_ms);
 }
 
 Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
@@ -183,8 +192,9 @@ void add_compliance_commands(CommandRegistry& commands)
     commands.add("verify_compliance_audit_chain", "Audit chain verification", {}, verify_compliance_audit_chain);
     commands.add("update_compliance_settings", "Compliance settings",
         {"complianceMode", "retentionDays", "allowCloudLlm"}, update_compliance_settings);
-    commands.add("gdpr_purge_data", "GDPR purge", {"sinceMs", "projectName", "reason"}, gdpr_purge_data,
+    commands.add("gdpr_purge_data", "GDPR purge", {"sinceMs", "projectName", "reason", "untilMs"}, gdpr_purge_data,
         UnknownMembers::Refused);
+    commands.add("preview_purge", "Purge preview", {"sinceMs", "untilMs", "projectName"}, preview_purge);
     commands.add("crypto_shred_memory", "Crypto-shred", {}, crypto_shred_memory);
     commands.add("has_backup_passphrase", "Backup passphrase", {}, has_backup_passphrase);
     commands.add("export_vbz_backup", "Backup export", {"destinationPath", "passphrase"}, export_vbz_backup);

@@ -11,6 +11,7 @@
 #include "storage/search/chunk_search.h"
 
 #include <chrono>
+#include <sys/stat.h>
 
 namespace vembra::commands {
 
@@ -119,6 +120,18 @@ Result<std::vector<DocumentArtifact>> get_recent_document_artifacts(
     return storage::list_document_artifacts(daemon.storage(), daemon.active_vault_id(), limit.value_or(DEFAULT_LIMIT));
 }
 
+// When each file was last changed; nothing for what is no file, or is gone.
+Result<std::vector<std::optional<int64_t>>> get_file_dates(Context const&, std::vector<std::string> file_paths)
+{
+    std::vector<std::optional<int64_t>> dates;
+    for (std::string const& path : file_paths) {
+        struct stat status { };
+        bool const is_file = path.starts_with('/') && ::stat(path.c_str(), &status) == 0;
+        dates.push_back(is_file ? std::optional(int64_t(status.st_mtim.tv_sec) * SECOND_MS) : std::nullopt);
+    }
+    return dates;
+}
+
 Result<std::vector<DocumentChunkV2>> get_document_chunks_v2(Context const& context, std::string artifact_id)
 {
     return storage::load_artifact_chunks_v2(context.daemon.storage(), artifact_id);
@@ -143,6 +156,7 @@ void add_document_commands(CommandRegistry& commands)
     commands.add("ingest_document_path", "Ingest document", {"filePath"}, ingest_document_path);
     commands.add("ingest_document_paths", "Ingest documents", {"filePaths"}, ingest_document_paths);
     commands.add("get_recent_document_artifacts", "Recent documents", {"limit"}, get_recent_document_artifacts);
+    commands.add("get_file_dates", "File dates", {"filePaths"}, get_file_dates);
     commands.add("get_document_chunks_v2", "Document chunks v2", {"artifactId"}, get_document_chunks_v2);
     commands.add("get_passage_by_byte_range", "Get passage byte range", {"artifactId", "byteStart", "byteEnd"},
         get_passage_by_byte_range);

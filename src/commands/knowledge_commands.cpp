@@ -8,7 +8,7 @@
 #include "daemon/runtime/runtime_state.h"
 #include "storage/activity/projects.h"
 #include "storage/documents/documents.h"
-#include "storage/erasure/erasure.h"
+#include "storage/erasure/purge.h"
 #include "storage/knowledge/decisions.h"
 #include "storage/knowledge/graph.h"
 
@@ -82,11 +82,13 @@ Result<void> delete_decision(Context const& context, std::string id)
 {
     storage::Storage& storage = context.daemon.storage();
     VaultId const vault = context.daemon.active_vault_id();
-    return storage.write(vault, [&](Connection& db) -> Result<void> {
+    TRY(storage.write(vault, [&](Connection& db) -> Result<void> {
         bool const was_there = TRY(storage::erase_record(db, vault, storage::RecordKind::Decision, id,
             TRY(storage::deletion_now(storage, db, "Deleted by the user"))));
         return was_there ? Result<void>() : fail(ErrorCode::NotFound, "There is no such decision in this vault");
-    });
+    }));
+    storage::wipe_traces(storage, vault);
+    return {};
 }
 
 Result<std::vector<records::ProjectRecord>> get_tracked_projects(Context const& context)

@@ -1,5 +1,6 @@
 #include "net/download.h"
 
+#include "base/text.h"
 #include "platform/files.h"
 
 namespace vembra::net {
@@ -13,6 +14,13 @@ Result<HttpResponse> download(
     if (response.is_success())
         TRY(file.commit());
     return response;
+}
+
+std::string_view named_digest(HttpResponse const& response)
+{
+    constexpr size_t SHA256_DIGITS = 64;
+    std::string_view const named = text::trim_chars(response.header("X-Linked-Etag"), "\"");
+    return named.size() == SHA256_DIGITS ? named : std::string_view();
 }
 
 } // namespace vembra::net

@@ -10,4 +10,8 @@ namespace vembra::net {
 // is no file; the caller looks at the status.
 Result<HttpResponse> download(HttpClient&, HttpRequest, std::filesystem::path const& target, std::stop_token = {});
 
+// The SHA-256 that a model hub names for a large file, with the answer that sends the reader on to where it lies. Small
+// files have none.
+std::string_view named_digest(HttpResponse const&);
+
 } // namespace vembra::net

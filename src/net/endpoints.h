@@ -21,6 +21,7 @@ struct Endpoints {
 
     // Where the model server comes from, and where that place sends its readers on to.
     std::string runner_releases = "https://github.com";
+    std::string runner_listing = "https://api.github.com/repos"; // tells the digests of the releases
     std::vector<std::string> runner_hosts = {
         "github.com", "objects.githubusercontent.com", "release-assets.githubusercontent.com"};
 

@@ -128,6 +128,17 @@ bool is_url_blocked(std::string_view url)
     return matches_custom_privacy_rule(published().rules, "", "", url);
 }
 
+bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, std::filesystem::path const& file)
+{
+    return matches_custom_privacy_rule(rules, "", text::file_name(file.native()));
+}
+
+bool is_file_blocked(std::filesystem::path const& file)
+{
+    std::shared_lock const lock(published().mutex);
+    return matches_custom_privacy_rule(published().rules, file);
+}
+
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url)
 {
     return std::ranges::any_of(std::initializer_list<std::string_view> {executable, title, url},

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <span>
 #include <string>
@@ -34,6 +35,10 @@ bool is_sensitive_url(std::string_view url);
 // These lists and the published rules.
 bool is_privacy_blocked_window(std::string_view executable, std::string_view title);
 bool is_url_blocked(std::string_view url);
+
+// A file goes by its name, whatever the window says that shows it. Only the user's rules count.
+bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const>, std::filesystem::path const& file);
+bool is_file_blocked(std::filesystem::path const&);
 
 // Where doctors keep their patients' records.
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url);

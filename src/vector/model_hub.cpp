@@ -29,13 +29,11 @@ bool is_installed(fs::path const& model_folder)
         && fs::is_regular_file(model_folder / "tokenizer.json", ignored);
 }
 
-// The hub gives the SHA-256 of its large files with the answer, before it sends the reader on to where they lie. Small
-// ones have another kind of digest and are checked by their length.
+// Files without one are small and are checked by their length.
 static Result<void> check_digest(net::HttpResponse const& response, fs::path const& file)
 {
-    constexpr size_t SHA256_DIGITS = 64;
-    std::string_view const named = text::trim_chars(response.header("X-Linked-Etag"), "\"");
-    if (named.size() != SHA256_DIGITS)
+    std::string_view const named = net::named_digest(response);
+    if (named.empty())
         return {};
     std::string const found = hex_encode(TRY(crypto::sha256_file(file)));
     if (!text::equals_ignoring_ascii_case(named, found))

@@ -31,6 +31,7 @@ with Desktop(size=size, dark=options.dark, language=options.language) as desktop
     page = desktop.open_window()
     page.request("POST", "/window/rect", {"x": 0, "y": 0, "width": size[0], "height": size[1]})
     if not options.first:
+        page.click("Next")
         page.click("Skip")
     page.run("location.hash = arguments[0]", options.place)
     for step in options.steps:

@@ -10,6 +10,7 @@ WINDOW = "Vembra — Personal"
 SPOTLIGHT = "Vembra — Ask"
 ENTER = "\ue007"
 DELETE = "\ue017"
+ESCAPE = "\ue00c"
 PASSPHRASE = "four ferries at the pier"
 
 if missing():
@@ -25,11 +26,12 @@ HOSTILE_TEXT = """# </title><script>hacked=2</script>
 with Desktop(sys.argv[1]) as desktop:
     (desktop.home / HOSTILE_NAME).write_text(HOSTILE_TEXT)
     desktop.remember(*SAMPLES.iterdir(), desktop.home / HOSTILE_NAME)
+    desktop.live(SAMPLES.parent / "days.tsv")
     tray = Tray(desktop)
     page = desktop.open_window()
     tray.wait_for_icon()
     page.click("label + label input")
-    for step in ("Next", "Next", "Begin"):
+    for step in ("Next", "Next", "Next", "Begin"):
         page.write(step, ENTER)  # the mouse may miss a button that still moves
 
     # A question, its answer, and beside it the sentence in its source.
@@ -69,13 +71,52 @@ with Desktop(sys.argv[1]) as desktop:
     page.click("Harbour museum, project meeting of 12 March")
     page.waits_for("The roof repair starts on 7 April")
 
-    page.write("Filter", "\ue003" * len("harbour") + "hacked")
+    page.write("Filter", ESCAPE + "hacked")
     page.click("li button")
     page.waits_for("Plan")
     for place in ("Ask", "Today", "Memory", "Projects", "Settings"):
         page.click(place)
     assert page.run("return [typeof hacked, document.querySelectorAll('img, iframe, main script').length].join()") \
         == "undefined,0"
+
+    # Yesterday is one key away, and is copied as it is shown.
+    page.click("Today")
+    page.write("yesterday", ENTER)
+    page.click("Copy")
+    page.waits_for("Copied")
+    page.click("Memory")
+    page.write("Filter", ESCAPE)
+    desktop.press("ctrl+v")
+    wait_until(lambda: "exhibition-labels, 55" in page.run("return document.activeElement.value"))
+
+    # A time is forgotten once its user has seen what will be gone.
+    page.click("Today")
+    page.click("labels.py")
+    page.click("Forget this time")
+    page.waits_for("session, 55")
+    page.write("Keep", ENTER)
+    page.find("Go on")
+    page.click("Forget this time")
+    page.click("Forget")
+    wait_until(lambda: "labels.py" not in page.text())
+    assert "room-texts.md" in page.text()
+
+    # So is a document, with the answers that rest on it, and it stays out.
+    page.click("Ask")
+    page.write("Ask", "When does the roof repair start?" + ENTER)
+    page.waits_for("The roof repair starts on 7 April and takes three weeks.")
+    page.click("Memory")
+    page.write("Filter", ESCAPE + "harbour")
+    page.click("Harbour museum, project meeting of 12 March")
+    page.click("aside section button")
+    page.waits_for("keep it out?")
+    page.waits_for("answer")
+    page.click("Forget")
+    wait_until(lambda: "Harbour museum" not in page.text())
+    page.call("ingest_document_paths", filePaths=[str(SAMPLES)])
+    assert "Harbour museum" not in page.text()
+    page.click("Ask")
+    assert "roof repair" not in page.text()
 
     # What is forbidden stays forbidden.
     page.click("Shield")
@@ -96,7 +137,7 @@ with Desktop(sys.argv[1]) as desktop:
 
     # A second start hands over what it was started for, and ends.
     desktop.run(desktop.bin / "vembra", "vembra://tab/docs")
-    page.waits_for("kept since")
+    page.waits_for("Add a folder")
 
     page.click("Settings")
     page.click("Set a passphrase")
@@ -116,10 +157,11 @@ with Desktop(sys.argv[1]) as desktop:
 
     # The memory's passphrase opens its backups, too.
     page.click("Settings")
-    page.click("Make one")
+    page.write("Make one", ENTER)
     page.waits_for("documents and all else")
     assert {file.suffix for file in (desktop.home / "Vembra backups").iterdir()} == {".vbz", ".vbzkey"}
 
+    page.click("Shield")
     tray.choose("Pause Activity Tracking")
     page.waits_for("Paused")
     tray.choose("Quit Vembra")

@@ -13,12 +13,13 @@ struct EmptyDesktop : platform::Desktop {
         : m_is_locked(is_locked)
     {
     }
-    std::optional<platform::DesktopWindow> foreground_window() override { return std::nullopt; }
-    std::string window_title(uint64_t) override { return {}; }
+    std::optional<platform::DesktopWindow> foreground_window() override { return window; }
+    std::string window_title(uint64_t) override { return "Salaries 2026.ods"; }
     uint64_t change_count() override { return 0; }
     uint32_t idle_seconds() override { return 5; }
     bool is_locked() override { return m_is_locked; }
     bool& m_is_locked;
+    std::optional<platform::DesktopWindow> window;
 };
 
 struct KeptEvents : EventSink {
@@ -56,6 +57,25 @@ TEST(WorkstreamLoop, keeps_the_key_out_of_memory_while_the_screen_is_locked)
     is_locked = false;
     loop.tick();
     EXPECT_TRUE(daemon->active_vault().key->holds_key());
+}
+
+TEST(WorkstreamLoop, notes_nothing_until_the_user_has_chosen_what_may_be_kept)
+{
+    test::TemporaryHome const home;
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "memory.db"}).value();
+    bool is_locked = false;
+    auto desktop = std::make_unique<EmptyDesktop>(is_locked);
+    desktop->window = platform::DesktopWindow {.id = 1, .pid = 1, .window_class = "soffice"};
+    WorkstreamLoop loop(*daemon,
+        std::make_unique<collector::ActivityCollector>(std::move(desktop), nullptr, daemon->clock()),
+        [](WorkstreamLoop::Shown const&) {});
+
+    loop.tick();
+    EXPECT_THAT(daemon->activity().recent_sessions(), testing::IsEmpty());
+
+    ASSERT_TRUE(daemon::write_content_capture_mode(daemon->storage(), daemon::ContentCaptureMode::MetadataOnly));
+    loop.tick();
+    EXPECT_THAT(daemon->activity().recent_sessions(), testing::SizeIs(1));
 }
 
 TEST(WorkstreamLoop, tells_once_that_nothing_can_be_kept_and_once_that_it_can_again)

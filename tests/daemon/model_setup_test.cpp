@@ -15,7 +15,8 @@ TEST(ModelSetup, uses_what_is_there_before_it_downloads_anything)
 {
     test::HttpServer ollama;
     test::TemporaryStorage const storage;
-    llm::LlmBridge bridge(storage.shared(), nullptr, {.ollama = ollama.url(), .lm_studio = ollama.url()});
+    llm::LlmBridge bridge(storage.shared(), nullptr,
+        {.model_hub = "https://127.0.0.1:1", .ollama = ollama.url(), .lm_studio = ollama.url()});
     // Nobody answers, and no model may come without a digest.
     EXPECT_THAT(setup_system_model(bridge, "smollm3-3b-instruct", {}).error().message,
         HasSubstr("unverified GGUF download for 'SmolLM3-3B-Q4_K_M.gguf'"));

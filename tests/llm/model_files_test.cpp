@@ -69,6 +69,36 @@ TEST_F(ModelFilesTest, a_model_gets_its_name_only_when_it_is_the_right_one)
         EXPECT_THAT(file.path().filename().string(), testing::AnyOf("tiny.gguf", ".tiny.gguf.lock"));
 }
 
+TEST_F(ModelFilesTest, a_digest_that_is_not_built_in_is_the_one_that_the_hub_names)
+{
+    std::string const model(300'000, 'm');
+    std::string const path = "/HuggingFaceTB/SmolLM2-1.7B-Instruct-GGUF/resolve/main/smollm2-1.7b-instruct-q4_k_m.gguf";
+    GgufDownload const download {endpoints.model_hub + path, "SmolLM2-1.7B-Instruct-Q4_K_M.gguf", {}};
+    auto const load = [&] { return download_gguf_model_file(client, endpoints, catalogue, download); };
+
+    server.set(path, {.body = model});
+    EXPECT_THAT(load().error().message, HasSubstr("expected 64-hex SHA-256 digest is required"));
+    server.set(path, {.body = model, .headers = "X-Linked-Etag: \"" + digest_of("other") + "\"\r\n"});
+    EXPECT_THAT(load().error().message, HasSubstr("verification failed"));
+    server.set(path, {.body = model, .headers = "X-Linked-Etag: \"" + digest_of(model) + "\"\r\n"});
+    auto const loaded = load();
+    ASSERT_TRUE(loaded) << loaded.error().message;
+    EXPECT_EQ(fs::file_size(*loaded), model.size());
+}
+
+TEST_F(ModelFilesTest, the_digest_of_the_model_server_is_told_by_its_release)
+{
+    endpoints.runner_listing = "https://listing.test/repos";
+    auto const locate = [&] { return locate_llama_server(client, endpoints, storage->protector()).error().message; };
+    RunnerRelease const release = pinned_runner_archive(endpoints);
+    server.set(net::parse_url(release.url)->path, {.body = "no archive"});
+    EXPECT_THAT(locate(), HasSubstr("checksum is required"));
+    server.set(net::parse_url(release.listing)->path,
+        {.body = fmt::format(R"({{"assets": [{{"name": "other"}}, {{"name": "{}", "digest": "sha256:{}"}}]}})",
+             fs::path(release.url).filename().string(), digest_of("no archive"))});
+    EXPECT_THAT(locate(), HasSubstr("can't be unpacked"));
+}
+
 TEST_F(ModelFilesTest, models_come_from_the_hub_or_the_mirror_only)
 {
     ::setenv("VEMBRA_GGUF_MIRROR_PREFIX", "https://mirror.corp/models", 1);

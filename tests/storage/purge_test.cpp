@@ -220,12 +220,82 @@ TEST_F(Purge, leaves_no_trace_of_what_a_privacy_rule_keeps_out)
         .action_kind = WorkActionKind::ViewportCapture,
         .summary = "quagga"});
 
-    auto const erased =
-        purge_what_a_rule_keeps_out(*storage, {"about the quagga", rules::PrivacyRuleKind::TitleKeyword});
+    // An answer rests on the document, and only the document tells of its author.
+    write(ChatMessage {.id = "answer",
+        .thread_id = "t_new",
+        .role = "assistant",
+        .content = "extinct",
+        .citations = {{.artifact_id = "doc_new"}},
+        .created_at_ms = 2001});
+    write(KgEntity {.entity_id = "author", .canonical_name = "Ann", .entity_type = "Person"});
+    write(KgRelation {
+        .relation_id = "wrote", .source_id = "author", .target_id = "e_new", .origin_artifact_id = "doc_new"});
+
+    rules::PublishedPrivacyRule const rule {"quagga", rules::PrivacyRuleKind::TitleKeyword};
+    auto const preview = preview_privacy_rule(*storage, rule);
+    ASSERT_TRUE(preview) << preview.error().message;
+    EXPECT_THAT(preview->documents, testing::UnorderedElementsAre("About the quagga", "quagga"));
+    EXPECT_EQ(preview->sessions + preview->answers, 2U);
+    EXPECT_EQ(gone(), "");
+
+    auto const erased = purge_what_a_rule_keeps_out(*storage, rule);
     ASSERT_TRUE(erased) << erased.error().message;
     EXPECT_EQ(*erased, 1U);
+    EXPECT_EQ(gone(), "answer author doc_new f_new m_new s_new t_new view");
     EXPECT_FALSE(file_holds("About the quagga"));
+    EXPECT_FALSE(file_holds("The quagga lived here"));
     EXPECT_FALSE(file_holds("on the screen"));
+}
+
+// What is gone is gone from answers, too, and is told before it goes.
+TEST_F(Purge, forgets_a_time_and_what_tells_of_it)
+{
+    DocumentArtifact added = test::artifact("added", "Added by hand");
+    added.file_path_or_url = "/home/ann/by-hand";
+    added.first_seen_ms = added.last_accessed_ms = 2050;
+    ASSERT_TRUE(save_document(*storage, added, {}));
+    // It was open since before, and a document of last week was opened again.
+    ASSERT_TRUE(save_activity_session(*storage,
+        {.id = "s_long",
+            .window_title = "Long",
+            .file_path = "/home/ann/quagga",
+            .start_time = 1900,
+            .end_time = 2100}));
+    ASSERT_TRUE(storage->write({}, [](Connection& db) {
+        return db.run("UPDATE document_artifacts SET last_accessed_ms = 2060 WHERE artifact_id = 'doc_old'");
+    }));
+    // An hour later somebody asked about both birds.
+    auto const ask = [&](std::string const& id, std::string const& document, int64_t time) {
+        write(ChatMessage {.id = "q_" + id,
+            .thread_id = "t_old",
+            .role = "user",
+            .content = "And " + id + "?",
+            .created_at_ms = time});
+        write(ChatMessage {.id = "r_" + id,
+            .thread_id = "t_old",
+            .role = "assistant",
+            .content = id,
+            .citations = {{.artifact_id = document}},
+            .created_at_ms = time});
+    };
+    ask("new", "doc_new", 3000);
+    ask("old", "doc_old", 3001);
+
+    auto const preview = preview_purge(*storage, {}, 2000, "", 2100);
+    ASSERT_TRUE(preview) << preview.error().message;
+    EXPECT_EQ(preview->sessions, 2U);
+    EXPECT_THAT(preview->documents, testing::ElementsAre("quagga"));
+    EXPECT_EQ(preview->answers, 1U);
+    EXPECT_EQ(preview->decisions, 1U);
+    EXPECT_EQ(gone(), "") << "It was only told";
+
+    ASSERT_TRUE(gdpr_purge(*storage, {}, 2000, "", "", 2100));
+    EXPECT_EQ(gone(), "a_new d_new doc_new e_new f_new fact_new m_new meet_new p_new q_new r_new s_long s_new t_new");
+    EXPECT_FALSE(file_holds("quagga"));
+    auto const last_opened = storage->read({}, [](Connection& db) {
+        return db.one<int64_t>("SELECT last_accessed_ms FROM document_artifacts WHERE artifact_id = 'doc_old'");
+    });
+    EXPECT_EQ(last_opened.value(), 1000);
 }
 
 TEST_F(Purge, leaves_no_trace_of_a_time)

@@ -1,7 +1,12 @@
 // Times of the day and how long something took, tied with no-break spaces.
-const TIME = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
+import { LANGUAGE, shortDay } from "./dates";
+
+const TIME = new Intl.DateTimeFormat(LANGUAGE, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
 
 export const timeOfDay = (ms: number) => TIME.format(ms);
+
+/** "14:10" for today, and the day for what is older. */
+export const shortTime = (ms: number) => (shortDay(ms) === "today" ? timeOfDay(ms) : shortDay(ms));
 
 /** "41 min", "1 h 05"; less than a minute is one. */
 export function duration(seconds: number) {

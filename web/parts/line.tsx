@@ -8,15 +8,17 @@ interface LineProps {
   hint?: string; // stands there until something is written, in place of the name
   isSecret?: boolean;
   autofocus?: boolean;
+  size?: number; // in characters, where it stands among words
   onWrite?: (text: string) => void;
   onEscape?: () => void;
 }
 
-export function Line({ text, name, hint = name, isSecret, autofocus = false, onWrite, onEscape }: LineProps) {
+export function Line({ text, name, hint = name, isSecret, autofocus = false, size, onWrite, onEscape }: LineProps) {
   const line = {
     class: "write",
     autocomplete: "off",
     autofocus,
+    size,
     placeholder: hint,
     "aria-label": name,
     value: text.value,

@@ -12,18 +12,18 @@ export function LongList<T>({ items, row }: { items: T[]; row: (item: T) => Comp
 
   useLayoutEffect(() => {
     const ul = list.current as HTMLUListElement;
-    const scroller = ul.closest("main, aside") as HTMLElement;
     const look = () => {
-      const above = scroller.getBoundingClientRect().top - ul.getBoundingClientRect().top;
-      const first = Math.max(0, Math.floor(above / height) - SPARE);
-      const end = Math.ceil((above + scroller.clientHeight) / height) + SPARE;
+      const { top } = ul.getBoundingClientRect();
+      const first = Math.max(0, Math.floor(-top / height) - SPARE);
+      const end = Math.ceil((innerHeight - top) / height) + SPARE;
       if (first !== range.value.first || end !== range.value.end) range.value = { first, end };
     };
     look();
-    scroller.addEventListener("scroll", look, { passive: true });
+    const options = { capture: true, passive: true }; // whatever it is that scrolls
+    addEventListener("scroll", look, options);
     addEventListener("resize", look);
     return () => {
-      scroller.removeEventListener("scroll", look);
+      removeEventListener("scroll", look, options);
       removeEventListener("resize", look);
     };
   }, [items, height]);
@@ -31,7 +31,11 @@ export function LongList<T>({ items, row }: { items: T[]; row: (item: T) => Comp
   const first = Math.min(range.value.first, items.length);
   const end = Math.min(range.value.end, items.length);
   return (
-    <ul ref={list} style={{ paddingTop: `${first * height}px`, paddingBottom: `${(items.length - end) * height}px` }}>
+    <ul
+      class="lines"
+      ref={list}
+      style={{ paddingTop: `${first * height}px`, paddingBottom: `${(items.length - end) * height}px` }}
+    >
       {items.slice(first, end).map(row)}
     </ul>
   );

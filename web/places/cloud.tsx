@@ -1,6 +1,7 @@
 // Clouds that answer with the user's own key, and what they would get.
 
 import { signal } from "@preact/signals";
+import { Beside } from "../parts/beside";
 import { Line } from "../parts/line";
 import { call } from "../program";
 import type { ByokProviderStatus, LlmSettings, MaskedDiffPreviewPayload, MaskedDiffSegment } from "../program_types";
@@ -33,13 +34,11 @@ function standIn(segment: MaskedDiffSegment, all: MaskedDiffSegment[]) {
 /** A question as it would leave the machine: what is taken out stands in grey. */
 export function WhatLeaves() {
   return (
-    <aside aria-label="What a cloud would get">
-      <div class="row">
-        <h2>
-          <b>What a cloud would get</b>
-        </h2>
-      </div>
-      <p class="grey">Your question and the sentences that answer it. Names and secrets are taken out.</p>
+    <Beside name="What a cloud would get">
+      <p class="grey">
+        Your question and the sentences that answer it. What looks like a name or a password is taken out; try what you
+        would ask.
+      </p>
       <Line name="Try a question" text={question} onWrite={show} />
       {preview.value && (
         <p>
@@ -54,16 +53,17 @@ export function WhatLeaves() {
           )}
         </p>
       )}
-    </aside>
+    </Beside>
   );
 }
 
 interface Props {
   keys: ByokProviderStatus[];
   onUse: (provider: Provider) => void;
+  onClose: () => void;
 }
 
-export function CloudKeys({ keys, onUse }: Props) {
+export function CloudKeys({ keys, onUse, onClose }: Props) {
   const { key, name, provider } = chosen.value;
   const stored = keys.find((one) => one.provider === key && one.configured);
   const save = async () => {
@@ -79,12 +79,7 @@ export function CloudKeys({ keys, onUse }: Props) {
     }
   };
   return (
-    <aside aria-label="A cloud, with your key">
-      <div class="row">
-        <h2>
-          <b>A cloud, with your key</b>
-        </h2>
-      </div>
+    <Beside name="A cloud, with your key" onClose={onClose}>
       <p class="grey">The key is kept encrypted on this machine and goes only to its cloud.</p>
       <section>
         {CLOUDS.map((cloud) => (
@@ -133,6 +128,6 @@ export function CloudKeys({ keys, onUse }: Props) {
         </div>
         {problem.value && <p role="alert">{problem.value}</p>}
       </form>
-    </aside>
+    </Beside>
   );
 }

@@ -62,6 +62,12 @@ listen("widget-open-chat-thread", async ({ threadId }) => {
   await open(threads.value.find(({ id }) => id === threadId) ?? null);
 });
 
+// Answers go with what they rest on.
+addEventListener("forgotten", async () => {
+  await loadThreads();
+  await open(threads.value.find(({ id }) => id === openThread.value?.id) ?? null);
+});
+
 export async function rename(thread: ChatThread, title: string) {
   const renamed = await call("rename_chat_thread", { threadId: thread.id, title });
   if (openThread.value?.id === thread.id) openThread.value = renamed;

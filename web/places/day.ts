@@ -1,6 +1,6 @@
 // A day's sessions as people think of them: documents under their projects, each once, at the time it was first opened.
 import { withoutProgram } from "../parts/titles";
-import type { ActivitySession, StandupProjectSummary } from "../program_types";
+import type { ActivitySession } from "../program_types";
 
 export interface DayDocument {
   title: string;
@@ -10,13 +10,13 @@ export interface DayDocument {
 }
 
 export interface DayProject {
-  name: string | null; // what belongs to none
+  name: string; // "Other" is what belongs to none
   colour: string; // a class of the style sheet
   documents: DayDocument[];
   seconds: number;
 }
 
-const fileName = (path: string) => path.split(/[\\/]/).pop() ?? path;
+export const fileName = (path: string) => path.split(/[\\/]/).pop() ?? path;
 
 const titleOf = (session: ActivitySession) =>
   session.filePath
@@ -50,28 +50,11 @@ export function projectsOfDay(newestFirst: ActivitySession[]): DayProject[] {
     document.seconds += session.durationSeconds;
   }
   return [...projects]
+    .sort(([a], [b]) => Number(a === null) - Number(b === null))
     .map(([name, documents]) => ({
-      name,
+      name: name ?? "Other",
       colour: colourOf(name),
       documents: [...documents.values()],
       seconds: [...documents.values()].reduce((sum, document) => sum + document.seconds, 0),
-    }))
-    .sort((a, b) => Number(a.name === null) - Number(b.name === null));
-}
-
-/** The projects of a report, the longest first. Work on none goes by its program there: "firefox-esr (Browsing)". */
-export function projectsOfReport(summaries: StandupProjectSummary[]) {
-  const other = { name: "Other", seconds: 0, achievements: [] as string[] };
-  const projects: (typeof other)[] = [];
-  for (const { projectName, durationSeconds, workspacePath, achievements } of summaries) {
-    const isProject = workspacePath !== null || !/ \([A-Z]\w+\)$/.test(projectName);
-    if (isProject) projects.push({ name: projectName, seconds: durationSeconds, achievements });
-    else {
-      other.seconds += durationSeconds;
-      const [program] = projectName.split(" (");
-      other.achievements.push(...achievements.map((title) => withoutProgram(title, program)));
-    }
-  }
-  projects.sort((a, b) => b.seconds - a.seconds);
-  return other.seconds > 0 ? [...projects, other] : projects;
+    }));
 }

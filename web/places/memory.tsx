@@ -1,7 +1,9 @@
-// What is kept. Typing filters at once by title; a moment later come the passages that hold the words.
+// What is kept. Typing filters at once by name; a moment later come the passages that hold the words.
 
 import { computed, effect, signal } from "@preact/signals";
+import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
+import { Beside } from "../parts/beside";
 import { longDay, shortDay } from "../parts/dates";
 import { FoundWords, sentenceWith, wordsOf } from "../parts/found_words";
 import { kindName } from "../parts/kinds";
@@ -9,31 +11,47 @@ import { Line } from "../parts/line";
 import { LongList } from "../parts/long_list";
 import { OpenButton } from "../parts/open_button";
 import { passagesOf, readable } from "../parts/passages";
+import { number } from "../parts/sizes";
 import { asSentence } from "../parts/sources";
 import { call, listen } from "../program";
-import type { DocumentArtifact, DocumentChunkV2, DocumentSearchResult } from "../program_types";
+import type {
+  DecisionOrNote,
+  DocumentArtifact,
+  DocumentChunkV2,
+  DocumentSearchResult,
+  KgEntity,
+} from "../program_types";
+import { keepFresh } from "../state";
+import { fileName } from "./day";
+import { forgetDecision, KeepOut } from "./forget";
 
 const MOST = 10_000;
 const MOST_PASSAGES = 8;
-const FIRST_TITLES = 5; // while something is looked for, so that the passages are in sight
 const PAUSE_MS = 120; // in typing
 
-interface Opened {
-  document: DocumentArtifact;
-  chunks: DocumentChunkV2[];
-  chunkId?: string; // the passage that was looked for
-}
+/** A document with its own date: that of its file, or when its window was read. */
+type Dated = DocumentArtifact & { dateMs: number };
 
-const documents = signal<DocumentArtifact[] | null>(null);
+export const documents = signal<Dated[] | null>(null);
 export const keepsNothing = computed(() => documents.value?.length === 0);
+const decisions = signal<DecisionOrNote[]>([]);
+const people = signal<KgEntity[]>([]);
+
 const filter = signal("");
 const words = computed(() => wordsOf(filter.value));
-const found = computed(() =>
-  (documents.value ?? []).filter(({ title, projectName }) => {
-    const text = `${title} ${projectName ?? ""}`.toLowerCase();
+const matching = <T,>(items: T[], textOf: (item: T) => string) =>
+  items.filter((item) => {
+    const text = textOf(item).toLowerCase();
     return words.value.every((word) => text.includes(word));
-  }),
+  });
+const foundDocuments = computed(() =>
+  matching(documents.value ?? [], (one) => `${one.title} ${fileName(one.filePathOrUrl)} ${one.projectName ?? ""}`),
 );
+const foundDecisions = computed(() =>
+  matching(decisions.value, (one) => `${one.title} ${one.content} ${one.projectName ?? ""}`),
+);
+const foundPeople = computed(() => matching(people.value, (one) => `${one.canonicalName} ${one.summary ?? ""}`));
+
 const passages = signal<DocumentSearchResult[]>([]);
 /** The sentences with the words, each once: an outline repeats the headings of its document. */
 const sentences = computed(() => {
@@ -49,19 +67,36 @@ const sentences = computed(() => {
   }
   return rows;
 });
-const showsAllTitles = signal(false);
-const opened = signal<Opened | null>(null);
-const problem = signal("");
+
+const shownWhole = signal(""); // the kind of which all rows are shown
+const openedDocument = signal<{ document: Dated; chunks: DocumentChunkV2[]; chunkId?: string } | null>(null);
+const openedDecision = signal<DecisionOrNote | null>(null);
+export const isAdding = signal(false);
+const problems = signal<string[]>([]);
 
 async function load() {
-  documents.value = await call("get_recent_document_artifacts", { limit: MOST });
+  const [kept, decided, known] = await Promise.all([
+    call("get_recent_document_artifacts", { limit: MOST }),
+    call("list_decisions", { limit: MOST }),
+    call("get_kg_entities", { entityType: "Person" }),
+  ]);
+  const dates = await call("get_file_dates", { filePaths: kept.map(({ filePathOrUrl }) => filePathOrUrl) });
+  documents.value = kept
+    .map((document, index) => ({ ...document, dateMs: dates[index] ?? document.lastAccessedMs }))
+    .sort((a, b) => b.dateMs - a.dateMs);
+  decisions.value = decided;
+  people.value = known;
 }
-load();
+keepFresh(load); // other programs add to it, too
 listen("document-ingested", load);
+addEventListener("forgotten", () => {
+  close();
+  filter.value = "";
+});
 
 effect(() => {
   const query = filter.value.trim();
-  showsAllTitles.value = false;
+  shownWhole.value = "";
   if (!query) passages.value = [];
   const pause = setTimeout(async () => {
     const answer = query ? await call("search_document_passages", { query, limit: MOST_PASSAGES }) : [];
@@ -70,101 +105,196 @@ effect(() => {
   return () => clearTimeout(pause);
 });
 
-async function open(document: DocumentArtifact, chunkId?: string) {
-  opened.value = { document, chunks: await passagesOf(document.artifactId), chunkId };
+function close() {
+  openedDocument.value = null;
+  openedDecision.value = null;
 }
 
-function openPassage({ artifactId, chunkId }: DocumentSearchResult) {
-  const document = documents.value?.find((one) => one.artifactId === artifactId);
-  if (document) open(document, chunkId);
+async function open(document: Dated, chunkId?: string) {
+  const chunks = await passagesOf(document.artifactId);
+  close();
+  openedDocument.value = { document, chunks, chunkId };
 }
 
-async function add(paths: string[]) {
-  problem.value = (await call("ingest_document_paths", { filePaths: paths })).join("\n");
+const documentOf = ({ artifactId }: DocumentSearchResult) =>
+  documents.value?.find((one) => one.artifactId === artifactId);
+
+/** Files and whole folders. */
+export async function add(filePaths: string[]) {
+  if (filePaths.length === 0) return;
+  isAdding.value = true;
+  try {
+    problems.value = await call("ingest_document_paths", { filePaths });
+  } finally {
+    isAdding.value = false;
+    await load();
+  }
 }
-listen("files-dropped", add);
-const choose = async () => add(await call("plugin:dialog|open", { title: "Add documents" }));
+listen("files-dropped", (paths) => {
+  location.hash = "memory";
+  add(paths);
+});
+
+export function Add() {
+  const choose = async (title: string, directory: boolean) =>
+    add(await call("plugin:dialog|open", { title, directory }));
+  if (isAdding.value) return <span class="grey">Adding …</span>;
+  return (
+    <>
+      <button type="button" class="do" onClick={() => choose("Add a folder", true)}>
+        Add a folder
+      </button>
+      <button type="button" class="do" onClick={() => choose("Add files", false)}>
+        Add files
+      </button>
+    </>
+  );
+}
 
 export function Memory() {
-  if (keepsNothing.value)
-    return (
-      <main>
-        <div class="row">
-          <h1>Nothing is kept yet.</h1>
-        </div>
-        <p class="grey">Documents come here when you open them, decisions when you write them down.</p>
-        <div class="row">
-          <Add />
-        </div>
-        {problem.value && <p role="alert">{problem.value}</p>}
-      </main>
-    );
   const isFiltered = words.value.length > 0;
-  const titles = isFiltered && !showsAllTitles.value ? found.value.slice(0, FIRST_TITLES) : found.value;
+  const counts = [foundDocuments, foundDecisions, foundPeople, sentences].map(({ value }) => value.length);
   return (
     <>
       <main>
-        <Line name="Filter" text={filter} autofocus />
-        {titles.length > 0 && (
-          <section>
-            <div class="row">
-              <h2 class="grey">Documents</h2>
-              {!isFiltered && <Add />}
-            </div>
-            {problem.value && <p role="alert">{problem.value}</p>}
-            <LongList items={titles} row={DocumentRow} />
-            {titles.length < found.value.length && (
-              <button
-                type="button"
-                class="row do"
-                onClick={() => {
-                  showsAllTitles.value = true;
-                }}
-              >
-                {(found.value.length - titles.length).toLocaleString()} more
-              </button>
-            )}
-          </section>
+        {keepsNothing.value ? (
+          <div class="row">
+            <h1>Nothing is kept yet.</h1>
+          </div>
+        ) : (
+          <Line
+            name="Filter"
+            text={filter}
+            autofocus
+            onEscape={() => {
+              filter.value = "";
+            }}
+          />
         )}
+        <Kind name="Documents" items={foundDocuments.value} row={DocumentRow}>
+          {!isFiltered && <Add />}
+        </Kind>
+        {problems.value.map((problem) => (
+          <p key={problem} role="alert">
+            {problem}
+          </p>
+        ))}
+        <Kind name="Decisions" items={foundDecisions.value} row={DecisionRow} />
+        <Kind name="People" items={foundPeople.value} row={PersonRow} />
         {sentences.value.length > 0 && (
           <section>
             <h2 class="row grey">In their text</h2>
             <ul>{sentences.value.map(SentenceRow)}</ul>
           </section>
         )}
-        {isFiltered && titles.length === 0 && sentences.value.length === 0 && (
+        {isFiltered && counts.every((count) => count === 0) && (
           <p class="grey">Nothing that is kept has these words.</p>
         )}
       </main>
-      {opened.value && <OpenedDocument {...opened.value} />}
+      {openedDocument.value && <OpenedDocument {...openedDocument.value} />}
+      {openedDecision.value && <OpenedDecision {...openedDecision.value} />}
     </>
   );
 }
 
-const Add = () => (
-  <button type="button" class="do" onClick={choose}>
-    Add documents
-  </button>
-);
+interface KindProps<T> {
+  name: string;
+  items: T[];
+  row: (item: T) => ComponentChildren;
+  children?: ComponentChildren; // verbs
+}
 
-function DocumentRow(document: DocumentArtifact) {
-  const isOpened = opened.value?.document.artifactId === document.artifactId;
+function Kind<T>({ name, items, row, children }: KindProps<T>) {
+  if (items.length === 0 && !children) return null;
+  const first = words.value.length > 0 ? 5 : 10; // so that the other kinds are in sight
+  const shown = shownWhole.value === name ? items : items.slice(0, first);
+  return (
+    <section>
+      <div class="row">
+        <h2 class="grey">{name}</h2>
+        {children}
+      </div>
+      <LongList items={shown} row={row} />
+      {shown.length < items.length && (
+        <button
+          type="button"
+          class="row do"
+          onClick={() => {
+            shownWhole.value = name;
+          }}
+        >
+          {number(items.length - shown.length)} more
+        </button>
+      )}
+    </section>
+  );
+}
+
+function DocumentRow(document: Dated) {
+  const isOpened = openedDocument.value?.document.artifactId === document.artifactId;
   const title = <FoundWords text={document.title} words={words.value} />;
+  // It may go by the name of its file only.
+  const name = fileName(document.filePathOrUrl);
+  const showsName = words.value.some((word) => !document.title.toLowerCase().includes(word));
   return (
     <li key={document.artifactId}>
       <button type="button" class="row" aria-current={isOpened || undefined} onClick={() => open(document)}>
-        <span class="note">{shortDay(document.lastAccessedMs)}</span>
+        <span class="note">{shortDay(document.dateMs)}</span>
+        <span>{isOpened ? <mark>{title}</mark> : title}</span>
+        {showsName && (
+          <span class="grey">
+            <FoundWords text={name} words={words.value} />
+          </span>
+        )}
+      </button>
+    </li>
+  );
+}
+
+function DecisionRow(decision: DecisionOrNote) {
+  const isOpened = openedDecision.value?.id === decision.id;
+  const title = <FoundWords text={decision.title} words={words.value} />;
+  return (
+    <li key={decision.id}>
+      <button
+        type="button"
+        class="row"
+        aria-current={isOpened || undefined}
+        onClick={() => {
+          close();
+          openedDecision.value = decision;
+        }}
+      >
+        <span class="note">{shortDay(decision.createdAt)}</span>
         <span>{isOpened ? <mark>{title}</mark> : title}</span>
       </button>
     </li>
   );
 }
 
+/** Whoever is chosen is looked for: all that names them is shown. */
+function PersonRow({ entityId, canonicalName }: KgEntity) {
+  return (
+    <li key={entityId}>
+      <button
+        type="button"
+        class="row"
+        onClick={() => {
+          filter.value = canonicalName;
+        }}
+      >
+        <FoundWords text={canonicalName} words={words.value} />
+      </button>
+    </li>
+  );
+}
+
 function SentenceRow({ passage, text }: { passage: DocumentSearchResult; text: string }) {
+  const document = documentOf(passage);
   return (
     <li key={passage.chunkId}>
-      <button type="button" class="row" onClick={() => openPassage(passage)}>
-        <span class="note">{shortDay(passage.lastAccessedMs)}</span>
+      <button type="button" class="row" onClick={() => document && open(document, passage.chunkId)}>
+        {document && <span class="note">{shortDay(document.dateMs)}</span>}
         <span>
           <FoundWords text={text} words={words.value} />
           <small>{passage.title}</small>
@@ -174,19 +304,13 @@ function SentenceRow({ passage, text }: { passage: DocumentSearchResult; text: s
   );
 }
 
-function OpenedDocument({ document, chunks, chunkId }: Opened) {
+function OpenedDocument({ document, chunks, chunkId }: NonNullable<typeof openedDocument.value>) {
   const wanted = useRef<HTMLParagraphElement>(null);
   useLayoutEffect(() => wanted.current?.scrollIntoView({ block: "center" }), [document, chunkId]);
   const pages = Math.max(0, ...chunks.map(({ pageNumber }) => pageNumber ?? 0));
   const about = [kindName(document.sourceKind), pages > 1 && `${pages}\u00a0pages`, document.projectName];
   return (
-    <aside aria-label={document.title}>
-      <div class="row">
-        <h2>
-          <b>{document.title}</b>
-        </h2>
-        <OpenButton target={document.filePathOrUrl} />
-      </div>
+    <Beside name={document.title} verbs={<OpenButton target={document.filePathOrUrl} />} onClose={close}>
       <p class="grey">
         {about.filter(Boolean).join(", ")}, kept since {longDay(document.firstSeenMs)}
       </p>
@@ -202,6 +326,24 @@ function OpenedDocument({ document, chunks, chunkId }: Opened) {
           <FoundWords text={readable(chunk.rawText, document.sourceKind)} words={words.value} />
         </p>
       ))}
-    </aside>
+      <KeepOut target={document.filePathOrUrl} program={document.appName ?? null} />
+    </Beside>
+  );
+}
+
+function OpenedDecision({ id, title, content, projectName, createdAt }: DecisionOrNote) {
+  return (
+    <Beside name={title} onClose={close}>
+      <p class="grey">
+        Decided {longDay(createdAt)}
+        {projectName && `, for ${projectName}`}
+      </p>
+      {content !== title && <p class="kept">{content}</p>}
+      <section>
+        <button type="button" class="row do" onClick={() => forgetDecision(id, title)}>
+          Forget
+        </button>
+      </section>
+    </Beside>
   );
 }

@@ -1,20 +1,21 @@
 // Models on this machine: those that are there, and those that could be loaded.
 import { computed, signal } from "@preact/signals";
-import { size } from "../parts/sizes";
+import { Beside } from "../parts/beside";
+import { number, size } from "../parts/sizes";
 import { call, listen } from "../program";
 import type {
   DiscoveredSystemModel,
-  GgufCatalogEntry,
   GgufDownloadProgress,
   LlmSettings,
+  RecommendedOfflineModel,
   RerankerCatalogEntry,
 } from "../program_types";
 
 const found = signal<DiscoveredSystemModel[] | null>(null);
-const offered = signal<GgufCatalogEntry[]>([]);
+const offered = signal<RecommendedOfflineModel[]>([]); // those that fit this machine, the best first
 const loading = signal<GgufDownloadProgress | null>(null);
 const problem = signal("");
-const FIRST_OFFERS = 4; // the best of them come first
+const FIRST_OFFERS = 4;
 const showsAll = signal(false);
 let giveUp: AbortController | null = null;
 
@@ -23,14 +24,16 @@ listen("gguf-download-progress", (now) => {
 });
 
 export async function lookForModels() {
+  const hardware = await call("probe_system_hardware");
+  const prefs = { primaryUseCase: "general", priority: "balanced", multilingual: true, offlineOnly: true } as const;
   [found.value, offered.value, [judge.value]] = await Promise.all([
     call("discover_system_models"),
-    call("get_gguf_catalog"),
+    call("recommend_offline_models", { hardware, prefs }),
     call("get_reranker_status"),
   ]);
 }
 
-async function load({ filename, sizeBytes }: GgufCatalogEntry, onChange: (settings: LlmSettings) => void) {
+async function load({ filename, sizeBytes }: RecommendedOfflineModel, onChange: (settings: LlmSettings) => void) {
   const asked = new AbortController();
   giveUp = asked;
   problem.value = "";
@@ -43,7 +46,9 @@ async function load({ filename, sizeBytes }: GgufCatalogEntry, onChange: (settin
     progressFraction: 0,
   };
   try {
-    onChange(await call("setup_system_model", { modelId: filename }, { signal: asked.signal }));
+    onChange(
+      await call("setup_system_model", { modelId: filename, preferredProvider: "localGguf" }, { signal: asked.signal }),
+    );
     await lookForModels();
   } catch (error) {
     if (!asked.signal.aborted) problem.value = (error as Error).message;
@@ -77,11 +82,11 @@ async function loadJudge(modelId: string) {
 export function Judge() {
   if (!judge.value) return null;
   const { modelId, sizeBytes, isInstalled } = judge.value;
-  if (isInstalled) return <>A small model checks it.</>;
-  if (isLoadingJudge.value) return <>The model that checks it is loading.</>;
+  if (isInstalled) return null;
+  if (isLoadingJudge.value) return <>A small model that makes this more exact is loading.</>;
   return (
     <>
-      A small model can check it.{" "}
+      A small model makes this more exact.{" "}
       <button
         type="button"
         class="do"
@@ -103,7 +108,8 @@ export function ModelInUse({ settings }: { settings: LlmSettings }) {
     const { downloadedBytes, totalBytes } = loading.value;
     return (
       <>
-        {size(downloadedBytes)} {totalBytes && `of ${size(totalBytes)} `}loaded. Until then your own sentences answer.{" "}
+        {downloadedBytes > 0 ? `${size(downloadedBytes)} of ${size(totalBytes ?? 0)} loaded.` : "Loading …"} Until then
+        your own sentences answer.{" "}
         <button type="button" class="do" onClick={() => giveUp?.abort()}>
           Stop
         </button>
@@ -111,20 +117,24 @@ export function ModelInUse({ settings }: { settings: LlmSettings }) {
     );
   }
   const used = found.value?.find((model) => isUsed(model, settings));
-  if (used) return <>{used.name}.</>;
-  return found.value && !hasModel.value ? <>None is here yet. Until then your own sentences answer.</> : null;
+  if (used) return <>{plainName(used.name)}.</>;
+  return found.value && !hasModel.value ? <>It reads what you keep and writes a whole answer.</> : null;
 }
 
-export function Models({ settings, onChange }: { settings: LlmSettings; onChange: (settings: LlmSettings) => void }) {
+/** Without what its maker says of it. */
+const plainName = (name: string) => name.split(" — ")[0].replace(/ \(.*\)$/, "");
+
+interface ModelsProps {
+  settings: LlmSettings;
+  onChange: (settings: LlmSettings) => void;
+  onClose: () => void;
+}
+
+export function Models({ settings, onChange, onClose }: ModelsProps) {
   const missing = offered.value.filter((entry) => !entry.isInstalled);
   const shown = showsAll.value ? missing : missing.slice(0, FIRST_OFFERS);
   return (
-    <aside aria-label="Models">
-      <div class="row">
-        <h2>
-          <b>A model on this machine</b>
-        </h2>
-      </div>
+    <Beside name="A model on this machine" onClose={onClose}>
       <p class="grey">It writes answers out of your own sentences. Nothing of them leaves the machine.</p>
       {found.value && found.value.length > 0 && (
         <section>
@@ -139,7 +149,7 @@ export function Models({ settings, onChange }: { settings: LlmSettings; onChange
                   onClick={async () => onChange(await call("activate_system_model", { model }))}
                 >
                   {model.sizeBytes > 0 && <span class="note">{size(model.sizeBytes)}</span>}
-                  <span>{isUsed(model, settings) ? <mark>{model.name}</mark> : model.name}</span>
+                  <span>{isUsed(model, settings) ? <mark>{plainName(model.name)}</mark> : plainName(model.name)}</span>
                 </button>
               </li>
             ))}
@@ -153,13 +163,16 @@ export function Models({ settings, onChange }: { settings: LlmSettings; onChange
             {shown.map((entry) => (
               <li key={entry.filename} class="row">
                 <span class="note">{size(entry.sizeBytes)}</span>
-                <span>{entry.displayName}</span>
+                <span>{plainName(entry.displayName)}</span>
                 {!loading.value && (
                   <button type="button" class="do" onClick={() => load(entry, onChange)}>
                     Load
                   </button>
                 )}
-                <small>{entry.description}</small>
+                <small>
+                  {entry.isRecommended && "The best for this machine. "}
+                  Writes about {number(Math.round(entry.estimatedTokensPerSec * 0.75))} words a second here.
+                </small>
               </li>
             ))}
           </ul>
@@ -177,6 +190,6 @@ export function Models({ settings, onChange }: { settings: LlmSettings; onChange
         </section>
       )}
       {problem.value && <p role="alert">{problem.value}</p>}
-    </aside>
+    </Beside>
   );
 }

@@ -1,20 +1,35 @@
 // Where each project stands.
 import { computed, signal } from "@preact/signals";
+import { Beside } from "../parts/beside";
 import { shortDay } from "../parts/dates";
 import { duration } from "../parts/durations";
 import { OpenButton } from "../parts/open_button";
+import { number } from "../parts/sizes";
 import { call, listen } from "../program";
 import type { DecisionOrNote, NeuralWorkspaceIntelligence, OpenLoopItem, ProjectRecord } from "../program_types";
+import { keepFresh } from "../state";
+import { type DayDocument, projectsOfDay } from "./day";
+import { forgetProject } from "./forget";
 
+const MOST_SESSIONS = 1000;
+const lately = signal<Map<string, DayDocument[]>>(new Map()); // what was worked on for each, the newest first
 const projects = signal<ProjectRecord[] | null>(null);
 const opened = signal<{ project: ProjectRecord; decisions: DecisionOrNote[]; openEnds: OpenLoopItem[] } | null>(null);
 const isDescribing = signal(false);
 const problem = signal("");
 
 async function load() {
+  const sessions = await call("get_recent_sessions", { limit: MOST_SESSIONS });
+  lately.value = new Map(
+    projectsOfDay(sessions).map(({ name, documents }) => [name, documents.toSorted((a, b) => lastOf(b) - lastOf(a))]),
+  );
   projects.value = await call("get_tracked_projects");
 }
-load();
+const lastOf = ({ sessions }: DayDocument) => sessions.at(-1)?.endTime ?? 0;
+keepFresh(load);
+addEventListener("forgotten", () => {
+  opened.value = null;
+});
 listen("project-intelligence-updated", load);
 
 /** What was worked out about a project; nothing before its first description. */
@@ -69,7 +84,7 @@ export function Projects() {
     <>
       <main>
         <div class="row">
-          <h1>{count === 1 ? "One project" : `${count.toLocaleString()} projects`}</h1>
+          <h1>{count === 1 ? "One project" : `${number(count)} projects`}</h1>
         </div>
         <section>
           <ul class="groups">
@@ -98,12 +113,14 @@ function ProjectRow(project: ProjectRecord) {
   const isOpened = opened.value?.project.id === project.id;
   const name = <b>{project.name}</b>;
   const about = described(project);
-  // Only a model knows what a project is for; else its files tell.
-  const focus = about?.primaryObjective ? about.activeFocusState : about?.componentsOrArtifacts.slice(0, 3).join(", ");
+  const documents = lately.value.get(project.name) ?? [];
+  // Only a model knows what a project is for; else what was worked on tells.
+  const titles = documents.length > 0 ? documents.map(({ title }) => title) : (about?.componentsOrArtifacts ?? []);
+  const focus = about?.primaryObjective ? about.activeFocusState : titles.slice(0, 3).join(", ");
   return (
     <li>
       <button type="button" class="row" aria-current={isOpened || undefined} onClick={() => open(project)}>
-        {project.totalDurationSeconds > 0 && <span class="note">{duration(project.totalDurationSeconds)}</span>}
+        {documents.length > 0 && <span class="note">{shortDay(lastOf(documents[0]))}</span>}
         <span>
           {isOpened ? <mark>{name}</mark> : name}
           {focus && (
@@ -120,19 +137,30 @@ function ProjectRow(project: ProjectRecord) {
 
 function OpenedProject({ project, decisions, openEnds }: NonNullable<typeof opened.value>) {
   const about = described(project);
+  const documents = (lately.value.get(project.name) ?? []).slice(0, 8);
+  const verbs = (
+    <>
+      {project.rootPath && <OpenButton target={project.rootPath} />}
+      <button type="button" class="do" disabled={isDescribing.value} onClick={() => describe(project)}>
+        {isDescribing.value ? "Describing …" : about ? "Describe again" : "Describe"}
+      </button>
+    </>
+  );
   return (
-    <aside aria-label={project.name}>
-      <div class="row">
-        <h2>
-          <b>{project.name}</b>
-        </h2>
-        {project.rootPath && <OpenButton target={project.rootPath} />}
-        <button type="button" class="do" disabled={isDescribing.value} onClick={() => describe(project)}>
-          {isDescribing.value ? "Describing …" : about ? "Describe again" : "Describe"}
-        </button>
-      </div>
+    <Beside
+      name={project.name}
+      verbs={verbs}
+      onClose={() => {
+        opened.value = null;
+      }}
+    >
       {problem.value && <p role="alert">{problem.value}</p>}
-      {about?.primaryObjective && <p>{about.executiveSummary}</p>}
+      {about?.primaryObjective ? (
+        <p>{about.executiveSummary}</p>
+      ) : (
+        project.totalDurationSeconds > 0 && <p class="grey">{duration(project.totalDurationSeconds)} of work</p>
+      )}
+      <Dated name="Lately" items={documents.map((one) => ({ id: one.title, title: one.title, at: lastOf(one) }))} />
       {openEnds.length > 0 ? (
         <Dated name="Next" items={openEnds.map(({ id, title, createdAtMs }) => ({ id, title, at: createdAtMs }))} />
       ) : (
@@ -141,15 +169,16 @@ function OpenedProject({ project, decisions, openEnds }: NonNullable<typeof open
       <Dated name="Decided" items={decisions.map(({ id, title, createdAt }) => ({ id, title, at: createdAt }))} />
       {about && <Listed name="Files" items={about.componentsOrArtifacts} />}
       {about && <Listed name="Made with" items={[about.techStackAndTools.join(", ")]} />}
-      {(project.lastBranch || project.gitRemote) && (
-        <Listed
-          name="Repository"
-          items={[project.lastBranch && `On the branch ${project.lastBranch}`, project.gitRemote].filter(
-            (line) => line !== null && line !== "",
-          )}
-        />
-      )}
-    </aside>
+      <Listed
+        name="Repository"
+        items={[project.lastBranch && `On the branch ${project.lastBranch}`, project.gitRemote]}
+      />
+      <section>
+        <button type="button" class="row do" onClick={() => forgetProject(project.name)}>
+          Forget this project
+        </button>
+      </section>
+    </Beside>
   );
 }
 
@@ -170,7 +199,8 @@ function Dated({ name, items }: { name: string; items: { id: string; title: stri
   );
 }
 
-function Listed({ name, items }: { name: string; items: (string | null)[] }) {
+function Listed({ name, items: all }: { name: string; items: (string | null)[] }) {
+  const items = all.filter(Boolean);
   if (items.length === 0) return null;
   return (
     <section>

@@ -44,6 +44,10 @@ function openBeside(what: typeof beside.value) {
   beside.value = what;
 }
 
+/** Until there is a model, the user's own sentences answer. */
+const tierInForce = ({ activeTier }: LlmSettings): Tier =>
+  activeTier === "local" && !hasModel.value ? "offlineExtractive" : activeTier;
+
 const hasKey = ({ key }: (typeof CLOUDS)[0]) => keys.value.some((one) => one.provider === key && one.configured);
 const cloudInUse = (now: LlmSettings) => CLOUDS.find(({ provider }) => provider === now.activeProvider);
 
@@ -137,10 +141,17 @@ export function BesideSources() {
         onChange={(changed) => {
           settings.value = changed;
         }}
+        onClose={() => openBeside(null)}
       />
     );
   if (beside.value === "keys")
-    return <CloudKeys keys={keys.value} onUse={(activeProvider) => use({ activeTier: "byokCloud", activeProvider })} />;
+    return (
+      <CloudKeys
+        keys={keys.value}
+        onUse={(activeProvider) => use({ activeTier: "byokCloud", activeProvider })}
+        onClose={() => openBeside(null)}
+      />
+    );
   if (beside.value === "passphrase") return <NewPassphrase onDone={() => openBeside(null)} />;
   if (beside.value === "backup") return <MakeBackup />;
   if (beside.value === "restore") return <RestoreBackup />;
@@ -161,7 +172,7 @@ function Source({ tier, now, name, children }: SourceProps) {
         class="note"
         type="radio"
         name="source"
-        checked={tier === now.activeTier}
+        checked={tier === tierInForce(now)}
         onChange={() => choose(tier, now)}
       />
       <span>

@@ -1,16 +1,28 @@
 // What may be seen and kept.
 
 import { computed, signal } from "@preact/signals";
-import { timeOfDay } from "../parts/durations";
+import { useEffect } from "preact/hooks";
+import { Beside } from "../parts/beside";
+import { longDay } from "../parts/dates";
+import { shortTime, timeOfDay } from "../parts/durations";
 import { Line } from "../parts/line";
+import { number } from "../parts/sizes";
 import { call, listen } from "../program";
-import type { Commands, DaemonStatus, PrivacyGateSnapshot, PrivacyRule } from "../program_types";
+import type {
+  Commands,
+  ComplianceStatusSnapshot,
+  DaemonStatus,
+  PrivacyGateSnapshot,
+  PrivacyRule,
+} from "../program_types";
+import { forgetAndKeepOut, forgetEverything, forgetSince } from "./forget";
 
-type Mode = Commands["get_content_capture_mode"]["answer"];
+export type Mode = Commands["get_content_capture_mode"]["answer"];
 
 const status = signal<DaemonStatus | null>(null);
 const privacy = signal<PrivacyGateSnapshot | null>(null);
 const mode = signal<Mode | null>(null);
+const record = signal<ComplianceStatusSnapshot | null>(null);
 const typed = signal("");
 const problem = signal("");
 
@@ -22,6 +34,9 @@ async function load() {
   ]);
 }
 load();
+async function check() {
+  record.value = await call("get_compliance_status");
+}
 listen("storage-degraded", load);
 listen("storage-recovered", load);
 listen("daemon-status-changed", (now) => {
@@ -30,6 +45,7 @@ listen("daemon-status-changed", (now) => {
 listen("privacy-state-changed", (now) => {
   privacy.value = now;
 });
+addEventListener("forgotten", check);
 listen("content-capture-mode-changed", (now) => {
   mode.value = now;
 });
@@ -50,10 +66,10 @@ async function explain(pattern: string) {
 
 const words = (rule: PrivacyRule) => (rule.kind === "titleKeyword" ? `“${rule.pattern}” in the title` : rule.pattern);
 
-async function add(purgeExisting: boolean) {
+async function add() {
   try {
     const { kind, pattern } = await call("explain_privacy_rule", { pattern: typed.value });
-    privacy.value = await call("add_privacy_rule", { kind, pattern, purgeExisting });
+    privacy.value = await call("add_privacy_rule", { kind, pattern, purgeExisting: false });
     typed.value = "";
     written.value = null;
     problem.value = "";
@@ -72,36 +88,100 @@ const headline = computed(() => {
 const TOLD_FOR_MS = 7 * 24 * 60 * 60 * 1000;
 const mended = computed(() => {
   const at = privacy.value?.storage.mendedAtMs;
-  return at && Date.now() - at < TOLD_FOR_MS ? new Date(at).toLocaleDateString() : "";
+  return at && Date.now() - at < TOLD_FOR_MS ? longDay(at) : "";
 });
 
 export function Shield() {
+  useEffect(() => {
+    check();
+  }, []);
   return (
-    <main>
-      <div class="row">
-        <h1>{headline}</h1>
-        <button type="button" class="do" onClick={() => call("toggle_tracking_pause")}>
-          {status.value?.trackingPaused ? "Go on" : "Pause"}
-        </button>
-      </div>
+    <>
+      <main>
+        <div class="row">
+          <h1>{headline}</h1>
+          <button type="button" class="do" autofocus onClick={() => call("toggle_tracking_pause")}>
+            {status.value?.trackingPaused ? "Go on" : "Pause"}
+          </button>
+        </div>
 
-      <section>
-        <h2 class="row grey">Keeps</h2>
-        <CaptureModes />
-      </section>
+        <section>
+          <h2 class="row grey">Keeps</h2>
+          <CaptureModes chosen={mode.value} onChoose={(mode) => call("set_content_capture_mode", { mode })} />
+        </section>
 
-      {mended.value && (
-        <p role="status">
-          Part of the memory was damaged and has been mended on {mended}. If a text of that day is missing, add its file
-          again.
-        </p>
-      )}
-      {privacy.value && <LeftOut {...privacy.value} />}
-    </main>
+        {mended.value && (
+          <p role="status">
+            Part of the memory was damaged and was mended {mended}. If a text of that day is missing, add its file
+            again.
+          </p>
+        )}
+        {privacy.value && <LeftOut {...privacy.value} />}
+
+        <section>
+          <h2 class="row grey">Forget</h2>
+          <button type="button" class="row do" onClick={() => forgetSince(Date.now() - 3_600_000, "the last hour")}>
+            The last hour
+          </button>
+          <button type="button" class="row do" onClick={() => forgetSince(new Date().setHours(0, 0, 0, 0), "today")}>
+            Today
+          </button>
+          <button type="button" class="row do" onClick={forgetEverything}>
+            Everything
+          </button>
+        </section>
+      </main>
+      {record.value && <TheRecord {...record.value} />}
+    </>
   );
 }
 
-export function CaptureModes() {
+// What was done with the memory, as people would say it. Of the rest, only the count is shown.
+const DONE: Record<string, string> = {
+  PRIVACY_RULE_ADDED: "Something is kept out",
+  PRIVACY_RULE_REMOVED: "Something isn’t kept out any more",
+  GDPR_ART17_CASCADING_PURGE: "A part was forgotten",
+  GDPR_ART17_CRYPTO_SHRED: "Everything was forgotten",
+  CLOUD_LLM_DISPATCH_APPROVED: "A cloud was asked",
+  MCP_TOOL_INVOKED: "An assistant asked",
+  DATA_EXPORTED: "All was written to a file",
+  BACKUP_EXPORTED: "A backup was made",
+  BACKUP_IMPORTED: "A backup was read",
+};
+
+function TheRecord({ auditVerification, recentAuditEntries }: ComplianceStatusSnapshot) {
+  const { valid, checkedEntries, verifiedAtMs } = auditVerification;
+  return (
+    <Beside
+      name={valid ? "Nobody changed the record" : "The record was changed"}
+      verbs={
+        <button type="button" class="do" onClick={check}>
+          Check
+        </button>
+      }
+    >
+      <p class="grey">
+        {valid
+          ? `${number(checkedEntries)} entries, each sealed with the one before it.`
+          : `${number(checkedEntries)} entries are as they were written. The next one isn’t.`}{" "}
+        Checked at {timeOfDay(verifiedAtMs)}.
+      </p>
+      <ul>
+        {recentAuditEntries
+          .filter(({ eventType }) => eventType in DONE)
+          .map((entry) => (
+            <li key={entry.seq} class="row">
+              <span class="note">{shortTime(entry.timestampMs)}</span>
+              {DONE[entry.eventType]}
+            </li>
+          ))}
+      </ul>
+    </Beside>
+  );
+}
+
+/** The first start asks this, too. */
+export function CaptureModes({ chosen, onChoose }: { chosen: Mode | null; onChoose: (mode: Mode) => void }) {
   return (
     <>
       {MODES.map((one) => (
@@ -110,8 +190,8 @@ export function CaptureModes() {
             class="note"
             type="radio"
             name="mode"
-            checked={one.mode === mode.value}
-            onChange={() => call("set_content_capture_mode", { mode: one.mode })}
+            checked={one.mode === chosen}
+            onChange={() => onChoose(one.mode)}
           />
           <span>
             {one.name}
@@ -128,7 +208,7 @@ function LeftOut({ customRules, blockedEventsCount, redactedTokensCount }: Priva
     <section>
       <h2 class="row grey">
         Leaves out
-        {blockedEventsCount > 0 && `, so far ${blockedEventsCount.toLocaleString()} times`}
+        {blockedEventsCount > 0 && `, so far ${number(blockedEventsCount)} times`}
       </h2>
       <ul>
         {customRules.map((rule) => (
@@ -141,13 +221,13 @@ function LeftOut({ customRules, blockedEventsCount, redactedTokensCount }: Priva
         ))}
         <li class="row">
           <span>Passwords, private windows and patients’ records</span>
-          {redactedTokensCount > 0 && <small>{redactedTokensCount.toLocaleString()} secrets taken out of texts</small>}
+          {redactedTokensCount > 0 && <small>{number(redactedTokensCount)} secrets taken out of texts</small>}
         </li>
       </ul>
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          add(false);
+          add();
         }}
       >
         <Line name="Leave out" hint="A program, a site or a word in the title" text={typed} onWrite={explain} />
@@ -157,7 +237,14 @@ function LeftOut({ customRules, blockedEventsCount, redactedTokensCount }: Priva
             <button type="submit" class="do">
               Leave out from now on
             </button>
-            <button type="button" class="do" onClick={() => add(true)}>
+            <button
+              type="button"
+              class="do"
+              onClick={async () => {
+                const { kind, pattern } = await call("explain_privacy_rule", { pattern: typed.value });
+                forgetAndKeepOut(kind, pattern);
+              }}
+            >
               And forget what is kept of it
             </button>
           </div>

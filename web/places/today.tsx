@@ -1,40 +1,36 @@
-// The day as one band of time, and beneath it what was worked on.
+// A day as one band of time, and beneath it what was worked on.
 import { computed, signal } from "@preact/signals";
-import { longWeekday, shortDay } from "../parts/dates";
+import { useLayoutEffect } from "preact/hooks";
+import { Beside } from "../parts/beside";
+import { longDay, longWeekday } from "../parts/dates";
 import { duration, minuteOfDay, timeOfDay } from "../parts/durations";
 import { call, listen } from "../program";
-import type { ActivitySession, AdrSuggestionEvent, OpenLoopItem, StandupReport, WorkAction } from "../program_types";
-import { type DayDocument, type DayProject, projectsOfDay, projectsOfReport } from "./day";
+import type { ActivitySession, AdrSuggestionEvent, WorkAction, WorkDay } from "../program_types";
+import { focusPlace, keepFresh } from "../state";
+import { type DayDocument, type DayProject, projectsOfDay } from "./day";
+import { forgetTime, KeepOut } from "./forget";
+import { Report, showReport } from "./report";
 
-const sessions = signal<ActivitySession[] | null>(null);
-const projects = computed(() => projectsOfDay(sessions.value ?? []));
+const day = signal<(WorkDay & { timeMs: number }) | null>(null);
+const projects = computed(() => projectsOfDay(day.value?.sessions ?? []));
 const opened = signal<{ document: DayDocument; actions: WorkAction[] } | null>(null);
 const pointedAt = signal<DayDocument | null>(null);
-
-const REPORTS = { "Hand-off": "get_evening_handoff", "Stand-up": "generate_live_standup" } as const;
-type ReportName = keyof typeof REPORTS;
-const reportName = signal<ReportName>("Hand-off");
-const report = signal<StandupReport | null>(null);
-const openEnds = signal<OpenLoopItem[]>([]);
-const copied = signal(false);
 const outcome = signal(""); // of going on with earlier work
 
-async function load() {
-  sessions.value = await call("get_today_sessions");
-  openEnds.value = await call("list_open_loops");
+async function show(timeMs: number) {
+  const shown = { ...(await call("get_day", { timeMs })), timeMs };
+  if (shown.timeMs !== day.value?.timeMs) opened.value = null;
+  day.value = shown;
+  await showReport(timeMs);
 }
-async function loadReport() {
-  const name = reportName.value;
-  const written = await call(REPORTS[name]);
-  if (name === reportName.value) report.value = written;
-}
-load();
-loadReport();
+// The day that is shown stays, and today goes on after midnight.
+const load = () => show(day.value?.laterMs ? day.value.timeMs : Date.now());
+keepFresh(load);
 listen("recent-activity-updated", load);
-listen("morning-standup-ready", (standup) => {
-  reportName.value = "Stand-up";
-  report.value = standup;
+addEventListener("forgotten", () => {
+  opened.value = null;
 });
+listen("morning-standup-ready", () => showReport(Date.now(), "Stand-up"));
 
 // After long work something was decided that is worth a line.
 const suggestion = signal<AdrSuggestionEvent | null>(null);
@@ -44,15 +40,6 @@ listen("adr-suggestion-triggered", (now) => {
 async function keepSuggestion({ projectName, suggestedTitle, suggestedRationale }: AdrSuggestionEvent) {
   await call("record_decision", { projectName, title: suggestedTitle, content: suggestedRationale });
   suggestion.value = null;
-}
-
-async function copyReport() {
-  await loadReport();
-  await navigator.clipboard.writeText(report.value?.markdownContent ?? "");
-  copied.value = true;
-  setTimeout(() => {
-    copied.value = false;
-  }, 2000);
 }
 
 /** The files and the folder of that time are opened again, in the editor where they were. */
@@ -68,39 +55,48 @@ async function open(document: DayDocument) {
   opened.value = { document, actions: lists.flat().sort((a, b) => a.timestampMs - b.timestampMs) };
 }
 
-const isChosen = (document: DayDocument) =>
-  (pointedAt.value ?? opened.value?.document)?.title === document.title &&
-  (pointedAt.value ?? opened.value?.document)?.project === document.project;
+const isSame = (a: DayDocument | undefined, b: DayDocument) => a?.title === b.title && a.project === b.project;
+const isChosen = (document: DayDocument) => isSame(pointedAt.value ?? opened.value?.document, document);
 
 export function Today() {
-  const now = new Date();
-  if (projects.value.length === 0)
-    return (
-      <main>
-        <div class="row">
-          <h1>{longWeekday(now)}</h1>
-        </div>
-        {sessions.value && <p class="grey">Nothing yet. What you work on comes here by itself.</p>}
-      </main>
-    );
+  const shown = day.value;
+  useLayoutEffect(focusPlace, [shown?.timeMs]);
+  if (!shown) return <main />;
   return (
     <>
       <main>
         <div class="row">
-          <h1>{longWeekday(now)}</h1>
+          <h1>{longWeekday(new Date(shown.timeMs))}</h1>
+          {shown.earlierMs !== null && <Day timeMs={shown.earlierMs} autofocus />}
+          {shown.laterMs !== null && <Day timeMs={shown.laterMs} autofocus={shown.earlierMs === null} />}
         </div>
         {suggestion.value && <Suggestion {...suggestion.value} />}
-        <section class="groups">
-          <Band projects={projects.value} />
-          {projects.value.map((project) => (
-            <Project key={project.name ?? ""} {...project} />
-          ))}
-        </section>
+        {projects.value.length === 0 ? (
+          <p class="grey">Nothing yet. What you work on comes here by itself.</p>
+        ) : (
+          <section class="groups">
+            <Band projects={projects.value} />
+            {projects.value.map((project) => (
+              <Project key={project.name} {...project} />
+            ))}
+          </section>
+        )}
       </main>
-      {opened.value ? <OpenedDocument {...opened.value} /> : <Report />}
+      {opened.value ? (
+        <OpenedDocument {...opened.value} />
+      ) : (
+        projects.value.length > 0 && <Report timeMs={shown.timeMs} />
+      )}
     </>
   );
 }
+
+/** The way to the nearest day on which something was noted. */
+const Day = ({ timeMs, autofocus }: { timeMs: number; autofocus?: boolean }) => (
+  <button type="button" class="grey name" autofocus={autofocus} onClick={() => show(timeMs)}>
+    {longDay(timeMs)}
+  </button>
+);
 
 function Suggestion(event: AdrSuggestionEvent) {
   return (
@@ -141,7 +137,7 @@ function Band({ projects }: { projects: DayProject[] }) {
   return (
     <div aria-hidden="true">
       <svg class="band" viewBox={`${first * 60} 0 ${(end - first) * 60} 1`} preserveAspectRatio="none">
-        <title>{longWeekday(new Date())}</title>
+        <title>The day</title>
         {spans.map(({ document, colour, start, width }) => (
           // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the list
           <rect
@@ -167,7 +163,7 @@ function Project({ name, colour, documents }: DayProject) {
     <section>
       <h2 class="row">
         <i class={`note key ${colour}`} />
-        <b>{name ?? "Other"}</b>
+        <b>{name}</b>
       </h2>
       <ul>
         {documents.map((document) => (
@@ -179,7 +175,7 @@ function Project({ name, colour, documents }: DayProject) {
 }
 
 function DocumentRow({ document }: { document: DayDocument }) {
-  const isOpened = opened.value?.document.title === document.title;
+  const isOpened = isSame(opened.value?.document, document);
   const times = document.sessions.length;
   return (
     <li>
@@ -210,24 +206,17 @@ function OpenedDocument({ document, actions }: { document: DayDocument; actions:
   const [first] = document.sessions;
   const last = document.sessions.at(-1) ?? first;
   return (
-    <aside aria-label={document.title}>
-      <div class="row">
-        <h2>
-          <b>{document.title}</b>
-        </h2>
+    <Beside
+      name={document.title}
+      verbs={
         <button type="button" class="do" onClick={() => goOn(last)}>
           Go on
         </button>
-        <button
-          type="button"
-          class="do"
-          onClick={() => {
-            opened.value = null;
-          }}
-        >
-          Close
-        </button>
-      </div>
+      }
+      onClose={() => {
+        opened.value = null;
+      }}
+    >
       {outcome.value && <p role="status">{outcome.value}</p>}
       <p class="grey">
         {timeOfDay(first.startTime)} to {timeOfDay(last.endTime)} in {first.appName}
@@ -246,58 +235,10 @@ function OpenedDocument({ document, actions }: { document: DayDocument; actions:
           </ul>
         </section>
       )}
-    </aside>
-  );
-}
-
-function Report() {
-  return (
-    <aside aria-label={reportName.value}>
-      <div class="row">
-        {(Object.keys(REPORTS) as ReportName[]).map((name) =>
-          name === reportName.value ? (
-            <h2 key={name}>
-              <b>{name}</b>
-            </h2>
-          ) : (
-            <button
-              key={name}
-              type="button"
-              class="grey"
-              onClick={() => {
-                reportName.value = name;
-                loadReport();
-              }}
-            >
-              {name}
-            </button>
-          ),
-        )}
-        <button type="button" class="do" onClick={copyReport}>
-          {copied.value ? "Copied" : "Copy"}
-        </button>
-      </div>
-      {projectsOfReport(report.value?.projectSummaries ?? []).map(({ name, seconds, achievements }) => (
-        <p key={name}>
-          <span class="note">{duration(seconds)}</span>
-          <b>{name}</b>
-          <br />
-          {achievements.join(", ")}
-        </p>
-      ))}
-      {openEnds.value.length > 0 && (
-        <section>
-          <h2 class="row grey">Open ends</h2>
-          <ul>
-            {openEnds.value.map((item) => (
-              <li key={item.id} class="row">
-                <span class="note">{shortDay(item.createdAtMs)}</span>
-                <span>{item.title}</span>
-              </li>
-            ))}
-          </ul>
-        </section>
-      )}
-    </aside>
+      <KeepOut target={last.filePath || last.browserUrl} program={last.appName} />
+      <button type="button" class="row do" onClick={() => forgetTime(last.startTime, last.endTime)}>
+        Forget this time
+      </button>
+    </Beside>
   );
 }

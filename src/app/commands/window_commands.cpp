@@ -12,7 +12,6 @@
 #include "commands/open_target.h"
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
-#include "storage/program/settings.h"
 
 #include <filesystem>
 
@@ -92,12 +91,12 @@ Result<void> open_target_path_or_url(Context const& context, std::string target)
     }
     std::error_code error;
     return std::filesystem::is_directory(text, error) ? told(open_folder(text), "Failed to launch directory: ")
-                                                      : told(show_file(text), "Failed to launch file: ");
+                                                      : told(open_file(text), "Failed to launch file: ");
 }
 
-Result<std::vector<std::string>> open_file_dialog(Context const& context, std::string title)
+Result<std::vector<std::string>> open_file_dialog(Context const& context, std::string title, bool directory)
 {
-    return ask_main([&] { return context.shell->choose_files(title); });
+    return ask_main([&] { return context.shell->choose_files(title, directory); });
 }
 
 Result<std::optional<std::string>> pick_backup_file(Context const& context)
@@ -105,15 +104,10 @@ Result<std::optional<std::string>> pick_backup_file(Context const& context)
     return ask_main([&] { return context.shell->choose_backup(); });
 }
 
-// Whether the window shall explain itself, which it does once.
-Result<bool> take_first_start(Context const& context)
+// The window asks what may be kept until that is answered.
+Result<bool> is_first_start(Context const& context)
 {
-    constexpr std::string_view SETTING = "first_start_shown";
-    storage::Storage& storage = context.daemon.storage();
-    bool const is_first = !TRY(storage::get_setting(storage, SETTING));
-    if (is_first)
-        TRY(storage::set_setting(storage, SETTING, "true"));
-    return is_first;
+    return !TRY(daemon::is_capture_mode_chosen(context.daemon.storage()));
 }
 
 Result<AskKey> get_ask_key(Context const& context)
@@ -158,11 +152,11 @@ commands::CommandRegistry const& page_commands()
         result.add("show_in_dashboard", "Spotlight", {"view"}, show_in_dashboard);
         result.add("fit_spotlight", "Spotlight", {"width", "height"}, fit_spotlight);
         result.add("hide_spotlight", "Spotlight", {}, hide_spotlight);
-        result.add("plugin:dialog|open", "Choose files", {"title"}, open_file_dialog);
+        result.add("plugin:dialog|open", "Choose files", {"title", "directory"}, open_file_dialog);
         result.add("pick_backup_file", "File picker", {}, pick_backup_file);
         result.add("open_target_path_or_url", "Open", {"target"}, open_target_path_or_url);
         result.add("restore_session_context", "Context restore", {"sessionId"}, restore_session_context);
-        result.add("take_first_start", "First start", {}, take_first_start);
+        result.add("is_first_start", "First start", {}, is_first_start);
         result.add("get_ask_key", "Ask key", {}, get_ask_key);
         result.add("set_ask_key", "Ask key", {}, set_ask_key);
         result.add("get_autostart_status", "Autostart status", {}, get_autostart_status);

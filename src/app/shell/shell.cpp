@@ -95,10 +95,11 @@ int Shell::on_state(GdkEventWindowState* event)
     return FALSE;
 }
 
-static Owned<GtkFileChooserNative> file_dialog(GtkWidget* window, char const* title)
+static Owned<GtkFileChooserNative> file_dialog(
+    GtkWidget* window, char const* title, GtkFileChooserAction action = GTK_FILE_CHOOSER_ACTION_OPEN)
 {
     return Owned<GtkFileChooserNative>(
-        gtk_file_chooser_native_new(title, GTK_WINDOW(window), GTK_FILE_CHOOSER_ACTION_OPEN, nullptr, nullptr));
+        gtk_file_chooser_native_new(title, GTK_WINDOW(window), action, nullptr, nullptr));
 }
 
 std::optional<std::string> Shell::choose_backup()
@@ -115,9 +116,10 @@ std::optional<std::string> Shell::choose_backup()
     return take_text(gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog.get())));
 }
 
-std::vector<std::string> Shell::choose_files(std::string const& title)
+std::vector<std::string> Shell::choose_files(std::string const& title, bool folders)
 {
-    auto const dialog = file_dialog(m_window, title.c_str());
+    auto const dialog = file_dialog(
+        m_window, title.c_str(), folders ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER : GTK_FILE_CHOOSER_ACTION_OPEN);
     gtk_file_chooser_set_select_multiple(GTK_FILE_CHOOSER(dialog.get()), TRUE);
     std::vector<std::string> paths;
     if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(dialog.get())) == GTK_RESPONSE_ACCEPT) {

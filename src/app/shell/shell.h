@@ -29,7 +29,7 @@ public:
     void show_main_window();
     void hide_to_tray();
     // The files that the user chooses; none when they think better of it.
-    std::vector<std::string> choose_files(std::string const& title);
+    std::vector<std::string> choose_files(std::string const& title, bool folders);
     std::optional<std::string> choose_backup();
     void show_state(WorkstreamLoop::Shown const&); // in the tray
 

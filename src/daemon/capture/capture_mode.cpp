@@ -42,6 +42,12 @@ Result<void> write_content_capture_mode(storage::Storage& storage, ContentCaptur
     return storage::set_setting(storage, SETTING, texts_of(mode).names[size_t(mode)]);
 }
 
+Result<bool> is_capture_mode_chosen(storage::Storage& storage)
+{
+    // Earlier versions explained themselves once and kept everything unless they were told otherwise.
+    return TRY(storage::get_setting(storage, SETTING)) || TRY(storage::get_setting(storage, "first_start_shown"));
+}
+
 ContentCaptureMode CaptureModeInForce::get()
 {
     auto const stored = read_content_capture_mode(m_storage);

@@ -48,7 +48,8 @@ static Result<LlmSettings> save_choice(
     return settings;
 }
 
-static Result<LlmSettings> install_preset(llm::LlmBridge& bridge, std::string_view wanted, std::stop_token stop)
+static Result<LlmSettings> install_preset(
+    llm::LlmBridge& bridge, std::string_view wanted, std::stop_token stop, llm::OnProgress const& on_progress)
 {
     auto const presets = llm::builtin_model_presets(bridge.endpoints(), bridge.catalogue());
     auto preset = std::ranges::find_if(presets, [&](llm::GgufCatalogEntry const& one) {
@@ -58,13 +59,13 @@ static Result<LlmSettings> install_preset(llm::LlmBridge& bridge, std::string_vi
     if (preset == presets.end())
         preset = presets.begin();
     TRY(llm::download_gguf_model_file(bridge.client(), bridge.endpoints(), bridge.catalogue(),
-        {preset->download_url, preset->filename, preset->sha256}, {}, stop));
+        {preset->download_url, preset->filename, preset->sha256}, on_progress, stop));
     (void)llm::locate_llama_server(bridge.client(), bridge.endpoints(), bridge.storage().protector(), stop);
     return save_choice(bridge, LlmProvider::LocalGguf, preset->filename, llm::OWN_SERVER_ENDPOINT);
 }
 
-Result<LlmSettings> setup_system_model(
-    llm::LlmBridge& bridge, std::string_view model, std::optional<LlmProvider> preferred, std::stop_token stop)
+Result<LlmSettings> setup_system_model(llm::LlmBridge& bridge, std::string_view model,
+    std::optional<LlmProvider> preferred, std::stop_token stop, llm::OnProgress const& on_progress)
 {
     std::string const wanted(text::trim(model));
     auto const found = discover_system_models(bridge, TRY(llm::load_llm_settings_or_default(bridge.storage())));
@@ -81,7 +82,7 @@ Result<LlmSettings> setup_system_model(
     std::string const& ollama = bridge.endpoints().ollama;
     bool const has_ollama = llm::served_by_ollama(bridge.client(), ollama, std::chrono::milliseconds(800)).has_value();
     if (!has_ollama || preferred == LlmProvider::LocalGguf)
-        return install_preset(bridge, wanted, stop);
+        return install_preset(bridge, wanted, stop, on_progress);
     std::string const pulled = wanted.ends_with(".gguf") ? "qwen2.5:3b" : wanted;
     TRY(llm::pull_ollama_model(bridge.client(), ollama, pulled, stop));
     return save_choice(bridge, LlmProvider::Ollama, pulled, ollama);

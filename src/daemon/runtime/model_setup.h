@@ -1,6 +1,7 @@
 #pragma once
 
 #include "llm/local/discovery.h"
+#include "llm/local/model_download.h"
 #include "llm/settings.h"
 
 #include <optional>
@@ -21,7 +22,7 @@ Result<llm::LlmSettings> activate_system_model(llm::LlmBridge&, llm::DiscoveredS
 
 // Does what it takes to have a local model: uses one that is there, or has the model service or the program itself
 // download it. The settings change only at the end. `model` is a service's name, a file's, or that of a preset.
-Result<llm::LlmSettings> setup_system_model(
-    llm::LlmBridge&, std::string_view model, std::optional<llm::LlmProvider> preferred, std::stop_token = {});
+Result<llm::LlmSettings> setup_system_model(llm::LlmBridge&, std::string_view model,
+    std::optional<llm::LlmProvider> preferred, std::stop_token = {}, llm::OnProgress const& = {});
 
 } // namespace vembra::daemon

@@ -171,6 +171,18 @@ Result<void> fetch(net::HttpClient& client, std::string const& url, fs::path con
 }
 } // namespace
 
+// Asked for before the download, whose first bytes are enough for it. Nobody is waited for long.
+static std::string digest_at_hub(net::HttpClient& client, std::string const& url, std::stop_token stop)
+{
+    std::string digest;
+    net::HttpRequest request = download_request(url);
+    request.time_limit = std::chrono::seconds(30);
+    request.on_head = [&](net::HttpResponse const& response) { digest = net::named_digest(response); };
+    request.on_body = [](ByteView) { return fail(ErrorCode::Cancelled, "The head is enough"); };
+    (void)client.send(request, stop);
+    return digest;
+}
+
 Result<std::string> download_gguf_model_file(net::HttpClient& client, net::Endpoints const& endpoints,
     ModelCatalogue const& catalogue, GgufDownload const& download, OnProgress const& on_progress, std::stop_token stop)
 {
@@ -181,9 +193,10 @@ Result<std::string> download_gguf_model_file(net::HttpClient& client, net::Endpo
     });
     TRY(validate_gguf_download_url(download.url, endpoints));
     std::string const filename = TRY(validate_target_filename(download.filename));
-    auto const expected = hex_decode(download.sha256 ? *download.sha256
-            : preset == presets.end()                ? ""
-                                                     : preset->sha256.value_or(""));
+    std::string const url(text::trim(download.url));
+    std::optional<std::string> const known =
+        download.sha256 || preset == presets.end() ? download.sha256 : preset->sha256;
+    auto const expected = hex_decode(known ? *known : digest_at_hub(client, url, stop));
     if (!expected || expected->size() != 32)
         return fail(ErrorCode::Invalid,
             fmt::format(
@@ -201,7 +214,7 @@ Result<std::string> download_gguf_model_file(net::HttpClient& client, net::Endpo
 
     ProgressReports progress(
         filename, preset == presets.end() ? std::nullopt : std::optional(preset->size_bytes), on_progress);
-    TRY(fetch(client, std::string(text::trim(download.url)), part, progress, stop));
+    TRY(fetch(client, url, part, progress, stop));
     std::string const computed = hex_encode(TRY(crypto::sha256_file(part)));
     std::error_code error;
     if (computed != hex_encode(*expected)) {

@@ -31,7 +31,7 @@ Result<void> validate_gguf_download_url(std::string_view url, net::Endpoints con
 struct GgufDownload {
     std::string url;
     std::string filename;
-    std::optional<std::string> sha256; // that of the preset when none is given
+    std::optional<std::string> sha256; // that of the preset when none is given, or else that which the hub names
 };
 
 // Downloads a model file into the models folder and gives its path. It gets its name only once it is whole and has the

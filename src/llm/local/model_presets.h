@@ -20,7 +20,7 @@ struct GgufCatalogEntry {
     uint64_t size_bytes = 0;
     std::string description;
     std::string download_url;
-    std::optional<std::string> sha256; // nothing is downloaded without one
+    std::optional<std::string> sha256; // without one, that which the hub names counts
     std::string license_name;
     std::optional<std::string> license_url;
     std::optional<std::string> attribution_notice;

@@ -204,7 +204,27 @@ RunnerRelease pinned_runner_archive(net::Endpoints const& endpoints)
     constexpr std::string_view DIGEST = ""; // named by the build that is published
     return {fmt::format("{0}/ggml-org/llama.cpp/releases/download/{1}/llama-{1}-bin-ubuntu-x64.tar.gz",
                 endpoints.runner_releases, RELEASE),
-        std::string(DIGEST)};
+        std::string(DIGEST), fmt::format("{}/ggml-org/llama.cpp/releases/tags/{}", endpoints.runner_listing, RELEASE)};
+}
+
+// As the release's own listing names it; empty when it can't be had.
+static std::string listed_digest(net::HttpClient& client, RunnerRelease const& release, std::stop_token stop)
+{
+    constexpr std::string_view KIND = "sha256:";
+    auto const response = client.send(
+        {.url = release.listing, .headers = {{"User-Agent", "Vembra"}}, .time_limit = std::chrono::seconds(30)}, stop);
+    if (!response || !response->is_success())
+        return {};
+    auto const listing = nlohmann::json::parse(response->body, nullptr, false);
+    auto const assets = listing.is_object() ? listing.value("assets", nlohmann::json()) : nlohmann::json();
+    for (nlohmann::json const& asset : assets) {
+        std::string const digest =
+            asset.is_object() && asset.contains("digest") && asset["digest"].is_string() ? asset["digest"] : "";
+        if (asset.is_object() && asset.value("name", nlohmann::json()) == text::file_name(release.url)
+            && digest.starts_with(KIND))
+            return digest.substr(KIND.size());
+    }
+    return {};
 }
 
 Result<fs::path> download_runner_archive(net::HttpClient& client, net::Endpoints const& endpoints,
@@ -264,7 +284,10 @@ Result<fs::path> locate_llama_server(net::HttpClient& client, net::Endpoints con
                 return installed;
         }
     }
-    return download_runner_archive(client, endpoints, protector, runner_dir(), pinned_runner_archive(endpoints), stop);
+    RunnerRelease release = pinned_runner_archive(endpoints);
+    if (release.sha256.empty())
+        release.sha256 = listed_digest(client, release, stop);
+    return download_runner_archive(client, endpoints, protector, runner_dir(), release, stop);
 }
 
 } // namespace vembra::llm

@@ -30,6 +30,7 @@ std::optional<std::filesystem::path> find_llama_server_binary();
 struct RunnerRelease {
     std::string url;
     std::string sha256;
+    std::string listing {}; // where the digest is told, when none is known
 };
 RunnerRelease pinned_runner_archive(net::Endpoints const&);
 

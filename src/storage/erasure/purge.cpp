@@ -4,9 +4,11 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "crypto/labels.h"
+#include "records/activity.h"
 #include "records/chat.h"
 #include "records/record.h"
 #include "storage/databases/care.h"
+#include "storage/databases/record_rows.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/storage.h"
@@ -57,14 +59,23 @@ struct Selection {
     std::string identifiers;
 };
 
-// In these ?1 is the vault, ?2 the time since when and ?3 the project, whose name the vault may spell in several ways.
-// Where a time or a project is missing, it selects all.
+// In these ?1 is the vault, ?2 the time since when, ?3 the project (whose name the vault may
+// spell in several ways) and ?5 the time until when. Where a time or a
+// project is missing, it selects all. ?4 lists the documents of a time that has an end.
+std::string within(std::string_view time)
+{
+    return fmt::format("(?2 IS NULL OR {0} >= ?2) AND (?5 IS NULL OR {0} < ?5)", time);
+}
+std::string const WENT_ON = "(?2 IS NULL OR start_time >= ?2 OR (?5 IS NOT NULL AND end_time > ?2)) "
+                            "AND (?5 IS NULL OR start_time < ?5)";
 std::string const SESSIONS = "SELECT id FROM activity_sessions WHERE vault_id = ?1 "
-                             "AND (?2 IS NULL OR start_time >= ?2) "
-                             "AND (?3 IS NULL OR project_name IN (SELECT name FROM temp.spellings))";
-std::string const DOCUMENTS = "SELECT artifact_id FROM document_artifacts WHERE vault_id = ?1 "
-                              "AND (?2 IS NULL OR first_seen_ms >= ?2 OR last_accessed_ms >= ?2) "
-                              "AND (?3 IS NULL OR project_name IN (SELECT name FROM temp.spellings))";
+                             "AND (?3 IS NULL OR project_name IN (SELECT name FROM temp.spellings)) AND "
+    + WENT_ON;
+std::string const DOCUMENTS =
+    "SELECT artifact_id FROM document_artifacts WHERE vault_id = ?1 "
+    "AND CASE WHEN ?5 IS NULL THEN ?2 IS NULL OR first_seen_ms >= ?2 OR last_accessed_ms >= ?2 "
+    "ELSE artifact_id IN (SELECT value FROM json_each(?4)) END "
+    "AND (?3 IS NULL OR project_name IN (SELECT name FROM temp.spellings))";
 std::string const OF_PROJECT =
     "(?3 IS NULL OR project_id IN "
     "(SELECT id FROM projects WHERE vault_id = ?1 AND name IN (SELECT name FROM temp.spellings)))";
@@ -80,36 +91,39 @@ std::vector<Selection> const BY_TIME_AND_PROJECT {
             SESSIONS, DOCUMENTS)},
     {RecordKind::Session, SESSIONS},
     {RecordKind::FocusBlock,
-        "SELECT id FROM focus_blocks WHERE vault_id = ?1 AND (?2 IS NULL OR start_time >= ?2) "
-        "AND (?3 IS NULL OR project_name IN (SELECT name FROM temp.spellings))"},
+        "SELECT id FROM focus_blocks WHERE vault_id = ?1 AND (?3 IS NULL OR project_name IN (SELECT name FROM "
+        "temp.spellings)) AND "
+            + WENT_ON},
     {RecordKind::Document, DOCUMENTS},
+    // Of a conversation that went on before or after, only what was said then goes.
     {RecordKind::ChatThread,
-        "SELECT id FROM chat_threads WHERE vault_id = ?1 AND (?2 IS NULL OR updated_at_ms >= ?2) AND ?3 IS NULL"},
+        "SELECT id FROM chat_threads WHERE vault_id = ?1 AND ?5 IS NULL AND (?2 IS NULL OR updated_at_ms >= ?2) "
+        "AND ?3 IS NULL"},
     {RecordKind::Meeting,
-        "SELECT id FROM meetings WHERE vault_id = ?1 AND (?2 IS NULL OR started_at_ms >= ?2) AND " + OF_PROJECT},
+        "SELECT id FROM meetings WHERE vault_id = ?1 AND " + OF_PROJECT + " AND " + within("started_at_ms")},
     {RecordKind::Decision,
-        "SELECT id FROM decisions_and_notes WHERE vault_id = ?1 AND (?2 IS NULL OR created_at >= ?2) "
-        "AND (project_name IN (SELECT name FROM temp.spellings) OR "
-            + OF_PROJECT + ")"},
+        "SELECT id FROM decisions_and_notes WHERE vault_id = ?1 AND (project_name IN (SELECT name FROM temp.spellings) "
+        "OR "
+            + OF_PROJECT + ") AND " + within("created_at")},
 };
 
 // What belongs to no project by name, or only in sealed text.
 std::vector<Selection> const BY_TIME {
-    {RecordKind::ChatMessage,
-        "SELECT id FROM chat_messages WHERE vault_id = ?1 AND (?2 IS NULL OR created_at_ms >= ?2)"},
-    {RecordKind::WorkAction,
-        "SELECT action_id FROM work_actions WHERE vault_id = ?1 AND (?2 IS NULL OR timestamp_ms >= ?2)"},
+    {RecordKind::ChatMessage, "SELECT id FROM chat_messages WHERE vault_id = ?1 AND " + within("created_at_ms")},
+    {RecordKind::WorkAction, "SELECT action_id FROM work_actions WHERE vault_id = ?1 AND " + within("timestamp_ms")},
     {RecordKind::KgRelation,
-        "SELECT relation_id FROM kg_relations WHERE vault_id = ?1 AND (?2 IS NULL OR valid_from >= ?2)"},
+        "SELECT relation_id FROM kg_relations WHERE vault_id = ?1 AND (?5 IS NULL OR origin_artifact_id IS NULL) AND "
+            + within("valid_from")},
     {RecordKind::KgEntity,
-        "SELECT entity_id FROM kg_entities WHERE vault_id = ?1 AND (?2 IS NULL OR created_at_ms >= ?2) "
-        "AND entity_id NOT IN (SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations)"},
+        "SELECT entity_id FROM kg_entities WHERE vault_id = ?1 "
+        "AND entity_id NOT IN (SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations) AND "
+            + within("created_at_ms")},
     {RecordKind::SemanticFact,
-        "SELECT fact_id FROM semantic_facts WHERE vault_id = ?1 "
-        "AND (?2 IS NULL OR created_at_ms >= ?2 OR updated_at_ms >= ?2)"},
+        fmt::format("SELECT fact_id FROM semantic_facts WHERE vault_id = ?1 AND (({}) OR ({}))",
+            within("created_at_ms"), within("updated_at_ms"))},
     {RecordKind::ProceduralMemory,
-        "SELECT proc_id FROM procedural_memories WHERE vault_id = ?1 "
-        "AND (?2 IS NULL OR created_at_ms >= ?2 OR updated_at_ms >= ?2)"},
+        fmt::format("SELECT proc_id FROM procedural_memories WHERE vault_id = ?1 AND (({}) OR ({}))",
+            within("created_at_ms"), within("updated_at_ms"))},
 };
 
 // Rows whose sealed texts are searched for the name of a project: the identifier, then the texts.
@@ -154,14 +168,17 @@ public:
         : m_db(db)
         , m_request(request)
         , m_vault(request.vault.text())
-        , m_erasure(db, request.deletion)
+        , m_forgetting(db, request.cipher, request.deletion)
     {
     }
     Result<GdprPurgeReceipt> run();
+    ErasurePreview& preview() { return m_forgetting.preview(); }
 
 private:
     Result<void> find_spellings();
-    Result<void> erase(Selection const&);
+    Result<void> find_documents_of_that_time();
+    Result<Erased> erase(Selection const&);
+    Result<void> hide_openings();
     Result<void> erase_chats(ColumnCipher const&);
     Result<void> erase_what_names(ColumnCipher const&);
     Result<void> erase_lonely_entities(ColumnCipher const&);
@@ -172,7 +189,8 @@ private:
     Connection& m_db;
     GdprPurgeRequest const& m_request;
     std::string const& m_vault;
-    Erasure m_erasure;
+    Forgetting m_forgetting;
+    std::string m_documents = "[]"; // of a time that has an end
     std::vector<std::string> m_spellings;
     GdprPurgeReceipt m_receipt;
 };
@@ -184,14 +202,27 @@ Result<GdprPurgeReceipt> Purge::run()
     if (!m_request.since_ms && !m_request.project)
         m_receipt.purged_embeddings =
             uint64_t(TRY(m_db.run("DELETE FROM session_embeddings_int8 WHERE vault_id = ?1", m_vault)));
-    for (Selection const& selection : BY_TIME_AND_PROJECT)
-        TRY(erase(selection));
+    if (m_request.until_ms)
+        TRY(find_documents_of_that_time());
+    for (Selection const& selection : BY_TIME_AND_PROJECT) {
+        Erased const erased = TRY(erase(selection));
+        if (selection.kind == RecordKind::Session)
+            m_receipt.purged_sessions = uint64_t(erased.records);
+        else if (selection.kind == RecordKind::FocusBlock)
+            m_receipt.purged_focus_blocks = uint64_t(erased.records);
+        else if (selection.kind != RecordKind::Document)
+            continue;
+        m_receipt.purged_embeddings += uint64_t(erased.embeddings);
+    }
     if (!m_request.project) {
         for (Selection const& selection : BY_TIME)
-            TRY(m_erasure.erase(selection.kind, selection.identifiers, m_vault, m_request.since_ms));
+            TRY(erase(selection));
     } else if (m_request.cipher) {
         TRY(erase_what_names(*m_request.cipher));
     }
+    if (m_request.until_ms)
+        TRY(hide_openings());
+    TRY(m_forgetting.erase_what_tells_of_it());
     TRY(erase_projects());
     TRY(replace_operations());
     TRY(write_audit_entry());
@@ -236,8 +267,7 @@ Result<void> Purge::erase_chats(ColumnCipher const& cipher)
                 threads.emplace_back(row.text(0));
         },
         m_vault, m_request.since_ms));
-    TRY(m_erasure.choose(threads));
-    TRY(m_erasure.erase(RecordKind::ChatThread));
+    TRY(m_forgetting.erase(RecordKind::ChatThread, threads));
 
     std::vector<std::string> messages;
     std::string question;
@@ -260,23 +290,47 @@ Result<void> Purge::erase_chats(ColumnCipher const& cipher)
             question = row.text(1) == "user" ? row.text(0) : "";
         },
         m_vault, m_request.since_ms));
-    TRY(m_erasure.choose(messages));
-    TRY(m_erasure.erase(RecordKind::ChatMessage));
+    TRY(m_forgetting.erase(RecordKind::ChatMessage, messages));
     return {};
 }
 
-Result<void> Purge::erase(Selection const& selection)
+Result<Erased> Purge::erase(Selection const& selection)
 {
-    Erased const erased =
-        TRY(m_erasure.erase(selection.kind, selection.identifiers, m_vault, m_request.since_ms, m_request.project));
-    auto const records = uint64_t(erased.records);
-    if (selection.kind == RecordKind::Session)
-        m_receipt.purged_sessions = records;
-    else if (selection.kind == RecordKind::FocusBlock)
-        m_receipt.purged_focus_blocks = records;
-    else if (selection.kind != RecordKind::Document)
-        return {};
-    m_receipt.purged_embeddings += uint64_t(erased.embeddings);
+    return m_forgetting.erase(selection.kind, selection.identifiers, m_vault, m_request.since_ms, m_request.project,
+        m_documents, m_request.until_ms);
+}
+
+// Those that were met then in a window, and neither before nor after. Who adds a folder by hand wants to keep it.
+Result<void> Purge::find_documents_of_that_time()
+{
+    std::unordered_set<std::string> places;
+    if (m_request.cipher) {
+        for (records::ActivitySession& session :
+            TRY(load<records::ActivitySession>(m_db, m_request.cipher, "WHERE id IN (" + SESSIONS + ")", m_vault,
+                m_request.since_ms, m_request.project, m_documents, m_request.until_ms))) {
+            places.insert(std::move(session.file_path).value_or(""));
+        }
+    }
+    std::vector<std::string> found;
+    TRY(m_db.each(
+        "SELECT artifact_id, file_path_or_url, source_kind = 'uiaViewport' FROM document_artifacts WHERE vault_id = ?1 "
+        "AND (source_kind = 'uiaViewport' OR ?2 IS NULL OR first_seen_ms >= ?2) "
+        "AND (?2 IS NULL OR last_accessed_ms >= ?2) AND last_accessed_ms < ?3",
+        [&](Row const& row) {
+            if (row.get<bool>(2) || places.contains(std::string(row.text(1))))
+                found.emplace_back(row.text(0));
+        },
+        m_vault, m_request.since_ms, m_request.until_ms));
+    m_documents = records::serialize(found);
+    return {};
+}
+
+// What stays doesn't tell that it was opened then.
+Result<void> Purge::hide_openings()
+{
+    TRY(m_db.run("UPDATE document_artifacts SET last_accessed_ms = first_seen_ms WHERE vault_id = ?1 "
+                 "AND (?2 IS NULL OR last_accessed_ms >= ?2) AND last_accessed_ms < ?3",
+        m_vault, m_request.since_ms, m_request.until_ms));
     return {};
 }
 
@@ -284,13 +338,13 @@ Result<void> Purge::erase_what_names(ColumnCipher const& cipher)
 {
     TRY(erase_chats(cipher));
     for (std::string const& name : m_spellings)
-        TRY(m_erasure.erase(RecordKind::KgEntity,
+        TRY(m_forgetting.erase(RecordKind::KgEntity,
             "SELECT entity_id FROM kg_entities WHERE vault_id = ?1 AND (?2 IS NULL OR updated_at_ms >= ?2) "
             "AND canonical_name_hmac = ?3",
             m_vault, m_request.since_ms, cipher.lookup_hmac(crypto::labels::LOOKUP_ENTITY_NAME, name)));
     if (!m_request.since_ms)
         TRY(erase_lonely_entities(cipher));
-    return purge_project_facts_and_procedures(m_db, m_erasure, cipher, m_spellings, m_request.since_ms);
+    return purge_project_facts_and_procedures(m_db, m_forgetting.erasure(), cipher, m_spellings, m_request.since_ms);
 }
 
 Result<void> Purge::erase_lonely_entities(ColumnCipher const& cipher)
@@ -304,8 +358,7 @@ Result<void> Purge::erase_lonely_entities(ColumnCipher const& cipher)
                 found.emplace_back(row.text(0));
         },
         m_vault));
-    TRY(m_erasure.choose(found));
-    TRY(m_erasure.erase(RecordKind::KgEntity));
+    TRY(m_forgetting.erase(RecordKind::KgEntity, found));
     return {};
 }
 
@@ -336,8 +389,8 @@ Result<void> Purge::replace_operations()
         m_vault, stamp));
     if (!m_request.project)
         TRY(m_db.run("DELETE FROM sync_oplog WHERE vault_id = ?1 AND op_kind <> 'TOMBSTONE' "
-                     "AND (?2 IS NULL OR created_at_ms >= ?2)",
-            m_vault, m_request.since_ms));
+                     "AND (?2 IS NULL OR created_at_ms >= ?2) AND (?3 IS NULL OR created_at_ms < ?3)",
+            m_vault, m_request.since_ms, m_request.until_ms));
 
     std::vector<std::pair<std::string, std::string>> erased;
     TRY(m_db.each(
@@ -353,7 +406,7 @@ Result<void> Purge::replace_operations()
 
 Result<void> Purge::write_audit_entry()
 {
-    TRY(scrub_audit_log_queries(m_db, m_request.audit_key, m_request.vault, m_request.since_ms));
+    TRY(scrub_audit_log_queries(m_db, m_request.audit_key, m_request.vault, m_request.since_ms, m_request.until_ms));
     m_receipt.tombstones_emitted = m_receipt.purged_sessions + m_receipt.purged_focus_blocks;
     AuditEntry const entry =
         TRY(append_audit_entry(m_db, m_request.audit_key, m_request.vault, "GDPR_ART17_CASCADING_PURGE",
@@ -367,42 +420,75 @@ Result<void> Purge::write_audit_entry()
 
 } // namespace
 
-Result<GdprPurgeReceipt> gdpr_purge(Storage& storage, VaultId const& vault, std::optional<int64_t> since_ms,
-    std::string_view project, std::string_view reason)
+namespace {
+struct PurgeChoice {
+    std::optional<int64_t> since_ms;
+    std::optional<int64_t> until_ms;
+    std::string_view project;
+    std::string_view reason;
+};
+} // namespace
+
+// With a preview it is only tried out, so that what is told is what would go.
+static Result<GdprPurgeReceipt> purge(
+    Storage& storage, VaultId const& vault, PurgeChoice const& chosen, ErasurePreview* preview = nullptr)
 {
-    int64_t const started_ns = storage.clock().monotonic_ns();
     if (TRY(storage.read_system([&](Connection& system) { return is_legal_hold_active(system, vault); })))
         return fail(ErrorCode::Invalid,
             fmt::format("LEGAL_HOLD_ACTIVE: Cannot execute gdpr_cascading_purge on vault '{}' while an active legal "
                         "hold is enforced.",
                 vault.text()));
+    GdprPurgeReceipt receipt {.vault_id = vault.text()};
     if (!TRY(storage.has_database(vault)))
-        return GdprPurgeReceipt {.vault_id = vault.text()};
+        return receipt;
 
-    project = text::trim(project);
+    std::string_view const project = text::trim(chosen.project);
     auto const cipher = storage.cipher(vault);
     if (!cipher && !project.empty())
         return fail(cipher.error());
     SecretBytes const audit_key = TRY(storage.audit_key(vault));
-    reason = text::trim(reason);
+    std::string_view const reason = text::trim(chosen.reason);
     std::string told(reason.empty() ? "User-initiated GDPR Art. 17 right-to-erasure purge" : reason);
-    GdprPurgeReceipt receipt = TRY(storage.write(vault, [&](Connection& db) -> Result<GdprPurgeReceipt> {
-        return gdpr_cascading_purge(db,
+    TRY(write_or_try(storage, vault, preview, [&](Connection& db) -> Result<void> {
+        receipt = TRY(gdpr_cascading_purge(db,
             {.vault = vault,
-                .since_ms = since_ms,
+                .since_ms = chosen.since_ms,
+                .until_ms = chosen.until_ms,
                 .project = project.empty() ? std::nullopt : std::optional<std::string>(project),
                 .deletion = TRY(deletion_now(storage, db, std::move(told))),
                 .cipher = cipher ? &*cipher : nullptr,
-                .audit_key = audit_key});
+                .audit_key = audit_key},
+            preview));
+        return {};
     }));
+    return receipt;
+}
+
+Result<GdprPurgeReceipt> gdpr_purge(Storage& storage, VaultId const& vault, std::optional<int64_t> since_ms,
+    std::string_view project, std::string_view reason, std::optional<int64_t> until_ms)
+{
+    int64_t const started_ns = storage.clock().monotonic_ns();
+    GdprPurgeReceipt receipt = TRY(purge(storage, vault, {since_ms, until_ms, project, reason}));
     wipe_traces(storage, vault);
     receipt.elapsed_ms = uint64_t((storage.clock().monotonic_ns() - started_ns) / 1'000'000);
     return receipt;
 }
 
-Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection& db, GdprPurgeRequest const& request)
+Result<ErasurePreview> preview_purge(Storage& storage, VaultId const& vault, std::optional<int64_t> since_ms,
+    std::string_view project, std::optional<int64_t> until_ms)
 {
-    return Purge(db, request).run();
+    ErasurePreview preview;
+    TRY(purge(storage, vault, {since_ms, until_ms, project, ""}, &preview));
+    return preview;
+}
+
+Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection& db, GdprPurgeRequest const& request, ErasurePreview* told)
+{
+    Purge purge(db, request);
+    auto receipt = purge.run();
+    if (told)
+        *told = std::move(purge.preview());
+    return receipt;
 }
 
 Result<void> purge_project_facts_and_procedures(Connection& db, Erasure& erasure, ColumnCipher const& cipher,

@@ -2,12 +2,13 @@
 
 #include "base/secret_bytes.h"
 #include "storage/databases/full_text.h"
-#include "storage/erasure/erasure.h"
+#include "storage/erasure/forgetting.h"
 #include "storage/vaults/column_cipher.h"
 
 namespace vembra::records {
 class RecordTable;
-}
+struct ActivitySession;
+} // namespace vembra::records
 namespace vembra::rules {
 struct PublishedPrivacyRule;
 }
@@ -20,13 +21,10 @@ namespace vembra::storage {
 // out; what fails is logged.
 void wipe_traces(Storage&, VaultId const&);
 
-} // namespace vembra::storage
-
-namespace vembra::storage {
-
 struct GdprPurgeRequest {
     VaultId vault;
     std::optional<int64_t> since_ms; // only what is of this time or later
+    std::optional<int64_t> until_ms; // and before this one, but all that went on then
     std::optional<std::string> project; // only what belongs to it
     Deletion deletion;
     ColumnCipher const* cipher = nullptr; // without it what names a project only in sealed text stays
@@ -47,12 +45,15 @@ struct GdprPurgeReceipt {
     static records::RecordTable const& record();
 };
 
-// All of a vault that is of this time or later and belongs to this project. A legal hold forbids it. The names of a
-// project are sealed, so that a locked vault can only be purged whole or by time.
-Result<GdprPurgeReceipt> gdpr_purge(
-    Storage&, VaultId const&, std::optional<int64_t> since_ms, std::string_view project, std::string_view reason);
+// All of a vault that is of this time and belongs to this project. A legal hold forbids it. The names of a project are
+// sealed, so that a locked vault can only be purged whole or by time. Of a time that has an end, only documents that
+// were opened then for the first and last time go.
+Result<GdprPurgeReceipt> gdpr_purge(Storage&, VaultId const&, std::optional<int64_t> since_ms, std::string_view project,
+    std::string_view reason, std::optional<int64_t> until_ms = std::nullopt);
+Result<ErasurePreview> preview_purge(Storage&, VaultId const&, std::optional<int64_t> since_ms,
+    std::string_view project, std::optional<int64_t> until_ms);
 
-Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection&, GdprPurgeRequest const&);
+Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection&, GdprPurgeRequest const&, ErasurePreview* told = nullptr);
 // Those whose sealed texts name the project, in one of these spellings.
 Result<void> purge_project_facts_and_procedures(Connection&, Erasure&, ColumnCipher const&,
     std::vector<std::string> const& spellings, std::optional<int64_t> since_ms = std::nullopt);
@@ -61,11 +62,14 @@ Result<void> purge_project_facts_and_procedures(Connection&, Erasure&, ColumnCip
 // file can be read again. A legal hold forbids it, and so does another vault that needs the same key.
 Result<GdprPurgeReceipt> crypto_shred(Storage&, VaultId const&);
 
-// The sessions that a new privacy rule would have kept out, with the focus blocks that they belonged to, the documents
+bool keeps_out(rules::PublishedPrivacyRule const&, records::ActivitySession const&);
+
+// What a new privacy rule would have kept out: sessions, with the focus blocks that they belonged to, the documents
 // that came in through them, and those that the rule names. Gives the number of sessions.
-Result<uint64_t> delete_activity_session(
-    Connection&, ColumnCiphers const&, Deletion const&, rules::PublishedPrivacyRule const&);
+Result<uint64_t> delete_activity_session(Connection&, ColumnCipher const&, Deletion const&,
+    rules::PublishedPrivacyRule const&, ErasurePreview* told = nullptr);
 // In every vault that no legal hold protects. Vaults that are done stay so when a later one fails.
 Result<uint64_t> purge_what_a_rule_keeps_out(Storage&, rules::PublishedPrivacyRule const&);
+Result<ErasurePreview> preview_privacy_rule(Storage&, rules::PublishedPrivacyRule const&); // erases nothing
 
 } // namespace vembra::storage

@@ -1,0 +1,185 @@
+#include "storage/erasure/forgetting.h"
+
+#include "base/text.h"
+#include "records/chat.h"
+#include "records/record.h"
+#include "storage/databases/record_rows.h"
+#include "storage/storage.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace vembra::storage {
+
+using records::ChatMessage;
+
+records::RecordTable const& ErasurePreview::record()
+{
+    using P = ErasurePreview;
+    using records::field;
+    static records::RecordTable const table("ErasurePreview", "",
+        {
+            field(&P::sessions, "sessions"),
+            field(&P::seconds, "seconds"),
+            field(&P::documents, "documents"),
+            field(&P::answers, "answers"),
+            field(&P::decisions, "decisions"),
+            field(&P::meetings, "meetings"),
+        });
+    return table;
+}
+
+ErasurePreview& ErasurePreview::operator+=(ErasurePreview const& other)
+{
+    sessions += other.sessions;
+    seconds += other.seconds;
+    documents.insert(documents.end(), other.documents.begin(), other.documents.end());
+    answers += other.answers;
+    decisions += other.decisions;
+    meetings += other.meetings;
+    return *this;
+}
+
+Result<Erased> Forgetting::erase(RecordKind kind, std::vector<std::string> const& identifiers)
+{
+    return TRY(m_erasure.choose(identifiers)) ? erase_chosen(kind) : Result<Erased>();
+}
+
+Result<Erased> Forgetting::erase_chosen(RecordKind kind)
+{
+    TRY(look_at_chosen(kind));
+    return m_erasure.erase(kind);
+}
+
+Result<void> Forgetting::look_at_chosen(RecordKind kind)
+{
+    auto const note_times = [&](std::string_view rows) {
+        return m_db.each(rows, [&](Row const& row) { m_times.insert(row.get<int64_t>(0)); });
+    };
+    auto const note_ends = [&](std::string_view relations) {
+        return m_db.each(fmt::format("SELECT source_id, target_id FROM kg_relations WHERE {} IN doomed", relations),
+            [&](Row const& row) {
+                m_entities.emplace(row.text(0));
+                m_entities.emplace(row.text(1));
+            });
+    };
+    switch (kind) {
+    case RecordKind::Session:
+        TRY(note_ends("origin_session_id"));
+        return m_db.each(
+            "SELECT start_time, duration_seconds FROM activity_sessions WHERE id IN doomed", [&](Row const& row) {
+                m_times.insert(row.get<int64_t>(0));
+                m_preview.seconds += row.get<int64_t>(1);
+                ++m_preview.sessions;
+            });
+    case RecordKind::Document:
+        TRY(note_ends("origin_artifact_id"));
+        return m_db.each("SELECT artifact_id, title FROM document_artifacts WHERE artifact_id IN doomed "
+                         "ORDER BY last_accessed_ms DESC",
+            [&](Row const& row) {
+                m_documents.emplace(row.text(0));
+                m_preview.documents.emplace_back(row.text(1));
+            });
+    case RecordKind::FocusBlock:
+        return note_times("SELECT start_time FROM focus_blocks WHERE id IN doomed");
+    case RecordKind::WorkAction:
+        return note_times("SELECT timestamp_ms FROM work_actions WHERE action_id IN doomed");
+    case RecordKind::Decision:
+        m_preview.decisions += uint64_t(TRY(m_db.one<int64_t>("SELECT COUNT(*) FROM temp.doomed")));
+        return note_times("SELECT created_at FROM decisions_and_notes WHERE id IN doomed");
+    case RecordKind::Meeting:
+        m_preview.meetings += uint64_t(TRY(m_db.one<int64_t>("SELECT COUNT(*) FROM temp.doomed")));
+        return note_times("SELECT started_at_ms FROM meetings WHERE id IN doomed");
+    case RecordKind::KgRelation:
+        return note_ends("relation_id");
+    case RecordKind::ChatThread:
+        m_preview.answers += uint64_t(TRY(
+            m_db.one<int64_t>("SELECT COUNT(*) FROM chat_messages WHERE role = 'assistant' AND thread_id IN doomed")));
+        return {};
+    case RecordKind::ChatMessage:
+        return m_db.each(
+            "SELECT thread_id, role = 'assistant', created_at_ms = (SELECT MIN(created_at_ms) "
+            "FROM chat_messages f WHERE f.thread_id = m.thread_id) FROM chat_messages m WHERE id IN doomed",
+            [&](Row const& row) {
+                m_preview.answers += row.get<uint64_t>(1);
+                if (row.get<bool>(2))
+                    m_threads.emplace(row.text(0));
+            });
+    default:
+        return {};
+    }
+}
+
+Result<void> Forgetting::erase_what_tells_of_it()
+{
+    if (m_cipher)
+        TRY(erase_answers());
+    return erase_lonely_entities();
+}
+
+Result<void> Forgetting::erase_answers()
+{
+    auto const rests_on_it = [&](records::ChatCitation const& citation) {
+        return citation.artifact_id ? m_documents.contains(*citation.artifact_id)
+                                    : m_times.contains(citation.timestamp_ms);
+    };
+    if (!m_documents.empty() || !m_times.empty()) {
+        std::vector<std::string> doomed;
+        std::string question; // that the next answer belongs to
+        for (ChatMessage const& message : TRY(load<ChatMessage>(m_db, m_cipher,
+                 "WHERE vault_id = ?1 ORDER BY thread_id, created_at_ms, rowid", m_cipher->vault().text()))) {
+            if (message.role == "user") {
+                question = message.id;
+            } else if (std::ranges::any_of(message.citations, rests_on_it)) {
+                doomed.push_back(question);
+                doomed.push_back(message.id);
+            }
+        }
+        TRY(erase(RecordKind::ChatMessage, doomed));
+    }
+    for (std::string const& thread : m_threads)
+        TRY(name_thread_anew(thread));
+    return {};
+}
+
+// It goes by its first question, and nothing is left of it without one.
+Result<void> Forgetting::name_thread_anew(std::string const& thread)
+{
+    constexpr size_t MOST_CHARACTERS = 80;
+    auto const first = TRY(
+        load_first<ChatMessage>(m_db, m_cipher, "WHERE thread_id = ?1 ORDER BY created_at_ms, rowid LIMIT 1", thread));
+    if (!first) {
+        TRY(m_erasure.erase(RecordKind::ChatThread, "VALUES (?1)", thread));
+        return {};
+    }
+    TRY(m_db.run("UPDATE chat_threads SET title = ?2, hlc_timestamp = ?3 WHERE id = ?1", thread,
+        text::first_chars(first->content, MOST_CHARACTERS), TRY(m_db.stamp())));
+    return {};
+}
+
+// A project is known by its folder, too.
+Result<void> Forgetting::erase_lonely_entities()
+{
+    if (m_entities.empty())
+        return {};
+    TRY(m_erasure.choose(std::vector<std::string>(m_entities.begin(), m_entities.end())));
+    TRY(m_db.execute("DELETE FROM temp.doomed WHERE id IN (SELECT source_id FROM kg_relations "
+                     "UNION SELECT target_id FROM kg_relations "
+                     "UNION SELECT entity_id FROM kg_entities WHERE entity_type = 'Project')"));
+    TRY(m_erasure.erase(RecordKind::KgEntity));
+    return {};
+}
+
+Result<void> write_or_try(Storage& storage, VaultId const& vault, ErasurePreview const* preview,
+    std::function<Result<void>(Connection&)> const& write)
+{
+    bool is_done = false;
+    auto const written = storage.write(vault, [&](Connection& db) -> Result<void> {
+        TRY(write(db));
+        is_done = true;
+        return preview ? fail(ErrorCode::Cancelled, "It was only tried out") : Result<void>();
+    });
+    return preview && is_done ? Result<void>() : written;
+}
+
+} // namespace vembra::storage

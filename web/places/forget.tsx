@@ -1,0 +1,201 @@
+// Forgetting asks once, at the right, and says what will be gone before it goes.
+import { signal } from "@preact/signals";
+import { useLayoutEffect, useRef } from "preact/hooks";
+import { Beside, isAsking } from "../parts/beside";
+import { duration, timeOfDay } from "../parts/durations";
+import { Line } from "../parts/line";
+import { number } from "../parts/sizes";
+import { call } from "../program";
+import type { ErasurePreview, PrivacyRule } from "../program_types";
+import { place } from "../state";
+import { fileName } from "./day";
+
+interface Wish {
+  name: string;
+  look: () => Promise<Partial<ErasurePreview>>; // what would be gone
+  forget: () => Promise<unknown>;
+  remark?: string;
+  hasTimes?: boolean; // which can be changed
+}
+const wish = signal<Wish | null>(null);
+const preview = signal<Partial<ErasurePreview> | null>(null);
+const isForgetting = signal(false);
+const problem = signal("");
+wish.subscribe((now) => {
+  isAsking.value = now !== null;
+});
+place.subscribe(() => {
+  wish.value = null;
+});
+
+async function ask(asked: Wish) {
+  wish.value = asked;
+  preview.value = null;
+  problem.value = "";
+  try {
+    const told = await asked.look();
+    if (wish.value === asked) preview.value = told;
+  } catch (error) {
+    problem.value = (error as Error).message;
+  }
+}
+
+async function forget({ forget }: Wish) {
+  isForgetting.value = true;
+  try {
+    await forget();
+    wish.value = null;
+    dispatchEvent(new Event("forgotten")); // every list looks anew
+  } catch (error) {
+    problem.value = (error as Error).message;
+  }
+  isForgetting.value = false;
+}
+
+const purge = (name: string, chosen: { sinceMs?: number; untilMs?: number; projectName?: string }): Wish => ({
+  name,
+  look: () => call("preview_purge", chosen),
+  forget: () => call("gdpr_purge_data", chosen),
+});
+
+export const forgetProject = (projectName: string) => ask(purge(`Forget “${projectName}”?`, { projectName }));
+export const forgetSince = (sinceMs: number, words: string) =>
+  ask(purge(`Forget ${words}?`, { sinceMs, untilMs: Date.now() }));
+export const forgetEverything = () =>
+  ask({
+    name: "Forget everything?",
+    look: () => call("preview_purge"),
+    forget: () => call("crypto_shred_memory"),
+    remark: "The key that opens it is destroyed, so that no copy can be read either.",
+  });
+export const forgetDecision = (id: string, title: string) =>
+  ask({
+    name: `Forget “${title}”?`,
+    look: async () => ({ decisions: 1 }),
+    forget: () => call("delete_decision", { id }),
+  });
+
+/** What the rule would have kept out goes, and it is kept out from now on. */
+export const forgetAndKeepOut = (kind: PrivacyRule["kind"], pattern: string) =>
+  ask({
+    name: `Forget “${pattern}” and keep it out?`,
+    look: () => call("preview_privacy_rule", { kind, pattern }),
+    forget: () => call("add_privacy_rule", { kind, pattern, purgeExisting: true }),
+    remark: "From now on nothing is noted of it. Shield lists what is kept out.",
+  });
+
+const day = signal(0);
+const from = signal("");
+const until = signal("");
+
+/** A time of one day, which can still be changed. */
+export function forgetTime(startMs: number, endMs: number) {
+  day.value = startMs;
+  from.value = timeOfDay(startMs);
+  until.value = timeOfDay(endMs + 59_999); // a minute that has begun belongs to it
+  askForTimes();
+}
+
+function askForTimes() {
+  const [sinceMs, untilMs] = [from.value, until.value].map((typed) => {
+    const [hours, minutes = "0"] = typed.split(/[:.]/);
+    return new Date(day.value).setHours(Number(hours), Number(minutes), 0, 0);
+  });
+  const wanted = { ...purge("Forget a time", { sinceMs, untilMs }), hasTimes: true };
+  if (sinceMs < untilMs) ask(wanted);
+  else preview.value = null;
+}
+
+const Times = () => (
+  <div class="row">
+    <span class="grey">From</span>
+    <Line name="From" text={from} size={5} onWrite={askForTimes} />
+    <span class="grey">to</span>
+    <Line name="to" text={until} size={5} onWrite={askForTimes} />
+  </div>
+);
+
+const MOST_NAMES = 3;
+const counted = (count: number, one: string, more: string): [number, string][] =>
+  count > 0 ? [[count, count === 1 ? one : more]] : [];
+
+function linesOf(gone: Partial<ErasurePreview>) {
+  const { sessions = 0, seconds = 0, documents = [], answers = 0, decisions = 0, meetings = 0 } = gone;
+  const names = documents.slice(0, MOST_NAMES).join(", ");
+  const others = documents.length > MOST_NAMES ? ` and ${documents.length - MOST_NAMES} more` : "";
+  return [
+    ...counted(sessions, `session, ${duration(seconds)}`, `sessions, ${duration(seconds)}`),
+    ...counted(documents.length, `document, ${names}`, `documents, ${names}${others}`),
+    ...counted(answers, "answer", "answers"),
+    ...counted(decisions, "decision", "decisions"),
+    ...counted(meetings, "meeting", "meetings"),
+  ];
+}
+
+/** What stood in a window can be kept out by its file or its site, or with all that its program shows. */
+export function KeepOut({ target, program }: { target: string | null; program: string | null }) {
+  const ways: [PrivacyRule["kind"], string][] = [];
+  if (target?.startsWith("http")) ways.push(["urlDomain", new URL(target).hostname]);
+  else if (target) ways.push(["titleKeyword", fileName(target)]);
+  if (program) ways.push(["executable", program]);
+  return (
+    <section>
+      {ways.map(([kind, pattern]) => (
+        <button key={kind} type="button" class="row do" onClick={() => forgetAndKeepOut(kind, pattern)}>
+          Forget {pattern} and keep it out
+        </button>
+      ))}
+    </section>
+  );
+}
+
+export function Forget() {
+  const now = wish.value;
+  const keep = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    keep.current?.focus();
+  }, [now !== null]);
+  if (!now) return null;
+  const lines = preview.value && linesOf(preview.value);
+  return (
+    <Beside name={now.name} isQuestion>
+      {now.hasTimes && <Times />}
+      {lines && (
+        <section aria-live="polite">
+          <h2 class="row grey">{lines.length > 0 ? "Will be gone" : "Nothing is kept of it."}</h2>
+          <ul>
+            {lines.map(([count, words]) => (
+              <li key={words} class="row">
+                <span class="note">{number(count)}</span>
+                {words}
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      <section>
+        {now.remark && <p class="grey">{now.remark}</p>}
+        <p class="grey">Your files stay where they are. It takes a moment and can’t be undone.</p>
+        {problem.value && <p role="alert">{problem.value}</p>}
+        <div class="row">
+          {lines && (
+            <button type="button" class="do" disabled={isForgetting.value} onClick={() => forget(now)}>
+              {isForgetting.value ? "Forgetting …" : "Forget"}
+            </button>
+          )}
+          <button
+            ref={keep}
+            type="button"
+            class="do"
+            data-key="Escape"
+            onClick={() => {
+              wish.value = null;
+            }}
+          >
+            Keep
+          </button>
+        </div>
+      </section>
+    </Beside>
+  );
+}
