@@ -1,6 +1,7 @@
 #include "storage/databases/schema.h"
 
 #include "base/text.h"
+#include "storage/databases/care.h"
 #include "storage/documents/documents.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
@@ -168,7 +169,7 @@ TEST(Schema, an_older_index_is_filled_into_one_that_finds_the_last_word_of_a_sen
         return db.execute(R"(DROP TRIGGER document_artifacts_renamed; DROP TABLE document_words;
             CREATE VIRTUAL TABLE old USING fts5(raw_text, contextual_text, section_heading,
                 tokenize="unicode61 remove_diacritics 2 tokenchars '+#._-'");
-            INSERT INTO old (rowid, raw_text) SELECT rowid, raw_text FROM document_chunks_fts_v2;
+            INSERT INTO old (rowid, raw_text) SELECT rowid, contextual_text FROM document_chunks_v2;
             DROP TABLE document_chunks_fts_v2;
             ALTER TABLE old RENAME TO document_chunks_fts_v2)");
     }));
@@ -176,11 +177,46 @@ TEST(Schema, an_older_index_is_filled_into_one_that_finds_the_last_word_of_a_sen
     EXPECT_EQ(storage
                   ->read(VaultId(),
                       [](Connection& db) {
-                          return db.one<std::string>("SELECT title FROM document_chunks_fts_v2 "
-                                                     "WHERE document_chunks_fts_v2 MATCH 'four AND harbour'");
+                          return db.one<int>("SELECT COUNT(*) FROM document_chunks_fts_v2 "
+                                             "WHERE document_chunks_fts_v2 MATCH 'four AND title : harbour'");
                       })
                   .value(),
-        "Harbour");
+        1);
+}
+
+TEST(Schema, an_index_loses_its_second_copy_of_the_texts_and_still_finds_them)
+{
+    test::TemporaryStorage storage;
+    ASSERT_TRUE(storage->write(VaultId(), [](Connection& db) {
+        return db.execute(R"(DROP TRIGGER document_artifacts_renamed; DROP TABLE document_chunks_fts_v2;
+            CREATE VIRTUAL TABLE document_chunks_fts_v2 USING fts5(
+                title, path, section_heading, raw_text, contextual_text UNINDEXED,
+                tokenize="unicode61 remove_diacritics 2 tokenchars '+#'");
+            CREATE TRIGGER document_artifacts_renamed AFTER UPDATE OF title, file_path_or_url ON document_artifacts
+            WHEN old.title <> new.title OR old.file_path_or_url <> new.file_path_or_url BEGIN
+                UPDATE document_chunks_fts_v2 SET title = new.title, path = new.file_path_or_url
+                WHERE rowid IN (SELECT rowid FROM document_chunks_v2 WHERE artifact_id = new.artifact_id);
+            END)");
+    }));
+    DocumentArtifact document = test::artifact("doc", "Harbour");
+    ASSERT_TRUE(save_document(*storage, document, {test::chunk("doc", 0, "The ferry leaves from pier four.")}));
+    auto const found = [&](char const* words) {
+        return storage
+            ->read(VaultId(),
+                [&](Connection& db) {
+                    return db.one<int>(
+                        "SELECT COUNT(*) FROM document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH ?1", words);
+                })
+            .value();
+    };
+    look_after_databases(*storage);
+    EXPECT_EQ(found("ferry AND title : harbour"), 1);
+    document.title = "Quay";
+    ASSERT_TRUE(save_document_artifact(*storage, document));
+    EXPECT_EQ(found("ferry AND title : quay"), 1);
+    EXPECT_EQ(found("harbour"), 0);
+    EXPECT_FALSE(storage->read(
+        VaultId(), [](Connection& db) { return db.one<int>("SELECT 1 FROM document_chunks_fts_v2_content"); }));
 }
 
 TEST(Schema, a_file_read_without_its_key_is_noise)

@@ -67,10 +67,32 @@ Result<void> mend(Storage& storage, File const& file, Error const& damage)
     storage.do_upkeep(); // fills the full-text indexes
     return {};
 }
+
+// The passages' index of earlier versions holds a second copy of their texts. Making it anew takes some seconds, in
+// which nobody else can write; so very large ones stay as they are.
+Result<void> take_texts_out_of_index(Connection& db)
+{
+    constexpr int MOST_PASSAGES = 200'000;
+    bool const has_texts =
+        TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM sqlite_master WHERE "
+                         "name = 'document_chunks_fts_v2' AND sql NOT LIKE '%contentless_delete%')"));
+    if (!has_texts || TRY(db.one<int64_t>("SELECT COUNT(*) FROM document_chunks_fts_v2")) > MOST_PASSAGES)
+        return {};
+    TRY(db.execute("DROP TRIGGER IF EXISTS document_artifacts_renamed; "
+                   "ALTER TABLE document_chunks_fts_v2 RENAME TO old_document_chunks_fts_v2"));
+    TRY(db.execute(SCHEMA_SCRIPT));
+    return db.execute("INSERT INTO document_chunks_fts_v2 (rowid, title, path, section_heading, raw_text) "
+                      "SELECT rowid, title, path, section_heading, raw_text FROM old_document_chunks_fts_v2; "
+                      "DROP TABLE old_document_chunks_fts_v2");
+}
 } // namespace
 
 void look_after_databases(Storage& storage, std::stop_token stop)
 {
+    if (auto const taken_out =
+            storage.write_each_vault([](VaultId const&, Connection& db) { return take_texts_out_of_index(db); });
+        !taken_out && taken_out.error().code != ErrorCode::Locked)
+        log::warn("vembra_storage", "An index keeps its texts for now: {}", taken_out.error().message);
     for_each_file(storage, [&](File const& file) {
         if (stop.stop_requested() || (!is_copy_due(file.path) && !take_met_damage(file.path)))
             return;

@@ -512,17 +512,21 @@ CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_hlc ON document_chunks_v2 (hlc_time
 CREATE INDEX IF NOT EXISTS idx_doc_chunks_v2_overviews ON document_chunks_v2 (vault_id)
 WHERE chunk_id LIKE '%#intel_overview' OR section_heading LIKE '%overview%';
 
--- Holds its own text, and the passages' writer keeps it, because their columns are sealed. A full stop is no part of a
--- word here, or none would be found that ends a sentence. Earlier versions also write contextual_text.
+-- Holds the words and no text. The passages' writer keeps it, because their columns are sealed. A full stop is no part
+-- of a word here, or none would be found that ends a sentence. Earlier versions also write contextual_text.
 CREATE VIRTUAL TABLE IF NOT EXISTS document_chunks_fts_v2 USING fts5(
     title, path, section_heading, raw_text, contextual_text UNINDEXED,
-    tokenize="unicode61 remove_diacritics 2 tokenchars '+#'"
+    content='', contentless_delete=1, tokenize="unicode61 remove_diacritics 2 tokenchars '+#'"
 );
 CREATE VIRTUAL TABLE IF NOT EXISTS document_words USING fts5vocab(document_chunks_fts_v2, row);
 CREATE TRIGGER IF NOT EXISTS document_artifacts_renamed AFTER UPDATE OF title, file_path_or_url ON document_artifacts
 WHEN old.title <> new.title OR old.file_path_or_url <> new.file_path_or_url BEGIN
-    UPDATE document_chunks_fts_v2 SET title = new.title, path = new.file_path_or_url
+    DELETE FROM document_chunks_fts_v2
     WHERE rowid IN (SELECT rowid FROM document_chunks_v2 WHERE artifact_id = new.artifact_id);
+    INSERT INTO document_chunks_fts_v2 (rowid, title, path, section_heading, raw_text)
+    SELECT c.rowid, new.title, new.file_path_or_url, c.section_heading, COALESCE(d.text_content, c.contextual_text)
+    FROM document_chunks_v2 c LEFT JOIN document_chunks d ON d.chunk_id = c.chunk_id
+    WHERE c.artifact_id = new.artifact_id;
 END;
 
 CREATE TABLE IF NOT EXISTS kg_entities (

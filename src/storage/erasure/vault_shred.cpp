@@ -166,8 +166,11 @@ Result<void> Shredder::empty(Connection& db, SecretBytes const& audit_key)
         TRY(db.run("DELETE FROM sync_oplog WHERE vault_id = ?1", id));
     }
     // The words of deleted rows stay in an index until it is merged. This one is empty now, and so made anew at once.
-    for (char const* index : FULL_TEXT_TABLES)
-        TRY(db.run(fmt::format("INSERT INTO {0} ({0}) VALUES ('rebuild')", index)));
+    for (char const* index : FULL_TEXT_TABLES) {
+        bool const has_text =
+            TRY(db.one<bool>("SELECT sql NOT LIKE '%contentless_delete%' FROM sqlite_master WHERE name = ?1", index));
+        TRY(db.run(fmt::format("INSERT INTO {0} ({0}) VALUES (?1)", index), has_text ? "rebuild" : "delete-all"));
+    }
 
     Deletion const deletion = TRY(deletion_now(m_storage, db, "GDPR Art. 17 Crypto-Shredding"));
     std::string const id = fmt::format("vault:{}:gen:{}", vault, *m_receipt.new_key_generation);
