@@ -105,3 +105,19 @@ TEST_F(Mending, what_was_erased_does_not_come_back)
     storage.reopen();
     EXPECT_EQ(found("ferry"), 0);
 }
+
+TEST_F(Mending, waits_until_no_other_program_uses_the_database)
+{
+    for (int i = 0; i < 20; ++i)
+        store("before " + std::to_string(i), "ferry");
+    look_after_databases(*storage);
+    storage.close();
+    damage(personal(), 0.5, 0.51);
+    storage.reopen();
+    {
+        auto const assistant = Storage::open({.database = system()}).value();
+        EXPECT_EQ(mend_databases(*storage).error().code, ErrorCode::Busy);
+    }
+    EXPECT_TRUE(mend_databases(*storage));
+    EXPECT_EQ(found("ferry"), 400);
+}

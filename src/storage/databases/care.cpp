@@ -97,10 +97,16 @@ void look_after_databases(Storage& storage, std::stop_token stop)
         if (stop.stop_requested() || (!is_copy_due(file.path) && !take_met_damage(file.path)))
             return;
         auto done = renew_kept_copy(file.path, file.key, stop);
-        if (!done && done.error().code == ErrorCode::Unreadable)
+        if (!done && done.error().code == ErrorCode::Unreadable) {
             done = mend(storage, file, done.error());
-        if (!done && done.error().code != ErrorCode::Cancelled && done.error().code != ErrorCode::Busy)
+            if (!done) {
+                note_met_damage(file.path); // it is tried again
+                log::error(
+                    "vembra_storage", "{} can't be mended for now: {}", file.path.string(), done.error().message);
+            }
+        } else if (!done && done.error().code != ErrorCode::Cancelled && done.error().code != ErrorCode::Busy) {
             log::warn("vembra_storage", "{} isn't copied for now: {}", file.path.string(), done.error().message);
+        }
     });
 }
 
