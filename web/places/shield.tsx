@@ -105,17 +105,18 @@ export function Shield() {
           </button>
         </div>
 
+        {mended.value && (
+          <p role="status">
+            Part of the memory was damaged and has been mended on {mended}. If a text of that day is missing, add its file
+            again.
+          </p>
+        )}
+
         <section>
           <h2 class="row grey">Keeps</h2>
           <CaptureModes chosen={mode.value} onChoose={(mode) => call("set_content_capture_mode", { mode })} />
         </section>
 
-        {mended.value && (
-          <p role="status">
-            Part of the memory was damaged and was mended {mended}. If a text of that day is missing, add its file
-            again.
-          </p>
-        )}
         {privacy.value && <LeftOut {...privacy.value} />}
 
         <section>
