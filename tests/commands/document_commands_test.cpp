@@ -2,6 +2,7 @@
 #include "daemon/runtime/runtime_state.h"
 #include "places.h"
 #include "support/git_repository.h"
+#include "support/program.h"
 #include "support/repeated.h"
 #include "support/server_process.h"
 #include "support/temporary_home.h"
@@ -144,6 +145,21 @@ TEST(DocumentCommands, tell_what_they_left_out_of_a_folder)
         line.erase(0, folder.string().size());
     EXPECT_EQ(told, expected);
     std::filesystem::permissions(folder / "closed", std::filesystem::perms::owner_all);
+}
+
+TEST(DocumentCommands, a_file_that_needs_more_memory_than_there_is_stops_no_others)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "It takes more memory for itself.";
+#endif
+    test::TemporaryHome home;
+    std::ofstream(home.path() / "long.txt") << test::repeated("A sentence of a very long book. ", 1'500'000);
+    std::ofstream(home.path() / "short.txt") << "A sentence.";
+    std::string const printed = test::output_of(
+        fmt::format("cd '{}'; export MALLOC_ARENA_MAX=1; ulimit -v 350000; timeout 100 {}/remember long.txt short.txt",
+            home.path().string(), VEMBRA_BIN_DIR));
+    EXPECT_NE(printed.find("1 files ("), std::string::npos) << printed;
+    EXPECT_NE(printed.find("long.txt: Failed to read file "), std::string::npos) << printed;
 }
 
 TEST(DocumentCommands, know_a_document_by_its_name)
