@@ -69,4 +69,12 @@ struct Ingestor::Displaced {
     std::string successor_id;
 };
 
+// The same once its file was looked for.
+struct Ingestor::Left {
+    storage::DocumentArtifact artifact;
+    std::string successor_id;
+    std::vector<std::string> lost_places;
+    std::optional<std::filesystem::path> found; // where it lies now
+};
+
 } // namespace vembra::ingestor
