@@ -29,7 +29,7 @@ async function make(passphrase?: string) {
 
 export const Backups = ({ onMake, onRestore }: { onMake: () => void; onRestore: () => void }) => (
   <div class="row">
-    <span>Backups open on any computer</span>
+    <span>Backups</span>
     <button type="button" class="do" onClick={onMake}>
       Make one
     </button>
@@ -79,13 +79,12 @@ function Made({ filePath, fileSizeBytes, documentArtifactCount, leftOut }: Backu
       <div class="row">
         <span>
           {documentArtifactCount.toLocaleString()} documents and all else, {size(fileSizeBytes)}
-          <small>{folder}</small>
         </span>
         <button type="button" class="do" onClick={() => call("open_target_path_or_url", { target: folder })}>
           Show the folder
         </button>
       </div>
-      <p class="grey">Copy the whole folder to another disk: what lies beside a backup belongs to it.</p>
+      <p class="grey">It lies in {folder}. Copy all of that to another disk: a backup has several files.</p>
       {leftOut.length > 0 && <p>Not in it, because it can’t be opened any more: {leftOut.join(", ")}.</p>}
     </>
   );
