@@ -139,7 +139,8 @@ static void move_to_another_computer(benchmark::State& state)
     storage::Storage& storage = *memory(state.range(0));
     std::string const path = storage.database_path().parent_path() / "backup" / "memory.vbz";
     auto const expected = contents(storage);
-    storage::put_archive_key_under_passphrase(storage, {}, PASSPHRASE).value();
+    if (!storage::put_archive_key_under_passphrase(storage, {}, PASSPHRASE))
+        std::abort();
     for (auto _ : state) {
         {
             auto const daemon = daemon::DaemonRuntimeState::open({.database = storage.database_path()}).value();

@@ -187,6 +187,7 @@ Result<BackupImportReceipt> import_vbz_backup(
         merged += TRY(vembra::sync::merge_changes(storage, vault, payload));
         (void)daemon.hlc().receive(payload.end_hlc); // an archive of a device with a wrong clock is as good as others
     }
+    daemon.embed_missing_documents();
 
     receipt.imported_sessions = merged.sessions;
     receipt.imported_focus_blocks = merged.focus_blocks;

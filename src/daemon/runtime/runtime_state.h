@@ -79,6 +79,8 @@ public:
     Result<ActiveVault> open_vault();
     // Reads its key anew. Whoever still works with the one from before no longer holds it.
     Result<ActiveVault> load_vault_again() { return replace_vault(active_vault()); }
+    // Documents that were stored without a model, or came from elsewhere, get their vectors, behind everybody's back.
+    void embed_missing_documents();
 
     // Notes a project with its folder and what the repository there tells. Failures are logged: they must not keep
     // anybody from the work that the project was met in.
@@ -87,8 +89,6 @@ public:
 private:
     DaemonRuntimeState(std::shared_ptr<storage::Storage>, Clock&);
     Result<ActiveVault> replace_vault(ActiveVault const& known);
-    // Documents that were stored while no model was there get their vectors, behind everybody's back.
-    void embed_missing_documents();
 
     std::shared_ptr<storage::Storage> m_storage;
     Clock& m_clock;

@@ -74,13 +74,6 @@ Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage& storage, s
         [&](Connection& db, ColumnCipher const& cipher) { return list_artifact_chunks_v2(db, cipher, artifact_id); });
 }
 
-Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(
-    Connection& db, VaultId const& vault, std::string_view artifact_id)
-{
-    return load<LegacyDocumentChunk>(
-        db, nullptr, "WHERE artifact_id = ?1 AND vault_id = ?2 ORDER BY chunk_index ASC", artifact_id, vault.text());
-}
-
 Result<bool> has_its_text(Connection& db, DocumentArtifact const& artifact)
 {
     if (artifact.chunk_count == 0)

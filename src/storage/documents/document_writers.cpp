@@ -49,12 +49,6 @@ static Result<void> insert_chunks(
     return count_chunks(db, chunks);
 }
 
-Result<void> write_document_chunk_v2(Connection& db, ColumnCipher const& cipher, DocumentChunkV2 const& chunk)
-{
-    DocumentChunkV2 const* const chunks[] = {&chunk};
-    return insert_chunks(db, cipher, chunks);
-}
-
 static Result<void> insert_legacy_chunks(
     Connection& db, VaultId const& vault, std::span<LegacyDocumentChunk const* const> chunks)
 {

@@ -49,8 +49,6 @@ Result<void> save_document_artifact(Storage&, DocumentArtifact const&);
 Result<void> save_document_chunks_v2(Storage&, std::vector<DocumentChunkV2> const&);
 Result<void> save_legacy_document_chunks(Storage&, std::vector<LegacyDocumentChunk> const&);
 
-// One passage with its search entry. Its document must be there.
-Result<void> write_document_chunk_v2(Connection&, ColumnCipher const&, DocumentChunkV2 const&);
 // For passages of another device that come before their document.
 Result<void> insert_placeholder_artifacts(Connection&, std::vector<DocumentChunkV2> const&, VaultId const&);
 
@@ -79,7 +77,6 @@ Result<std::optional<DocumentArtifact>> find_artifact_by_path(Storage&, VaultId 
 Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(
     Connection&, ColumnCipher const&, std::string_view artifact_id, std::optional<size_t> limit = {});
 Result<std::vector<DocumentChunkV2>> load_artifact_chunks_v2(Storage&, std::string_view artifact_id);
-Result<std::vector<LegacyDocumentChunk>> list_legacy_chunks(Connection&, VaultId const&, std::string_view artifact_id);
 
 // Whether a document's passages are there; a crash may have taken them.
 Result<bool> has_its_text(Connection&, DocumentArtifact const&);
