@@ -119,14 +119,14 @@ static Result<void> document(storage::Storage& storage, std::mt19937& random, in
     return {};
 }
 
-// How many passages there are, and the first of those that hold a word.
+// How many passages there are, and those that hold a rare word.
 static std::pair<int64_t, std::vector<std::string>> contents(storage::Storage& storage)
 {
     auto const count = storage.read(
         {}, [](storage::Connection& db) { return db.one<int64_t>("SELECT COUNT(*) FROM document_chunks_v2"); });
     std::mt19937 random(3);
     std::vector<std::string> found;
-    for (auto const& hit : storage::search_chunks_fts(storage, {}, bench::word(random), FIFTY).value())
+    for (auto const& hit : storage::search_chunks_fts(storage, {}, bench::word(random, 30'000), FIFTY).value())
         found.push_back(hit.chunk_id);
     std::ranges::sort(found);
     return {count.value(), std::move(found)};
