@@ -348,6 +348,10 @@ Result<BackupReceipt> export_vbz_backup(
     std::vector<fs::path> const replaced = later_files_of(path, keys);
     if (sealed_key)
         TRY(storage::note_sealed_key_file(storage, vault, key_file(path)));
+    // Nothing that was erased meanwhile, with the key that it was sealed with, may live on here.
+    if (auto const present = storage::archive_keys(storage, vault); present && present->front() != keys.front())
+        return fail(
+            ErrorCode::Cancelled, "The memory was erased, or has got another key, while the backup was written");
     TRY(archives.commit());
     std::error_code ignored;
     for (fs::path const& file : replaced)

@@ -36,8 +36,9 @@ template <typename Wanted> static std::vector<fs::path> files_beside(fs::path co
 
 fs::path find_archive_file(fs::path const& first, records::BackupPart const& part)
 {
-    auto const found =
-        files_beside(first, [&](fs::path const& file) { return file.stem().string().ends_with(ending(part)); });
+    auto const found = files_beside(first, [&](fs::path const& file) {
+        return file.stem().string().ends_with(ending(part)) || file.string().ends_with(ending(part));
+    });
     return found.empty() ? fs::path() : found.front();
 }
 
