@@ -201,6 +201,10 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     page.address = "about:newtab";
     clock.ms += MINUTE_MS;
     EXPECT_EQ(title(), "Diary");
+    page.address = "https://vault.bitwarden.com/"; // comes up while nobody is there
+    scene.window->id = 8;
+    scene.idle_seconds = 300;
+    EXPECT_FALSE(collector.sample());
     scene = before;
 
     for (auto const* address : {"https://vault.bitwarden.com/", "https://www.chase.com/accounts",
