@@ -56,9 +56,9 @@ TEST(FocusDwell, reads_on_while_somebody_does)
         return due;
     };
     using enum FocusDwell::Outcome;
-    EXPECT_EQ(stay(0, 30, true, ReadMore), (std::vector<int64_t> {8, 16, 24}));
-    EXPECT_EQ(stay(30, 60, false, ReadMore), (std::vector<int64_t> {32})); // what was scrolled to before
-    EXPECT_EQ(stay(60, 150, true, NothingNew), (std::vector<int64_t> {60, 68, 84, 116}));
+    EXPECT_EQ(stay(0, 30, true, ReadMore), (std::vector<int64_t> {8, 16}));
+    EXPECT_EQ(stay(30, 60, false, ReadMore), (std::vector<int64_t> {36})); // what was scrolled to before
+    EXPECT_EQ(stay(60, 150, true, NothingNew), (std::vector<int64_t> {60, 80, 120}));
     dwell.reset();
     EXPECT_EQ(stay(200, 240, false, Failed), (std::vector<int64_t> {208, 216, 232}));
 }

@@ -6,6 +6,7 @@
 #include "rules/privacy.h"
 #include "rules/secrets.h"
 #include "support/desktop_session.h"
+#include "support/http_server.h"
 #include "support/pdf_file.h"
 #include "support/program.h"
 #include "support/server_process.h"
@@ -419,4 +420,58 @@ TEST(RealWindows, tell_their_text_but_no_secrets)
     rules::publish_privacy_rules({});
     browser.open("http://gifts.example/", "<title>Gifts</title><p>A surprise</p>", true);
     EXPECT_TRUE(stays_unseen("Gifts"));
+}
+
+// Each browser has its own way to say that a window is private, and says it in the user's language.
+TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
+{
+    struct Browser {
+        std::string program;
+        std::vector<std::string> open;
+        std::vector<std::string> open_privately;
+    };
+    std::initializer_list<Browser> const browsers {
+        {"firefox-esr", {"--new-window"}, {"--private-window"}},
+        {"chromium", {"--no-sandbox", "--no-first-run", "--new-window"}, {"--no-sandbox", "--incognito"}},
+        {"epiphany", {"--new-window"}, {"--incognito-mode"}},
+    };
+    test::HttpServer site;
+    site.set("/lamps",
+        {.body = "<title>Lampen</title><h1>Lampen</h1><p>Der Docht", .headers = "Content-Type: text/html\r\n"});
+    for (auto const& [program, open, open_privately] : browsers) {
+        if (auto const missing = test::DesktopSession::missing({program}); !missing.empty()) {
+            std::printf("%s\n", missing.c_str());
+            continue;
+        }
+        test::DesktopSession desktop;
+        ::setenv("LANGUAGE", "de", 1);
+        ::setenv("WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS", "1", 1); // a test may be root
+        auto const collector = ActivityCollector::create();
+        auto const open_page = [&](std::vector<std::string> command) {
+            command.insert(command.begin(), program);
+            command.push_back(site.url("/lamps"));
+            desktop.run(command);
+        };
+        open_page(open);
+        std::optional<ForegroundSample> sample;
+        EXPECT_TRUE(test::wait_until([&] {
+            desktop.press("Down");
+            sample = collector->sample();
+            return sample && sample->browser_url == site.url("/lamps");
+        })) << program;
+        open_page(open_privately);
+        uint64_t const seen = sample.value_or(ForegroundSample()).window;
+        auto const desk = platform::open_desktop();
+        EXPECT_TRUE(test::wait_until([&] {
+            auto const front = desk->foreground_window();
+            return front && seen && uint32_t(front->id) != uint32_t(seen)
+                && text::contains(desk->window_title(front->id), "Lampen");
+        })) << program;
+        for (int look = 0; look < 10; ++look) {
+            desktop.press("Down");
+            EXPECT_FALSE(collector->sample()) << program;
+        }
+        EXPECT_FALSE(collector->capture_viewport(1000)) << program;
+        ::unsetenv("LANGUAGE");
+    }
 }

@@ -1,10 +1,12 @@
 #include "platform/window_content.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "platform/linux/accessibility_bus.h"
 #include "platform/processes.h"
 
 #include <algorithm>
+#include <map>
 #include <ranges>
 
 namespace vembra::platform {
@@ -47,6 +49,17 @@ static std::vector<Element> children_in(GVariant* answer)
     if (!answer || !g_variant_is_of_type(answer, G_VARIANT_TYPE("(a(so))")))
         return {};
     return elements_in(Owned<GVariant>(g_variant_get_child_value(answer, 0)).get());
+}
+
+// WebKit has numbers for its elements' roles and no names.
+static std::string role_numbered(uint32_t number)
+{
+    static std::map<uint32_t, char const*> const ROLES {{11, "combo box"}, {27, "image"}, {28, "internal frame"},
+        {29, "label"}, {32, "list item"}, {33, "menu"}, {40, "password text"}, {43, "push button"}, {52, "spin button"},
+        {56, "table cell"}, {61, "text"}, {62, "toggle button"}, {79, "entry"}, {82, "document frame"}, {83, "heading"},
+        {88, "link"}, {95, "document web"}, {116, "static"}};
+    auto const found = ROLES.find(number);
+    return found == ROLES.end() ? "unknown" : found->second;
 }
 
 // "Lamps - Chromium" is told to readers as "Lamps - Audio playing - Chromium (Incognito)".
@@ -106,7 +119,7 @@ public:
         // WebKit shows a page in one of its host's panels and says nothing of it at the window.
         constexpr int DEEPEST = 24;
         constexpr size_t MOST = 2000;
-        auto const pages = search_documents({window}, DEEPEST, MOST);
+        auto const pages = search_documents({window}, DEEPEST, MOST, Around::MayBeHidden);
         if (pages.empty())
             return std::nullopt;
         std::lock_guard const lock(m_mutex);
@@ -119,7 +132,7 @@ public:
         constexpr int DEEPEST = 12;
         constexpr size_t MOST = 100;
         std::vector<std::string> addresses;
-        for (Element const& frame : search_documents(m_bus.children(page), DEEPEST, MOST)) {
+        for (Element const& frame : search_documents(m_bus.children(page), DEEPEST, MOST, Around::Shows)) {
             if (auto address = page_address(frame))
                 addresses.push_back(std::move(*address));
         }
@@ -153,36 +166,46 @@ public:
         auto answers = m_bus.bus().call_all(questions, patience);
 
         std::vector<std::optional<ElementContent>> contents(elements.size());
-        std::vector<size_t> asked;
+        std::vector<std::string> roles = roles_in(elements, answers, FIRST);
         questions.clear();
+        // What each question is about. Most elements need only some: every one costs the program time.
+        std::vector<std::pair<ElementContent*, void (*)(ElementContent&, GVariant*)>> asked;
+        auto const ask = [&](ElementContent& content, Bus::Question question, auto take) {
+            questions.push_back(question);
+            asked.emplace_back(&content, take);
+        };
         for (size_t i = 0; i < elements.size(); ++i) {
-            std::string role = text_in(answers[FIRST * i].get());
-            if (role.empty() || role == "password text")
+            if (roles[i].empty() || roles[i] == "password text")
                 continue;
-            contents[i] = {.role = std::move(role),
+            bool const is_field = is_one_of(roles[i], {"entry", "text", "editbar"});
+            ElementContent& content = contents[i].emplace(ElementContent {.role = std::move(roles[i]),
                 .is_showing = has_state(answers[FIRST * i + 1].get(), STATE_SHOWING),
-                .is_one_line = has_state(answers[FIRST * i + 1].get(), STATE_SINGLE_LINE)};
-            if (!contents[i]->is_showing)
+                .is_one_line = has_state(answers[FIRST * i + 1].get(), STATE_SINGLE_LINE)});
+            if (!content.is_showing)
                 continue;
-            asked.push_back(i);
             auto const length = property_in(answers[FIRST * i + 2].get(), G_VARIANT_TYPE_INT32);
             int const count = length ? std::clamp(g_variant_get_int32(length.get()), 0, int(most_text)) : 0;
-            Bus::Target const properties = target_of(elements[i], "org.freedesktop.DBus.Properties");
-            questions.push_back({target_of(elements[i], ACCESSIBLE), "GetChildren"});
-            questions.push_back({properties, "Get", g_variant_new("(ss)", ACCESSIBLE, "Name")});
-            questions.push_back({target_of(elements[i], TEXT), "GetText", g_variant_new("(ii)", 0, count)});
-            questions.push_back({target_of(elements[i], ACCESSIBLE), "GetAttributes"});
+            ask(content, {target_of(elements[i], ACCESSIBLE), "GetChildren"},
+                [](ElementContent& content, GVariant* answer) { content.children = children_in(answer); });
+            if (count > 0 && !content.is_one_line)
+                ask(content, {target_of(elements[i], TEXT), "GetText", g_variant_new("(ii)", 0, count)},
+                    [](ElementContent& content, GVariant* answer) { content.text = text_in(answer); });
+            if (count == 0 || is_field || content.role.starts_with("document"))
+                ask(content,
+                    {target_of(elements[i], "org.freedesktop.DBus.Properties"), "Get",
+                        g_variant_new("(ss)", ACCESSIBLE, "Name")},
+                    [](ElementContent& content, GVariant* answer) {
+                        if (auto const name = property_in(answer, G_VARIANT_TYPE_STRING))
+                            content.name = g_variant_get_string(name.get(), nullptr);
+                    });
+            if (most_text == 0 || is_field)
+                ask(content, {target_of(elements[i], ACCESSIBLE), "GetAttributes"},
+                    [](ElementContent& content, GVariant* answer) { content.attributes = attributes_in(answer); });
         }
         auto const left = std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
         answers = m_bus.bus().call_all(questions, std::max(left, std::chrono::milliseconds(1)));
-        for (size_t n = 0; n < asked.size(); ++n) {
-            ElementContent& content = *contents[asked[n]];
-            content.children = children_in(answers[SECOND * n].get());
-            if (auto const name = property_in(answers[SECOND * n + 1].get(), G_VARIANT_TYPE_STRING))
-                content.name = g_variant_get_string(name.get(), nullptr);
-            content.text = text_in(answers[SECOND * n + 2].get());
-            content.attributes = attributes_in(answers[SECOND * n + 3].get());
-        }
+        for (size_t n = 0; n < asked.size(); ++n)
+            asked[n].second(*asked[n].first, answers[n].get());
         return contents;
     }
 
@@ -219,8 +242,9 @@ private:
         return std::nullopt;
     }
 
-    // Those that show, the outer ones first.
-    std::vector<Element> search_documents(std::vector<Element> level, int deepest, size_t most_elements)
+    // Those that show, the outer ones first. What a program puts around them may say that it doesn't.
+    enum class Around { Shows, MayBeHidden };
+    std::vector<Element> search_documents(std::vector<Element> level, int deepest, size_t most_elements, Around around)
     {
         std::vector<Element> found;
         for (int depth = 0; depth < deepest && !level.empty(); ++depth) {
@@ -232,17 +256,65 @@ private:
                     questions.push_back({target_of(element, ACCESSIBLE), question});
             }
             auto const answers = m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE);
+            auto const roles = roles_in(level, answers, 3);
             std::vector<Element> below;
             for (size_t i = 0; i < level.size(); ++i) {
-                if (!has_state(answers[3 * i + 1].get(), STATE_SHOWING))
+                bool const is_showing = has_state(answers[3 * i + 1].get(), STATE_SHOWING);
+                if (!is_showing && around == Around::Shows)
                     continue;
-                if (text_in(answers[3 * i].get()).starts_with("document"))
+                if (is_showing && roles[i].starts_with("document"))
                     found.push_back(level[i]);
-                std::ranges::copy(children_in(answers[3 * i + 2].get()), std::back_inserter(below));
+                auto const children = children_in(answers[3 * i + 2].get());
+                std::ranges::copy(children, std::back_inserter(below));
+                if (children.empty() && around == Around::MayBeHidden && roles[i] == "filler") {
+                    if (auto const guest = guest_of(level[i]))
+                        below.push_back(*guest);
+                }
             }
             level = std::move(below);
         }
         return found;
+    }
+
+    // Their names, from what they answered; empty for those that are gone.
+    std::vector<std::string> roles_in(
+        std::span<Element const> elements, std::span<Owned<GVariant> const> answers, size_t step)
+    {
+        std::vector<std::string> roles;
+        std::vector<Bus::Question> questions;
+        std::vector<size_t> nameless;
+        for (size_t i = 0; i < elements.size(); ++i) {
+            GVariant* const answer = answers[step * i].get();
+            roles.push_back(text_in(answer));
+            if (answer && roles.back().empty()) {
+                nameless.push_back(i);
+                questions.push_back({target_of(elements[i], ACCESSIBLE), "GetRole"});
+            }
+        }
+        if (nameless.empty())
+            return roles;
+        auto const numbers = m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE);
+        for (size_t n = 0; n < nameless.size(); ++n) {
+            uint32_t number = 0;
+            if (!numbers[n] || !g_variant_is_of_type(numbers[n].get(), G_VARIANT_TYPE("(u)")))
+                continue;
+            g_variant_get(numbers[n].get(), "(u)", &number);
+            roles[nameless[n]] = role_numbered(number);
+        }
+        return roles;
+    }
+
+    // Another process may fill a place in a window, and is only told as its first child.
+    std::optional<Element> guest_of(Element const& place)
+    {
+        auto const answer = m_bus.bus().call(
+            target_of(place, ACCESSIBLE), "GetChildAtIndex", g_variant_new("(i)", 0), AccessibilityBus::PATIENCE);
+        if (!answer || !g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("((so))")))
+            return std::nullopt;
+        char const* program = nullptr;
+        char const* object = nullptr;
+        g_variant_get(answer.get(), "((&s&o))", &program, &object);
+        return *program ? std::optional(Element {program, object}) : std::nullopt;
     }
 
     AccessibilityBus m_bus;
