@@ -200,7 +200,11 @@ public:
                     });
             if (most_text == 0 || is_field)
                 ask(content, {target_of(elements[i], ACCESSIBLE), "GetAttributes"},
-                    [](ElementContent& content, GVariant* answer) { content.attributes = attributes_in(answer); });
+                    [](ElementContent& content, GVariant* answer) {
+                        content.attributes = attributes_in(answer);
+                        if (!answer) // nobody knows what is typed there
+                            content.text.clear();
+                    });
         }
         auto const left = std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
         answers = m_bus.bus().call_all(questions, std::max(left, std::chrono::milliseconds(1)));
