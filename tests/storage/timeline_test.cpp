@@ -74,6 +74,7 @@ TEST_F(Timeline, edits_documents_decisions_and_windows_stand_in_one_list)
     see("s2", "notepad.exe", "*rope.txt - Notepad", 20, 40);
     see("s3", "notepad.exe", "*rope.txt - Notepad", 30, 20);
     see("s4", "Terminal", "make", 30, 90);
+    see("s5", "gedit", "wick.md - gedit", 10, 30);
     edit("a1", "Edited main.rs (+2/-0 lines)", 70, "s4");
     edit("a2", "Edited Budget.XLSX (+2/-0 lines)", 60);
     store_document("d1", "Ferry plan", "/home/ann/Ferry plan.docx", 50);
@@ -92,7 +93,8 @@ TEST_F(Timeline, edits_documents_decisions_and_windows_stand_in_one_list)
         "doc-d1: Document / Note Reviewed, Microsoft Word, 2m focus\n"
         "doc-d2: Document / Note Reviewed, Notepad, Indexed\n"
         "doc-d3: Contract Clause Reviewed, Notepad, Indexed\n"
-        "sess-s2: Note / Text Edited (Unsaved), Notepad, 50s focus\n");
+        "sess-s2: Note / Text Edited (Unsaved), Notepad, 50s focus\n"
+        "sess-s5: Note / Document Opened, gedit, 10s focus\n");
     EXPECT_EQ(told(1), "wa-a1: Code Edit Captured, Terminal, +2 / -0 lines\n");
 
     RecentActivityItem const document = timeline()[3];

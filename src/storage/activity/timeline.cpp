@@ -7,9 +7,11 @@
 #include "records/knowledge.h"
 #include "resolver/document_path.h"
 #include "rules/edited_files.h"
+#include "rules/program_names.h"
 #include "storage/activity/app_labels.h"
 #include "storage/databases/record_rows.h"
 
+#include <array>
 #include <fmt/format.h>
 
 namespace vembra::storage {
@@ -345,8 +347,9 @@ constexpr WindowWords WINDOW_WORDS[] = {
 
 static bool shows_document(ActivitySession const& session)
 {
-    return text::contains_any(text::ascii_lower(session.app_name),
-               {"winword", "powerpnt", "excel", "notepad", "acrobat", "sumatra", "foxit", "zotero"})
+    using enum rules::ProgramFamily;
+    return is_one_of(
+               rules::family_of(rules::normalize_app_name(session.app_name)), std::array {Writing, Reader, DataTool})
         || text::ends_with_any(text::ascii_lower(session.file_path.value_or("")), {".pdf", ".docx", ".pptx", ".xlsx"})
         || session.app_category == records::AppCategory::Research;
 }
@@ -355,7 +358,8 @@ static void name_window(WindowGroup& group)
 {
     static constexpr std::string_view ADDED_BY_PROGRAMS[] = {" - Microsoft Word", " - Word", " - Microsoft PowerPoint",
         " - PowerPoint", " - Microsoft Excel", " - Excel", " - Notepad", " - WordPad", " - Adobe Acrobat",
-        " - Acrobat Reader", " - SumatraPDF", " - Foxit Reader", " - Saved"};
+        " - Acrobat Reader", " - SumatraPDF", " - Foxit Reader", " - Saved", " - Mousepad", " - gedit",
+        " - Text Editor", " - LibreOffice Writer", " - LibreOffice Calc", " - LibreOffice Impress", " — Okular"};
     std::string_view title = text::trim(group.latest.window_title);
     auto const ending = std::ranges::find_if(
         ADDED_BY_PROGRAMS, [&](std::string_view one) { return text::ends_with_ignoring_ascii_case(title, one); });
@@ -395,7 +399,7 @@ static Result<std::vector<WindowGroup>> recent_windows(Connection& db, ColumnCip
     }
     groups.resize(std::min(groups.size(), MOST_WINDOWS));
     for (WindowGroup& group : groups) {
-        group.app = text::ascii_lower(group.latest.app_name);
+        group.app = rules::normalize_app_name(group.latest.app_name);
         name_window(group);
     }
     return groups;
