@@ -107,8 +107,8 @@ export function Shield() {
 
         {mended.value && (
           <p role="status">
-            Part of the memory was damaged and has been mended on {mended}. If a text of that day is missing, add its file
-            again.
+            Part of the memory was damaged and has been mended on {mended}. If a text of that day is missing, add its
+            file again.
           </p>
         )}
 
