@@ -130,16 +130,19 @@ Result<ChatMessage> send_chat_message(
     auto const found = daemon::find_chat_thread_in_vaults(storage, thread_id);
     if (!found)
         return fail(found.error().prefixed("Failed to find chat thread: "));
-    if (!*found)
+    daemon::StorageHealth& health = daemon.storage_health();
+    if (!*found && !health.is_degraded())
         return fail(ErrorCode::NotFound, fmt::format("Chat thread '{}' not found", thread_id));
-    ChatThread const& thread = **found;
+    ChatThread const thread = found->value_or(ChatThread {.vault_id = daemon.active_vault_id().text()});
     VaultId const vault(thread.vault_id);
     auto profile = storage::get_vault_profile(storage, vault);
     if (!profile)
         return fail(profile.error().prefixed("Failed to retrieve vault profile: "));
 
     ChatMessage asked = new_message(daemon, thread, "user", message);
-    TRY(llm::store_chat_message(storage, asked));
+    auto const stored = *found ? llm::store_chat_message(storage, asked) : fail(ErrorCode::Full, "");
+    if (*found)
+        TRY(health.go_on_without(stored));
     llm::AnswerEvents const events([&](std::string_view json) { return context.events.send(on_event.id, json); });
     if (auto const typed = parse_typed_record(message))
         return keep_record(context, thread, message, *typed, events);
@@ -150,7 +153,7 @@ Result<ChatMessage> send_chat_message(
     llm::AnswerRequest request {
         .settings = settings,
         .vault = std::move(*profile),
-        .thread_id = thread.id,
+        .thread_id = stored ? thread.id : "", // what can't be kept is answered all the same
         .history = std::move(history),
         .question = message,
         .found = {},

@@ -51,7 +51,10 @@ Result<ChatThread> create_chat_thread(Context const& context, std::string title,
         .created_at_ms = now_ms,
         .updated_at_ms = now_ms,
     };
-    TRY(storage::save_chat_thread(daemon.storage(), thread));
+    auto const saved = storage::save_chat_thread(daemon.storage(), thread);
+    TRY(daemon.storage_health().go_on_without(saved));
+    if (!saved)
+        return thread; // questions are answered all the same
     return find_thread(daemon, thread.id); // with the stamp of its write
 }
 

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "llm/answer/grounding.h"
 #include "llm/answer_turn.h"
+#include "storage/databases/full_disk.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -123,8 +124,10 @@ Result<records::ChatMessage> complete_answer(AnswerTurn& turn)
         std::string const& cause = stored.error().message;
         log::error("vembra_core::llm", "Failed to persist assistant chat message '{}' for thread '{}': {}", message.id,
             message.thread_id, cause);
-        turn.events.error("Chat history persistence failed: " + cause);
-        return fail(stored.error().prefixed("Failed to persist assistant chat response: "));
+        if (!storage::takes_no_more(stored.error().code)) {
+            turn.events.error("Chat history persistence failed: " + cause);
+            return fail(stored.error().prefixed("Failed to persist assistant chat response: "));
+        }
     }
     turn.events.complete(message.content, stats.tokens_generated, stats.llm_total_ms, &stats);
     return message;

@@ -79,11 +79,17 @@ class Desktop:
         self.run("xdotool", "key", keys)
 
     def place_of(self, title):
-        """Left, top, width and height of the window of this title; nothing when none is in sight."""
-        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", title, "getwindowgeometry", "--shell"],
-                               env=self.environment, text=True, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
-        place = dict(line.split("=") for line in found.stdout.splitlines())
-        return place and tuple(int(place[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
+        """Left, top, width and height of the window of this title, as soon as it is in sight."""
+        def look():
+            place = dict(line.split("=") for line in self.find(title, "getwindowgeometry", "--shell").splitlines())
+            return tuple(int(place[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
+        return until(look, KeyError)
+
+    def find(self, title, *then):
+        """What xdotool tells of the window of this title; nothing when none is in sight."""
+        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", title, *then], env=self.environment,
+                               text=True, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        return found.stdout
 
     def active(self):
         """The title of the window that has the keyboard."""
@@ -92,7 +98,7 @@ class Desktop:
         return found.stdout.strip()
 
     def shows(self, title):
-        return bool(self.place_of(title))
+        return bool(self.find(title))
 
     def configure(self, name, text):
         path = self.home / ".config" / name

@@ -67,7 +67,7 @@ def open_every_place(page):
 
 def use_companion(desktop):
     """Opens the question that the button on the desktop leads to, and closes it by the keyboard."""
-    width = lambda: (desktop.place_of(COMPANION) or (0, 0, 0))[2]
+    width = lambda: desktop.place_of(COMPANION)[2]
     left, top, size, _ = desktop.place_of(COMPANION)
     desktop.run("xdotool", "mousemove", left + size // 2, top + size // 2, "click", 1)
     wait_until(lambda: width() > size)

@@ -54,6 +54,24 @@ TEST_F(ChatCommandsTest, a_conversation_reaches_the_model_with_what_was_said_bef
     EXPECT_EQ(events.sent.back()["type"], "complete");
 }
 
+TEST_F(ChatCommandsTest, a_question_is_answered_although_the_disk_takes_no_more)
+{
+    storage::Storage& storage = daemon->storage();
+    auto const limit_pages = [](storage::Connection& db) { return db.execute("PRAGMA max_page_count = 1"); };
+    ASSERT_TRUE(storage.write(VaultId("personal"), limit_pages)); // none beyond those that it has
+    std::string const long_text(100'000, 'x');
+    EXPECT_EQ(storage::save_chat_thread(storage, {.id = "2", .vault_id = "personal", .title = long_text}).error().code,
+        ErrorCode::Full);
+    Json const thread = call("create_chat_thread", {{"title", long_text}});
+    ASSERT_TRUE(thread.contains("id")) << thread;
+    for (std::string const& id : {thread["id"].get<std::string>(), std::string("thread")}) {
+        Json const answer = ask("How are the lamps wired? " + long_text, id);
+        ASSERT_EQ(answer["role"], "assistant") << answer;
+        EXPECT_EQ(events.sent.back()["type"], "complete");
+    }
+    EXPECT_TRUE(daemon->storage_health().is_degraded());
+}
+
 TEST_F(ChatCommandsTest, the_preview_of_a_prompt_leaves_no_doubt)
 {
     Json const preview = call("preview_masked_prompt", {{"prompt", "Write to ann@example.com"}});

@@ -1,6 +1,7 @@
 #include "daemon/runtime/storage_health.h"
 
 #include "base/log.h"
+#include "storage/databases/full_disk.h"
 #include "storage/program/metrics.h"
 
 namespace vembra::daemon {
@@ -42,6 +43,14 @@ void StorageHealth::record_failure(Error const& error)
         log::error(TARGET, "Storage degradation detected: {} ({})", error.message, code);
     std::lock_guard const lock(m_mutex);
     m_last_failure = {code, error.message, m_clock.now_ms()};
+}
+
+Result<void> StorageHealth::go_on_without(Result<void> written)
+{
+    if (written || !storage::takes_no_more(written.error().code))
+        return written;
+    record_failure(written.error());
+    return {};
 }
 
 Result<void> StorageHealth::write_canary()

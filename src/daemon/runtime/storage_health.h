@@ -34,6 +34,8 @@ public:
     StorageHealth(storage::Storage&, Clock const&);
 
     void record_failure(Error const&); // of a write that nobody else answers for
+    // For a write that something else needn't wait for: fails only when the cause isn't a disk that takes no more.
+    Result<void> go_on_without(Result<void> written);
     Result<void> write_canary(); // tries a small write; a success ends the degraded state
 
     bool is_degraded() const { return m_is_degraded; }
