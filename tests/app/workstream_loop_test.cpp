@@ -1,6 +1,7 @@
 #include "app/loop/workstream_loop.h"
 
 #include "daemon/runtime/runtime_state.h"
+#include "storage/documents/documents.h"
 #include "support/temporary_home.h"
 
 #include <gmock/gmock.h>
@@ -100,6 +101,29 @@ TEST(WorkstreamLoop, tells_once_that_nothing_can_be_kept_and_once_that_it_can_ag
     ASSERT_TRUE(daemon->storage_health().write_canary());
     loop.tick();
     EXPECT_EQ(events->kept["storage-recovered"], "true");
+}
+
+TEST(WorkstreamLoop, tells_of_a_document_that_another_program_stored)
+{
+    test::TemporaryHome const home;
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "memory.db"}).value();
+    auto const events = std::make_shared<KeptEvents>();
+    daemon->events().connect(events);
+    bool is_locked = false;
+    WorkstreamLoop loop(*daemon,
+        std::make_unique<collector::ActivityCollector>(
+            std::make_unique<EmptyDesktop>(is_locked), nullptr, daemon->clock()),
+        [](WorkstreamLoop::Shown const&) {});
+    loop.tick();
+
+    auto const other = daemon::DaemonRuntimeState::open({.database = home.path() / "memory.db"}).value();
+    ASSERT_TRUE(storage::save_document(
+        other->storage(), {.artifact_id = "1", .vault_id = "personal", .file_path_or_url = "/home/me/plan.md"}, {}));
+    loop.tick();
+    EXPECT_THAT(events->kept["document-ingested"], testing::HasSubstr("plan.md"));
+    events->kept.clear();
+    loop.tick();
+    EXPECT_FALSE(events->kept.contains("document-ingested"));
 }
 
 TEST(WorkstreamLoop, the_tray_tells_what_matters_most)

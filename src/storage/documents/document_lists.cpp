@@ -1,6 +1,7 @@
 #include "records/record.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
+#include "storage/documents/newest_document.h"
 #include "storage/vaults/find_in_vaults.h"
 
 #include <fmt/format.h>
@@ -14,6 +15,14 @@ Result<std::vector<DocumentArtifact>> list_document_artifacts(Storage& storage, 
         return load<DocumentArtifact>(db, nullptr,
             "WHERE vault_id = ?1 AND file_path_or_url NOT LIKE 'vembra://%' ORDER BY last_accessed_ms DESC LIMIT ?2",
             vault.text(), std::clamp<size_t>(limit, 1, 2000));
+    });
+}
+
+Result<std::optional<DocumentArtifact>> newest_document(Storage& storage, VaultId const& vault)
+{
+    return storage.read(vault, [&](Connection& db) {
+        return load_first<DocumentArtifact>(
+            db, nullptr, "WHERE +vault_id = ?1 ORDER BY rowid DESC LIMIT 1", vault.text());
     });
 }
 
