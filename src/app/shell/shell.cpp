@@ -1,6 +1,7 @@
 #include "app/shell/shell.h"
 
 #include "app/shell/appearance.h"
+#include "app/shell/desktop_open.h"
 #include "app/shell/gobject.h"
 #include "app/shell/icon.h"
 #include "app/shell/main_thread.h"
@@ -12,6 +13,7 @@
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/status.h"
 #include "records/record.h"
+#include "storage/program/settings.h"
 
 #include <algorithm>
 #include <gtk/gtk.h>
@@ -74,6 +76,21 @@ void Shell::hide_to_tray()
     m_page.leave_soon();
     m_pages->emit("window-hidden-to-tray", "true");
     m_companion.show_button();
+    if (!Companion::is_available() && !m_tray.is_shown())
+        tell_way_back();
+}
+
+// Nothing is in sight any more, and the notes go on. Said once.
+void Shell::tell_way_back()
+{
+    WorkPool::shared().post([&storage = m_daemon.storage()] {
+        constexpr std::string_view SETTING = "way_back_shown";
+        auto const shown = storage::get_setting(storage, SETTING);
+        if (!shown || *shown || !storage::set_setting(storage, SETTING, "true"))
+            return;
+        notify("Vembra goes on in the background",
+            "Start it again to open its window. It can be paused there, in Shield.");
+    });
 }
 
 int Shell::on_close(GdkEvent*)

@@ -45,6 +45,7 @@ public:
 
 private:
     void toggle_tracking();
+    void tell_way_back();
     int on_close(GdkEvent*);
     int on_state(GdkEventWindowState*);
 

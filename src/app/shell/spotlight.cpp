@@ -4,6 +4,7 @@
 #include "app/shell/gobject.h"
 
 #include <cmath>
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <utility>
 
@@ -51,6 +52,8 @@ void Spotlight::place(int page_width, int page_height)
     int const height = int(std::ceil(page_height * page_scale()));
     gtk_widget_set_size_request(m_content, width, height);
     GdkDisplay* const display = gtk_widget_get_display(m_window);
+    if (!GDK_IS_X11_DISPLAY(display))
+        return;
     int x = 0;
     int y = 0;
     gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(display)), nullptr, &x, &y);

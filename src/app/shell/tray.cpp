@@ -1,5 +1,6 @@
 #include "app/shell/tray.h"
 
+#include "app/shell/appearance.h"
 #include "app/shell/gobject.h"
 #include "app/shell/icon.h"
 #include "base/log.h"
@@ -28,6 +29,7 @@ static constexpr char DESCRIPTION[] = R"xml(<node><interface name="org.kde.Statu
 <property name="ToolTip" type="(sa(iiay)ss)" access="read"/>
 <property name="ItemIsMenu" type="b" access="read"/>
 <property name="Menu" type="o" access="read"/>
+<method name="ProvideXdgActivationToken"><arg type="s" direction="in"/></method>
 <method name="Activate"><arg type="i" direction="in"/><arg type="i" direction="in"/></method>
 <method name="SecondaryActivate"><arg type="i" direction="in"/><arg type="i" direction="in"/></method>
 <method name="ContextMenu"><arg type="i" direction="in"/><arg type="i" direction="in"/></method>
@@ -37,6 +39,7 @@ static constexpr char DESCRIPTION[] = R"xml(<node><interface name="org.kde.Statu
 
 struct Tray::Item {
     Actions actions;
+    bool is_shown = false;
     std::string tooltip = "Vembra — Tracking Active";
     std::string name = fmt::format("org.kde.StatusNotifierItem-{}-1", ::getpid());
     Owned<GDBusConnection> bus;
@@ -137,8 +140,13 @@ void Tray::Item::appear()
     }
     static GDBusNodeInfo* const node = g_dbus_node_info_new_for_xml(DESCRIPTION, nullptr);
     static constexpr GDBusInterfaceVTable TABLE {
-        [](GDBusConnection*, char const*, char const*, char const*, char const* method, GVariant*,
+        [](GDBusConnection*, char const*, char const*, char const*, char const* method, GVariant* arguments,
             GDBusMethodInvocation* call, gpointer item) {
+            if (std::string_view(method) == "ProvideXdgActivationToken") { // for the click that comes next
+                char const* token = nullptr;
+                g_variant_get(arguments, "(&s)", &token);
+                use_activation_token(token);
+            }
             g_dbus_method_invocation_return_value(call, nullptr);
             if (std::string_view(method) == "Activate")
                 static_cast<Tray::Item*>(item)->actions.open();
@@ -157,9 +165,11 @@ void Tray::Item::appear()
     g_bus_watch_name_on_connection(
         bus.get(), WATCHER, G_BUS_NAME_WATCHER_FLAGS_NONE,
         [](GDBusConnection*, char const*, char const*, gpointer item) {
+            static_cast<Tray::Item*>(item)->is_shown = true;
             static_cast<Tray::Item*>(item)->register_at_watcher();
         },
-        nullptr, this, nullptr);
+        [](GDBusConnection*, char const*, gpointer item) { static_cast<Tray::Item*>(item)->is_shown = false; }, this,
+        nullptr);
 }
 
 Tray::Tray(Actions actions)
@@ -170,6 +180,11 @@ Tray::Tray(Actions actions)
 }
 
 Tray::~Tray() = default;
+
+bool Tray::is_shown() const
+{
+    return m_item->is_shown;
+}
 
 void Tray::set_tooltip(std::string tooltip)
 {
