@@ -63,12 +63,7 @@ void measure(storage::Storage& storage, Kind const& kind)
                 .on_stage = [&](std::string_view stage, int64_t took) { stages[std::string(stage)] += took; }},
             question, {}, nullptr, 8);
         int64_t const retrieved = system_clock().monotonic_ns();
-        (void)llm::compose_extractive_answer({.question = question,
-                                                 .citations = found.passages,
-                                                 .diagnostic = {},
-                                                 .classification = {},
-                                                 .constraints = {}},
-            now_ms(), zone);
+        (void)llm::compose_extractive_answer({.question = question, .citations = found.passages}, now_ms(), zone);
         int64_t const end = system_clock().monotonic_ns();
         stages["answer"] += end - retrieved;
         times.push_back(end - start);

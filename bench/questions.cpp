@@ -1,24 +1,11 @@
-// How often what a person or an assistant gets first, among three and among eight passages answers a question, how
-// often a question that nothing answers gets an honest no, and how often the one sentence that is shown in place of
-// passages is the right one. One table for each set of questions:
-//
-//     documents    those of bench/questions/questions.txt, over some two hundred documents of Debian packages
-//     faqs         the headings of FAQs, whose answers stand among all of those. Nobody wrote them for this, so look at
-//                  them to confirm, and never to tune.
-//     faqs unread  half of them before their answers are there. Other answers come near, and some of them do answer.
-//     life         somebody's two weeks of work, mail, notes and decisions, with questions of a person who has half
-//                  forgotten them. Written without knowing this program, as on the last day of 2026: look at it last,
-//                  and never tune to it.
-//     shopkeeper   another such life, for which the same holds
-//     engineer     and
-//     student      two more, to try things out with
-//
-// Each is asked by words alone and with models: those in VEMBRA_MODELS_DIR, or else a trial one that only finds.
+// How often the answer to a question can be read on the screen, and in what an assistant gets, and how often something
+// is claimed to answer that doesn't. One line for each table of bench/questions, whose README tells what they are:
+// first by words alone, then with models, which are those in VEMBRA_MODELS_DIR or else a trial one that only finds.
 //
 // Give it words, and only questions that contain one of them are asked, with what was found for each.
 #include "base/text.h"
 #include "ingestor/ingestor.h"
-#include "llm/answer/key_sentence.h"
+#include "llm/answer/places.h"
 #include "places.h"
 #include "rag/find_passages.h"
 #include "storage/activity/sessions.h"
@@ -34,12 +21,15 @@
 #include <filesystem>
 #include <fmt/format.h>
 #include <fstream>
+#include <map>
 
 using namespace vembra;
 using records::ChatCitation;
 
 namespace {
-constexpr std::array<size_t, 3> COUNTED = {1, 3, 8};
+constexpr char SEEN[] = VEMBRA_SOURCE_DIR "/bench/questions/looked_at_before";
+constexpr char UNSEEN[] = VEMBRA_SOURCE_DIR "/bench/questions/new";
+constexpr size_t PASSAGES = 8;
 
 struct Question {
     std::string text;
@@ -57,7 +47,7 @@ std::string bare(std::string_view text)
 std::vector<Question> read_questions()
 {
     std::vector<Question> questions;
-    std::ifstream file(VEMBRA_SOURCE_DIR "/bench/questions/questions.txt");
+    std::ifstream file(fmt::format("{}/questions.txt", SEEN));
     for (std::string line; std::getline(file, line);) {
         if (line.starts_with("> ") && line != "> nothing") {
             for (std::string_view part : text::split(std::string_view(line).substr(2), "&&")) {
@@ -72,16 +62,11 @@ std::vector<Question> read_questions()
     return questions;
 }
 
-std::string folder_of(std::string_view person)
-{
-    return fmt::format("{}/bench/questions/{}", VEMBRA_SOURCE_DIR, person);
-}
-
 // The fields of each line.
-std::vector<std::vector<std::string>> read_table(std::string_view person, std::string_view name)
+std::vector<std::vector<std::string>> read_table(std::string_view folder, std::string_view name)
 {
     std::vector<std::vector<std::string>> rows;
-    std::ifstream file(fmt::format("{}/{}.tsv", folder_of(person), name));
+    std::ifstream file(fmt::format("{}/{}.tsv", folder, name));
     for (std::string line; std::getline(file, line);) {
         auto& row = rows.emplace_back();
         for (std::string_view field : text::split(line, "\t"))
@@ -96,9 +81,9 @@ int64_t days_ago(std::string_view days)
 }
 
 // Its days count back from today, because people ask about yesterday.
-void live_through_two_weeks(storage::Storage& memory, std::string_view person)
+void live_through_two_weeks(storage::Storage& memory, std::string_view folder)
 {
-    for (auto const& row : read_table(person, "sessions")) {
+    for (auto const& row : read_table(folder, "sessions")) {
         records::ActivitySession session {.id = fmt::format("{} {}", row.at(0), row.at(1)),
             .vault_id = "personal",
             .app_name = row.at(3),
@@ -106,7 +91,7 @@ void live_through_two_weeks(storage::Storage& memory, std::string_view person)
         if (row.size() > 5 && !row[5].empty())
             session.project_name = row[5];
         if (row.size() > 6 && !row[6].empty())
-            session.file_path = fmt::format("{}/documents/{}", folder_of(person), row[6]);
+            session.file_path = fmt::format("{}/documents/{}", folder, row[6]);
         int64_t const hour = text::number<int>(row[1].substr(0, 2)).value_or(0);
         int64_t const minute = text::number<int>(row[1].substr(3)).value_or(0);
         session.start_time = days_ago(row[0]) + hour * HOUR_MS + minute * MINUTE_MS;
@@ -115,7 +100,7 @@ void live_through_two_weeks(storage::Storage& memory, std::string_view person)
         if (auto const saved = storage::save_activity_session(memory, session); !saved)
             fmt::print("{}: {}\n", session.id, saved.error().message);
     }
-    for (auto const& row : read_table(person, "decisions")) {
+    for (auto const& row : read_table(folder, "decisions")) {
         records::DecisionOrNote const decision {.id = row.at(2),
             .project_name = row.at(1),
             .title = row.at(2),
@@ -126,10 +111,10 @@ void live_through_two_weeks(storage::Storage& memory, std::string_view person)
     }
 }
 
-std::vector<Question> questions_of(std::string_view person)
+std::vector<Question> questions_of(std::string_view folder)
 {
     std::vector<Question> questions;
-    for (auto const& row : read_table(person, "questions")) {
+    for (auto const& row : read_table(folder, "questions")) {
         Question question {.text = row.at(0)};
         if (row.at(1) != "-") {
             auto& places = question.places.emplace_back();
@@ -144,8 +129,7 @@ std::vector<Question> questions_of(std::string_view person)
 // The lines that a script of bench/questions prints about files in the build folder; none when it can't get them.
 std::vector<std::string> output_lines(std::string_view script)
 {
-    std::string const output = test::output_of(
-        fmt::format("{0}/bench/questions/{1} {2}/../questions", VEMBRA_SOURCE_DIR, script, VEMBRA_BIN_DIR));
+    std::string const output = test::output_of(fmt::format("{}/{} {}/../questions", SEEN, script, VEMBRA_BIN_DIR));
     std::vector<std::string> lines;
     if (!output.ends_with("\nexit 0")) {
         fmt::print("{} failed: {}\n", script, output.substr(output.size() - std::min<size_t>(output.size(), 300)));
@@ -174,13 +158,16 @@ bool says_answer(std::string const& bare_text, Question const& question)
     });
 }
 
+// By what can be read of the passages, with their names and times.
 bool is_answered(Question const& question, std::span<ChatCitation const> passages)
 {
     if (!question.path.empty())
         return std::ranges::find(passages, question.path, &ChatCitation::file_path_or_url) != passages.end();
     std::string found;
-    for (ChatCitation const& passage : passages)
-        found += is_of_named_document(passage, question.text) ? bare(passage.snippet) : "";
+    for (ChatCitation const& passage : passages) {
+        if (is_of_named_document(passage, question.text))
+            found += bare(llm::write_passages({&passage, 1}, TimeZone::local()));
+    }
     return says_answer(found, question);
 }
 
@@ -204,13 +191,15 @@ public:
     {
     }
 
-    void store(std::vector<std::string> const& paths)
+    void store(std::vector<std::string> const& paths, std::map<std::string, int64_t> const& dates = {})
     {
         auto const start = std::chrono::steady_clock::now();
         ingestor::Ingestor ingestor(m_memory.shared(), "dev_bench", m_embedder);
         size_t stored = 0;
         for (std::string const& path : paths) {
-            auto const document = ingestor.ingest_document({.path = path, .now_ms = now_ms()});
+            auto const date = dates.find(std::string(text::file_name(path)));
+            auto const document =
+                ingestor.ingest_document({.path = path, .now_ms = date == dates.end() ? now_ms() : date->second});
             stored += document && *document;
         }
         fmt::print("{} of {} documents stored in {:.1f} s\n", stored, paths.size(),
@@ -229,10 +218,14 @@ public:
                 auto const result = rag::decompose_query({.storage = *m_memory,
                                                              .embedder = with_models ? m_embedder.get() : nullptr,
                                                              .reranker = with_models ? &m_judge : nullptr},
-                    question.text, {}, nullptr, COUNTED.back());
-                size_t const place = score.count(question, result);
+                    question.text, {}, nullptr, PASSAGES);
+                std::vector<ChatCitation> places = llm::nearest_places(question.text, result.passages);
+                for (ChatCitation& place : places)
+                    place.snippet = text::replace_all(text::replace_all(place.snippet, "<b>", ""), "</b>", "");
+                bool const can_be_read = is_answered(question, places);
+                score.count(question, result, can_be_read);
                 if (!m_words.empty())
-                    show(question, result, place);
+                    show(question, places, can_be_read);
             }
             score.print(table, with_models ? "with models" : "by words alone");
         }
@@ -240,63 +233,36 @@ public:
 
 private:
     struct Score {
-        std::array<size_t, COUNTED.size()> right {};
         size_t answerable = 0;
-        size_t wrongly_refused = 0;
+        size_t on_screen = 0;
+        size_t for_assistants = 0;
+        size_t wrongly_denied = 0;
         size_t unanswerable = 0;
-        size_t refused = 0;
-        size_t sentences = 0;
-        size_t right_sentences = 0;
+        size_t claims = 0;
 
-        // The first of the counted places that holds an answer, or their number.
-        size_t count(Question const& question, rag::RetrievalResult const& result)
+        void count(Question const& question, rag::RetrievalResult const& result, bool can_be_read)
         {
-            bool const refuses = result.stats.crag_verdict != "Correct" && result.stats.crag_verdict != "Ambiguous";
+            using enum rag::CragVerdict;
             if (!question.has_answer()) {
                 ++unanswerable;
-                refused += refuses;
-                return COUNTED.size();
+                claims += result.evidence.verdict == Correct;
+                return;
             }
             ++answerable;
-            wrongly_refused += refuses;
-            if (!refuses && !question.places.empty())
-                count_sentence(question, result);
-            size_t first = COUNTED.size();
-            for (size_t i = COUNTED.size(); i-- > 0;) {
-                std::span const passages = result.passages;
-                if (!is_answered(question, passages.first(std::min(passages.size(), COUNTED[i]))))
-                    break;
-                ++right[i];
-                first = i;
-            }
-            return first;
-        }
-
-        // An answer without a model begins with one, if a single one answers.
-        void count_sentence(Question const& question, rag::RetrievalResult const& result)
-        {
-            llm::Citations found;
-            for (ChatCitation const& passage : result.passages)
-                found.push_back(&passage);
-            std::string const sentence = llm::KeySentences(question.text, result.words).answer_in(found);
-            if (sentence.empty())
-                return;
-            ++sentences;
-            right_sentences += says_answer(bare(sentence), question);
+            on_screen += can_be_read;
+            for_assistants += is_answered(question, result.passages);
+            wrongly_denied += result.evidence.verdict == Incorrect;
         }
 
         void print(std::string_view table, std::string_view way) const
         {
-            fmt::print("{:<13}{:<17}", table, way);
-            for (size_t i = 0; answerable > 0 && i < COUNTED.size(); ++i)
-                fmt::print("{}: {:.0f} %   ", COUNTED[i], 100.0 * double(right[i]) / double(answerable));
-            if (answerable > 0)
-                fmt::print("of {}, refused {}   ", answerable, wrongly_refused);
-            if (unanswerable > 0)
-                fmt::print("honest no: {} of {}", refused, unanswerable);
-            if (sentences > 0)
-                fmt::print("   sentence: {} of {} right", right_sentences, sentences);
-            fmt::print("\n");
+            auto const percent = [&](size_t count) {
+                return answerable > 0 ? 100.0 * double(count) / double(answerable) : 0;
+            };
+            fmt::print("{:<13}{:<17}{:>4} questions   on the screen {:.0f} %   for assistants {:.0f} %   denied {}   "
+                       "false claims {} of {}\n",
+                table, way, answerable, percent(on_screen), percent(for_assistants), wrongly_denied, claims,
+                unanswerable);
         }
     };
 
@@ -307,15 +273,14 @@ private:
         });
     }
 
-    static void show(Question const& question, rag::RetrievalResult const& result, size_t place)
+    static void show(Question const& question, std::span<ChatCitation const> places, bool can_be_read)
     {
-        fmt::print("\n{} {} [{} {}%]\n", question.has_answer() ? std::string(1, "138-"[place]) : "no", question.text,
-            result.stats.crag_verdict.value_or("?"), result.stats.confidence_percent.value_or(0));
-        for (ChatCitation const& passage :
-            std::span(result.passages).first(std::min<size_t>(result.passages.size(), 3)))
-            fmt::print("   {} {:.3f} {} · {} · {}: {}\n", passage.citation_index, passage.score, passage.source_kind,
-                passage.title, passage.locator_label.value_or("-"),
-                text::first_chars(text::collapse_white_space(passage.snippet), 160));
+        fmt::print("\n{} {}\n",
+            !question.has_answer() ? "no answer:"
+                : can_be_read      ? "read:"
+                                   : "NOT READ:",
+            question.text);
+        fmt::print("{}\n", llm::write_passages(places, TimeZone::local()));
     }
 
     std::vector<std::string> m_words;
@@ -324,39 +289,55 @@ private:
     vector::CrossEncoder m_judge {models().models_folder};
     test::TemporaryStorage m_memory;
 };
+
+// Somebody's documents, days and decisions, and the questions of that person.
+void ask_person(std::filesystem::path const& folder, std::span<char*> words)
+{
+    Measurement life(words);
+    std::vector<std::string> documents;
+    for (auto const& file : std::filesystem::directory_iterator(folder / "documents"))
+        documents.push_back(file.path());
+    std::ranges::sort(documents);
+    std::map<std::string, int64_t> dates;
+    for (auto const& row : read_table(folder.native(), "dates"))
+        dates.emplace(row.at(1), days_ago(row.at(0)));
+    life.store(documents, dates);
+    live_through_two_weeks(life.memory(), folder.native());
+    life.ask(folder.filename().native(), questions_of(folder.native()));
+}
+
+void ask_people(std::filesystem::path const& group, std::span<char*> words)
+{
+    std::vector<std::filesystem::path> people;
+    std::error_code none;
+    for (auto const& folder : std::filesystem::directory_iterator(group, none)) {
+        if (exists(folder.path() / "questions.tsv"))
+            people.push_back(folder.path());
+    }
+    std::ranges::sort(people);
+    for (std::filesystem::path const& person : people)
+        ask_person(person, words);
+}
 } // namespace
 
-int main(int count, char** words)
+int main(int count, char** arguments)
 {
-    Measurement measurement(std::span(words, size_t(count)).subspan(1));
+    std::span<char*> const words = std::span(arguments, size_t(count)).subspan(1);
+    fmt::print("new\n");
+    ask_people(UNSEEN, words);
+    fmt::print("\nlooked at before\n");
+    ask_people(SEEN, words);
+
+    Measurement measurement(words);
     measurement.store(output_lines("collect"));
     measurement.ask("documents", read_questions());
-
-    std::array<std::vector<std::string>, 2> answers;
+    std::vector<std::string> answers;
     std::vector<Question> questions;
-    std::vector<Question> too_early;
     for (std::string_view line : output_lines("faqs")) {
         size_t const tab = line.find('\t');
-        std::string const answer(line.substr(0, tab));
-        std::string const question(line.substr(tab + 1));
-        answers[questions.size() % 2].push_back(answer);
-        if (questions.size() % 2 == 1)
-            too_early.push_back({.text = question});
-        questions.push_back({.text = question, .path = answer});
+        questions.push_back({.text = std::string(line.substr(tab + 1)), .path = std::string(line.substr(0, tab))});
+        answers.push_back(questions.back().path);
     }
-    measurement.store(answers[0]);
-    measurement.ask("faqs unread", too_early);
-    measurement.store(answers[1]);
+    measurement.store(answers);
     measurement.ask("faqs", questions);
-
-    for (std::string_view const person : {"engineer", "student", "life", "shopkeeper"}) {
-        Measurement life(std::span(words, size_t(count)).subspan(1));
-        std::vector<std::string> documents;
-        for (auto const& file : std::filesystem::directory_iterator(folder_of(person) + "/documents"))
-            documents.push_back(file.path());
-        std::ranges::sort(documents);
-        life.store(documents);
-        live_through_two_weeks(life.memory(), person);
-        life.ask(person, questions_of(person));
-    }
 }
