@@ -3,25 +3,18 @@
 import { signal } from "@preact/signals";
 import { Line } from "./parts/line";
 import { OpenButton } from "./parts/open_button";
-import { asSentence, type Found, nameOf, search } from "./parts/sources";
+import { Quote } from "./parts/quote";
+import { type Found, nameOf, search } from "./parts/sources";
 import { vault } from "./places/passphrase";
 import { call } from "./program";
 
 const typed = signal("");
-const found = signal<{ isAnswered: boolean; passages: Found[] } | null>(null);
+const found = signal<Found[] | null>(null);
 
 async function answer(question: string) {
   const MOST = 2; // as much as there is room for
-  const { citations, isAnswered, answer } = await search(question, 8);
-  const nearest = isAnswered ? citations.slice(0, 1) : await call("find_nearest", { question });
-  const passages = nearest.slice(0, MOST).map((citation) => ({ sentence: beginningOf(citation.snippet), citation }));
-  if (typed.value.trim() !== question) return; // something else is typed by now
-  found.value = { isAnswered, passages: answer ? [answer] : passages };
-}
-
-function beginningOf(text: string) {
-  const MOST = 300;
-  return text.length <= MOST ? text : `${text.slice(0, text.lastIndexOf(" ", MOST))} …`;
+  const places = await search(question, 8);
+  if (typed.value.trim() === question) found.value = places.slice(0, MOST); // or something else is typed by now
 }
 
 export function Companion() {
@@ -54,13 +47,13 @@ export function Companion() {
           onEscape={() => call("set_floating_widget_expanded", { expanded: false })}
         />
       </form>
-      {found.value?.isAnswered === false && <p>Nothing that you keep clearly says so.</p>}
-      {found.value?.passages.map(({ sentence, citation }) => (
-        <div key={sentence}>
-          <p class="kept">{asSentence(sentence, citation.snippet)}</p>
+      {found.value?.length === 0 && <p>Nothing that you keep has these words.</p>}
+      {found.value?.map((place) => (
+        <div key={place.citation.citationIndex}>
+          <Quote {...place} />
           <div class="row">
-            <span class="grey">{nameOf(citation)}</span>
-            <OpenButton target={citation.filePathOrUrl} />
+            <span class="grey">{nameOf(place.citation)}</span>
+            <OpenButton target={place.citation.filePathOrUrl} />
           </div>
         </div>
       ))}

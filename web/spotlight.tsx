@@ -3,13 +3,14 @@
 import { computed, signal } from "@preact/signals";
 import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
 import { shortDay } from "./parts/dates";
-import { asSentence, type Found, nameOf, search } from "./parts/sources";
+import { plain } from "./parts/quote";
+import { type Found, nameOf, search } from "./parts/sources";
 import { ask, open } from "./places/conversation";
 import { vault } from "./places/passphrase";
 import { copyReport } from "./places/report";
 import { openSource } from "./places/source";
 import { call, listen, windowName } from "./program";
-import type { ChatCitation, WantedView } from "./program_types";
+import type { WantedView } from "./program_types";
 
 const PLACES = {
   ask: "Ask",
@@ -50,8 +51,7 @@ interface Item {
 }
 const isOpen = signal(false);
 const typed = signal("");
-const found = signal<ChatCitation[]>([]);
-const answer = signal<Found | null>(null);
+const found = signal<Found[]>([]);
 const current = signal(0);
 let lastSearch = 0;
 
@@ -61,20 +61,16 @@ const groups = computed<Item[][]>(() => {
   const words = text.toLowerCase().split(/\s+/);
   const isMeant = (name: string) => words.every((word) => name.toLowerCase().includes(word));
   const question: Item = { name: `Ask “${text}”`, isVerb: true, run: () => go("ask", { question: text }) };
-  // The question is its own answer as soon as there is one. Who is at something else takes it along.
-  const sentence = answer.value && asSentence(answer.value.sentence, answer.value.citation.snippet);
-  const answered: Item | null = answer.value && {
-    ...question,
-    name: sentence ?? "",
-    detail: answer.value.citation.title + (isAlone ? " · Enter copies the sentence" : ""),
-    note: shortDay(answer.value.citation.timestampMs),
-    isVerb: false,
-    ...(isAlone && { run: () => navigator.clipboard.writeText(sentence ?? "") }),
-  };
-  const documents = found.value.map((source) => ({
-    name: nameOf(source),
-    note: shortDay(source.timestampMs),
-    run: () => go("ask", { source }),
+  // Who is at something else takes the place along in words.
+  const documents = found.value.map(({ citation, text: part }) => ({
+    name: nameOf(citation),
+    detail: beginningOf(plain(part)) + (isAlone ? " · Enter copies it" : ""),
+    note: shortDay(citation.timestampMs),
+    run: () => {
+      if (isAlone) return navigator.clipboard.writeText(plain(part));
+      location.hash = "ask";
+      return openSource(citation, plain(part));
+    },
   }));
   const places = Object.entries(PLACES)
     .filter(([, name]) => name.toLowerCase().startsWith(text.toLowerCase()))
@@ -84,16 +80,19 @@ const groups = computed<Item[][]>(() => {
     }));
   const verbs = VERBS.filter(({ name }) => isMeant(name)).map((verb) => ({ ...verb, isVerb: true }));
   // Who types the name of a place wants to go there.
-  const first = answered ? [answered] : text ? [question] : [];
-  const last = answered && isAlone ? [question, ...verbs] : verbs;
-  return [places, first, documents, last].filter((group) => group.length > 0);
+  const asked = text ? [question] : [];
+  return [places, ...(isAlone ? [documents, asked] : [asked, documents]), verbs].filter((group) => group.length > 0);
 });
+
+function beginningOf(text: string) {
+  const MOST = 120;
+  return text.length <= MOST ? text : `${text.slice(0, text.lastIndexOf(" ", MOST))} …`;
+}
 
 function start() {
   lastSearch++;
   typed.value = "";
   found.value = [];
-  answer.value = null;
   current.value = 0;
   isOpen.value = true;
 }
@@ -112,14 +111,13 @@ async function type(text: string) {
   current.value = 0;
   const mine = ++lastSearch;
   const query = text.trim();
-  const results = query.length > 2 ? await search(query, 12) : { citations: [], answer: null };
+  const results = query.length > 2 ? await search(query, 12) : [];
   if (mine !== lastSearch) return; // more was typed meanwhile
   const chosen = groups.value.flat()[current.value]?.name;
-  const names = new Set(isAlone ? [] : [results.answer?.citation.title]); // what Enter shows anyway
-  answer.value = results.answer;
-  const least = AS_GOOD * (results.citations[0]?.score ?? 0);
-  found.value = results.citations
-    .filter(({ title, score }) => score >= least && !names.has(title) && names.add(title))
+  const names = new Set<string>();
+  const least = AS_GOOD * (results[0]?.citation.score ?? 0);
+  found.value = results
+    .filter(({ citation: { title, score } }) => score >= least && !names.has(title) && names.add(title))
     .slice(0, MOST);
   const at = groups.value.flat().findIndex(({ name }) => name === chosen);
   current.value = Math.max(0, at); // what was chosen stays so

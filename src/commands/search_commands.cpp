@@ -6,7 +6,6 @@
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/status.h"
 #include "llm/answer/citation_verifier.h"
-#include "llm/answer/key_sentence.h"
 #include "llm/answer/shown_answer.h"
 #include "rag/find_passages.h"
 #include "storage/activity/sessions.h"
@@ -174,65 +173,31 @@ Result<std::vector<llm::AttributedSentence>> verify_grounded_answer(
 }
 
 struct QuickAnswer {
-    std::vector<ChatCitation> citations; // all that was found
-    bool is_answered = false;
-    std::optional<llm::Quote> sentence; // when a single one answers
+    std::vector<ChatCitation> citations;
+    std::vector<llm::Quote> quotes; // what stands there, the nearest first
 
     static RecordTable const& record()
     {
         using A = QuickAnswer;
-        static RecordTable const table("QuickAnswer", "",
-            {records::field(&A::citations, "citations"), records::field(&A::is_answered, "is_answered"),
-                records::field(&A::sentence, "sentence")});
+        static RecordTable const table(
+            "QuickAnswer", "", {records::field(&A::citations, "citations"), records::field(&A::quotes, "quotes")});
         return table;
     }
 };
 
-// For who types and wants to read no more than a line.
+// For who types and wants to read no more than a line or two.
 Result<QuickAnswer> answer_quickly(Context const& context, std::string question, uint64_t limit)
 {
     rag::RetrievalResult found =
         rag::decompose_query(context.daemon.rag_engine(), question, context.daemon.active_vault_id(), nullptr, limit);
-    QuickAnswer answer {.citations = std::move(found.passages)};
-    answer.is_answered = !answer.citations.empty() && found.evidence.verdict != rag::CragVerdict::Incorrect;
-    llm::Citations documents;
-    for (ChatCitation const& citation : answer.citations)
-        documents.push_back(&citation);
-    std::string const sentence =
-        answer.is_answered ? llm::KeySentences(question, std::move(found.words)).answer_in(documents) : "";
-    if (ChatCitation const* source = llm::source_of(sentence, answer.citations))
-        answer.sentence = {source->citation_index, sentence};
-    return answer;
+    std::vector<llm::Quote> quotes = llm::quote_places(question, found.passages);
+    return QuickAnswer {std::move(found.passages), std::move(quotes)};
 }
 
-Result<llm::ShownAnswer> show_answer(Context const&, std::string answer, std::vector<ChatCitation> citations)
+Result<llm::ShownAnswer> show_answer(
+    Context const&, std::string question, std::string answer, std::vector<ChatCitation> citations)
 {
-    return llm::show_answer(answer, citations);
-}
-
-// Where nothing answers: what comes nearest, one sentence of each source, or its title where only that is near.
-Result<std::vector<ChatCitation>> find_nearest(Context const& context, std::string question)
-{
-    constexpr size_t MOST = 3;
-    constexpr double AS_NEAR = 0.5; // as the nearest
-    std::vector<ChatCitation> nearest;
-    rag::RetrievalResult found = rag::decompose_query(
-        context.daemon.rag_engine(), question, context.daemon.active_vault_id(), nullptr, PASSAGES);
-    llm::KeySentences const sentences(question, found.words);
-    double most = 0;
-    for (ChatCitation const& passage : found.passages)
-        most = std::max(most, sentences.share_of(passage));
-    for (ChatCitation& passage : found.passages) {
-        bool const is_known =
-            std::ranges::find(nearest, passage.file_path_or_url, &ChatCitation::file_path_or_url) != nearest.end();
-        double const share = sentences.share_of(passage);
-        if (is_known || share == 0 || share < AS_NEAR * most || nearest.size() == MOST)
-            continue;
-        std::string sentence = sentences.nearest_in({&passage});
-        passage.snippet = sentence.empty() ? passage.title : std::move(sentence);
-        nearest.push_back(std::move(passage));
-    }
-    return nearest;
+    return llm::show_answer(question, answer, citations);
 }
 
 } // namespace
@@ -247,8 +212,7 @@ void add_search_commands(CommandRegistry& commands)
     commands.add("verify_grounded_answer", "Verify grounded answer", {"answerText", "retrievedChunkIds"},
         verify_grounded_answer);
     commands.add("answer_quickly", "Quick answer", {"question", "limit"}, answer_quickly);
-    commands.add("show_answer", "Answer as it is shown", {"answer", "citations"}, show_answer);
-    commands.add("find_nearest", "Nearest sources", {"question"}, find_nearest);
+    commands.add("show_answer", "Answer as it is shown", {"question", "answer", "citations"}, show_answer);
 }
 
 } // namespace vembra::commands

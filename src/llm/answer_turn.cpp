@@ -2,7 +2,7 @@
 
 #include "base/identifiers.h"
 #include "llm/answer/extractive_answer.h"
-#include "rag/rank/judge.h"
+#include "llm/answer/places.h"
 #include "rules/directives.h"
 
 #include <fmt/format.h>
@@ -46,9 +46,7 @@ PromptInputs AnswerTurn::prompt_inputs() const
         .grounding_mode = grounding_mode,
         .classification = request.found.task,
         .constraints = constraints,
-        .note = is_doubtful                                     ? rag::PARTIAL_EVIDENCE
-            : evidence().verdict == rag::CragVerdict::Ambiguous ? evidence().note.value_or("")
-                                                                : "",
+        .may_not_answer = !passages.empty() && request.found.evidence.verdict != rag::CragVerdict::Correct,
         .now_ms = engine.clock.now_ms(),
         .zone = engine.zone,
     };
@@ -91,18 +89,6 @@ rag::ConversationConstraints constraints_of(AnswerRequest const& request)
     return constraints;
 }
 
-// Words alone can only guess whether a passage answers, so a model reads those that come near. A cloud gets them only
-// where the question is about the memory.
-bool may_answer_after_all(AnswerTurn const& turn)
-{
-    rag::CragEvaluation const& evidence = turn.evidence();
-    if (evidence.verdict != rag::CragVerdict::Incorrect || evidence.hard_fail || evidence.is_read
-        || evidence.score < rag::NEAR || turn.passages.empty())
-        return false;
-    return turn.tier() == ModelTier::Local
-        || rag::decide_grounding_mode(turn.request.question, turn.request.found.scope, false)
-        != rag::GroundingMode::GeneralAssistant;
-}
 } // namespace
 
 void prepare_answer(AnswerTurn& turn)
@@ -115,63 +101,26 @@ void prepare_answer(AnswerTurn& turn)
     for (ChatCitation& passage : turn.passages)
         passage.snippet = rules::scrub_untrusted_directives(passage.snippet);
 
-    // A search nearly always finds something. Where that doesn't speak of a question that isn't about the memory, a
-    // model answers it from what it knows.
-    rag::CragEvaluation const& evidence = turn.evidence();
-    bool const has_model = turn.tier() != ModelTier::OfflineExtractive;
-    turn.is_doubtful = has_model && may_answer_after_all(turn);
-    bool const is_weak = evidence.verdict == rag::CragVerdict::Incorrect && !turn.is_doubtful;
-    turn.grounding_mode = rag::decide_grounding_mode(request.question, scope, !turn.passages.empty() && !is_weak);
-    bool const is_forbidden = evidence.hard_fail && !turn.passages.empty();
-    bool const may_answer_freely =
-        has_model && !is_forbidden && turn.grounding_mode == rag::GroundingMode::GeneralAssistant;
-    turn.is_refused = !request.is_small_talk && is_weak && !may_answer_freely;
-    if (is_weak && may_answer_freely)
-        turn.passages.clear();
+    turn.grounding_mode = rag::decide_grounding_mode(request.question, scope, !turn.passages.empty());
     turn.stats.grounding_mode = name_of(turn.grounding_mode);
     turn.stats.task_archetype = name_of(request.found.task.archetype);
-    turn.stats.crag_verdict = name_of(turn.evidence().verdict);
-    if (turn.is_refused)
-        turn.stats.passages_selected = 0;
-    turn.events.retrieval_complete(
-        turn.is_refused ? CitationList() : CitationList(turn.passages), turn.stats.retrieval_duration_ms);
+    turn.stats.crag_verdict = name_of(request.found.evidence.verdict);
+    turn.events.retrieval_complete(turn.passages, turn.stats.retrieval_duration_ms);
 }
 
-static std::string extractive_answer(AnswerTurn const& turn, CitationList passages, rag::CragEvaluation const* evidence)
+std::string extractive_answer(AnswerTurn const& turn)
 {
-    PromptInputs const inputs = turn.prompt_inputs();
-    rag::RetrievalResult const& found = turn.request.found;
-    return compose_extractive_answer({.question = inputs.question,
-                                         .citations = passages,
-                                         .diagnostic = inputs.diagnostic,
-                                         .classification = found.task,
-                                         .constraints = turn.constraints,
-                                         .evidence = evidence,
-                                         .related = found.related,
-                                         .words = found.words},
-        inputs.now_ms, turn.engine.zone);
-}
-
-std::string extractive_answer(AnswerTurn const& turn, CitationList passages)
-{
-    return extractive_answer(turn, passages, passages.empty() ? nullptr : &turn.evidence());
-}
-
-std::string with_extractive_banner(AnswerTurn const& turn, std::string answer)
-{
+    std::string_view const question = turn.request.question;
+    std::vector<ChatCitation> const places = nearest_places(question, turn.passages);
+    std::string answer = bold_in_markdown(compose_extractive_answer(
+        {.question = question, .citations = places, .diagnostic = turn.stats.diagnostic_message.value_or("")},
+        turn.engine.clock.now_ms(), turn.engine.zone));
+    if (places.empty())
+        return answer;
     uint64_t const milliseconds =
         turn.stats.retrieval_duration_ms > 0 ? turn.stats.retrieval_duration_ms : turn.elapsed_ms();
     return fmt::format(
         "[⚡ Peravinth Extractive Mode • {} passages • {}ms]\n\n{}", turn.passages.size(), milliseconds, answer);
-}
-
-void refuse(AnswerTurn& turn, std::string_view hint)
-{
-    if (!turn.is_refused)
-        turn.events.retrieval_complete({}, turn.stats.retrieval_duration_ms);
-    turn.is_refused = true;
-    turn.stats.passages_selected = 0;
-    turn.say(extractive_answer(turn, {}, &turn.evidence()) + std::string(hint));
 }
 
 } // namespace vembra::llm

@@ -26,11 +26,8 @@ struct AnswerTurn {
     rag::GroundingMode grounding_mode = {};
     rag::ConversationConstraints constraints = {};
     bool finds_nothing_in_scope = false; // and no model is to guess
-    bool is_refused = false; // the passages are too weak for an answer
-    bool is_doubtful = false; // they may be; the model that reads them is to say so
-    bool engine_failed = false; // the passages themselves answer, in place of a local model
+    bool is_written_by_model = false; // and not put together from the passages
 
-    rag::CragEvaluation const& evidence() const { return request.found.evidence; }
     records::ModelTier tier() const { return request.settings.active_tier; }
     uint64_t elapsed_ms() const;
     float temperature() const; // by the kind of answer, not by the settings
@@ -44,10 +41,8 @@ struct AnswerTurn {
 // Understands the question, settles the passages, and tells the reader of them.
 void prepare_answer(AnswerTurn&);
 
-// The answer that needs no model. It says how it came about when passages were quoted.
-std::string extractive_answer(AnswerTurn const&, CitationList);
-std::string with_extractive_banner(AnswerTurn const&, std::string answer);
-void refuse(AnswerTurn&, std::string_view hint = {}); // says that nothing answers
+// The answer that needs no model. It says how it came about when it quotes passages.
+std::string extractive_answer(AnswerTurn const&);
 
 Result<void> answer_with_local_model(AnswerTurn&);
 Result<void> answer_with_cloud_model(AnswerTurn&);

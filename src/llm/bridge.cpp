@@ -39,15 +39,13 @@ void LlmBridge::stop()
 
 static Result<void> write_answer(AnswerTurn& turn)
 {
-    if (turn.finds_nothing_in_scope || turn.request.is_small_talk)
-        turn.say(extractive_answer(turn, {}));
-    else if (turn.is_refused)
-        refuse(turn);
-    else if (turn.tier() == ModelTier::OfflineExtractive)
-        turn.say(with_extractive_banner(turn, extractive_answer(turn, turn.passages)));
-    else
-        return turn.tier() == ModelTier::Local ? answer_with_local_model(turn) : answer_with_cloud_model(turn);
-    return {};
+    bool const needs_no_model = turn.finds_nothing_in_scope || turn.request.is_small_talk;
+    if (needs_no_model || turn.tier() == ModelTier::OfflineExtractive) {
+        turn.say(extractive_answer(turn));
+        return {};
+    }
+    turn.is_written_by_model = true;
+    return turn.tier() == ModelTier::Local ? answer_with_local_model(turn) : answer_with_cloud_model(turn);
 }
 
 Result<records::ChatMessage> LlmBridge::generate(

@@ -87,24 +87,18 @@ bool is_no_evidence_answer(std::string_view answer)
 Result<records::ChatMessage> complete_answer(AnswerTurn& turn)
 {
     records::ChatRetrievalStats& stats = turn.stats;
-    bool const has_model_answer = !turn.is_refused && !turn.request.is_small_talk && !turn.engine_failed
-        && !turn.finds_nothing_in_scope && turn.tier() != records::ModelTier::OfflineExtractive;
-    if (has_model_answer) // what documents say in brackets is theirs
-        turn.answer = normalize_citation_markers(turn.answer, turn.passages.size());
-    Grounding const grounding = measure_grounding(turn.answer, turn.passages, turn.evidence().score,
-        has_model_answer ? turn.engine.embed_text() : rag::EmbedText());
-
     stats.llm_total_ms = turn.elapsed_ms();
     stats.llm_first_token_ms = turn.first_token_ms.value_or(stats.llm_total_ms);
+    if (turn.is_written_by_model) { // what documents say in brackets is theirs
+        turn.answer = normalize_citation_markers(turn.answer, turn.passages.size());
+        Grounding const grounding = measure_grounding(turn.answer, turn.passages, turn.engine.embed_text());
+        stats.confidence_percent = grounding.confidence_percent;
+        stats.grounded_claims = grounding.grounded_claims;
+        stats.total_claims = grounding.total_claims;
+    }
     stats.tokens_generated = text::words(turn.answer).size();
-    stats.confidence_percent = grounding.confidence_percent;
-    stats.grounded_claims = grounding.grounded_claims;
-    stats.total_claims = grounding.total_claims;
-
-    bool const found_nothing = has_model_answer && is_no_evidence_answer(turn.answer);
-    if (found_nothing)
+    if (turn.is_written_by_model && is_no_evidence_answer(turn.answer)) {
         turn.events.retrieval_complete({}, stats.retrieval_duration_ms);
-    if (found_nothing || turn.is_refused || turn.request.is_small_talk) {
         turn.passages.clear();
         stats.passages_selected = 0;
     }

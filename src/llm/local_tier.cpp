@@ -211,16 +211,18 @@ private:
             "[LlmBridge] Guarded false local RLHF refusal prefix with {} verified citations; falling back to grounded "
             "extractive synthesis.",
             m_turn.passages.size());
-        m_turn.engine_failed = true;
+        m_turn.begin_anew();
+        answer_from_passages();
         m_turn.stats.diagnostic_message =
             "Local model attempted an ungrounded refusal despite verified context; served "
             "grounded extractive synthesis.";
-        m_turn.begin_anew();
-        if (m_turn.is_doubtful)
-            refuse(m_turn);
-        else
-            m_turn.say(with_extractive_banner(m_turn, extractive_answer(m_turn, m_turn.passages)));
         return {};
+    }
+
+    void answer_from_passages(std::string_view before = "", std::string_view behind = "")
+    {
+        m_turn.is_written_by_model = false;
+        m_turn.say(std::string(before) + extractive_answer(m_turn) + std::string(behind));
     }
 
     Result<void> answer_without(Error const& error)
@@ -231,28 +233,19 @@ private:
             return fail(error);
         log::warn(TARGET, "[LlmBridge] Local LLM engine offline or unreachable: {}", error.message);
         m_turn.begin_anew();
-        std::string const hint(error.code == ErrorCode::NotFound ? HOW_TO_GET_A_MODEL : "");
-        // The memory has something near, of which a model could have said whether it answers.
-        bool const is_near = m_turn.evidence().distinct_sources > 0;
-        if (m_turn.is_doubtful || (m_turn.passages.empty() && is_near && !m_turn.stats.diagnostic_message)) {
-            refuse(m_turn, hint);
-            return {};
-        }
-        if (!m_prompt.overflow && m_turn.passages.empty()) {
-            m_turn.say(m_turn.stats.diagnostic_message ? extractive_answer(m_turn, {})
-                                                       : fmt::format(SETUP_GUIDE, error.message, DEFAULT_MODEL_FILE));
-            return {};
-        }
-        m_turn.engine_failed = true;
-        std::string const answer = with_extractive_banner(m_turn, extractive_answer(m_turn, m_turn.passages));
         if (m_prompt.overflow) {
-            m_turn.say(std::string(CONTEXT_NOTICE) + answer);
+            answer_from_passages(CONTEXT_NOTICE);
             return {};
         }
+        if (m_turn.passages.empty() && !m_turn.stats.diagnostic_message) {
+            m_turn.is_written_by_model = false;
+            m_turn.say(fmt::format(SETUP_GUIDE, error.message, DEFAULT_MODEL_FILE));
+            return {};
+        }
+        answer_from_passages("", error.code == ErrorCode::NotFound ? HOW_TO_GET_A_MODEL : "");
         if (!m_turn.stats.diagnostic_message)
             m_turn.stats.diagnostic_message =
                 fmt::format("Local LLM unavailable ({}); served grounded extractive synthesis.", error.message);
-        m_turn.say(answer + hint);
         return {};
     }
 

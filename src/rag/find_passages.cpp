@@ -10,6 +10,7 @@
 #include "vector/embedder.h"
 
 #include <algorithm>
+#include <cmath>
 #include <fmt/format.h>
 #include <set>
 
@@ -20,7 +21,6 @@ using records::ChatCitation;
 
 constexpr size_t MOST_PASSAGES = 20;
 constexpr size_t FEWEST_FOR_PART = 4;
-constexpr size_t MOST_RELATED = 3;
 
 // A locked or damaged vault is no empty one.
 std::string explain(Error const& failure, VaultId const& vault)
@@ -88,39 +88,13 @@ RetrievalResult retrieve_parts(
     return result;
 }
 
-// The documents that came nearest, to offer when none answers.
-std::vector<std::string> nearest(Question const& question, std::vector<ChatCitation> const& passages)
+void note(RetrievalResult& result, CragEvaluation const& evidence)
 {
-    std::vector<std::string> texts;
-    for (ChatCitation const& passage : passages)
-        texts.push_back(text_of(passage));
-    std::vector<double> const scores = WordScorer().score(question, texts);
-    std::vector<std::string> titles;
-    for (size_t i = 0; i < passages.size(); ++i) {
-        if (titles.size() < MOST_RELATED && passages[i].artifact_id && scores[i] >= NEAR)
-            add_new(titles, passages[i].title);
-    }
-    return titles;
-}
-
-void judge(RagEngineContext const& engine, Question const& question, RetrievalResult& result)
-{
-    result.evidence = evaluate_crag(question, result.passages, *scorer_of(engine));
-    result.stats.confidence_percent = confidence_percent(result.evidence.score);
-    result.stats.crag_verdict = std::string(name_of(result.evidence.verdict));
-    if (result.evidence.verdict == CragVerdict::Incorrect)
-        result.related = nearest(question, result.passages);
-}
-
-// The vault's own figures are right, whatever was found beside them.
-void accept(RetrievalResult& result)
-{
-    result.evidence = {
-        .distinct_sources = result.evidence.distinct_sources + 1, .score = 1, .verdict = CragVerdict::Correct};
-    result.related.clear();
+    result.evidence = evidence;
     result.stats.passages_selected = result.passages.size();
-    result.stats.confidence_percent = 100;
-    result.stats.crag_verdict = std::string(name_of(CragVerdict::Correct));
+    result.stats.crag_verdict = std::string(name_of(evidence.verdict));
+    if (evidence.score)
+        result.stats.confidence_percent = uint8_t(std::lround(*evidence.score * 100));
 }
 } // namespace
 
@@ -144,13 +118,17 @@ RetrievalResult decompose_query(RagEngineContext const& engine, std::string_view
     }
     if (result.passages.empty())
         result = rag_retrieve(engine, reader, question, limit);
+    if (!question.lists_time)
+        put_newest_first(question.words, result.passages);
     label_result_versions(result.passages);
-    judge(engine, question, result);
-    if (auto figures = count_up(question, result.evidence.verdict != CragVerdict::Incorrect, reader)) {
+    // The vault's own figures are right, whatever was found beside them.
+    if (auto figures = count_up(question, reader)) {
         result.passages.insert(result.passages.begin(), std::move(*figures));
         for (size_t i = 0; i < result.passages.size(); ++i)
             result.passages[i].citation_index = i + 1;
-        accept(result);
+        note(result, {.verdict = CragVerdict::Correct});
+    } else {
+        note(result, evaluate_crag(engine, question, result.passages));
     }
     if (reader.failure())
         result.stats.diagnostic_message = explain(*reader.failure(), vault);

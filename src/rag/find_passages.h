@@ -17,7 +17,8 @@ class Embedder;
 } // namespace vembra::vector
 
 // From a question in a person's own words to the passages of one vault that answer it. Begin to read here: question.h
-// is what is understood of the question, search.cpp the way to its passages, rank/judge.h whether they answer it.
+// is what is understood of the question, search.cpp the way to its passages, rank/judge.h who says whether they answer
+// it.
 namespace vembra::rag {
 
 class KgGraphCache;
@@ -36,7 +37,7 @@ struct RagEngineContext {
     TimeZone zone = TimeZone::local();
     vector::Embedder* embedder = nullptr; // without one, what means the same in other words isn't found
     KgGraphCache* graphs = nullptr; // without one, the vault's graph is read for each question that needs it
-    vector::CrossEncoder* reranker = nullptr; // without one, the words alone tell what answers
+    vector::CrossEncoder* reranker = nullptr; // without one, nobody has read whether they answer
     // Hears how long each stage of a question took.
     std::function<void(std::string_view stage, int64_t nanoseconds)> on_stage = {};
 

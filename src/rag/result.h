@@ -18,17 +18,12 @@ namespace vembra::rag {
 enum class CragVerdict : uint8_t { Correct, Ambiguous, Incorrect };
 std::string_view name_of(CragVerdict); // "Correct"
 
-// How far the passages found answer the question.
+// How far the passages found answer the question. Incorrect where nothing was found, or a model has read that nothing
+// answers; Ambiguous where no model has read them.
 struct CragEvaluation {
-    std::optional<std::string> note; // for whoever writes the answer
-    double max_raw_score = 0;
-    uint64_t distinct_sources = 0;
-    float score = 0; // 0 to 1
-    bool hard_fail = false;
     CragVerdict verdict = CragVerdict::Incorrect;
-    bool is_read = false; // by a model; words alone can only guess
+    std::optional<float> score = {}; // 0 to 1, of the model that has read them
 };
-uint8_t confidence_percent(float score);
 
 // How the score of one passage came about.
 struct TdRrfScoreDetail {
@@ -50,15 +45,13 @@ struct TdRrfScoreDetail {
 };
 
 // What was found for a question, with what was understood of it, so that nobody who writes the answer has to understand
-// or judge it again.
+// it again.
 struct RetrievalResult {
     records::ChatRetrievalStats stats;
-    std::vector<records::ChatCitation>
-        passages; // best first; they may only be quoted when the evidence isn't Incorrect
+    std::vector<records::ChatCitation> passages; // best first
     std::vector<TdRrfScoreDetail> score_details;
     std::vector<records::KgEntity> graph_entities; // what the question is about, as far as the graph knows
     CragEvaluation evidence;
-    std::vector<std::string> related; // documents to offer instead when nothing answers
     ScopeDirectives scope;
     TaskClassification task;
     storage::QuestionWords words;

@@ -61,10 +61,9 @@ std::string describe(VaultActivityStats const& stats)
 }
 } // namespace
 
-std::optional<records::ChatCitation> count_up(Question const& question, bool is_answered, VaultReader& vault)
+std::optional<records::ChatCitation> count_up(Question const& question, VaultReader& vault)
 {
-    bool const asks_for_time =
-        text::contains_any(question.lowered, TIME_CUES) && (question.is_about_own_work || !is_answered);
+    bool const asks_for_time = question.is_about_own_work && text::contains_any(question.lowered, TIME_CUES);
     if (question.scope.active_window || !(asks_for_time || text::contains_any(question.lowered, CUES)))
         return std::nullopt;
     auto const stats = vault.read_rows([&](storage::Connection& db) -> Result<std::optional<VaultActivityStats>> {

@@ -8,6 +8,6 @@ namespace vembra::rag {
 
 // "How much time did I spend …": no passage tells, so the vault's figures are put in front. Nothing when the question
 // asks for none, or when they can't be read. "How many minutes does the rice take" is answered by a recipe.
-std::optional<records::ChatCitation> count_up(Question const&, bool is_answered, VaultReader&);
+std::optional<records::ChatCitation> count_up(Question const&, VaultReader&);
 
 } // namespace vembra::rag

@@ -34,15 +34,23 @@ with Desktop(sys.argv[1]) as desktop:
     for step in ("Next", "Next", "Next", "Begin"):
         page.write(step, ENTER)  # the mouse may miss a button that still moves
 
-    # A question, its answer, and beside it the sentence in its source.
+    # A question, the places that come nearest, and beside them what is quoted in its source.
     page.write("Ask", "When does the roof repair start?" + ENTER)
     page.waits_for("The roof repair starts on 7 April and takes three weeks.")
     page.find("aside mark")
-    assert page.run("return document.querySelector('aside mark').textContent").startswith("The roof repair starts")
-    # One without an answer, and where it might be.
+    marked = page.run("return [...document.querySelectorAll('aside mark')].map(mark => mark.textContent)")
+    assert any(text.startswith("The roof repair starts") for text in marked)
+    # Nothing is claimed of what nobody has read, and nothing withheld.
     page.write("Ask", "When does the ferry to the island leave?" + ENTER)
-    page.waits_for("Nothing that you keep clearly says so.")
     page.waits_for("Your booking SF-48213")
+    page.write("Ask", "zeppelin" + ENTER)
+    page.waits_for("Nothing that you keep has these words.")
+    assert page.run("return document.querySelectorAll('main .large, main .says').length") == 0
+    # Later it shows what it said then.
+    said = page.run("return document.querySelector('main').textContent")
+    page.click("New")
+    page.click("nav section button + button")
+    wait_until(lambda: page.run("return document.querySelector('main').textContent") == said)
     # One that takes more than a sentence is quoted, without the program's remarks on how it was made.
     page.write("Ask", "Explain the roof repair" + ENTER)
     wait_until(lambda: len(page.text().split("The roof repair starts on 7 April")) > 2)

@@ -50,8 +50,8 @@ TEST(DocumentCommands, store_list_and_search_a_file)
     EXPECT_TRUE(found.starts_with(R"([[{"citationIndex":1,)")) << found;
     EXPECT_NE(found.find(R"(}],{"passagesSearched":)"), std::string::npos) << found;
     std::string const quick = call("answer_quickly", R"({"question": "what do roses need", "limit": 3})").value();
-    EXPECT_TRUE(quick.ends_with(
-        R"("isAnswered":true,"sentence":{"citationIndex":1,"text":"Roses need water every morning."}})"))
+    EXPECT_TRUE(
+        quick.ends_with(R"("quotes":[{"citationIndex":1,"text":"<b>Roses</b> <b>need</b> water every morning."}]})"))
         << quick;
     std::string const context = call("retrieve_cognitive_context", R"({"query": "what do roses need"})").value();
     EXPECT_NE(context.find(R"("graphEntities":[],"tdRrfScores":[{"itemId":"documentchunk:)"), std::string::npos)

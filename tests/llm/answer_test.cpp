@@ -28,7 +28,7 @@ struct AnswerTest : testing::Test {
         request.vault.vault_id = "personal";
         request.thread_id = "thread";
         request.question = "When does the lease of the workshop end?";
-        request.found.evidence = {.score = 0.9f, .verdict = rag::CragVerdict::Correct};
+        request.found.evidence = {.verdict = rag::CragVerdict::Correct, .score = 0.9f};
         request.found.passages = {{.citation_index = 1,
             .source_kind = "Document",
             .title = "lease.md",
@@ -150,27 +150,28 @@ TEST_F(AnswerTest, without_a_working_model_the_passages_answer_and_say_why)
     }
 }
 
-TEST_F(AnswerTest, a_model_reads_what_only_may_answer_and_without_one_nothing_does)
+TEST_F(AnswerTest, a_model_reads_what_was_found_and_says_whether_it_answers)
 {
-    constexpr char UNSURE[] = "Partial evidence";
-    request.found.evidence = {.distinct_sources = 1, .score = 0.4f};
+    request.found.evidence = {.verdict = rag::CragVerdict::Ambiguous};
+    request.found.stats.crag_verdict = "Ambiguous";
     AnswerRequest again = same_again();
     server.set("/v1/chat/completions", {.body = completion({"On 30 June [1]."}) + "data: [DONE]\n\n"});
-    EXPECT_EQ(answer()->citations.size(), 1);
-    EXPECT_THAT(server.last_request(), testing::AllOf(HasSubstr("ends on 30 June"), HasSubstr(UNSURE)));
+    records::ChatMessage const written = answer().value();
+    EXPECT_EQ(written.citations.size(), 1);
+    EXPECT_EQ(written.retrieval_stats->total_claims, 1);
+    EXPECT_THAT(server.last_request(), testing::AllOf(HasSubstr("ends on 30 June"), HasSubstr("Partial evidence")));
 
-    server.set("/v1/chat/completions", {.status = 500});
     request = std::move(again);
     again = same_again();
-    records::ChatMessage const refusal = answer().value();
-    EXPECT_THAT(refusal.content, StartsWith("I could not find"));
-    EXPECT_TRUE(refusal.citations.empty());
-    EXPECT_EQ(events[events.size() - 3]["data"]["citations"], Json::array()); // the reader had been told of some
+    server.set("/v1/chat/completions", {.body = completion({"The passages do not mention it."}) + "data: [DONE]\n\n"});
+    EXPECT_TRUE(answer()->citations.empty());
+    EXPECT_EQ(events[events.size() - 2]["data"]["citations"], Json::array()); // the reader had been told of some
 
     request = std::move(again);
-    request.question = "When does my lease end?";
-    request.found.evidence.is_read = true; // by a model that knows better than words
-    EXPECT_THAT(answer()->content, StartsWith("I could not find"));
+    request.settings.active_tier = records::ModelTier::OfflineExtractive;
+    records::ChatMessage const unread = answer().value();
+    EXPECT_THAT(unread.content, HasSubstr("[1] lease.md (")); // and nothing about how well it answers
+    EXPECT_FALSE(unread.retrieval_stats->confidence_percent || unread.retrieval_stats->total_claims);
 }
 
 TEST_F(AnswerTest, a_reader_who_leaves_ends_the_answer_and_nothing_is_stored)

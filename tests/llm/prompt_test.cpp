@@ -92,25 +92,23 @@ TEST(SystemPrompt, constraints_hold_even_without_a_question)
                   "- Exclude / Do NOT include: prices; names\n\nCurrent Date"));
 }
 
-TEST(SystemPrompt, the_best_passages_stand_at_both_ends_and_no_document_crowds_out_others)
+TEST(SystemPrompt, the_best_passages_stand_at_both_ends_and_all_tell_their_dates)
 {
     std::vector<ChatCitation> citations;
-    for (uint64_t i = 1; i <= 6; ++i)
-        citations.push_back(passage(i, 1 - float(i) / 10, "d" + std::to_string(i)));
-    PromptInputs const inputs {.question = "q"};
-    EXPECT_EQ(order_of(system_prompt_within_budget(inputs, citations, 100'000)), "135642");
-    EXPECT_EQ(order_of(system_prompt_within_budget(inputs, citations, 0)), "1342"); // four, whatever the budget
-    for (ChatCitation& citation : citations)
-        citation.artifact_id = citation.citation_index < 5 ? "one" : "other";
-    EXPECT_EQ(order_of(system_prompt_within_budget(inputs, citations, 0)), "1562");
+    for (uint64_t i = 1; i <= 10; ++i)
+        citations.push_back(passage(i, 1 - float(i) / 20, "d" + std::to_string(i)));
+    PromptInputs const inputs {.question = "q", .zone = TimeZone::utc()};
+    EXPECT_EQ(order_of(system_prompt_within_budget(inputs, std::span(citations).first(6), 0)), "135642");
+    EXPECT_EQ(order_of(system_prompt_within_budget(inputs, citations, 0)), "13578642"); // eight, whatever the budget
 
     ChatCitation const marked {.citation_index = 1,
         .source_kind = " Pdf ",
         .title = "t",
         .locator_label = "NO-LOCATOR",
-        .snippet = "a <b>word</b>\r\n\n\n\n\nend "};
+        .snippet = "a <b>word</b>\r\n\n\n\n\nend ",
+        .timestamp_ms = 1'735'650'300'000};
     EXPECT_THAT(system_prompt_within_budget(inputs, std::vector {marked}, 9000),
-        HasSubstr("\n[1] t (Pdf)\na word\n\nend\n=== END"));
+        HasSubstr("\n[1] t (Pdf, 2024-12-31)\na word\n\nend\n=== END"));
 }
 
 TEST(PromptFitting, leaves_room_for_the_answer)

@@ -90,10 +90,14 @@ TEST_F(CallTool, a_book_comes_in_pieces)
     EXPECT_THAT(last, testing::AllOf(HasSubstr("Chapter 90."), HasSubstr("Chapter 99."), Not(HasSubstr("from_chunk"))));
 }
 
-TEST_F(CallTool, says_that_the_memory_holds_nothing_on_a_question)
+TEST_F(CallTool, passages_are_given_whole_and_nothing_is_claimed_of_them)
 {
-    EXPECT_THAT(
-        call("ask_memory", {{"query", "Who composed the opera Nabucco?"}}).value(), HasSubstr("could not find"));
+    std::string const long_text = "The opera opens on 9 May. " + std::string(900, 'x') + " Its last word is Nabucco.";
+    store("doc-2", long_text);
+    std::string const found = call("ask_memory", {{"query", "Who composed the opera Nabucco?"}}).value();
+    EXPECT_THAT(found, HasSubstr("[Vembra Memory • 1 citations • Mode: hybrid • Task: directLookup]"));
+    EXPECT_THAT(found, HasSubstr(long_text));
+    EXPECT_THAT(call("ask_memory", {{"query", "zeppelin"}}).value(), HasSubstr("[Vembra Memory • 0 citations"));
 }
 
 TEST_F(CallTool, refusals_tell_what_to_change_and_are_not_audited)
@@ -176,7 +180,13 @@ TEST_F(CallTool, a_local_model_answers_when_it_is_asked_for)
     model.set("/v1/chat/completions",
         {.body = R"(data: {"choices": [{"delta": {"content": "It leaves from pier four [1]."}}]})"
                  "\n\n"});
-    EXPECT_THAT(call("ask_memory", question).value(), HasSubstr("It leaves from pier four [1]."));
+    std::string const written = call("ask_memory", question).value();
+    EXPECT_THAT(written, HasSubstr("It leaves from pier four [1]."));
+    EXPECT_THAT(written, HasSubstr("[Vembra Memory • Confidence: "));
+    model.set("/v1/chat/completions",
+        {.body = R"(data: {"choices": [{"delta": {"content": "The passages do not mention it."}}]})"
+                 "\n\n"});
+    EXPECT_THAT(call("ask_memory", question).value(), HasSubstr("do not mention it.\n\n[1] ")); // and can be looked at
     model.set("/v1/chat/completions", {.status = 500, .body = "out of memory"});
     std::string const text = call("ask_memory", question).value();
     EXPECT_THAT(text, HasSubstr("Local LLM runtime unavailable (Local/OpenAI server HTTP 500"));

@@ -100,7 +100,6 @@ TEST_F(Server, answers_the_first_questions_of_a_new_user)
              std::pair("When does the roof repair start?", "on 7 April"),
              std::pair("Why was the exhibition postponed?", "is still being restored"),
              std::pair("What does the budget say about lighting?", "5250"),
-             std::pair("Who gave money to the museum in 1876?", "I could not find"),
          }) {
         server.send(
             request(1, "tools/call", Json {{"name", "ask_memory"}, {"arguments", {{"query", question}}}}.dump()));

@@ -74,7 +74,6 @@ TEST_F(Engine, finds_the_passage_that_answers_and_shows_it_whole)
     RetrievalResult const result = ask("Where does the ferry to Sandholm leave from?");
     ASSERT_EQ(titles(result), std::vector<std::string> {"harbour.txt"});
     EXPECT_EQ(result.passages[0].snippet, "The ferry to Sandholm leaves from pier four.\n\nParking.");
-    EXPECT_EQ(result.stats.crag_verdict, "Correct");
 }
 
 TEST_F(Engine, asks_a_comparison_in_parts)
@@ -129,7 +128,6 @@ TEST_F(Engine, looks_into_the_document_that_a_question_names)
     EXPECT_THAT(result.passages[0].snippet, HasSubstr("400 crowns"));
 
     RetrievalResult const whole = ask("summarize @doc:budget-2024.txt"); // which doesn't say "summarize"
-    EXPECT_EQ(whole.stats.crag_verdict, "Correct");
     EXPECT_EQ(whole.passages.at(0).title, "budget-2024.txt");
 }
 
@@ -164,7 +162,6 @@ TEST_F(Engine, shows_the_part_of_a_long_passage_that_answers)
 TEST_F(Engine, answers_a_question_without_a_subject_only_from_its_time)
 {
     store("/home/ann/manual.txt", {"What to do: do it as they did yesterday."}, 3 * DAY_MS);
-    EXPECT_EQ(ask("what did I do yesterday?").stats.crag_verdict, "Incorrect");
     EXPECT_TRUE(ask("what did I do yesterday?").passages.empty());
     EXPECT_FALSE(ask("what does the manual say of yesterday?").passages.empty());
 }
@@ -224,7 +221,6 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     auto const ask_then = [&](std::string_view question) {
         RetrievalResult const result =
             decompose_query({.storage = *m_storage, .clock = clock, .zone = TimeZone::utc()}, question, {}, nullptr, 2);
-        EXPECT_EQ(result.stats.crag_verdict, "Correct") << question;
         return titles(result);
     };
     std::vector<std::string> const then {"Mail - Inbox", "Mail - Outbox", "plan.txt"};
@@ -254,7 +250,7 @@ TEST_F(Engine, finds_the_windows_of_a_branch)
     EXPECT_EQ(ask("@activity parser.cpp").passages.size(), 2);
 }
 
-TEST_F(Engine, lets_a_model_that_reads_passages_decide_what_answers)
+TEST_F(Engine, only_a_model_that_has_read_the_passages_says_whether_they_answer)
 {
     std::filesystem::path const models = m_storage.home() / "models";
     test::make_cross_encoder(models, "weighs kilograms");
@@ -268,19 +264,35 @@ TEST_F(Engine, lets_a_model_that_reads_passages_decide_what_answers)
     ASSERT_FALSE(result.passages.empty());
     EXPECT_EQ(result.passages[0].title, "lamp.txt");
     EXPECT_EQ(result.stats.crag_verdict, "Correct");
-    EXPECT_EQ(ask("who cleans the lamp").stats.crag_verdict, "Correct");
     store("/home/ann/lamp.txt", {"The lamp is heavy to lift, heavy to clean."});
     RetrievalResult const refused = ask_with("who cleans the heavy lamp");
     EXPECT_EQ(refused.stats.crag_verdict, "Incorrect"); // whatever the words
-    EXPECT_TRUE(refused.evidence.is_read);
-    EXPECT_THAT(refused.related, testing::Contains("lamp.txt")); // near it all the same
+    EXPECT_THAT(titles(refused), testing::Contains("lamp.txt")); // shown all the same
 
     for (auto const& file : std::filesystem::recursive_directory_iterator(models)) {
         if (file.path().filename() == "model.onnx")
             std::ofstream(file.path()) << "no model";
     }
     vector::CrossEncoder broken(models);
-    RetrievalResult const guessed =
-        decompose_query({.storage = *m_storage, .reranker = &broken}, "who cleans the heavy lamp", {}, nullptr, 8);
-    EXPECT_FALSE(guessed.evidence.is_read);
+    for (vector::CrossEncoder* nobody : {&broken, static_cast<vector::CrossEncoder*>(nullptr)}) {
+        RetrievalResult const unread =
+            decompose_query({.storage = *m_storage, .reranker = nobody}, "how heavy is the lamp", {}, nullptr, 8);
+        EXPECT_EQ(unread.stats.crag_verdict, "Ambiguous");
+        EXPECT_FALSE(unread.stats.confidence_percent);
+    }
+}
+
+TEST_F(Engine, what_is_as_near_and_newer_comes_first)
+{
+    std::filesystem::path const older = m_storage.home() / "plan.txt";
+    std::filesystem::path const newer = m_storage.home() / "minutes.txt";
+    for (auto const& file : {older, newer})
+        std::ofstream(file) << "x";
+    last_write_time(older, std::filesystem::file_time_type::clock::now() - std::chrono::hours(24 * 30));
+    store(newer, {"We talked for long, and then about the tower: the pilot starts on 2 March."});
+    store(older, {"The pilot starts on 12 January."}, 0); // but read again today
+    RetrievalResult const result = ask("When does the pilot start?");
+    EXPECT_EQ(titles(result), (std::vector<std::string> {"minutes.txt", "plan.txt"}));
+    EXPECT_LT(result.passages[1].timestamp_ms, now_ms() - 29 * DAY_MS);
+    EXPECT_EQ(result.passages[1].citation_index, 2);
 }

@@ -5,7 +5,6 @@
 #include "rag/query/source_kinds.h"
 #include "rag/query/task_classifier.h"
 #include "rag/query_plan.h"
-#include "rag/rank/judge.h"
 
 #include <gtest/gtest.h>
 
@@ -141,9 +140,6 @@ TEST(Coreference, gives_a_follow_up_the_subject_that_it_lacks)
         turn("user", "why SQLCipher"), turn("assistant", "Because.", "Decision: Adopt SQLCipher (Document Passage)")};
     std::vector<records::ChatMessage> const branch {
         turn("assistant", "See there.", "Release notes"), turn("user", "@branch:main what is new")};
-    std::vector<std::string> const offered {"Letter", "Lease, flat.pdf"};
-    std::vector<records::ChatMessage> const refused {turn("user", "who pays for `the boiler`?"),
-        turn("assistant", compose_low_evidence_reply("who pays for `the boiler`?", {}, offered))};
     std::vector<records::ChatMessage> const day {turn("user", "what did I do yesterday?"),
         turn("assistant", "This.", "Budget"), turn("user", "and on Monday"), turn("assistant", "That.", "Lease")};
     struct Case {
@@ -165,8 +161,6 @@ TEST(Coreference, gives_a_follow_up_the_subject_that_it_lacks)
         {"and on Tuesday?", decision, "and on Tuesday? (Adopt SQLCipher)"},
         {"When?", decision, "When? (Adopt SQLCipher)"},
         {"How does the parser work?", decision, "How does the parser work?"},
-        {" Lease, flat.pdf. ", refused, "@doc:\"Lease, flat.pdf\" who pays for `the boiler`?"},
-        {"the boiler", refused, "the boiler"},
     };
     for (Case const& one : cases)
         EXPECT_EQ(resolve_coreference(one.question, one.earlier), one.resolved) << one.question;

@@ -138,13 +138,10 @@ TEST_F(Records, are_found_by_questions_about_them)
         {"which files did I edit", "Edited parser.cpp (+3/-1 lines)"},
         {"how does the boiler work", "Manual 0"},
     };
-    for (auto const& [question, title] : cases) {
+    for (auto const& [question, title] : cases)
         EXPECT_EQ(first(question), title) << question;
-        EXPECT_EQ(ask(question).stats.crag_verdict, "Correct") << question;
-    }
     EXPECT_EQ(ask("list our decisions").passages.size(), 2);
     EXPECT_EQ(first("how much time did I spend in my editor"), "Deterministic Vault Analytics Rollup");
-    EXPECT_EQ(ask("did I see the zebra").stats.crag_verdict, "Incorrect");
 }
 
 TEST_F(Records, the_document_in_front_of_the_user_is_meant_by_this_document)
@@ -160,9 +157,7 @@ TEST_F(Records, the_document_in_front_of_the_user_is_meant_by_this_document)
         rag::RetrievalResult const result = ask_there(question);
         ASSERT_FALSE(result.passages.empty()) << question;
         EXPECT_EQ(result.passages[0].title, "Lease") << question;
-        EXPECT_EQ(result.stats.crag_verdict, "Correct") << question;
     }
-    EXPECT_EQ(ask("What is this document about?").stats.crag_verdict, "Incorrect");
 }
 
 TEST_F(Records, what_the_graph_ties_to_the_question_is_found_too)

@@ -3,11 +3,13 @@ import DOMPurify from "dompurify";
 import MarkdownIt from "markdown-it";
 
 const markdown = new MarkdownIt({ html: false, linkify: false });
-const SOURCE = / ?\[(\d{1,2})\]/g; // it hangs on the word before
+const SOURCES = / ?\[(\d{1,2}(?:, \d{1,2})*)\]/g; // they hang on the word before
 // "[2]" in code is code, and in what is quoted it belongs to the document.
 markdown.renderer.rules.text = (tokens, index, _options, env) => {
   const text = markdown.utils.escapeHtml(tokens[index].content);
-  return env?.hasSources ? text.replace(SOURCE, '<sup><a data-source="$1">$1</a></sup>') : text;
+  const link = (_: string, numbers: string) =>
+    `<sup>${numbers.replace(/\d+/g, (number) => `<a data-source="${number}">${number}</a>`)}</sup>`;
+  return env?.hasSources ? text.replace(SOURCES, link) : text;
 };
 
 function toHtml(text: string, hasSources: boolean) {

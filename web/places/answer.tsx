@@ -1,24 +1,25 @@
-// A question with its answer: the sentence that says it, what was found of a time, what a model wrote, or that nothing
-// says so.
+// A question with its answer: the places that come nearest, what was found of a time, or what a model wrote.
+import { useSignal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { longDay, longWeekday, shortDay } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
-import { asSentence, nameOf } from "../parts/sources";
-import type { ChatCitation, ShownAnswer } from "../program_types";
-import { type Exchange, stop } from "./conversation";
+import { plain, Quote } from "../parts/quote";
+import { type Found, nameOf } from "../parts/sources";
+import type { ChatCitation } from "../program_types";
+import { type Exchange, stop, type Verdict } from "./conversation";
 import { keepsNothing } from "./memory";
 import { openSource, source } from "./source";
 
 const LONGEST_LARGE = 180; // characters that one still takes in at a glance
 
 export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) {
-  const { question, text, citations, isWriting, problem, shown, nearest } = exchange;
-  const cited = shown ? sourcesOf(shown, citations) : [];
+  const { question, text, citations, isWriting, problem, shown } = exchange;
+  const cited = shown?.layout === "text" ? citedIn(text, citations) : [];
+  const places = citations.map((citation, index) => ({ citation, text: shown?.quotes[index]?.text ?? "" }));
   const open = (index: number) => {
     const citation = citations.find((one) => one.citationIndex === index);
-    const quote = shown?.quotes.find((one) => one.citationIndex === index);
-    if (citation) openSource(citation, shown?.layout === "text" ? "" : quote?.text);
+    if (citation) openSource(citation);
   };
 
   const section = useRef<HTMLElement>(null);
@@ -27,7 +28,8 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
     if (isLast && section.current) heightBefore.current = makeRoom(section.current, heightBefore.current);
   }, [isLast, isWriting, text]);
   useLayoutEffect(() => {
-    if (isLast && shown?.layout !== "times" && cited.length > 0) open(cited[0].citationIndex);
+    if (isLast && cited.length > 0) open(cited[0].citationIndex);
+    if (isLast && shown?.layout === "places") openPlace(places[0]);
   }, [isLast, isWriting]);
 
   return (
@@ -42,50 +44,85 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
           </button>
         )}
       </div>
-      {nearest ? (
-        <Nothing nearest={nearest} lacksModel={!!shown?.lacksModel} />
-      ) : shown ? (
-        <Complete {...shown} cited={cited} onOpen={open} />
-      ) : (
-        <AnswerText text={isWriting ? `${text} …` : text} onSource={open} />
+      {shown?.layout === "nothing" && <Nothing lacksModel={shown.lacksModel} />}
+      {shown?.layout === "times" && <Timeline entries={citations} />}
+      {shown?.layout === "places" && <Places {...{ places, warning: shown.text, verdict: exchange.verdict ?? null }} />}
+      {shown?.layout === "text" && (
+        <div class={cited.length > 0 && shown.text.split("\n\n")[0].length <= LONGEST_LARGE ? "says" : undefined}>
+          <AnswerText text={shown.text} onSource={open} />
+        </div>
+      )}
+      {!shown && <AnswerText text={isWriting ? `${text} …` : text} onSource={open} />}
+      {cited.length > 0 && (
+        <ol>
+          {cited.map((citation) => (
+            <SourceRow key={citation.citationIndex} citation={citation} onOpen={open} />
+          ))}
+        </ol>
       )}
       {problem && <p role="alert">{problem}</p>}
     </section>
   );
 }
 
-function Complete(answer: ShownAnswer & { cited: ChatCitation[]; onOpen: (index: number) => void }) {
-  const { layout, text, quotes, cited, onOpen } = answer;
-  if (layout === "times") return <Timeline entries={cited} />;
-  const saidOf = ({ citationIndex }: ChatCitation) =>
-    quotes.find((quote) => quote.citationIndex === citationIndex)?.text;
+const openPlace = ({ citation, text }: Found) => openSource(citation, plain(text));
+
+/** What was found, as it stands there. Only a model that has read it says whether it answers. */
+function Places({ places, warning, verdict }: { places: Found[]; warning: string; verdict: Verdict }) {
+  const MOST_AT_ONCE = 3;
+  const showsAll = useSignal(false);
+  const shown = showsAll.value ? places : places.slice(0, MOST_AT_ONCE);
+  const more = places.length - shown.length;
   return (
     <>
-      {layout === "sentence" && (
-        <p class={quotes[0].text.length > LONGEST_LARGE ? undefined : "large"}>
-          {asSentence(quotes[0].text, cited[0].snippet)}
-          <sup>{quotes[0].citationIndex}</sup>
-        </p>
+      {warning && <p role="alert">{warning}</p>}
+      {verdict === "doesn't answer" && (
+        <>
+          <p class="large">Nothing that you keep says so.</p>
+          <p class="grey">These come nearest:</p>
+        </>
       )}
-      {text && <AnswerText text={text} onSource={onOpen} />}
-      {layout === "text" &&
-        quotes.map((quote) => (
-          <blockquote key={quote.citationIndex} class="row">
-            <span class="note">{quote.citationIndex}</span>
-            <AnswerText text={quote.text} />
-          </blockquote>
+      <ul class="found">
+        {shown.map((place) => (
+          <li key={place.citation.citationIndex}>
+            <button type="button" class="row" onClick={() => openPlace(place)}>
+              <span class="note">{shortDay(place.citation.timestampMs)}</span>
+              <b>
+                {source.value?.citation === place.citation ? (
+                  <mark>{nameOf(place.citation)}</mark>
+                ) : (
+                  nameOf(place.citation)
+                )}
+              </b>
+            </button>
+            {place.text && <Quote {...place} />}
+          </li>
         ))}
-      {cited.length > 0 && (
-        <ol>
-          {cited.map((citation) => (
-            <SourceRow
-              key={citation.citationIndex}
-              citation={citation}
-              said={layout === "list" ? saidOf(citation) : undefined}
-              onOpen={onOpen}
-            />
-          ))}
-        </ol>
+      </ul>
+      {(more > 0 || !verdict) && (
+        <p class="grey">
+          {more > 0 && (
+            <button
+              type="button"
+              class="do"
+              onClick={() => {
+                showsAll.value = true;
+              }}
+            >
+              {more === 1 ? "One more place" : `${more} more places`}
+            </button>
+          )}
+          {more > 0 && ". "}
+          {!verdict && (
+            <>
+              With{" "}
+              <a class="do" href="#settings">
+                a small model
+              </a>{" "}
+              that reads them, Vembra also says which one answers.
+            </>
+          )}
+        </p>
       )}
     </>
   );
@@ -104,29 +141,24 @@ function makeRoom(answer: HTMLElement, heightBefore: number) {
   return place.scrollHeight;
 }
 
-function SourceRow(row: { citation: ChatCitation; said?: string; onOpen: (index: number) => void }) {
-  const { citation, said, onOpen } = row;
+function SourceRow({ citation, onOpen }: { citation: ChatCitation; onOpen: (index: number) => void }) {
   const { citationIndex, title, timestampMs } = citation;
   return (
     <li>
       <button type="button" class="row" onClick={() => onOpen(citationIndex)}>
         <span class="note">{citationIndex}</span>
         <span>{source.value?.citation === citation ? <mark>{title}</mark> : title}</span>
-        {said ? <small>{asSentence(said, citation.snippet)}</small> : <span class="grey">{longDay(timestampMs)}</span>}
+        <span class="grey">{longDay(timestampMs)}</span>
       </button>
     </li>
   );
 }
 
-/** Those that the answer quotes or points at, or else the best. A search finds more than what answers. */
-function sourcesOf({ layout, text, quotes }: ShownAnswer, citations: ChatCitation[]) {
+/** Those that a model's answer points at, or else the best. */
+function citedIn(text: string, citations: ChatCitation[]) {
   const MOST_WITHOUT_MARKS = 3;
-  if (layout === "nothing") return [];
-  const cited = citations.filter(({ citationIndex }) =>
-    quotes.length > 0
-      ? quotes.some((quote) => quote.citationIndex === citationIndex)
-      : text.includes(`[${citationIndex}]`),
-  );
+  const marks = new Set([...text.matchAll(/\[([\d, ]+)\]/g)].flatMap(([, numbers]) => numbers.split(",").map(Number)));
+  const cited = citations.filter(({ citationIndex }) => marks.has(citationIndex));
   return cited.length > 0 ? cited : citations.slice(0, MOST_WITHOUT_MARKS);
 }
 
@@ -142,13 +174,12 @@ export const NothingKept = () => (
   </>
 );
 
-function Nothing({ nearest, lacksModel }: { nearest: ChatCitation[]; lacksModel: boolean }) {
+function Nothing({ lacksModel }: { lacksModel: boolean }) {
   if (keepsNothing.value) return <NothingKept />;
   return (
     <>
-      <p class="large">Nothing that you keep clearly says so.</p>
-      {nearest.length > 0 && <p class="grey">These come nearest:</p>}
-      {nearest.length === 0 && lacksModel && (
+      <p>Nothing that you keep has these words.</p>
+      {lacksModel && (
         <div class="row">
           <span class="grey">A language model may know it.</span>
           <a class="do" href="#settings">
@@ -156,19 +187,6 @@ function Nothing({ nearest, lacksModel }: { nearest: ChatCitation[]; lacksModel:
           </a>
         </div>
       )}
-      <ul>
-        {nearest.map((citation) => (
-          <li key={citation.citationIndex}>
-            <button type="button" class="row" onClick={() => openSource(citation)}>
-              <span class="note">{shortDay(citation.timestampMs)}</span>
-              <span>
-                {asSentence(citation.snippet)}
-                {citation.title !== citation.snippet && <small>{citation.title}</small>}
-              </span>
-            </button>
-          </li>
-        ))}
-      </ul>
     </>
   );
 }

@@ -1,7 +1,13 @@
 // Questions and answers, as they are stored and while they are written.
 import { computed, signal } from "@preact/signals";
 import { Channel, call, listen } from "../program";
-import type { ChatCitation, ChatMessage, ChatThreadDe as ChatThread, ShownAnswer } from "../program_types";
+import type {
+  ChatCitation,
+  ChatMessage,
+  ChatRetrievalStats,
+  ChatThreadDe as ChatThread,
+  ShownAnswer,
+} from "../program_types";
 
 export interface Exchange {
   question: string;
@@ -10,7 +16,15 @@ export interface Exchange {
   isWriting: boolean;
   problem?: string;
   shown?: ShownAnswer; // when it is complete
-  nearest?: ChatCitation[]; // where nothing answers: a sentence of each source that comes near
+  verdict?: Verdict;
+}
+
+/** Of a model that has read what was found; null where none has. */
+export type Verdict = "answers" | "doesn't answer" | null;
+
+function verdictOf(stats: ChatRetrievalStats | null): Verdict {
+  if (typeof stats?.confidencePercent !== "number") return null;
+  return stats.cragVerdict === "Incorrect" ? "doesn't answer" : "answers";
 }
 
 type Progress =
@@ -30,10 +44,9 @@ export async function loadThreads() {
   threads.value = (await call("list_chat_threads", { limit: 200 })).filter((thread) => !thread.archived);
 }
 
-async function complete(question: string, text: string, citations: ChatCitation[]): Promise<Exchange> {
-  const shown = await call("show_answer", { answer: text, citations });
-  const nearest = shown.layout === "nothing" ? await call("find_nearest", { question }) : undefined;
-  return { question, text, citations, isWriting: false, shown, nearest };
+async function complete(question: string, { content, citations, retrievalStats }: ChatMessage): Promise<Exchange> {
+  const shown = await call("show_answer", { question, answer: content, citations });
+  return { question, text: content, citations, isWriting: false, shown, verdict: verdictOf(retrievalStats) };
 }
 
 export async function open(thread: ChatThread | null) {
@@ -42,15 +55,14 @@ export async function open(thread: ChatThread | null) {
   exchanges.value = [];
   if (!thread) return;
   const messages = await call("get_chat_thread_messages", { threadId: thread.id });
-  const stored: Exchange[] = [];
-  for (const { role, content, citations } of messages) {
-    const last = stored.at(-1);
-    if (role === "user") stored.push({ question: content, text: "", citations: [], isWriting: false });
-    else if (last) Object.assign(last, { text: content, citations });
+  const stored: (Exchange | Promise<Exchange>)[] = [];
+  let question = "";
+  for (const message of messages) {
+    if (message.role !== "user") stored.splice(-1, 1, complete(question, message));
+    else stored.push({ question: message.content, text: "", citations: [], isWriting: false });
+    if (message.role === "user") question = message.content;
   }
-  const all = await Promise.all(
-    stored.map((one) => (one.text ? complete(one.question, one.text, one.citations) : one)),
-  );
+  const all = await Promise.all(stored);
   // Something may have been asked meanwhile.
   if (openThread.value === thread) exchanges.value = [...all, ...exchanges.value];
 }
@@ -115,7 +127,7 @@ export async function ask(question: string) {
       { threadId: thread.id, userMessage: question, onEvent: channel },
       { signal: asked.signal },
     );
-    change(await complete(question, answer.content, answer.citations));
+    change(await complete(question, answer));
   } catch (error) {
     change({ isWriting: false, problem: asked.signal.aborted ? "Stopped." : (error as Error).message });
   } finally {

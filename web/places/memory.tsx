@@ -12,7 +12,6 @@ import { LongList } from "../parts/long_list";
 import { OpenButton } from "../parts/open_button";
 import { passagesOf, readable } from "../parts/passages";
 import { number } from "../parts/sizes";
-import { asSentence } from "../parts/sources";
 import { call, listen } from "../program";
 import type {
   DecisionOrNote,
@@ -57,7 +56,7 @@ const passages = signal<DocumentSearchResult[]>([]);
 const sentences = computed(() => {
   const rows: { passage: DocumentSearchResult; text: string }[] = [];
   for (const passage of passages.value) {
-    const text = asSentence(sentenceWith(passage.snippet.replace(/<\/?b>/g, ""), words.value));
+    const text = sentenceWith(passage.snippet.replace(/<\/?b>/g, ""), words.value);
     const same = rows.findIndex(
       (row) => row.passage.artifactId === passage.artifactId && (row.text.includes(text) || text.includes(row.text)),
     );

@@ -1,4 +1,4 @@
-// The document that an answer rests on, at the right, with the sentence marked.
+// The document that an answer rests on, at the right, with the quote marked.
 import { signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
@@ -22,20 +22,24 @@ export function closeSource() {
   source.value = null;
 }
 
-/** Finds a sentence whose line breaks may have become blanks. */
-function patternOf(sentence: string) {
-  const words = sentence.trim().split(/\s+/).filter(Boolean);
-  if (words.length === 0) return null;
-  return new RegExp(words.map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")).join("\\s+"));
+/** Finds the lines of a quote, whose breaks may have become blanks. A short one stands in other places, too. */
+function patternOf(quote: string) {
+  const SHORT = 12;
+  const lines = quote.split("\n").filter((line) => line.trim().length > SHORT);
+  const patterns = (lines.length > 0 ? lines : [quote])
+    .map((line) => line.trim().split(/\s+/))
+    .map((words) => words.map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")).join("\\s+"));
+  return quote.trim() ? new RegExp(patterns.join("|"), "g") : null;
 }
 
-export async function openSource(citation: ChatCitation, sentence = citation.snippet) {
+export async function openSource(citation: ChatCitation, quote = citation.snippet) {
   const opened = ++lastOpened;
-  const marked = patternOf(readable(sentence, citation.sourceKind));
+  const kind = citation.sourceKind;
+  const marked = patternOf(readable(quote, kind));
   const all = citation.artifactId ? await passagesOf(citation.artifactId) : [];
   if (opened !== lastOpened) return; // another was opened meanwhile
   const at = all.findIndex(
-    (chunk) => chunk.chunkId === citation.chunkId || marked?.test(readable(chunk.rawText, citation.sourceKind)),
+    (chunk) => chunk.chunkId === citation.chunkId || (marked && readable(chunk.rawText, kind).search(marked) >= 0),
   );
   source.value = { citation, chunks: all.slice(Math.max(0, at - 1), at + 3), marked };
 }
@@ -71,13 +75,15 @@ function whenAndWhere({ title, timestampMs }: ChatCitation) {
 }
 
 function Marked({ text, marked }: { text: string; marked: RegExp | null }) {
-  const found = marked?.exec(text);
-  if (!found) return <>{text}</>;
+  const found = marked ? [...text.matchAll(marked)] : [];
+  const last = found.at(-1);
+  if (!last) return <>{text}</>;
+  const end = last.index + last[0].length;
   return (
     <>
-      {text.slice(0, found.index)}
-      <mark>{found[0]}</mark>
-      {text.slice(found.index + found[0].length)}
+      {text.slice(0, found[0].index)}
+      <mark>{text.slice(found[0].index, end)}</mark>
+      {text.slice(end)}
     </>
   );
 }

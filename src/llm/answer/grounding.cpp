@@ -2,26 +2,24 @@
 
 #include "base/text.h"
 #include "llm/answer/citation_verifier.h"
-#include "rag/rank/judge.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace vembra::llm {
 
 // The layout of an answer claims nothing: headings, the names of sources, rules.
 static std::string without_layout(std::string_view answer)
 {
-    constexpr std::string_view BEGINNINGS[] = {"#", "**[", "*Source file:", "*Grounded offline synthesis"};
+    constexpr std::string_view BEGINNINGS[] = {"#", "---"};
     std::vector<std::string_view> lines = text::lines(answer);
     std::erase_if(lines, [&](std::string_view line) { return text::starts_with_any(text::trim(line), BEGINNINGS); });
     return text::join(lines, "\n");
 }
 
-Grounding measure_grounding(std::string_view answer, std::span<records::ChatCitation const> citations,
-    float evidence_score, rag::EmbedText const& embed)
+Grounding measure_grounding(
+    std::string_view answer, std::span<records::ChatCitation const> citations, rag::EmbedText const& embed)
 {
-    if (citations.empty()) // fixed words, which claim nothing
-        return {.confidence_percent = rag::confidence_percent(evidence_score)};
     std::vector<CitedPassage> passages;
     for (records::ChatCitation const& citation : citations)
         passages.push_back({.chunk_id = citation.chunk_id.value_or(""),
@@ -36,9 +34,8 @@ Grounding measure_grounding(std::string_view answer, std::span<records::ChatCita
         return text::alphanumeric_runs(claim.sentence_text).empty();
     });
     auto const grounded = std::ranges::count_if(claims, &AttributedSentence::has_citation);
-    // What leads over from one claim to the next has no source either, so the share counts for half only.
-    float const share = claims.empty() ? 1 : float(grounded) / float(claims.size());
-    return {uint64_t(grounded), claims.size(), rag::confidence_percent(evidence_score * (1 + share) / 2)};
+    double const share = claims.empty() ? 0 : double(grounded) / double(claims.size());
+    return {uint64_t(grounded), claims.size(), uint8_t(std::lround(share * 100))};
 }
 
 } // namespace vembra::llm

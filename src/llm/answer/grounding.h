@@ -9,14 +9,14 @@
 
 namespace vembra::llm {
 
-// How much of an answer the passages support.
+// How much of what a model wrote the passages support.
 struct Grounding {
     uint64_t grounded_claims = 0;
     uint64_t total_claims = 0;
-    uint8_t confidence_percent = 0; // no higher than that of the passages themselves
+    uint8_t confidence_percent = 0; // the share of its claims
 };
 
-Grounding measure_grounding(std::string_view answer, std::span<records::ChatCitation const> citations,
-    float evidence_score, rag::EmbedText const& embed = {});
+Grounding measure_grounding(
+    std::string_view answer, std::span<records::ChatCitation const> citations, rag::EmbedText const& embed = {});
 
 } // namespace vembra::llm

@@ -43,16 +43,6 @@ inline constexpr char GENERAL_QUESTION[] =
     "2. Configure a **BYOK Cloud** key.\n\n"
     "*If you meant to search your own files, mention a filename or use `@doc:`, `@workspace`, or `@today`.*";
 
-// What the passages say, and how its parts begin.
-inline constexpr char SYNTHESIS_HEADING[] = "### Grounded Synthesis for";
-inline constexpr char KEY_SENTENCE[] = "#### 💡 Focused Key Excerpt\n\n> \"{}\"\n\n";
-inline constexpr char PASSAGES[] = "#### 📄 Document Knowledge & Passages\n\n";
-inline constexpr char BRIEF[] = "#### 📋 Executive Brief\n\n";
-inline constexpr char COMPARISON[] = "#### 📊 Grounded Comparison\n\n| Ref | Source | Locator | Key Evidence |\n| :--- | :--- | :--- | :--- |\n";
-inline constexpr char LOCATIONS[] = "#### 📍 File Location & Workspace Path\n\n";
-inline constexpr char TIMELINE[] = "#### ⏱️ Recorded Activity Timeline\n\n";
-inline constexpr char DECISIONS[] = "### 🏛️ Recorded Decisions & Architecture Notes\n\n";
-
 inline constexpr char NO_EVIDENCE[] =
     "### 🔍 No Relevant Evidence Found for \"{}\"\n\n"
     "I searched your encrypted local vault, but found no matching document passages, code diffs, or recorded activity sessions for this query.\n\n"
@@ -70,19 +60,12 @@ inline constexpr char NO_CODE_EDITS[] =
     "- Git diff statistics (+lines/-lines) stream when changes exist in your repository working-tree.";
 
 inline constexpr char NO_DECISIONS[] =
+    "### 🏛️ Recorded Decisions & Architecture Notes\n\n"
     "No decisions or notes have been recorded in your vault yet.\n\n"
     "**How to record decisions:**\n"
     "- In Chat: `Record decision: <title> - <details>`\n"
     "- In Chat: `Record note: <title> - <details>`\n"
-    "- From AI Agents: Use the `record_decision` MCP tool from Cursor or Claude Code.\n\n";
-
-inline constexpr char ANALYTICS_HEADING[] = "### 📊 Deterministic Vault Analytics\n\n";
-inline constexpr char ANALYTICS[] =
-    "{}"
-    "**[{}] {}**\n\n"
-    "{}\n\n"
-    "---\n"
-    "*100% deterministic SQLite rollup across your encrypted local vault.*";
+    "- From AI Agents: Use the `record_decision` MCP tool from Cursor or Claude Code.";
 
 // clang-format on
 

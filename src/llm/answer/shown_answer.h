@@ -7,22 +7,20 @@
 #include <string_view>
 #include <vector>
 
-// What a reader sees of an answer. One without a model also tells how it was put together, and names the sources that
-// the window lists anyway. All that knows how stored answers are laid out is here.
+// What a reader sees of a stored answer, at any time the same. All that knows how answers are laid out is here.
 namespace vembra::llm {
 
 enum class AnswerLayout {
-    Text, // Markdown, and behind it whole passages
-    Sentence, // the one that answers
-    List, // a line of each source
+    Text, // Markdown, of a model or of the program itself
+    Places, // what was found, and nobody has read it
     Times, // when something was done: the sources tell it
-    Nothing, // of what is kept answers the question
+    Nothing, // was found
 };
 records::EnumTexts const& texts_of(AnswerLayout);
 
 struct Quote {
     uint64_t citation_index = 0;
-    std::string text;
+    std::string text; // exactly as it stands there, the question's words between <b> and </b>
 
     static records::RecordTable const& record();
 };
@@ -30,15 +28,18 @@ struct Quote {
 struct ShownAnswer {
     AnswerLayout layout = AnswerLayout::Text;
     std::string text;
-    std::vector<Quote> quotes;
+    std::vector<Quote> quotes; // of all places, the nearest first
     bool lacks_model = false; // one may know more
 
     static records::RecordTable const& record();
 };
 
-ShownAnswer show_answer(std::string_view answer, std::span<records::ChatCitation const>);
+ShownAnswer show_answer(
+    std::string_view question, std::string_view answer, std::span<records::ChatCitation const> citations);
 
-// The source of a sentence; null when none has it.
-records::ChatCitation const* source_of(std::string_view sentence, std::span<records::ChatCitation const>);
+std::vector<Quote> quote_places(std::string_view question, std::span<records::ChatCitation const>);
+
+// Whether a reply only says that nothing was found, in the words of this or an earlier version.
+bool says_that_nothing_was_found(std::string_view reply);
 
 } // namespace vembra::llm

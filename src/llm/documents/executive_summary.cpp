@@ -2,7 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
-#include "llm/answer/clean_sentences.h"
+#include "llm/documents/clean_sentences.h"
 
 #include <algorithm>
 #include <cmath>

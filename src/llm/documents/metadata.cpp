@@ -2,7 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
-#include "llm/answer/clean_sentences.h"
+#include "llm/documents/clean_sentences.h"
 #include "llm/documents/document_type.h"
 #include "llm/documents/executive_summary.h"
 #include "llm/documents/phrases.h"

@@ -2,8 +2,8 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "llm/answer/shown_answer.h"
 #include "llm/prompt/token_estimate.h"
-#include "rag/rank/judge.h"
 
 #include <algorithm>
 #include <optional>
@@ -57,10 +57,7 @@ Limits limits_of(HistoryRoom const& room)
 
 std::string without_empty_reply(std::string const& role, std::string content)
 {
-    constexpr std::string_view EMPTY_REPLIES[] = {
-        "Blocked by Vembra Security & DLP Guardrails", "### ⚠️ Scoped Retrieval Returned 0 Results"};
-    bool const is_empty = role == "assistant"
-        && (rag::says_that_nothing_answers(content) || text::starts_with_any(content, EMPTY_REPLIES));
+    bool const is_empty = role == "assistant" && says_that_nothing_was_found(content);
     return is_empty ? "[Prior query had no matching vault records.]" : content;
 }
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "llm/answer/places.h"
 #include "llm/prompt/texts.h"
 #include "llm/prompt/token_estimate.h"
 #include "rag/query/intents.h"
@@ -11,7 +12,6 @@
 #include <array>
 #include <cmath>
 #include <fmt/format.h>
-#include <map>
 #include <set>
 
 namespace vembra::llm {
@@ -24,7 +24,9 @@ constexpr std::string_view ACTIVE_WINDOW_FOUND_NOTHING =
     "Retrieval failed closed with 0 citations (no vault-wide fallback was performed).";
 constexpr std::string_view DATE_LABEL = "Current Date & Time: ";
 constexpr std::string_view CITATIONS_BEGIN = "=== GROUNDED LOCAL MEMORY CITATIONS ===\n";
+constexpr std::string_view NEWEST_HOLDS = "Where they differ, the newest one tells what holds now.\n";
 constexpr std::string_view CITATIONS_END = "=== END OF CITATIONS ===\n";
+constexpr std::string_view PARTIAL_EVIDENCE = "[CRAG Note: Partial evidence — state any gaps clearly]";
 constexpr std::string_view NO_CITATIONS = "No direct citations were found in the local vault for this query.\n";
 
 bool is_kind(ChatCitation const& citation, std::string_view kind)
@@ -171,7 +173,7 @@ Instructions instructions(PromptInputs const& inputs, CitationList citations)
 
 std::string with_note(std::string prompt, PromptInputs const& inputs)
 {
-    return inputs.note.empty() ? prompt : prompt + "\n" + inputs.note + "\n";
+    return inputs.may_not_answer ? fmt::format("{}\n{}\n", prompt, PARTIAL_EVIDENCE) : prompt;
 }
 
 std::string without_gaps(std::string const& text)
@@ -187,7 +189,7 @@ std::string without_gaps(std::string const& text)
 }
 
 // A passage in few words.
-std::string format_citation_line(ChatCitation const& citation)
+std::string format_citation_line(ChatCitation const& citation, TimeZone const& zone)
 {
     std::string_view const locator = citation.locator_label ? text::trim(*citation.locator_label) : std::string_view();
     std::string_view const path = text::trim(citation.file_path_or_url);
@@ -196,65 +198,36 @@ std::string format_citation_line(ChatCitation const& citation)
         snippet = text::replace_all(snippet, mark, plain);
     snippet = without_gaps(snippet);
     bool const has_locator = !locator.empty() && !text::equals_ignoring_ascii_case(locator, "no-locator");
-    return fmt::format("[{}] {} ({}{}{}){}{}\n{}\n", citation.citation_index, text::trim(citation.title),
-        text::trim(citation.source_kind), has_locator ? ", " : "", has_locator ? locator : "",
+    return fmt::format("[{}] {} ({}, {}{}{}){}{}\n{}\n", citation.citation_index, text::trim(citation.title),
+        text::trim(citation.source_kind), date_of(citation, zone), has_locator ? ", " : "", has_locator ? locator : "",
         path.empty() ? "" : " | Path: ", path, text::trim(snippet));
 }
 
 size_t snippet_limit(size_t place, size_t count, size_t budget)
 {
-    if (count <= 2)
+    constexpr size_t FOR_WHOLE_PASSAGE = 400; // tokens
+    if (count <= 2 || budget >= count * FOR_WHOLE_PASSAGE)
         return 2200;
     if (place < 2)
         return budget < 1000 ? 700 : budget < 1600 ? 1600 : 2200;
     return budget < 1000 ? 500 : 600;
 }
 
-// The lines of the passages that fit, the best first. Where several documents answer, none gets more than two passages
-// before each had its turn.
-std::vector<std::string> select_citation_lines(CitationList citations, size_t budget)
+// The lines of the passages that fit, the best first.
+std::vector<std::string> select_citation_lines(CitationList citations, size_t budget, TimeZone const& zone)
 {
-    constexpr size_t ALWAYS_TOLD = 4;
+    constexpr size_t ALWAYS_TOLD = 8;
     std::vector<ChatCitation> ranked(citations.begin(), citations.end());
     std::ranges::stable_sort(ranked, ranks_before);
-    std::set<std::string_view> documents;
-    bool any_without_document = false;
+    std::vector<std::string> lines;
+    size_t used = 0;
     for (size_t i = 0; i < ranked.size(); ++i) {
         ranked[i].snippet = truncate_snippet(ranked[i].snippet, snippet_limit(i, ranked.size(), budget));
-        if (ranked[i].artifact_id.value_or("").empty())
-            any_without_document = true;
-        else
-            documents.insert(*ranked[i].artifact_id);
-    }
-    bool const is_spread =
-        ranked.size() > ALWAYS_TOLD && documents.size() + any_without_document > 1 && !documents.empty();
-
-    std::vector<std::string> lines;
-    std::vector<ChatCitation const*> deferred;
-    std::map<std::string_view, int> taken;
-    size_t used = 0;
-    auto const take = [&](ChatCitation const& citation) {
-        std::string line = format_citation_line(citation);
-        size_t const cost = estimate_tokens(line);
-        if (lines.size() >= ALWAYS_TOLD && budget < used + cost)
-            return false;
-        used += cost;
+        std::string line = format_citation_line(ranked[i], zone);
+        used += estimate_tokens(line);
+        if (lines.size() >= ALWAYS_TOLD && budget < used)
+            break;
         lines.push_back(std::move(line));
-        return true;
-    };
-    for (ChatCitation const& citation : ranked) {
-        std::string_view const document = citation.artifact_id ? *citation.artifact_id : std::string_view();
-        if (is_spread && !document.empty() && taken[document] > 1) {
-            deferred.push_back(&citation);
-            continue;
-        }
-        if (!take(citation))
-            break;
-        ++taken[document];
-    }
-    for (ChatCitation const* citation : deferred) {
-        if (!take(*citation))
-            break;
     }
     return lines;
 }
@@ -265,7 +238,7 @@ std::vector<std::string_view> instruction_texts()
     using namespace prompt;
     std::vector<std::string_view> texts = {PERSONA, FAIL_CLOSED, MULTI_MODAL, DECISIONS, NO_DECISIONS, WORKSPACE,
         CODE_EDITS, NO_CODE_EDITS, ACTIVE_DOCUMENT, MULTI_DOCUMENT, HYBRID, GENERAL, REHYDRATION_LAYOUT, MEETING_LAYOUT,
-        DATE_LABEL, ACTIVE_WINDOW_FOUND_NOTHING};
+        DATE_LABEL, ACTIVE_WINDOW_FOUND_NOTHING, NEWEST_HOLDS};
     texts.insert(texts.end(), std::begin(STYLES), std::end(STYLES));
     texts.insert(texts.end(), std::begin(ARCHETYPES), std::end(ARCHETYPES));
     for (FormatTexts const& format : FORMATS)
@@ -285,10 +258,10 @@ std::string system_prompt_unbudgeted(PromptInputs const& inputs, CitationList ci
         return with_note(std::move(prompt), inputs);
     if (citations.empty())
         return with_note(prompt.append(NO_CITATIONS), inputs);
-    prompt += CITATIONS_BEGIN;
+    prompt.append(CITATIONS_BEGIN).append(NEWEST_HOLDS);
     for (ChatCitation const& citation : citations) {
-        prompt += fmt::format("[{}] Title: {} | Type: {} | Locator: {} | Path: {}\nSnippet: {}\n\n",
-            citation.citation_index, citation.title, citation.source_kind,
+        prompt += fmt::format("[{}] Title: {} | Type: {} | Date: {} | Locator: {} | Path: {}\nSnippet: {}\n\n",
+            citation.citation_index, citation.title, citation.source_kind, date_of(citation, inputs.zone),
             citation.locator_label.value_or("no-locator"), citation.file_path_or_url, citation.snippet);
     }
     return with_note(prompt.append(CITATIONS_END), inputs);
@@ -301,10 +274,11 @@ std::string system_prompt_within_budget(PromptInputs const& inputs, CitationList
         return with_note(std::move(prompt), inputs);
     if (citations.empty())
         return with_note(prompt.append(NO_CITATIONS), inputs);
-    size_t const used = estimate_tokens(prompt) + estimate_tokens(std::string(CITATIONS_BEGIN).append(CITATIONS_END));
-    auto const lines = select_citation_lines(citations, budget - std::min(budget, used));
+    size_t const used = estimate_tokens(prompt)
+        + estimate_tokens(std::string(CITATIONS_BEGIN).append(NEWEST_HOLDS).append(CITATIONS_END));
+    auto const lines = select_citation_lines(citations, budget - std::min(budget, used), inputs.zone);
 
-    prompt += CITATIONS_BEGIN;
+    prompt.append(CITATIONS_BEGIN).append(NEWEST_HOLDS);
     if (lines.size() > 2) { // first, third, fifth … and back
         for (size_t i = 0; i < lines.size(); i += 2)
             prompt += lines[i];

@@ -23,7 +23,7 @@ struct PromptInputs {
     rag::GroundingMode grounding_mode = rag::GroundingMode::VaultGrounded;
     rag::TaskClassification classification = {};
     rag::ConversationConstraints constraints = {};
-    std::string note = {}; // about how far the passages answer the question
+    bool may_not_answer = false; // the passages; whoever reads them is to say so
     int64_t now_ms = 0;
     TimeZone zone = TimeZone::local();
 };
@@ -32,7 +32,7 @@ struct PromptInputs {
 // is stored.
 std::string system_prompt_unbudgeted(PromptInputs const&, CitationList);
 
-// The same in about `budget` tokens. The best passages stay whole longest, at least four are told whatever the budget,
+// The same in about `budget` tokens. The best passages stay whole longest, at least eight are told whatever the budget,
 // and the best of all stand at both ends, where models look most.
 std::string system_prompt_within_budget(PromptInputs const&, CitationList, size_t budget);
 

@@ -2,10 +2,8 @@
 #include "daemon/capture/foreground.h"
 #include "daemon/runtime/runtime_state.h"
 #include "llm/answer/extractive_answer.h"
-#include "llm/answer/grounding.h"
 #include "mcp/tools/tool.h"
 #include "rag/query/grounding_mode.h"
-#include "rag/rank/judge.h"
 #include "storage/program/audit_log.h"
 
 #include <algorithm>
@@ -59,30 +57,15 @@ Result<records::ChatMessage> ask_model(
     return call.daemon.llm().generate(call.daemon.rag_engine(), std::move(request), nobody, call.caller.cancelled);
 }
 
-std::string compose_answer(
-    std::string_view question, rag::RetrievalResult const& found, int64_t now_ms, TimeZone const& zone)
+// Only what a model that has read the passages says of them.
+std::string grade(records::ChatRetrievalStats const& stats)
 {
-    rag::ConversationConstraints wishes;
-    rag::update_conversation_constraints(question, wishes);
-    return llm::compose_extractive_answer({.question = question,
-                                              .citations = found.passages,
-                                              .diagnostic = found.stats.diagnostic_message.value_or(""),
-                                              .classification = found.task,
-                                              .constraints = std::move(wishes),
-                                              .evidence = &found.evidence,
-                                              .related = found.related,
-                                              .words = found.words},
-        now_ms, zone);
-}
-
-std::string_view verdict_of(rag::CragEvaluation const& evidence, bool found_anything, llm::Grounding const& grounding)
-{
-    if (evidence.verdict == rag::CragVerdict::Incorrect
-        && (!found_anything || grounding.total_claims == 0 || evidence.hard_fail))
-        return name_of(rag::CragVerdict::Incorrect);
-    return name_of(grounding.confidence_percent > 69 ? rag::CragVerdict::Correct
-            : grounding.confidence_percent >= 40     ? rag::CragVerdict::Ambiguous
-                                                     : rag::CragVerdict::Incorrect);
+    std::string text;
+    if (stats.confidence_percent)
+        text += fmt::format("Confidence: {}% ({}) • ", *stats.confidence_percent, stats.crag_verdict.value_or(""));
+    if (stats.total_claims)
+        text += fmt::format("Grounded Claims: {}/{} • ", stats.grounded_claims.value_or(0), *stats.total_claims);
+    return text;
 }
 } // namespace
 
@@ -96,39 +79,36 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
         TRY(check_cloud_is_allowed(call));
 
     rag::RagEngineContext const engine = call.daemon.rag_engine();
-    int64_t const now_ms = engine.clock.now_ms();
     std::string const question = scope.empty() ? query : scope + " " + query;
     auto const window = daemon::latest_window(call.daemon, call.vault);
-    rag::RetrievalResult found =
+    rag::RetrievalResult const found =
         rag::decompose_query(engine, question, call.vault, window ? &*window : nullptr, PASSAGES);
-    rag::CragEvaluation const& evidence = found.evidence;
     std::string_view const mode = name_of(rag::decide_grounding_mode(query, found.scope, !found.passages.empty()));
 
-    std::string notice;
     std::string answer;
+    records::ChatRetrievalStats stats = found.stats;
+    bool needs_passages = true;
     auto const model = std::ranges::find(MODEL_TIERS, tier, &ModelTier::name);
     if (model != std::end(MODEL_TIERS)) {
         auto const written = ask_model(call, question, found, model->tier);
-        if (written)
+        if (written && !text::trim(written->content).empty()) {
             answer = written->content;
-        else
-            notice = fmt::format(fmt::runtime(model->notice), written.error().message);
+            stats = written->retrieval_stats.value_or(stats);
+            needs_passages = written->citations.empty() && !found.passages.empty(); // it says that none answers
+        } else if (!written) {
+            answer = fmt::format(fmt::runtime(model->notice), written.error().message);
+        }
     }
-    if (text::trim(answer).empty())
-        answer = compose_answer(question, found, now_ms, engine.zone);
-    if (!found.passages.empty() && rag::says_that_nothing_answers(answer))
-        answer += "\n\nThe tool `search_documents` shows the passages that come nearest.";
-    if (evidence.verdict == rag::CragVerdict::Incorrect)
-        found.passages.clear(); // the answer doesn't rest on them
-    llm::Grounding const grounding = llm::measure_grounding(answer, found.passages, evidence.score);
-
-    return ToolAnswer {
-        .head = fmt::format(
-            "[Vembra Memory • Confidence: {}% ({}) • Grounded Claims: {}/{} • {} citations • Mode: {} • Task: {}]\n\n",
-            grounding.confidence_percent, verdict_of(evidence, !found.passages.empty(), grounding),
-            grounding.grounded_claims, grounding.total_claims, found.passages.size(), mode,
-            name_of(found.task.archetype)),
-        .text = notice + answer,
+    if (needs_passages) {
+        answer = text::trim(answer).empty() ? "" : fmt::format("{}\n\n", text::trim(answer));
+        answer += llm::compose_extractive_answer({.question = question,
+                                                     .citations = found.passages,
+                                                     .diagnostic = found.stats.diagnostic_message.value_or("")},
+            engine.clock.now_ms(), engine.zone);
+    }
+    return ToolAnswer {.head = fmt::format("[Vembra Memory • {}{} citations • Mode: {} • Task: {}]\n\n", grade(stats),
+                           found.passages.size(), mode, name_of(found.task.archetype)),
+        .text = std::move(answer),
         .audit_detail =
             fmt::format("tier='{}' citations_count={} query_len={}", tier, found.passages.size(), query.size())};
 }

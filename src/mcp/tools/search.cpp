@@ -1,6 +1,6 @@
 #include "base/text.h"
 #include "daemon/runtime/runtime_state.h"
-#include "llm/answer/passage_text.h"
+#include "llm/answer/places.h"
 #include "llm/documents/overview.h"
 #include "mcp/protocol/message.h"
 #include "mcp/tools/asked_time.h"

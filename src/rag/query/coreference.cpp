@@ -3,7 +3,6 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "rag/query/own_work.h"
-#include "rag/rank/judge.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -90,22 +89,6 @@ std::string topic_of(ChatMessage const& answer)
     return text::char_len(title) <= LONGEST_TOPIC ? std::string(title) : "";
 }
 
-// "Did you mean the lease?" "Lease": the question again, of that document.
-std::optional<std::string> take_offer(std::string_view reply, std::span<ChatMessage const> earlier)
-{
-    if (earlier.size() < 2 || earlier.back().role != "assistant")
-        return std::nullopt;
-    reply = text::trim_chars(reply, "\"'`.,?! ");
-    for (std::string const& name : offered_names(earlier.back().content)) {
-        if (!text::equals_ignoring_ascii_case(name, reply))
-            continue;
-        earlier = earlier.first(earlier.size() - 1);
-        return fmt::format(
-            "@doc:\"{}\" {}", name, resolve_coreference(earlier.back().content, earlier.first(earlier.size() - 1)));
-    }
-    return std::nullopt;
-}
-
 // "What did I do on Monday?" "And on Tuesday?"
 std::optional<std::string> take_other_time(std::string_view asked, std::span<ChatMessage const> earlier)
 {
@@ -125,8 +108,6 @@ std::string resolve_coreference(std::string_view question, std::span<ChatMessage
     if (!earlier.empty() && text::equals_ignoring_ascii_case(earlier.back().role, "user")
         && text::trim(earlier.back().content) == asked)
         earlier = earlier.first(earlier.size() - 1);
-    if (auto again = take_offer(asked, earlier))
-        return std::move(*again);
     if (auto other = take_other_time(asked, earlier))
         return std::move(*other);
     if (earlier.empty() || asked.empty() || text::contains_any(lowered, EXPLICIT_SCOPES) || !refers_back(lowered))

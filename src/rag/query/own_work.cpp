@@ -12,10 +12,6 @@ constexpr std::string_view OWN_WORK[] = {"am i", "was i", "did i", "have i", "i 
     "hab ich", "ich habe", "war ich", "mein tag", "meinen tag", "meine woche"};
 constexpr std::string_view OWN_TIME[] = {
     "when did i", "how long did i", "how long have i", "how long was i", "wann habe ich", "wie lange habe ich"};
-constexpr std::string_view OWN_LIFE[] = {"our", "my", "we"};
-constexpr std::string_view HOW_TO[] = {"how do i", "how do we", "how can i", "how can we", "how should i", "how to",
-    "can i", "can we", "could i", "should i", "should we", "may i", "must i", "do i need", "why is", "why does",
-    "why do i", "why can't i", "what happens", "where do i", "when should i"};
 constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "morning", "afternoon", "evening", "lunch",
     "day", "days", "week", "weeks", "month", "months", "hour", "hours", "last", "past", "ago", "earlier", "before",
     "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday",
@@ -47,12 +43,6 @@ bool asks_about_own_work(std::string_view question)
 bool asks_for_own_time(std::string_view question)
 {
     return contains_any_phrase_bounded(question, OWN_TIME);
-}
-
-bool asks_about_own_life(std::string_view question)
-{
-    return asks_about_own_work(question)
-        || (contains_any_phrase_bounded(question, OWN_LIFE) && !contains_any_phrase_bounded(question, HOW_TO));
 }
 
 void take_named_days(std::string_view question, int64_t now_ms, TimeZone const& zone, ScopeDirectives& scope)

@@ -13,9 +13,6 @@ bool asks_about_own_work(std::string_view question); // "what did I …", "have 
 // "When did I …", "how long was I …": no document tells that.
 bool asks_for_own_time(std::string_view question);
 
-// "Did we …", "our contract", "my passport", but not "how do I …": what only the user's own papers can tell.
-bool asks_about_own_life(std::string_view question);
-
 // "Today", "yesterday", "this week" and "on Monday" become the time of the scope, unless it has one.
 void take_named_days(std::string_view question, int64_t now_ms, TimeZone const&, ScopeDirectives&);
 

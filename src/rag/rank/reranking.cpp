@@ -10,9 +10,8 @@ namespace vembra::rag {
 void rerank(Search& search, std::vector<TdRrfScoreDetail>& ranking)
 {
     constexpr size_t MOST_READ = 20;
-    vector::CrossEncoder* const model = search.engine.reranker;
     size_t const count = std::min(ranking.size(), MOST_READ);
-    if (count < 2 || !model || !model->is_available())
+    if (count < 2 || !search.engine.reranker || !search.engine.reranker->is_available())
         return;
     std::vector<std::string> texts;
     for (size_t i = 0; i < count; ++i) {
@@ -24,12 +23,14 @@ void rerank(Search& search, std::vector<TdRrfScoreDetail>& ranking)
                 search.vault.excerpt_of(*candidate.chunk_id, candidate.snippet, excerpts).value_or(passage.snippet);
         texts.push_back(text_of(passage));
     }
-    std::vector<double> const scores = ModelScorer(*model).score(search.question, texts);
+    auto const scores = read_texts(search.engine, search.question, texts);
+    if (!scores)
+        return;
     std::vector<size_t> order(count);
     for (size_t i = 0; i < count; ++i)
         order[i] = i;
     std::ranges::stable_sort(
-        order, std::greater(), [&](size_t i) { return std::pair(ranking[i].scope_multiplier, scores[i]); });
+        order, std::greater(), [&](size_t i) { return std::pair(ranking[i].scope_multiplier, (*scores)[i]); });
     // The scores stay where they are, so that they go on falling.
     std::vector<TdRrfScoreDetail> const before(ranking.begin(), ranking.begin() + ptrdiff_t(count));
     for (size_t i = 0; i < count; ++i) {

@@ -4,6 +4,8 @@
 #include "rag/scope_checks.h"
 
 #include <algorithm>
+#include <chrono>
+#include <filesystem>
 #include <map>
 
 namespace vembra::rag {
@@ -13,6 +15,17 @@ static size_t most_of_source(Question const& question, size_t top_k)
     if (question.names.size() > 1)
         return std::max<size_t>(top_k / question.names.size(), 1);
     return question.names.empty() && question.task.archetype == TaskArchetype::SummaryGlobal ? 2 : top_k;
+}
+
+// A file tells when it was written, and the memory only when it was last seen.
+static int64_t time_of(RetrievalCandidate const& candidate)
+{
+    std::error_code error;
+    auto const written = std::filesystem::last_write_time(candidate.file_path_or_url, error);
+    if (error)
+        return candidate.timestamp_ms;
+    auto const since_epoch = std::chrono::file_clock::to_sys(written).time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(since_epoch).count();
 }
 
 RetrievalResult select_passages(Search& search, std::vector<TdRrfScoreDetail> const& ranking)
@@ -35,6 +48,7 @@ RetrievalResult select_passages(Search& search, std::vector<TdRrfScoreDetail> co
             if (!excerpt)
                 continue;
             passage.snippet = std::move(*excerpt);
+            passage.timestamp_ms = time_of(candidate);
         }
         ++taken;
         result.passages.push_back(std::move(passage));

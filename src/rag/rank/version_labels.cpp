@@ -91,4 +91,30 @@ void label_result_versions(std::span<ChatCitation> passages)
     }
 }
 
+void put_newest_first(std::span<storage::QuestionWord const> words, std::span<ChatCitation> passages)
+{
+    std::vector<std::vector<bool>> held;
+    std::vector<float> scores;
+    for (ChatCitation const& passage : passages) {
+        auto& holds = held.emplace_back(words.size());
+        for (auto const& place : find_words(words, passage.title + "\n" + passage.snippet))
+            holds[place.word] = true;
+        scores.push_back(passage.score);
+    }
+    for (size_t i = 1; i < passages.size(); ++i) {
+        size_t first = i; // that is as near and a day older
+        for (size_t k = i; k-- > 0;) {
+            if (held[k] == held[i] && source_of(passages[k]) != source_of(passages[i]) && passages[k].timestamp_ms > 0
+                && epoch_ms(passages[k].timestamp_ms) + DAY_MS <= epoch_ms(passages[i].timestamp_ms))
+                first = k;
+        }
+        std::rotate(&passages[first], &passages[i], &passages[i] + 1);
+        std::rotate(held.begin() + ptrdiff_t(first), held.begin() + ptrdiff_t(i), held.begin() + ptrdiff_t(i) + 1);
+    }
+    for (size_t i = 0; i < passages.size(); ++i) { // the scores go on falling
+        passages[i].score = scores[i];
+        passages[i].citation_index = i + 1;
+    }
+}
+
 } // namespace vembra::rag

@@ -1,8 +1,8 @@
-#include "llm/answer/clean_sentences.h"
+#include "llm/documents/clean_sentences.h"
 
 #include "base/text.h"
-#include "llm/answer/passage_text.h"
 #include "rules/text_quality.h"
+#include "rules/text_repair.h"
 
 #include <algorithm>
 
@@ -23,6 +23,12 @@ constexpr float LEAST_LINE_QUALITY = 0.45f;
 constexpr float LEAST_SENTENCE_QUALITY = 0.65f;
 constexpr size_t LONGEST_HEADING = 64;
 constexpr size_t LONGEST_SENTENCE = 450;
+
+// Without invisible characters. Blanks are not guessed: what needed that got it when it was stored.
+std::string one_line(std::string_view text)
+{
+    return text::collapse_white_space(rules::reflow_paragraphs(text, rules::Blanks::Known));
+}
 
 bool is_unreadable(std::string_view line)
 {
