@@ -27,7 +27,7 @@ static void ask_a_question(benchmark::State& state)
         store_document(*storage, random, stored, 20);
     for (auto _ : state) {
         std::string question = "what is the " + text(random, int(state.range(1)), 100);
-        benchmark::DoNotOptimize(documents::search_chunks_fts(*storage, {}, question, 24).value());
+        benchmark::DoNotOptimize(storage::search_chunks_fts(*storage, {}, question, 24).value());
     }
 }
 BENCHMARK(ask_a_question)

@@ -219,7 +219,9 @@ public:
                                                              .embedder = with_models ? m_embedder.get() : nullptr,
                                                              .reranker = with_models ? &m_judge : nullptr},
                     question.text, {}, nullptr, PASSAGES);
-                std::vector<ChatCitation> places = llm::nearest_places(question.text, result.passages);
+                std::vector<ChatCitation> places = llm::nearest_parts(result.words, result.passages);
+                if (!result.passages.empty() && result.passages[0].chunk_id) // the first three are shown at once
+                    places.resize(std::min<size_t>(places.size(), 3));
                 for (ChatCitation& place : places)
                     place.snippet = text::replace_all(text::replace_all(place.snippet, "<b>", ""), "</b>", "");
                 bool const can_be_read = is_answered(question, places);

@@ -4,12 +4,13 @@ import { signal } from "@preact/signals";
 import { Line } from "./parts/line";
 import { OpenButton } from "./parts/open_button";
 import { Quote } from "./parts/quote";
-import { type Found, nameOf, search } from "./parts/sources";
+import { nameOf, search } from "./parts/sources";
 import { vault } from "./places/passphrase";
 import { call } from "./program";
+import type { ChatCitation } from "./program_types";
 
 const typed = signal("");
-const found = signal<Found[] | null>(null);
+const found = signal<ChatCitation[] | null>(null);
 
 async function answer(question: string) {
   const MOST = 2; // as much as there is room for
@@ -49,11 +50,11 @@ export function Companion() {
       </form>
       {found.value?.length === 0 && <p>Nothing that you keep has these words.</p>}
       {found.value?.map((place) => (
-        <div key={place.citation.citationIndex}>
-          <Quote {...place} />
+        <div key={place.citationIndex}>
+          <Quote sourceKind={place.sourceKind} text={place.snippet} />
           <div class="row">
-            <span class="grey">{nameOf(place.citation)}</span>
-            <OpenButton target={place.citation.filePathOrUrl} />
+            <span class="grey">{nameOf(place)}</span>
+            <OpenButton target={place.filePathOrUrl} />
           </div>
         </div>
       ))}

@@ -4,13 +4,13 @@ import { computed, signal } from "@preact/signals";
 import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
 import { shortDay } from "./parts/dates";
 import { plain } from "./parts/quote";
-import { type Found, nameOf, search } from "./parts/sources";
+import { nameOf, search } from "./parts/sources";
 import { ask, open } from "./places/conversation";
 import { vault } from "./places/passphrase";
 import { copyReport } from "./places/report";
 import { openSource } from "./places/source";
 import { call, listen, windowName } from "./program";
-import type { WantedView } from "./program_types";
+import type { ChatCitation, WantedView } from "./program_types";
 
 const PLACES = {
   ask: "Ask",
@@ -51,7 +51,7 @@ interface Item {
 }
 const isOpen = signal(false);
 const typed = signal("");
-const found = signal<Found[]>([]);
+const found = signal<ChatCitation[]>([]);
 const current = signal(0);
 let lastSearch = 0;
 
@@ -62,14 +62,14 @@ const groups = computed<Item[][]>(() => {
   const isMeant = (name: string) => words.every((word) => name.toLowerCase().includes(word));
   const question: Item = { name: `Ask “${text}”`, isVerb: true, run: () => go("ask", { question: text }) };
   // Who is at something else takes the place along in words.
-  const documents = found.value.map(({ citation, text: part }) => ({
+  const documents = found.value.map((citation) => ({
     name: nameOf(citation),
-    detail: beginningOf(plain(part)) + (isAlone ? " · Enter copies it" : ""),
+    detail: beginningOf(plain(citation.snippet)) + (isAlone ? " · Enter copies it" : ""),
     note: shortDay(citation.timestampMs),
     run: () => {
-      if (isAlone) return navigator.clipboard.writeText(plain(part));
+      if (isAlone) return navigator.clipboard.writeText(plain(citation.snippet));
       location.hash = "ask";
-      return openSource(citation, plain(part));
+      return openSource(citation, plain(citation.snippet));
     },
   }));
   const places = Object.entries(PLACES)
@@ -115,9 +115,9 @@ async function type(text: string) {
   if (mine !== lastSearch) return; // more was typed meanwhile
   const chosen = groups.value.flat()[current.value]?.name;
   const names = new Set<string>();
-  const least = AS_GOOD * (results[0]?.citation.score ?? 0);
+  const least = AS_GOOD * (results[0]?.score ?? 0);
   found.value = results
-    .filter(({ citation: { title, score } }) => score >= least && !names.has(title) && names.add(title))
+    .filter(({ title, score }) => score >= least && !names.has(title) && names.add(title))
     .slice(0, MOST);
   const at = groups.value.flat().findIndex(({ name }) => name === chosen);
   current.value = Math.max(0, at); // what was chosen stays so

@@ -6,6 +6,7 @@
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/status.h"
 #include "llm/answer/citation_verifier.h"
+#include "llm/answer/places.h"
 #include "llm/answer/shown_answer.h"
 #include "rag/find_passages.h"
 #include "storage/activity/sessions.h"
@@ -172,32 +173,17 @@ Result<std::vector<llm::AttributedSentence>> verify_grounded_answer(
     return llm::verify_long_citations(answer, passages, context.daemon.rag_engine().embed_text());
 }
 
-struct QuickAnswer {
-    std::vector<ChatCitation> citations;
-    std::vector<llm::Quote> quotes; // what stands there, the nearest first
-
-    static RecordTable const& record()
-    {
-        using A = QuickAnswer;
-        static RecordTable const table(
-            "QuickAnswer", "", {records::field(&A::citations, "citations"), records::field(&A::quotes, "quotes")});
-        return table;
-    }
-};
-
-// For who types and wants to read no more than a line or two.
-Result<QuickAnswer> answer_quickly(Context const& context, std::string question, uint64_t limit)
+// For who types and wants to read no more than a line or two: what comes nearest, and of each the part that does.
+Result<std::vector<ChatCitation>> answer_quickly(Context const& context, std::string question, uint64_t limit)
 {
-    rag::RetrievalResult found =
+    rag::RetrievalResult const found =
         rag::decompose_query(context.daemon.rag_engine(), question, context.daemon.active_vault_id(), nullptr, limit);
-    std::vector<llm::Quote> quotes = llm::quote_places(question, found.passages);
-    return QuickAnswer {std::move(found.passages), std::move(quotes)};
+    return llm::nearest_parts(found.words, found.passages);
 }
 
-Result<llm::ShownAnswer> show_answer(
-    Context const&, std::string question, std::string answer, std::vector<ChatCitation> citations)
+Result<llm::ShownAnswer> show_answer(Context const&, std::string answer, std::vector<ChatCitation> citations)
 {
-    return llm::show_answer(question, answer, citations);
+    return llm::show_answer(answer, citations);
 }
 
 } // namespace
@@ -212,7 +198,7 @@ void add_search_commands(CommandRegistry& commands)
     commands.add("verify_grounded_answer", "Verify grounded answer", {"answerText", "retrievedChunkIds"},
         verify_grounded_answer);
     commands.add("answer_quickly", "Quick answer", {"question", "limit"}, answer_quickly);
-    commands.add("show_answer", "Answer as it is shown", {"question", "answer", "citations"}, show_answer);
+    commands.add("show_answer", "Answer as it is shown", {"answer", "citations"}, show_answer);
 }
 
 } // namespace vembra::commands

@@ -110,17 +110,16 @@ void prepare_answer(AnswerTurn& turn)
 
 std::string extractive_answer(AnswerTurn const& turn)
 {
-    std::string_view const question = turn.request.question;
-    std::vector<ChatCitation> const places = nearest_places(question, turn.passages);
-    std::string answer = bold_in_markdown(compose_extractive_answer(
-        {.question = question, .citations = places, .diagnostic = turn.stats.diagnostic_message.value_or("")},
-        turn.engine.clock.now_ms(), turn.engine.zone));
+    std::vector<ChatCitation> const places = nearest_parts(turn.request.found.words, turn.passages);
+    std::string answer = compose_extractive_answer({.question = turn.request.question,
+                                                       .citations = places,
+                                                       .diagnostic = turn.stats.diagnostic_message.value_or("")},
+        turn.engine.clock.now_ms(), turn.engine.zone);
     if (places.empty())
         return answer;
     uint64_t const milliseconds =
         turn.stats.retrieval_duration_ms > 0 ? turn.stats.retrieval_duration_ms : turn.elapsed_ms();
-    return fmt::format(
-        "[⚡ Peravinth Extractive Mode • {} passages • {}ms]\n\n{}", turn.passages.size(), milliseconds, answer);
+    return fmt::format("[⚡ Peravinth Extractive Mode • {} passages • {}ms]\n\n{}", places.size(), milliseconds, answer);
 }
 
 } // namespace vembra::llm

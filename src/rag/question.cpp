@@ -86,13 +86,24 @@ QuestionWords words_of(std::string_view text)
     return words;
 }
 
+// "What did I do yesterday?", "yesterday afternoon", "@activity"
+bool asks_for_all_of_time(ScopeDirectives const& scope)
+{
+    std::string_view const question = scope.clean_query;
+    bool const names_documents = !scope.doc_scopes.empty() || !scope.file_scopes.empty() || scope.active_window;
+    bool const says_nothing_else =
+        names_only_time(question) || (asks_about_own_work(question) && !storage::has_subject(question));
+    return lists_own_time(question)
+        || ((scope.start_ms || scope.activity_only) && !names_documents && says_nothing_else);
+}
+
 void look_up(Question& question, VaultReader& vault)
 {
     QuestionWords const all = words_of(question.search_text);
     question.words = all;
     if (question.scope.start_ms || question.is_about_own_work)
         drop_time_and_work(question.is_about_own_work, question.words);
-    question.lists_time = lists_own_time(question.scope.clean_query);
+    question.lists_time = asks_for_all_of_time(question.scope);
     if (question.lists_time) {
         question.words.clear();
         question.scope.web_only |= contains_any_phrase_bounded(question.scope.clean_query, WEB_PAGES);
@@ -129,8 +140,10 @@ Question understand(
         .task = classify_task_archetype(text, engine.embed_text())};
     question.restricts_time = text::contains_any(question.lowered, TIME_DIRECTIVES);
     question.is_about_own_work = asks_about_own_work(text);
-    take_named_days(question.scope.clean_query, now_ms, engine.zone, question.scope);
-    question.restricts_time |= question.is_about_own_work && question.scope.start_ms;
+    if (!question.restricts_time)
+        take_named_times(now_ms, engine.zone, question.scope);
+    question.restricts_time |=
+        question.scope.start_ms && (question.is_about_own_work || names_only_time(question.scope.clean_query));
     take_project_names(question.scope, vault);
     drop_unknown_documents(question.scope, question.lowered, vault);
     take_working_context(question, vault);

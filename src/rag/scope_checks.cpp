@@ -240,14 +240,20 @@ bool is_of_wanted_type(ScopeDirectives const& scope, RetrievalCandidate const& c
 void note_matches(Question const& question, VaultReader& vault, RetrievalCandidate& candidate)
 {
     ScopeDirectives const& scope = question.scope;
+    // What was added from a project's folder belongs to it, whoever had it on the screen.
+    if (!candidate.project_name && !scope.project_scopes.empty())
+        candidate.project_name = vault.project_at(candidate.file_path_or_url);
     std::string_view const project = candidate.project_name ? std::string_view(*candidate.project_name) : "";
     if (!candidate.workspace_path && !scope.workspace_scopes.empty())
         candidate.workspace_path = vault.workspace_of(candidate.project_name, candidate.file_path_or_url);
     ItemPlace const place(candidate);
     candidate.matches_document_scope = question.named.match(candidate.file_path_or_url, candidate.title)
         || (candidate.artifact_id && is_one_of(*candidate.artifact_id, scope.doc_scopes));
-    candidate.matches_project =
-        matches_project_scope(project, scope.project_scopes) || names_project(question.lowered, project);
+    std::string const path = slashed(candidate.file_path_or_url);
+    candidate.matches_project = matches_project_scope(project, scope.project_scopes)
+        || names_project(question.lowered, project) || std::ranges::any_of(scope.project_scopes, [&](auto const& name) {
+               return name_in_path(path, slashed(name));
+           });
     candidate.matches_workspace = matches_workspace_scope(place, scope.workspace_scopes);
     candidate.matches_active_window = scope.active_window && matches_active_window(question.foreground, place);
     candidate.matches_filter_tokens = matches_branch_scope(candidate, scope.branch_scopes);

@@ -73,13 +73,15 @@ RetrievalResult list_time(Search& search)
     std::ranges::stable_sort(entries, {}, [](Entry const& entry) { return entry.candidate.timestamp_ms; });
     search.passages_searched += entries.size();
 
+    std::erase_if(entries, [&](Entry const& entry) { return !is_wanted(question, entry.candidate); });
+    if (!question.scope.start_ms && entries.size() > MOST_LISTED) // who doesn't say when means of late
+        entries.erase(entries.begin(), entries.end() - MOST_LISTED);
+
     RetrievalResult result;
     bool const with_date = end - start > DAY_MS + HOUR_MS;
     for (Entry& entry : entries) {
         if (result.passages.size() == MOST_LISTED)
             break;
-        if (!is_wanted(question, entry.candidate))
-            continue;
         std::string when = clock(entry.candidate.timestamp_ms, zone, with_date);
         if (entry.end_ms - entry.candidate.timestamp_ms >= MINUTE_MS)
             when += "–" + clock(entry.end_ms, zone, false);

@@ -134,6 +134,13 @@ std::vector<storage::ProjectPlace> const& VaultReader::projects()
     return *m_projects;
 }
 
+std::optional<std::string> VaultReader::project_at(std::string_view path)
+{
+    auto const found = std::ranges::find_if(projects(),
+        [&](auto const& project) { return !project.root_path.empty() && path_within(path, project.root_path); });
+    return found == projects().end() ? std::nullopt : std::optional(found->name);
+}
+
 std::optional<std::string> VaultReader::workspace_of(std::optional<std::string> const& project, std::string_view path)
 {
     std::string_view found;

@@ -45,6 +45,7 @@ public:
     std::unordered_set<std::string> passage_ids_of(std::string_view artifact_id);
     std::vector<records::DocumentChunkV2> first_passages_of(std::string const& artifact_id, size_t count);
     std::vector<storage::ProjectPlace> const& projects();
+    std::optional<std::string> project_at(std::string_view path); // in whose folder it lies
     // The folder of the project that an item belongs to.
     std::optional<std::string> workspace_of(std::optional<std::string> const& project, std::string_view path);
 

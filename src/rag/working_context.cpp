@@ -7,6 +7,7 @@
 #include "storage/activity/sessions.h"
 
 #include <algorithm>
+#include <map>
 
 namespace vembra::rag {
 
@@ -16,14 +17,44 @@ using records::DocumentArtifact;
 
 constexpr int64_t JUST_NOW_MS = 15 * MINUTE_MS;
 constexpr int64_t OF_LATE_MS = 2 * HOUR_MS;
+constexpr int64_t A_MONTH_MS = 30 * DAY_MS;
 constexpr size_t MOST_SESSIONS = 25;
+constexpr size_t MOST_OF_MONTH = 2000;
 
-std::vector<ActivitySession> sessions_since(Question const& question, VaultReader& vault, int64_t start_ms)
+std::vector<ActivitySession> sessions_since(
+    Question const& question, VaultReader& vault, int64_t start_ms, size_t most = MOST_SESSIONS)
 {
     return vault.read([&](storage::Storage& storage) {
-        return storage::list_sessions_overlapping(
-            storage, vault.vault(), start_ms, question.now_ms + MINUTE_MS, MOST_SESSIONS);
+        return storage::list_sessions_overlapping(storage, vault.vault(), start_ms, question.now_ms + MINUTE_MS, most);
     });
+}
+
+// The names and the folder of the project that a session belongs to.
+std::vector<std::string> project_of(ActivitySession const& session)
+{
+    std::vector<std::string> places;
+    for (std::optional<std::string> const& place : {session.workspace_path, session.project_name}) {
+        if (place && !text::trim(*place).empty())
+            places.push_back(*place);
+    }
+    return places;
+}
+
+// What was worked on last, or else most.
+std::vector<std::string> current_project(Question const& question, VaultReader& vault)
+{
+    for (ActivitySession const& session : sessions_since(question, vault, question.now_ms - OF_LATE_MS)) {
+        if (auto places = project_of(session); !places.empty())
+            return places;
+    }
+    std::map<std::vector<std::string>, int64_t> seconds;
+    for (ActivitySession const& session :
+        sessions_since(question, vault, question.now_ms - A_MONTH_MS, MOST_OF_MONTH)) {
+        if (auto places = project_of(session); !places.empty())
+            seconds[std::move(places)] += session.duration_seconds;
+    }
+    auto const most = std::ranges::max_element(seconds, {}, [](auto const& one) { return one.second; });
+    return most == seconds.end() ? std::vector<std::string>() : most->first;
 }
 
 bool is_shown_in(ActivitySession const& session, DocumentArtifact const& document)
@@ -60,16 +91,8 @@ void take_working_context(Question& question, VaultReader& vault)
         if (DocumentArtifact const* const document = focused_document(question, vault))
             scope.doc_scopes = {document->artifact_id};
     }
-    if (!scope.current_workspace || !scope.workspace_scopes.empty())
-        return;
-    for (ActivitySession const& session : sessions_since(question, vault, question.now_ms - OF_LATE_MS)) {
-        for (std::optional<std::string> const& place : {session.workspace_path, session.project_name}) {
-            if (place && !text::trim(*place).empty())
-                add_new(scope.workspace_scopes, *place);
-        }
-        if (!scope.workspace_scopes.empty())
-            return;
-    }
+    if (scope.current_workspace && scope.workspace_scopes.empty())
+        scope.workspace_scopes = current_project(question, vault);
 }
 
 } // namespace vembra::rag

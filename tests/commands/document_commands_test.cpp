@@ -50,9 +50,7 @@ TEST(DocumentCommands, store_list_and_search_a_file)
     EXPECT_TRUE(found.starts_with(R"([[{"citationIndex":1,)")) << found;
     EXPECT_NE(found.find(R"(}],{"passagesSearched":)"), std::string::npos) << found;
     std::string const quick = call("answer_quickly", R"({"question": "what do roses need", "limit": 3})").value();
-    EXPECT_TRUE(
-        quick.ends_with(R"("quotes":[{"citationIndex":1,"text":"<b>Roses</b> <b>need</b> water every morning."}]})"))
-        << quick;
+    EXPECT_NE(quick.find(R"("snippet":"<b>Roses</b> <b>need</b> water every morning.")"), std::string::npos) << quick;
     std::string const context = call("retrieve_cognitive_context", R"({"query": "what do roses need"})").value();
     EXPECT_NE(context.find(R"("graphEntities":[],"tdRrfScores":[{"itemId":"documentchunk:)"), std::string::npos)
         << context;

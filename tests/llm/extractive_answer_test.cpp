@@ -1,4 +1,5 @@
 #include "llm/answer/extractive_answer.h"
+#include "llm/answer/places.h"
 #include "llm/answer/shown_answer.h"
 
 #include <gmock/gmock.h>
@@ -61,39 +62,43 @@ TEST(ExtractiveAnswer, says_why_nothing_was_found)
         testing::HasSubstr("(Fail-Closed)\n\nvault is locked\n\nNo vault-wide"));
 }
 
-TEST(ShownAnswer, quotes_the_nearest_part_as_it_stands)
+TEST(NearestParts, stand_in_the_source_as_they_are)
 {
     std::string const filler(600, 'x');
     struct {
         char const* kind;
         std::string text;
-        char const* quote;
+        char const* part;
     } const cases[] = {
         {"PlainText", filler + ". It went well with Anna, Ben, and Clara until Monday. Then it rained.",
             "It went well with Anna, Ben, and <b>Clara</b> until Monday. Then it rained."},
+        {"PlainText", "Clara is here. Then " + filler, "<b>Clara</b> is here. Then"}, // and no half word
         {"Csv", "Name,Town\n" + filler + ",Rome\nClara,Lyon", "Name,Town\n<b>Clara</b>,Lyon"},
         {"Session", "Editor | Window: Clara", ""},
     };
-    for (auto const& [kind, text, quote] : cases) {
+    auto const words = storage::question_words("where is Clara?");
+    for (auto const& [kind, text, part] : cases) {
         ChatCitation const source {.citation_index = 1, .source_kind = kind, .snippet = text};
-        EXPECT_EQ(quote_places("where is Clara?", {&source, 1})[0].text, quote);
+        EXPECT_EQ(nearest_parts(words, {&source, 1})[0].snippet, part);
     }
 }
 
-TEST(ShownAnswer, is_the_same_at_any_time)
+TEST(ShownAnswer, is_at_any_time_what_it_said_then)
 {
     using enum AnswerLayout;
-    std::string const found = BANNER + answer("where is the pier", {FERRY}, "A file is locked.");
-    ShownAnswer const shown = show_answer("where is the pier", found, std::array {FERRY, SESSION});
+    std::vector<ChatCitation> const found {FERRY, SESSION};
+    ShownAnswer const shown = show_answer(BANNER + answer("where is the pier", found, "A file is locked."), found);
     EXPECT_EQ(shown.layout, Places);
     EXPECT_EQ(shown.text, "A file is locked.");
-    EXPECT_EQ(shown.quotes.size(), 2);
-    EXPECT_EQ(show_answer("what did I do today", found, {&SESSION, 1}).layout, Times);
+    ASSERT_EQ(shown.quotes.size(), 2);
+    EXPECT_THAT(shown.quotes[0].text, StartsWith("It needs a pier, an anchor, and luck."));
+    EXPECT_EQ(shown.quotes[1].text, "Editor | Window: ferry");
+    EXPECT_EQ(show_answer(BANNER + answer("what did I do today", {SESSION}), {&SESSION, 1}).layout, Times);
 
     char const* const written = "I could not find a pier in [1].\n\n#### Ferry\n---\n*It* needs one.";
-    EXPECT_EQ(show_answer("x", written, {&FERRY, 1}).text, written);
-    EXPECT_EQ(show_answer("x", answer("my zeppelin", {}), {}).layout, Nothing);
-    EXPECT_TRUE(show_answer("x", answer("what is a monad", {}), {}).lacks_model);
+    EXPECT_EQ(show_answer(written, {&FERRY, 1}).text, written);
+    EXPECT_EQ(show_answer(answer("my zeppelin", {}), {}).layout, Nothing);
+    EXPECT_TRUE(show_answer(answer("what is a monad", {}), {}).lacks_model);
     // Of an earlier version, which judged by words.
-    EXPECT_EQ(show_answer("x", "I could not find sufficiently grounded evidence in", {}).layout, Nothing);
+    EXPECT_EQ(show_answer("I could not find sufficiently grounded evidence in", {}).layout, Nothing);
 }

@@ -231,6 +231,17 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     EXPECT_EQ(ask_then("which websites did I visit yesterday"), std::vector<std::string> {"Mail - Outbox"});
     EXPECT_EQ(ask_then("what was I working on today"), std::vector<std::string> {"Mail - Drafts"});
     EXPECT_EQ(ask_then("what did I work on this week").size(), 4);
+    for (std::string_view const question : {"2026-07-14", "what did I do on 14 July?", "Was habe ich am 14.7. gemacht",
+             "yesterday", "@yesterday", "on July 14th"})
+        EXPECT_EQ(ask_then(question), then) << question;
+    // The outbox was open at one, and the inbox at noon and at two.
+    EXPECT_EQ(ask_then("yesterday afternoon"), then);
+    EXPECT_EQ(ask_then("what did I do yesterday before lunch").size(), 1);
+    EXPECT_EQ(ask_then("before lunch"), std::vector<std::string> {"Mail - Drafts"});
+    EXPECT_TRUE(ask_then("yesterday evening").empty());
+    for (std::string_view const question : {"@activity", "catch me up", "where did I leave off?", "recap today",
+             "write my standup", "@today what did I do"})
+        EXPECT_THAT(ask_then(question), testing::Contains("Mail - Drafts")) << question;
 }
 
 TEST_F(Engine, finds_the_windows_of_a_branch)

@@ -1,11 +1,11 @@
+import type { ChatCitation } from "../program_types";
 import { readable } from "./passages";
-import type { Found } from "./sources";
 
-/** What stands in a source, with the words that were looked for. */
-export function Quote({ citation, text }: Found) {
-  const parts = readable(text, citation.sourceKind).split(/<\/?b>/);
+/** What stands in a source. The words that were looked for are between <b> and </b>. */
+export function Quote({ sourceKind, text }: { sourceKind: ChatCitation["sourceKind"]; text: string }) {
+  const parts = readable(text, sourceKind).split(/<\/?b>/);
   return (
-    <p class={`kept ${citation.sourceKind.toLowerCase()}`}>
+    <p class={`kept ${sourceKind.toLowerCase()}`}>
       {parts.map((part, index) => (index % 2 ? <b key={index}>{part}</b> : part))}
     </p>
   );

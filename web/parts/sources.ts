@@ -3,16 +3,8 @@ import { call } from "../program";
 import type { ChatCitation } from "../program_types";
 import { withoutProgram } from "./titles";
 
-export interface Found {
-  citation: ChatCitation;
-  text: string; // what stands there, the question's words between <b> and </b>
-}
-
-/** What comes nearest to a question, the nearest first. */
-export async function search(question: string, limit: number): Promise<Found[]> {
-  const { citations, quotes } = await call("answer_quickly", { question, limit });
-  return citations.map((citation, index) => ({ citation, text: quotes[index].text }));
-}
+/** What comes nearest to a question, the nearest first, and of each the part that does. */
+export const search = (question: string, limit: number) => call("answer_quickly", { question, limit });
 
 /** A window's title begins with the name of its program, and time at one thing ends with its minutes. */
 export function nameOf({ title, sourceKind }: ChatCitation) {

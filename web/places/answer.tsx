@@ -5,7 +5,7 @@ import { AnswerText } from "../parts/answer_text";
 import { longDay, longWeekday, shortDay } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
 import { plain, Quote } from "../parts/quote";
-import { type Found, nameOf } from "../parts/sources";
+import { nameOf } from "../parts/sources";
 import type { ChatCitation } from "../program_types";
 import { type Exchange, stop, type Verdict } from "./conversation";
 import { keepsNothing } from "./memory";
@@ -65,10 +65,14 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
   );
 }
 
-const openPlace = ({ citation, text }: Found) => openSource(citation, plain(text));
+interface Place {
+  citation: ChatCitation;
+  text: string;
+}
+const openPlace = ({ citation, text }: Place) => openSource(citation, plain(text));
 
 /** What was found, as it stands there. Only a model that has read it says whether it answers. */
-function Places({ places, warning, verdict }: { places: Found[]; warning: string; verdict: Verdict }) {
+function Places({ places, warning, verdict }: { places: Place[]; warning: string; verdict: Verdict }) {
   const MOST_AT_ONCE = 3;
   const showsAll = useSignal(false);
   const shown = showsAll.value ? places : places.slice(0, MOST_AT_ONCE);
@@ -95,7 +99,7 @@ function Places({ places, warning, verdict }: { places: Found[]; warning: string
                 )}
               </b>
             </button>
-            {place.text && <Quote {...place} />}
+            {place.text && <Quote sourceKind={place.citation.sourceKind} text={place.text} />}
           </li>
         ))}
       </ul>

@@ -45,7 +45,7 @@ export async function loadThreads() {
 }
 
 async function complete(question: string, { content, citations, retrievalStats }: ChatMessage): Promise<Exchange> {
-  const shown = await call("show_answer", { question, answer: content, citations });
+  const shown = await call("show_answer", { answer: content, citations });
   return { question, text: content, citations, isWriting: false, shown, verdict: verdictOf(retrievalStats) };
 }
 

@@ -19,15 +19,20 @@ std::string without_trails(std::string_view text)
     return text::join(lines, "\n");
 }
 
-// Those that tell that a part was cut out of a text don't stand there.
-std::string_view without_dots(std::string_view part)
+// Without the dots of a part that was cut out of a text, and without the sentence that it cuts in two.
+std::string_view whole_sentences(std::string_view part)
 {
     constexpr std::string_view DOTS = "...";
     if (part.starts_with(DOTS))
         part.remove_prefix(DOTS.size());
-    if (part.ends_with(DOTS))
-        part.remove_suffix(DOTS.size());
-    return part;
+    if (!part.ends_with(DOTS))
+        return part;
+    part.remove_suffix(DOTS.size());
+    for (size_t end = part.size(); end > part.size() / 2; --end) {
+        if (text::contains("\n.!?", part[end - 1]) && (end == part.size() || part[end - 1] == '\n' || part[end] <= ' '))
+            return text::trim_end(part.substr(0, end));
+    }
+    return part.substr(0, part.find_last_of(" \n"));
 }
 
 // What a row of a table is about stands over its columns.
@@ -56,27 +61,23 @@ std::string date_of(records::ChatCitation const& citation, TimeZone const& zone)
     return has_text(citation) ? day : fmt::format("{} {:02}:{:02}", day, time.hour, time.minute);
 }
 
-std::string nearest_part(std::string_view question, records::ChatCitation const& citation)
+std::vector<records::ChatCitation> nearest_parts(
+    std::span<storage::QuestionWord const> words, std::span<records::ChatCitation const> citations)
 {
     constexpr size_t CHARACTERS = 500;
-    if (!has_text(citation))
-        return {};
-    auto const words = storage::question_words(question);
-    storage::Excerpts excerpts(words, CHARACTERS);
-    std::string const part = excerpts.next(without_trails(citation.snippet), 0, {}).value_or("");
-    return mark_words(words, under_columns(citation, without_dots(part)));
+    std::vector<records::ChatCitation> places(citations.begin(), citations.end());
+    for (records::ChatCitation& place : places) {
+        std::string const text = has_text(place) ? without_trails(place.snippet) : "";
+        std::string const part = storage::Excerpts(words, CHARACTERS).next(text, 0, {}).value_or("");
+        place.snippet = mark_words(words, under_columns(place, whole_sentences(part)));
+    }
+    return places;
 }
 
-std::vector<records::ChatCitation> nearest_places(
-    std::string_view question, std::span<records::ChatCitation const> citations)
+// "[1] Lease (", by which a passage is known whatever the time zone says of its date.
+static std::string beginning_of(records::ChatCitation const& citation)
 {
-    constexpr size_t MOST = 3;
-    if (std::ranges::any_of(citations, has_text))
-        citations = citations.first(std::min(citations.size(), MOST));
-    std::vector<records::ChatCitation> places(citations.begin(), citations.end());
-    for (records::ChatCitation& place : places)
-        place.snippet = nearest_part(question, place);
-    return places;
+    return fmt::format("[{}] {} (", citation.citation_index, citation.title);
 }
 
 std::string write_passages(std::span<records::ChatCitation const> citations, TimeZone const& zone)
@@ -84,12 +85,26 @@ std::string write_passages(std::span<records::ChatCitation const> citations, Tim
     std::string text;
     for (records::ChatCitation const& citation : citations) {
         std::string const place = citation.locator_label ? fmt::format(", {}", *citation.locator_label) : "";
-        text += fmt::format("[{}] {} ({}{}) {}\n{}\n\n", citation.citation_index, citation.title,
-            date_of(citation, zone), place, citation.file_path_or_url,
-            rules::scrub_untrusted_directives(text::trim(without_trails(citation.snippet))));
+        text += fmt::format("{}{}{}) {}\n{}\n\n", beginning_of(citation), date_of(citation, zone), place,
+            citation.file_path_or_url, rules::scrub_untrusted_directives(text::trim(without_trails(citation.snippet))));
     }
     text.resize(text::trim_end(text).size());
     return text;
+}
+
+std::vector<std::string> read_passages(std::string_view text, std::span<records::ChatCitation const> citations)
+{
+    std::vector<std::string> passages;
+    size_t at = citations.empty() ? text.npos : text.find(beginning_of(citations[0]));
+    for (size_t i = 0; i < citations.size() && at != text.npos; ++i) {
+        size_t const begin = std::min(text.find('\n', at), text.size());
+        bool const is_last = i + 1 == citations.size();
+        at = is_last ? text.size() : text.find("\n\n" + beginning_of(citations[i + 1]), begin);
+        if (at != text.npos)
+            passages.emplace_back(text::trim(text.substr(begin, at - begin)));
+        at = at == text.npos ? at : std::min(at + 2, text.size());
+    }
+    return passages.size() == citations.size() ? passages : std::vector<std::string>();
 }
 
 std::string bold_in_markdown(std::string_view text)

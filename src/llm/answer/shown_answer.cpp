@@ -19,15 +19,19 @@ constexpr std::string_view WHERE_MODELS_ARE = "Settings → AI";
 std::string without_remarks(std::string_view answer)
 {
     static Pattern const HINT(R"((?m)^\*(?:Answers come in whole sentences once|Permanently stored in) .*\*$)");
+    return HINT.replace_all(answer, "");
+}
+
+std::string without_pictographs(std::string_view answer)
+{
     static Pattern const PICTOGRAPH(R"((?m)^(#+ |\*\*)\p{So}\x{FE0F}? )");
-    return PICTOGRAPH.replace_all(
-        HINT.replace_all(answer, ""), [](Pattern::Match const& match) { return std::string(match[1]); });
+    return PICTOGRAPH.replace_all(answer, [](Pattern::Match const& match) { return std::string(match[1]); });
 }
 
 // What couldn't be read, before the passages.
 std::string warning_in(std::string_view answer)
 {
-    static Pattern const WARNING(R"(^> \[!WARNING\] (.*)\n)");
+    static Pattern const WARNING(R"((?m)^> \[!WARNING\] (.*)$)");
     auto const warning = WARNING.find(answer);
     return warning ? std::string((*warning)[1]) : "";
 }
@@ -59,29 +63,21 @@ bool says_that_nothing_was_found(std::string_view reply)
     return text::starts_with_any(reply, NOTHING);
 }
 
-std::vector<Quote> quote_places(std::string_view question, std::span<records::ChatCitation const> citations)
+ShownAnswer show_answer(std::string_view answer, std::span<records::ChatCitation const> citations)
 {
-    std::vector<Quote> quotes;
-    for (records::ChatCitation const& citation : citations)
-        quotes.push_back({citation.citation_index, nearest_part(question, citation)});
-    return quotes;
-}
-
-ShownAnswer show_answer(
-    std::string_view question, std::string_view answer, std::span<records::ChatCitation const> citations)
-{
-    static Pattern const BANNER(R"((?m)^\[⚡ .*\]\n\n)");
     if (says_that_nothing_was_found(answer))
         return {.layout = AnswerLayout::Nothing, .lacks_model = text::contains(answer, WHERE_MODELS_ARE)};
-    auto const banner = BANNER.find(answer);
-    if (!banner || citations.empty())
-        return {.text = without_remarks(answer)};
+    std::string const text = without_remarks(answer);
+    std::vector<std::string> const passages = read_passages(text, citations);
+    if (passages.empty())
+        return {.text = without_pictographs(text)};
     if (citations[0].source_kind == "VaultAnalytics") // counted, and not found
         return {.text = citations[0].snippet};
     bool const has_texts = std::ranges::any_of(citations, has_text);
-    return {.layout = has_texts ? AnswerLayout::Places : AnswerLayout::Times,
-        .text = warning_in(answer.substr(banner->end(answer))),
-        .quotes = quote_places(question, citations)};
+    ShownAnswer shown {.layout = has_texts ? AnswerLayout::Places : AnswerLayout::Times, .text = warning_in(text)};
+    for (size_t i = 0; i < passages.size(); ++i)
+        shown.quotes.push_back({citations[i].citation_index, passages[i]});
+    return shown;
 }
 
 } // namespace vembra::llm

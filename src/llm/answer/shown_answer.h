@@ -28,16 +28,13 @@ struct Quote {
 struct ShownAnswer {
     AnswerLayout layout = AnswerLayout::Text;
     std::string text;
-    std::vector<Quote> quotes; // of all places, the nearest first
+    std::vector<Quote> quotes; // of all citations
     bool lacks_model = false; // one may know more
 
     static records::RecordTable const& record();
 };
 
-ShownAnswer show_answer(
-    std::string_view question, std::string_view answer, std::span<records::ChatCitation const> citations);
-
-std::vector<Quote> quote_places(std::string_view question, std::span<records::ChatCitation const>);
+ShownAnswer show_answer(std::string_view answer, std::span<records::ChatCitation const> citations);
 
 // Whether a reply only says that nothing was found, in the words of this or an earlier version.
 bool says_that_nothing_was_found(std::string_view reply);

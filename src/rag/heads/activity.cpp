@@ -5,6 +5,7 @@
 #include "rag/heads/ranking.h"
 #include "rag/query/intents.h"
 #include "rag/query/phrases.h"
+#include "rag/scope_checks.h"
 #include "resolver/git_changes.h"
 #include "rules/personal_data.h"
 #include "storage/activity/focus_blocks.h"
@@ -72,7 +73,8 @@ void find_sessions(Search& search)
 {
     Question const& question = search.question;
     ScopeDirectives const& scope = question.scope;
-    if (question.is_about_own_work || question.restricts_time || scope.activity_only || !scope.branch_scopes.empty())
+    if (question.is_about_own_work || question.restricts_time || scope.activity_only || scope.web_only
+        || !scope.branch_scopes.empty())
         search.add(sessions_about(search));
 }
 
@@ -110,6 +112,15 @@ std::vector<RetrievalCandidate> edits_between(Search& search, int64_t start_ms, 
         if (auto const document = action.artifact_id ? search.vault.document(*action.artifact_id) : std::nullopt) {
             edit.file_path_or_url = document->file_path_or_url;
             edit.project_name = document->project_name;
+        }
+        // The branch that was checked out then, and not the one of today.
+        for (ActivitySession const &session :
+            search.vault.read_rows([&](storage::Connection&db, storage::ColumnCipher const&cipher) {
+                return storage::load<ActivitySession>(db, &cipher, "WHERE id = ?1", action.session_id);
+            })) {
+            edit.git_branch = session.git_branch;
+            edit.workspace_path = session.workspace_path;
+            edit.project_name = edit.project_name ? edit.project_name : session.project_name;
         }
     }
     std::ranges::reverse(edits);
@@ -179,7 +190,9 @@ void find_uncommitted_changes(Search& search)
     std::vector<RetrievalCandidate> found;
     size_t examined = 0;
     for (storage::ProjectPlace const& project : search.vault.projects()) {
-        if (project.root_path.empty() || examined == MOST_PROJECTS || found.size() >= MOST_FILES)
+        bool const is_meant =
+            question.scope.project_scopes.empty() || matches_project_scope(project.name, question.scope.project_scopes);
+        if (!is_meant || project.root_path.empty() || examined == MOST_PROJECTS || found.size() >= MOST_FILES)
             continue;
         ++examined;
         std::string const branch = resolver::git::read_git_head_branch(project.root_path).value_or("HEAD");

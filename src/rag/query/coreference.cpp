@@ -94,7 +94,7 @@ std::optional<std::string> take_other_time(std::string_view asked, std::span<Cha
 {
     while (!earlier.empty() && earlier.back().role != "user")
         earlier = earlier.first(earlier.size() - 1);
-    if (earlier.empty() || !names_only_time(asked)
+    if (earlier.empty() || asked.empty() || !names_only_time(asked)
         || !lists_own_time(resolve_coreference(earlier.back().content, earlier.first(earlier.size() - 1))))
         return std::nullopt;
     return fmt::format("what did I do {}", asked);

@@ -1,17 +1,19 @@
 #include "rag/query/own_work.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "rag/query/phrases.h"
+
+#include <algorithm>
+#include <tuple>
 
 namespace vembra::rag {
 
 namespace {
 constexpr std::string_view OWN_WORK[] = {"am i", "was i", "did i", "have i", "i did", "i was", "i worked",
-    "my activity", "my sessions", "my focus", "my timeline", "my day", "my week", "my work", "standup", "habe ich",
-    "hab ich", "ich habe", "war ich", "mein tag", "meinen tag", "meine woche"};
-constexpr std::string_view OWN_TIME[] = {
-    "when did i", "how long did i", "how long have i", "how long was i", "wann habe ich", "wie lange habe ich"};
+    "my activity", "my sessions", "my focus", "my timeline", "my day", "my week", "my work", "standup", "recap",
+    "catch me up", "left off", "habe ich", "hab ich", "ich habe", "war ich", "mein tag", "meinen tag", "meine woche"};
 constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "morning", "afternoon", "evening", "lunch",
     "day", "days", "week", "weeks", "month", "months", "hour", "hours", "last", "past", "ago", "earlier", "before",
     "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday",
@@ -19,8 +21,8 @@ constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "mor
     "mittwoch", "donnerstag", "freitag", "samstag", "sonntag"};
 constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend", "spent", "time", "doing", "busy", "up",
     "all", "everything", "things", "something", "activity", "activities", "session", "sessions", "focus", "focused",
-    "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly", "gemacht",
-    "getan", "gearbeitet", "woran", "alles"};
+    "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly", "recap",
+    "catch", "leave", "left", "off", "write", "gemacht", "getan", "gearbeitet", "woran", "alles"};
 constexpr std::string_view OPENED_THINGS[] = {"open", "opened", "visit", "visited", "look", "looked", "document",
     "documents", "file", "files", "website", "websites", "page", "pages", "site", "sites", "program", "programs"};
 constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "decided", "agree", "agreed", "note",
@@ -33,6 +35,88 @@ constexpr std::string_view TODAY[] = {"today", "heute"};
 constexpr std::string_view THIS_WEEK[] = {"this week", "diese woche", "dieser woche"};
 constexpr std::string_view WEEKDAYS[][2] = {{"monday", "montag"}, {"tuesday", "dienstag"}, {"wednesday", "mittwoch"},
     {"thursday", "donnerstag"}, {"friday", "freitag"}, {"saturday", "samstag"}, {"sunday", "sonntag"}};
+constexpr std::string_view MONTHS[][4] = {{"january", "jan", "januar", "jänner"}, {"february", "feb", "februar"},
+    {"march", "mar", "märz"}, {"april", "apr"}, {"may", "mai"}, {"june", "jun", "juni"}, {"july", "jul", "juli"},
+    {"august", "aug"}, {"september", "sep", "sept"}, {"october", "oct", "oktober", "okt"}, {"november", "nov"},
+    {"december", "dec", "dezember", "dez"}};
+constexpr std::string_view BEFORE_TIMES[] = {"on", "in", "the", "of", "at", "am", "vor", "dem", "and", "und"};
+
+struct PartOfDay {
+    std::string_view names[3];
+    int from_hour;
+    int to_hour;
+};
+constexpr PartOfDay PARTS_OF_DAY[] = {{{"before lunch", "vor dem mittagessen"}, 5, 13},
+    {{"morning", "vormittag", "in der früh"}, 5, 12}, {{"afternoon", "nachmittag"}, 12, 18},
+    {{"evening", "tonight", "abend"}, 18, 24}};
+
+struct Span {
+    int64_t start_ms;
+    std::optional<int64_t> end_ms;
+};
+
+int month_of(std::string_view text)
+{
+    if (auto const number = text::number<int>(text))
+        return *number;
+    for (size_t month = 0; month < std::size(MONTHS); ++month) {
+        if (!text.empty() && is_one_of(text, MONTHS[month]))
+            return int(month) + 1;
+    }
+    return 0;
+}
+
+struct NamedDate {
+    CivilTime day;
+    size_t begin; // where it stands
+    size_t end;
+};
+
+// "2026-12-30", "30.12.", "30th of December", "December 30". Without a year it is the last one that has been.
+std::optional<NamedDate> date_in(std::string_view lowered, CivilTime const& today)
+{
+    struct Form {
+        Pattern pattern;
+        size_t year, month, day; // its groups
+    };
+    static Form const FORMS[] = {
+        {Pattern(R"(\b(\d{4})-(\d\d)-(\d\d)\b)"), 1, 2, 3},
+        {Pattern(R"(\b(\d{1,2})\. ?(\d{1,2})\.(\d{4})?)"), 3, 2, 1},
+        {Pattern(R"(\b(\d{1,2})(?:st|nd|rd|th|\.)? (?:of )?(\pL+)(?:,? (\d{4}))?\b)"), 3, 2, 1},
+        {Pattern(R"(\b(\pL+) (\d{1,2})(?:st|nd|rd|th)?(?:,? (\d{4}))?\b)"), 3, 1, 2},
+    };
+    for (Form const& form : FORMS) {
+        for (Pattern::Match const& match : form.pattern.find_all(lowered)) {
+            int const month = month_of(match[form.month]);
+            int const day = text::number<int>(match[form.day]).value_or(0);
+            if (month < 1 || month > 12 || day < 1 || day > 31)
+                continue;
+            CivilTime date {text::number<int>(match[form.year]).value_or(today.year), month, day};
+            if (match[form.year].empty() && date > today)
+                --date.year;
+            return NamedDate {date, match.begin(lowered), match.end(lowered)};
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<Span> named_day(std::string_view question, int64_t now_ms, TimeZone const& zone)
+{
+    CivilTime const date = zone.civil(now_ms);
+    auto const day = [&](int days_back) { return zone.ms({date.year, date.month, date.day - days_back}); };
+    if (contains_any_phrase_bounded(question, YESTERDAY))
+        return Span {day(1), day(0)};
+    if (contains_any_phrase_bounded(question, THIS_WEEK))
+        return Span {day(date.weekday()), {}};
+    if (contains_any_phrase_bounded(question, TODAY))
+        return Span {day(0), {}};
+    for (int weekday = 0; weekday < 7; ++weekday) {
+        int const days_back = (date.weekday() - weekday + 6) % 7 + 1; // always before today
+        if (contains_any_phrase_bounded(question, WEEKDAYS[weekday]))
+            return Span {day(days_back), day(days_back - 1)};
+    }
+    return std::nullopt;
+}
 } // namespace
 
 bool asks_about_own_work(std::string_view question)
@@ -40,32 +124,28 @@ bool asks_about_own_work(std::string_view question)
     return contains_any_phrase_bounded(question, OWN_WORK);
 }
 
-bool asks_for_own_time(std::string_view question)
+void take_named_times(int64_t now_ms, TimeZone const& zone, ScopeDirectives& scope)
 {
-    return contains_any_phrase_bounded(question, OWN_TIME);
-}
-
-void take_named_days(std::string_view question, int64_t now_ms, TimeZone const& zone, ScopeDirectives& scope)
-{
-    if (scope.start_ms)
-        return;
-    int64_t const today = zone.start_of_day(now_ms);
-    CivilTime const date = zone.civil(now_ms);
-    auto const day = [&](int days_back) { return zone.ms({date.year, date.month, date.day - days_back}); };
-    if (contains_any_phrase_bounded(question, YESTERDAY)) {
-        scope.start_ms = day(1);
-        scope.end_ms = today;
-    } else if (contains_any_phrase_bounded(question, THIS_WEEK)) {
-        scope.start_ms = day(date.weekday());
-    } else if (contains_any_phrase_bounded(question, TODAY)) {
-        scope.start_ms = today;
+    std::string const lowered = text::ascii_lower(scope.clean_query);
+    std::optional<Span> day = named_day(lowered, now_ms, zone);
+    CivilTime const today = zone.civil(now_ms);
+    if (auto const date = date_in(lowered, today)) {
+        auto const [year, month, number] = std::tuple(date->day.year, date->day.month, date->day.day);
+        day = Span {zone.ms(date->day), zone.ms({year, month, number + 1})};
+        // What a document says of a day is looked for by that day, too.
+        std::string rest = lowered.substr(0, date->begin) + lowered.substr(date->end);
+        if (asks_about_own_work(rest) || names_only_time(rest))
+            scope.clean_query = std::move(rest);
     }
-    for (int weekday = 0; weekday < 7 && !scope.start_ms; ++weekday) {
-        if (!contains_any_phrase_bounded(question, WEEKDAYS[weekday]))
-            continue;
-        int const days_back = (date.weekday() - weekday + 6) % 7 + 1; // always before today
-        scope.start_ms = day(days_back);
-        scope.end_ms = day(days_back - 1);
+    auto const part = std::ranges::find_if(
+        PARTS_OF_DAY, [&](PartOfDay const& one) { return contains_any_phrase_bounded(lowered, one.names); });
+    if (part != std::end(PARTS_OF_DAY) && (day || !scope.start_ms)) {
+        int64_t const start = day ? day->start_ms : zone.start_of_day(now_ms);
+        day = Span {start + part->from_hour * HOUR_MS, start + part->to_hour * HOUR_MS};
+    }
+    if (day) {
+        scope.start_ms = day->start_ms;
+        scope.end_ms = day->end_ms;
     }
 }
 
@@ -87,10 +167,9 @@ bool lists_own_time(std::string_view question)
 
 bool names_only_time(std::string_view question)
 {
-    storage::QuestionWords words = storage::question_words(question);
-    bool const has_words = !words.empty();
-    drop_time_and_work(false, words);
-    return has_words && words.empty();
+    std::string const lowered = text::ascii_lower(question);
+    return std::ranges::all_of(text::alphanumeric_runs(lowered),
+        [](std::string_view word) { return is_one_of(word, TIME_WORDS) || is_one_of(word, BEFORE_TIMES); });
 }
 
 bool weigh_kinds_less(storage::QuestionWords& words)

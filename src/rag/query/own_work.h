@@ -10,11 +10,8 @@ namespace vembra::rag {
 
 bool asks_about_own_work(std::string_view question); // "what did I …", "have I …", "my sessions"
 
-// "When did I …", "how long was I …": no document tells that.
-bool asks_for_own_time(std::string_view question);
-
-// "Today", "yesterday", "this week" and "on Monday" become the time of the scope, unless it has one.
-void take_named_days(std::string_view question, int64_t now_ms, TimeZone const&, ScopeDirectives&);
+// "Yesterday afternoon", "on 29 December", "2026-12-30" or "before lunch" become the time of the scope.
+void take_named_times(int64_t now_ms, TimeZone const&, ScopeDirectives&);
 
 // Whether nothing but a time and the user's work is asked for: "What did I do yesterday?"
 bool lists_own_time(std::string_view question);
