@@ -31,7 +31,7 @@ std::optional<AskedTime> asked_time(std::string_view query, int64_t now_ms, Time
     });
     if (!asked) {
         rag::ScopeDirectives scope = rag::parse_scope_directives(rest, now_ms, zone);
-        rag::take_named_days(rest, now_ms, zone, scope);
+        rag::take_named_times(now_ms, zone, scope);
         if (scope.start_ms)
             include(*scope.start_ms, scope.end_ms.value_or(now_ms + 1));
     }
