@@ -220,7 +220,7 @@ public:
                                                              .reranker = with_models ? &m_judge : nullptr},
                     question.text, {}, nullptr, PASSAGES);
                 std::vector<ChatCitation> places = llm::nearest_parts(result.words, result.passages);
-                if (!result.passages.empty() && result.passages[0].chunk_id) // the first three are shown at once
+                if (std::ranges::any_of(result.passages, llm::has_text)) // the others are shown on demand
                     places.resize(std::min<size_t>(places.size(), 3));
                 for (ChatCitation& place : places)
                     place.snippet = text::replace_all(text::replace_all(place.snippet, "<b>", ""), "</b>", "");

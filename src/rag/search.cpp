@@ -78,6 +78,9 @@ RetrievalResult find(Search& search, Stages& stages)
     rerank(search, ranking);
     stages.finish("reranking");
     RetrievalResult result = select_passages(search, ranking);
+    // Who half remembers what they did on Sunday looks through it.
+    if (result.passages.empty() && search.question.restricts_time && search.question.is_about_own_work)
+        result = list_time(search);
     result.graph_entities = std::move(search.graph_entities);
     stages.finish("selection");
     return result;

@@ -64,11 +64,10 @@ std::string date_of(records::ChatCitation const& citation, TimeZone const& zone)
 std::vector<records::ChatCitation> nearest_parts(
     std::span<storage::QuestionWord const> words, std::span<records::ChatCitation const> citations)
 {
-    constexpr size_t CHARACTERS = 500;
     std::vector<records::ChatCitation> places(citations.begin(), citations.end());
     for (records::ChatCitation& place : places) {
         std::string const text = has_text(place) ? without_trails(place.snippet) : "";
-        std::string const part = storage::Excerpts(words, CHARACTERS).next(text, 0, {}).value_or("");
+        std::string const part = storage::Excerpts(words, storage::Excerpts::FOR_PEOPLE).next(text, 0, {}).value_or("");
         place.snippet = mark_words(words, under_columns(place, whole_sentences(part)));
     }
     return places;

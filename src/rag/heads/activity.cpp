@@ -60,10 +60,13 @@ RetrievalCandidate candidate_of(ActivitySession const& session)
 
 std::vector<RetrievalCandidate> sessions_about(Search& search)
 {
+    std::vector<std::string_view> words;
+    for (storage::QuestionWord const& word : search.question.words)
+        words.push_back(word.written);
+    std::string const asked = words.empty() ? search.question.search_text : text::join(words, " ");
     std::vector<RetrievalCandidate> found;
     for (ActivitySession const& session : search.vault.read([&](storage::Storage& storage) {
-             return storage::search_sessions_fts(
-                 storage, search.vault.vault(), search.question.search_text, 3 * search.top_k, true);
+             return storage::search_sessions_fts(storage, search.vault.vault(), asked, 3 * search.top_k, true);
          }))
         found.push_back(candidate_of(session));
     return found;

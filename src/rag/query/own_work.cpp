@@ -30,6 +30,7 @@ constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "d
     "files", "document", "documents", "spreadsheet", "edit", "edits", "edited", "change", "changed", "changes",
     "website", "article", "make", "made", "record", "recorded", "list", "all", "view", "get", "recent"};
 constexpr double KIND_WEIGHT = 0.25;
+constexpr std::string_view DAY_BEFORE_YESTERDAY[] = {"day before yesterday", "vorgestern"};
 constexpr std::string_view YESTERDAY[] = {"yesterday", "gestern"};
 constexpr std::string_view TODAY[] = {"today", "heute"};
 constexpr std::string_view THIS_WEEK[] = {"this week", "diese woche", "dieser woche"};
@@ -104,6 +105,8 @@ std::optional<Span> named_day(std::string_view question, int64_t now_ms, TimeZon
 {
     CivilTime const date = zone.civil(now_ms);
     auto const day = [&](int days_back) { return zone.ms({date.year, date.month, date.day - days_back}); };
+    if (contains_any_phrase_bounded(question, DAY_BEFORE_YESTERDAY))
+        return Span {day(2), day(1)};
     if (contains_any_phrase_bounded(question, YESTERDAY))
         return Span {day(1), day(0)};
     if (contains_any_phrase_bounded(question, THIS_WEEK))
