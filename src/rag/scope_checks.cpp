@@ -7,6 +7,7 @@
 #include "resolver/git.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <vector>
 
@@ -134,15 +135,18 @@ bool matches_active_window(ForegroundSample const* window, ItemPlace const& item
     bool const is_page = item.path.starts_with("http://") || item.path.starts_with("https://");
     if (is_page && window->url && normalize_scope_path(*window->url) == normalize_scope_path(item.path))
         return true;
-    std::string title = text::ascii_lower(window->window_title);
-    for (std::string_view separator : SEPARATORS)
-        title = text::replace_all(title, separator, "\n");
+    // A document's title may have such separators, too.
+    auto const in_lines = [&](std::string_view text) {
+        std::string lines = text::ascii_lower(text::trim(text));
+        for (std::string_view separator : SEPARATORS)
+            lines = text::replace_all(lines, separator, "\n");
+        return "\n" + lines + "\n";
+    };
+    std::string const title = in_lines(window->window_title);
     std::string const path = slashed(text::trim(item.path));
-    std::string const item_title = text::ascii_lower(text::trim(item.title));
-    return std::ranges::any_of(text::split(title, "\n"), [&](std::string_view name) {
-        name = text::trim(name);
-        return name.size() >= SHORTEST_NAME && !is_one_of(name, PROGRAMS)
-            && (name == item_title || name == last_component(path));
+    return std::ranges::any_of(std::array {std::string_view(item.title), last_component(path)}, [&](auto name) {
+        return text::trim(name).size() >= SHORTEST_NAME && !is_one_of(text::ascii_lower(text::trim(name)), PROGRAMS)
+            && text::contains(title, in_lines(name));
     });
 }
 

@@ -136,6 +136,10 @@ TEST_F(Records, are_found_by_questions_about_them)
         {"how do I publish a release", "Publish a release"},
         {"describe the architecture of Kestrel", "Project Architecture: Kestrel"},
         {"which files did I edit", "Edited parser.cpp (+3/-1 lines)"},
+        {"Show recent edits", "Edited parser.cpp (+3/-1 lines)"},
+        {"what edits did I make today?", "Edited parser.cpp (+3/-1 lines)"},
+        {"@web tide table", "Firefox - Tide table of Husum"},
+        {"which page did I read about the tide of Husum?", "Firefox - Tide table of Husum"},
         {"how does the boiler work", "Manual 0"},
     };
     for (auto const& [question, title] : cases)

@@ -133,7 +133,7 @@ bool is_current_document_query(std::string_view question)
 
 bool is_file_edit_query(std::string_view question)
 {
-    return text::contains_any(text::ascii_lower(question), FILE_EDITS);
+    return contains_phrase_bounded(question, "edits") || text::contains_any(text::ascii_lower(question), FILE_EDITS);
 }
 
 bool is_architecture_query(std::string_view question)
