@@ -3,6 +3,7 @@
 import { computed, signal } from "@preact/signals";
 import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
 import { shortDay } from "./parts/dates";
+import { sentenceWith, wordsOf } from "./parts/found_words";
 import { plain } from "./parts/quote";
 import { nameOf, search } from "./parts/sources";
 import { ask, open } from "./places/conversation";
@@ -30,7 +31,7 @@ const isAlone = windowName === "spotlight";
 
 async function show({ place, question, source }: WantedView) {
   location.hash = place;
-  if (source) await openSource(source, "");
+  if (source) await openSource(source, plain(source.snippet));
   if (!question) return;
   await open(null);
   await ask(question);
@@ -61,17 +62,17 @@ const groups = computed<Item[][]>(() => {
   const words = text.toLowerCase().split(/\s+/);
   const isMeant = (name: string) => words.every((word) => name.toLowerCase().includes(word));
   const question: Item = { name: `Ask “${text}”`, isVerb: true, run: () => go("ask", { question: text }) };
-  // Who is at something else takes the place along in words.
-  const documents = found.value.map((citation) => ({
-    name: nameOf(citation),
-    detail: beginningOf(plain(citation.snippet)) + (isAlone ? " · Enter copies it" : ""),
-    note: shortDay(citation.timestampMs),
-    run: () => {
-      if (isAlone) return navigator.clipboard.writeText(plain(citation.snippet));
-      location.hash = "ask";
-      return openSource(citation, plain(citation.snippet));
-    },
-  }));
+  // Who is at something else takes the nearest sentence along.
+  const documents = found.value.map((source, index) => {
+    const sentence = sentenceWith(plain(source.snippet), wordsOf(text));
+    const isTaken = isAlone && index === 0 && sentence !== "";
+    return {
+      name: nameOf(source),
+      detail: isTaken ? `${sentence} · Enter copies the sentence` : sentence,
+      note: shortDay(source.timestampMs),
+      run: () => (isTaken ? navigator.clipboard.writeText(sentence) : go("ask", { source })),
+    };
+  });
   const places = Object.entries(PLACES)
     .filter(([, name]) => name.toLowerCase().startsWith(text.toLowerCase()))
     .map(([id, name]) => ({
@@ -83,11 +84,6 @@ const groups = computed<Item[][]>(() => {
   const asked = text ? [question] : [];
   return [places, ...(isAlone ? [documents, asked] : [asked, documents]), verbs].filter((group) => group.length > 0);
 });
-
-function beginningOf(text: string) {
-  const MOST = 120;
-  return text.length <= MOST ? text : `${text.slice(0, text.lastIndexOf(" ", MOST))} …`;
-}
 
 function start() {
   lastSearch++;
@@ -113,7 +109,7 @@ async function type(text: string) {
   const query = text.trim();
   const results = query.length > 2 ? await search(query, 12) : [];
   if (mine !== lastSearch) return; // more was typed meanwhile
-  const chosen = groups.value.flat()[current.value]?.name;
+  const chosen = current.value > 0 && groups.value.flat()[current.value]?.name;
   const names = new Set<string>();
   const least = AS_GOOD * (results[0]?.score ?? 0);
   found.value = results
