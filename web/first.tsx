@@ -25,7 +25,7 @@ const Notes = () => (
 
 const questions = signal<string[]>([]);
 
-/** Questions about what was added, of which it is known that something answers them. */
+/** Questions about what was added that lead there. */
 async function findQuestions(kept: DocumentArtifact[]) {
   const MOST = 3;
   const MOST_DOCUMENTS = 12;
@@ -38,9 +38,9 @@ async function findQuestions(kept: DocumentArtifact[]) {
       `What is “${title}” about?`,
     ];
     for (const question of possible) {
-      const { isAnswered, sentence } = await call("answer_quickly", { question, limit: 4 });
-      const saysSomething = !sentence || /(\S+\s+){6,}\S+[.!?]$/.test(sentence.text); // a salutation doesn't
-      if (!isAnswered || !saysSomething || found.includes(question)) continue;
+      const [nearest] = await call("answer_quickly", { question, limit: 4 });
+      const saysSomething = /(\S+\s+){6,}\S+[.!?]/.test(nearest?.snippet ?? ""); // a salutation doesn't
+      if (nearest?.artifactId !== artifactId || !saysSomething || found.includes(question)) continue;
       found.push(question);
       break;
     }
