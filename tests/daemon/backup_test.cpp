@@ -248,12 +248,16 @@ TEST_F(Backup, is_one_moment_of_a_vault_that_is_written_meanwhile)
         std::string const id = "doc_" + std::to_string(version);
         DocumentArtifact document = test::artifact(id);
         document.hlc_timestamp.clear();
-        return replace_document(daemon->storage(), document, {test::chunk(id, 0, "version")}, {});
+        return daemon->storage().write({}, [&](Connection&, ColumnCipher const&) -> Result<void> {
+            auto const placed = TRY(replace_document(daemon->storage(), document, {test::chunk(id, 0, "version")}, {}));
+            for (std::string const& earlier : placed.displaced)
+                TRY(leave_places(daemon->storage(), {}, earlier, {document.file_path_or_url}, id));
+            return {};
+        });
     };
     ASSERT_TRUE(store(0));
-    std::atomic<bool> is_done = false;
-    std::jthread const writer([&] {
-        for (int version = 1; !is_done; ++version)
+    std::jthread const writer([&](std::stop_token const& stop) {
+        for (int version = 1; !stop.stop_requested(); ++version)
             (void)store(version);
     });
     std::vector<SecretBytes> const keys = archive_keys(daemon->storage(), {}).value();
@@ -265,7 +269,6 @@ TEST_F(Backup, is_one_moment_of_a_vault_that_is_written_meanwhile)
         ASSERT_EQ(payload.document_chunks.size(), 1U);
         EXPECT_EQ(payload.document_chunks[0].artifact_id, payload.document_artifacts[0].artifact_id);
     }
-    is_done = true;
 }
 
 TEST_F(Backup, changes_no_vault_but_its_own)

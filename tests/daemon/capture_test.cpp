@@ -156,9 +156,11 @@ TEST_F(Capture, keeps_no_text_by_itself_while_only_names_may_be_noted)
     std::string memory = records::serialize(runtime->projects().extract("engine", {}).value()); // its introduction
     for (auto const& session : runtime->activity().recent_sessions())
         memory += records::serialize(session);
-    for (auto const& action : storage::list_work_actions(runtime->storage(), {}, std::nullopt, 100).value())
+    auto const actions = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 100).value();
+    for (auto const& action : actions)
         memory += records::serialize(action);
-    for (auto const& document : storage::list_document_artifacts(runtime->storage(), {}, 100).value())
+    auto const documents = storage::list_document_artifacts(runtime->storage(), {}, 100).value();
+    for (auto const& document : documents)
         memory += records::serialize(document);
     EXPECT_THAT(memory, testing::HasSubstr("mill.md"));
     EXPECT_THAT(memory, testing::Not(testing::HasSubstr("kingfisher")));
