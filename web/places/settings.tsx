@@ -21,13 +21,14 @@ const storage = signal<StorageDiagnostics | null>(null);
 const beside = signal<"models" | "keys" | "passphrase" | "backup" | "restore" | null>(null);
 
 export async function loadSettings() {
-  [settings.value, keys.value, autostart.value, askKey.value] = await Promise.all([
+  // All at once: a row that comes later would push what is about to be clicked.
+  [{ storage: storage.value }, settings.value, keys.value, autostart.value, askKey.value] = await Promise.all([
+    call("get_privacy_state"),
     call("get_llm_settings"),
     call("get_byok_provider_status"),
     call("get_autostart_status"),
     call("get_ask_key"),
   ]);
-  storage.value = (await call("get_privacy_state")).storage;
 }
 listen("llm-settings-changed", (now) => {
   settings.value = now;
