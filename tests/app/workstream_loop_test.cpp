@@ -68,7 +68,7 @@ TEST(WorkstreamLoop, notes_nothing_until_the_user_has_chosen_what_may_be_kept)
     auto desktop = std::make_unique<EmptyDesktop>(is_locked);
     desktop->window = platform::DesktopWindow {.id = 1, .pid = 1, .window_class = "soffice"};
     WorkstreamLoop loop(*daemon,
-        std::make_unique<collector::ActivityCollector>(std::move(desktop), nullptr, daemon->clock()),
+        std::make_unique<collector::ActivityCollector>(std::move(desktop), platform::open_window_contents(), daemon->clock()),
         [](WorkstreamLoop::Shown const&) {});
 
     loop.tick();
