@@ -64,6 +64,7 @@ with Desktop(sys.argv[1]) as desktop, http.server.ThreadingHTTPServer(("127.0.0.
     os.utime(desktop.home / "plan.txt", (long_ago, long_ago))
     desktop.remember(*(desktop.home / name for name in ("minutes.txt", "tower.txt", "plan.txt")))
     page = desktop.open_window()
+    page.write("Next", ENTER)
     page.click("Skip")
     settings = page.call("get_llm_settings") | {"activeTier": "local", "activeProvider": "lmStudio",
                                                 "localEndpoint": f"http://127.0.0.1:{model.server_port}"}
