@@ -108,6 +108,7 @@ with Desktop(sys.argv[1]) as desktop:
     tray = Tray(desktop)
     page = desktop.open_window()
     tray.wait_for_icon()
+    page.click("Next")
     page.click("Skip")
     open_every_document(page)
     print(memory_of(page.program), "after every document", flush=True)
