@@ -53,6 +53,7 @@ def open_every_document(page):
     page.find("main li button.row")
     kept = len(page.call("get_recent_document_artifacts", limit=10_000))
     assert kept > 100, kept
+    page.click(f"{kept - 10} more")
     opened = 0
     while page.run(OPEN_NEXT):
         opened += 1
