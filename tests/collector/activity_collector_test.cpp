@@ -6,7 +6,6 @@
 #include "rules/privacy.h"
 #include "rules/secrets.h"
 #include "support/desktop_session.h"
-#include "support/http_server.h"
 #include "support/pdf_file.h"
 #include "support/program.h"
 #include "support/server_process.h"
@@ -435,9 +434,6 @@ TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
         {"chromium", {"--no-sandbox", "--no-first-run", "--new-window"}, {"--no-sandbox", "--incognito"}},
         {"epiphany", {"--new-window"}, {"--incognito-mode"}},
     };
-    test::HttpServer site;
-    site.set("/lamps",
-        {.body = "<title>Lampen</title><h1>Lampen</h1><p>Der Docht", .headers = "Content-Type: text/html\r\n"});
     for (auto const& [program, open, open_privately] : browsers) {
         if (auto const missing = test::DesktopSession::missing({program}); !missing.empty()) {
             std::printf("%s\n", missing.c_str());
@@ -446,10 +442,12 @@ TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
         test::DesktopSession desktop;
         ::setenv("LANGUAGE", "de", 1);
         ::setenv("WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS", "1", 1); // a test may be root
+        std::string const page = desktop.home() / "lamps.html";
+        std::ofstream(page) << "<title>Lampen</title><h1>Lampen</h1><p>Der Docht";
         auto const collector = ActivityCollector::create();
         auto const open_page = [&](std::vector<std::string> command) {
             command.insert(command.begin(), program);
-            command.push_back(site.url("/lamps"));
+            command.push_back("file://" + page);
             desktop.run(command);
         };
         open_page(open);
@@ -457,12 +455,15 @@ TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
         EXPECT_TRUE(test::wait_until([&] {
             desktop.press("Down");
             sample = collector->sample();
-            return sample && sample->browser_url == site.url("/lamps");
+            return sample && sample->browser_url == "file://" + page;
         })) << program;
         open_page(open_privately);
         uint64_t const seen = sample.value_or(ForegroundSample()).window;
         auto const desk = platform::open_desktop();
         EXPECT_TRUE(test::wait_until([&] {
+            // It may have come up behind the other one.
+            test::output_of("for window in $(xdotool search --onlyvisible --name Lampen); do [ $window = "
+                + std::to_string(uint32_t(seen)) + " ] || xdotool windowactivate $window; done");
             auto const front = desk->foreground_window();
             return front && seen && uint32_t(front->id) != uint32_t(seen)
                 && text::contains(desk->window_title(front->id), "Lampen");
