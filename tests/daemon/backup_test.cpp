@@ -103,6 +103,23 @@ TEST_F(Backup, brings_back_what_is_gone_and_leaves_what_is_newer)
         all("SELECT summary FROM compliance_audit_log WHERE event_type = 'BACKUP_IMPORTED'"), receipt->message + " ");
 }
 
+TEST_F(Backup, forgets_no_document_that_is_kept_here)
+{
+    ASSERT_TRUE(save_document_artifact(daemon->storage(), test::artifact("doc_1")));
+    std::string const later = stamp(2 * HOUR_MS);
+    records::VbzPayload payload {.vault_id = "personal", .origin_device_id = "dev_2", .end_hlc = later};
+    for (std::string const id : {"doc_1", "doc_2"})
+        payload.tombstones.push_back({.tombstone_id = id + ":documentArtifact",
+            .vault_id = "personal",
+            .origin_device_id = "dev_2",
+            .hlc_timestamp = later,
+            .entity_type = "documentArtifact",
+            .entity_id = id});
+    ASSERT_TRUE(daemon::sync::import_vbz_backup(*daemon, write_archive(payload).string()));
+    EXPECT_EQ(all("SELECT artifact_id FROM document_artifacts"), "doc_1 ");
+    EXPECT_EQ(all("SELECT entity_id FROM sync_tombstones"), "doc_2 ");
+}
+
 TEST_F(Backup, of_a_large_vault_is_whole_or_refused)
 {
     for (int i = 0; i < 3; ++i) {

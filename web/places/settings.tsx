@@ -120,7 +120,7 @@ export function AnswerSources() {
   return (
     <>
       <Source tier="offlineExtractive" now={now} name="Your own sentences">
-        Vembra shows the one that answers. <Judge />
+        Vembra shows the places that come nearest. <Judge />
       </Source>
       <Source tier="local" now={now} name="A model on this machine">
         <ModelInUse settings={now} /> <Opens what="models">{hasModel.value ? "Change" : "Choose one"}</Opens>

@@ -158,6 +158,21 @@ Result<bool> needs_passphrase(DaemonRuntimeState& daemon, std::string_view path_
     return first ? Result<bool>(false) : fail(no_help(first.error(), path, active->generation()));
 }
 
+// Documents are named after their text, so that the same one may have been kept here and forgotten where the backup was
+// made. Whoever brings a backup back wants more, not less: what is kept here stays.
+static Result<void> leave_documents_alone(storage::Storage& storage, VaultId const& vault, VbzPayload& payload)
+{
+    return storage.read(vault, [&](storage::Connection& db) -> Result<void> {
+        std::vector<SyncTombstoneRecord> others;
+        for (SyncTombstoneRecord& tombstone : payload.tombstones) {
+            if (!TRY(storage::get_document_artifact(db, vault, tombstone.entity_id)))
+                others.push_back(std::move(tombstone));
+        }
+        payload.tombstones = std::move(others);
+        return {};
+    });
+}
+
 Result<BackupImportReceipt> import_vbz_backup(
     DaemonRuntimeState& daemon, std::string_view path_text, std::optional<std::string_view> passphrase)
 {
@@ -181,8 +196,9 @@ Result<BackupImportReceipt> import_vbz_backup(
     BackupImportReceipt receipt {.file_path = path.string()};
     vembra::sync::MergedChanges merged;
     for (fs::path const& archive : archives) {
-        VbzPayload const payload = TRY(read_archive(archive, keys));
+        VbzPayload payload = TRY(read_archive(archive, keys));
         TRY(check_vault(payload, active.id));
+        TRY(leave_documents_alone(storage, vault, payload));
         receipt.origin_device_id = payload.origin_device_id;
         merged += TRY(vembra::sync::merge_changes(storage, vault, payload));
         (void)daemon.hlc().receive(payload.end_hlc); // an archive of a device with a wrong clock is as good as others

@@ -336,6 +336,8 @@ Result<BackupReceipt> export_vbz_backup(
     std::vector<SecretBytes> const keys = TRY(storage::archive_keys(storage, vault));
     auto const sealed_key = TRY(storage::sealed_archive_key(storage, vault));
     fs::path const path = destination ? fs::path(*destination) : TRY(default_path(daemon.clock()));
+    if (std::error_code ignored; fs::exists(path, ignored) && !fs::is_regular_file(path, ignored))
+        return fail(ErrorCode::Invalid, "A backup can't take the place of what isn't a file: " + path.string());
     // A folder that can't be made shows when the file is written.
     (void)platform::create_folders(path.parent_path());
 
