@@ -2,6 +2,7 @@
 
 #include "ingestor/document_file.h"
 #include "ingestor/folder.h"
+#include "rules/privacy.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -71,7 +72,7 @@ void NearbyFiles::look_into(fs::path const& folder)
             std::error_code error;
             uint64_t const size = file.file_size(error);
             ++m_seen;
-            if (!error)
+            if (!error && !rules::is_file_blocked(file.path()))
                 m_files.emplace(size, File {file.path(), {}});
         },
         [&](fs::directory_entry const& below) {

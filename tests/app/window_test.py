@@ -129,7 +129,7 @@ with Desktop(sys.argv[1]) as desktop:
     # What is forbidden stays forbidden.
     page.click("Shield")
     page.write("Leave out", "salary")
-    page.click("Leave out from now on")
+    page.write("Leave out from now on", ENTER)
     page.waits_for("“salary” in the title")
     secret = desktop.start(["xterm", "-T", "salary list"], stderr=subprocess.DEVNULL)
     wait_until(lambda: page.call("get_privacy_state")["blockedEventsCount"] > 0)
