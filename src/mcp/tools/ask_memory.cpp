@@ -2,6 +2,7 @@
 #include "daemon/capture/foreground.h"
 #include "daemon/runtime/runtime_state.h"
 #include "llm/answer/extractive_answer.h"
+#include "llm/answer/replies.h"
 #include "mcp/tools/tool.h"
 #include "rag/query/grounding_mode.h"
 #include "storage/program/audit_log.h"
@@ -13,6 +14,8 @@ namespace vembra::mcp::tools {
 
 namespace {
 constexpr size_t PASSAGES = 8;
+constexpr std::string_view NOTHING_FOUND =
+    "Nothing in the memory has these words. What is looked for may be told in others: try a synonym or a name.";
 
 // Who writes the answer, and what stands before it when they can't.
 struct ModelTier {
@@ -101,10 +104,13 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     }
     if (needs_passages) {
         answer = text::trim(answer).empty() ? "" : fmt::format("{}\n\n", text::trim(answer));
-        answer += llm::compose_extractive_answer({.question = question,
-                                                     .citations = found.passages,
-                                                     .diagnostic = found.stats.diagnostic_message.value_or("")},
-            engine.clock.now_ms(), engine.zone);
+        std::string const places =
+            llm::compose_extractive_answer({.question = question,
+                                               .citations = found.passages,
+                                               .diagnostic = found.stats.diagnostic_message.value_or("")},
+                engine.clock.now_ms(), engine.zone);
+        // An assistant needs nobody to tell it how to answer general questions.
+        answer += places == llm::replies::GENERAL_QUESTION ? NOTHING_FOUND : places;
     }
     return ToolAnswer {.head = fmt::format("[Vembra Memory • {}{} citations • Mode: {} • Task: {}]\n\n", grade(stats),
                            found.passages.size(), mode, name_of(found.task.archetype)),
