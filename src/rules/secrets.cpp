@@ -87,6 +87,7 @@ constexpr TextRule RULES[] = {
     {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
     {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
     {"(?i)(" PASSWORD "[\\pL\\pN_-]*(?:[ \\t]+[\\pL\\pN(][\\pL\\pN ()@._-]{0,20})?" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password},
+    {"(?i)(\\b[a-z0-9_.-]+_(?:pass|pw)" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password}, // DB_PASS=
     {"(?i)(" TOKEN "[a-z0-9_-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_random_value},
     {R"((?i)(\b(?:pin|tan|otp|cvv|cvc)2?(?:[ -](?:code|number|nummer))?[ \t]*(?:is|ist|lautet|est|es|[:=])[ \t]*))" DIGITS, "[REDACTED_CODE]"},
     {"(?i)((?:" CODE_OF ")[ \\t]*(?:is|ist|lautet|est|es|\u00e8|[:=\uff1a\u662f\u306f])?[ \\t]*)" DIGITS, "[REDACTED_CODE]"},

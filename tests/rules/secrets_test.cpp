@@ -88,6 +88,7 @@ TEST(Secrets, what_is_assigned_goes_and_its_name_stays)
         {"      POSTGRES_PASSWORD: kingfisher\n      POSTGRES_USER: ada",
             "      POSTGRES_PASSWORD: [SECRET_REDACTED]\n      POSTGRES_USER: ada"},
         {"spring.datasource.password=Kf7-bird", "spring.datasource.password=[SECRET_REDACTED]"},
+        {"- DB_PASS=Kk11Compose", "- DB_PASS=[SECRET_REDACTED]"},
         {"PrivateKey = yAnz5TF+lXXJte14tji3zlMNq+hd2rYUIgJBgB3fBmk=", "PrivateKey = [SECRET_REDACTED]"},
         {"Das neue Passwort lautet anders. Passwort: Eisvogel7",
             "Das neue Passwort lautet anders. Passwort: [SECRET_REDACTED]"},

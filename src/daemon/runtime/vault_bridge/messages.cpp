@@ -4,6 +4,8 @@
 #include "crypto/hash.h"
 #include "storage/databases/vault_files.h"
 
+#include <fstream>
+
 namespace vembra::daemon {
 
 using records::field;
@@ -52,9 +54,16 @@ std::filesystem::path bridge_token_file(std::filesystem::path const& database)
 void call_keys_back(std::filesystem::path const& database)
 {
     using std::filesystem::perms;
-    std::error_code no_file; // and so nobody got a key
+    std::filesystem::path const file = bridge_token_file(database);
+    std::error_code no_file;
     // Changes nothing, and is told to whoever watches. A new time would only count as one more write.
-    std::filesystem::permissions(bridge_token_file(database), perms::owner_read | perms::owner_write, no_file);
+    std::filesystem::permissions(file, perms::owner_read | perms::owner_write, no_file);
+    if (!no_file)
+        return;
+    // Without the desktop program there is none, but servers opened the key themselves before it had a passphrase.
+    std::ofstream(file, std::ios::app).close();
+    if (std::filesystem::is_empty(file, no_file)) // else the desktop program has just written its own
+        std::filesystem::remove(file, no_file);
 }
 
 } // namespace vembra::daemon
