@@ -14,6 +14,7 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 using namespace vembra;
 using namespace vembra::collector;
@@ -429,9 +430,11 @@ TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
         std::vector<std::string> open;
         std::vector<std::string> open_privately;
     };
+    // With its sandbox it doesn't start for root.
+    std::string const sandbox = ::geteuid() == 0 ? "--no-sandbox" : "--no-first-run";
     std::initializer_list<Browser> const browsers {
         {"firefox-esr", {"--new-window"}, {"--private-window"}},
-        {"chromium", {"--no-sandbox", "--no-first-run", "--new-window"}, {"--no-sandbox", "--incognito"}},
+        {"chromium", {sandbox, "--no-first-run", "--new-window"}, {sandbox, "--incognito"}},
         {"epiphany", {"--new-window"}, {"--incognito-mode"}},
     };
     for (auto const& [program, open, open_privately] : browsers) {
