@@ -3,11 +3,12 @@
 import { effect, signal } from "@preact/signals";
 import { useEffect, useLayoutEffect } from "preact/hooks";
 import { hasRestored, RestoreBackup } from "./parts/backup";
+import { close, Opened } from "./parts/opened";
 import { number } from "./parts/sizes";
 import { AssistantChoices, loadAssistants } from "./places/assistants";
 import { ask } from "./places/conversation";
 import { Add, documents, isAdding } from "./places/memory";
-import { AnswerSources, BesideSources, loadSettings } from "./places/settings";
+import { AnswerSources, loadSettings } from "./places/settings";
 import { CaptureModes, type Mode } from "./places/shield";
 import { call } from "./program";
 import type { DocumentArtifact } from "./program_types";
@@ -84,10 +85,10 @@ function FirstDocuments() {
 }
 
 const STEPS = [
-  { name: "Notes", question: "What may Vembra note?", Choices: Notes, Beside: null },
-  { name: "Answers", question: "Where do answers come from?", Choices: AnswerSources, Beside: BesideSources },
-  { name: "Assistants", question: "Who else may ask?", Choices: AssistantChoices, Beside: null },
-  { name: "Documents", question: "Where is what you want to find?", Choices: FirstDocuments, Beside: null },
+  { name: "Notes", question: "What may Vembra note?", Choices: Notes },
+  { name: "Answers", question: "Where do answers come from?", Choices: AnswerSources },
+  { name: "Assistants", question: "Who else may ask?", Choices: AssistantChoices },
+  { name: "Documents", question: "Where is what you want to find?", Choices: FirstDocuments },
 ];
 const DONE = STEPS.length;
 const step = signal<number | null>(null); // until it is known
@@ -108,6 +109,7 @@ call("is_first_start").then((isFirst) => {
 async function go(to: number) {
   if (step.value === 0) await call("set_content_capture_mode", { mode: mode.value });
   if (to === DONE) location.hash = "ask";
+  close();
   step.value = to;
 }
 
@@ -115,7 +117,7 @@ export function FirstStart() {
   const now = step.value;
   useLayoutEffect(focusPlace, [now]);
   if (now === null) return null;
-  const { question, Choices, Beside } = STEPS[now];
+  const { question, Choices } = STEPS[now];
   return (
     <>
       <nav aria-label="Steps">
@@ -154,7 +156,7 @@ export function FirstStart() {
           )}
         </section>
       </main>
-      {hasBackup.value ? <RestoreBackup isFirstStart /> : Beside && <Beside />}
+      {hasBackup.value ? <RestoreBackup isFirstStart /> : <Opened />}
     </>
   );
 }

@@ -3,8 +3,10 @@ import { signal } from "@preact/signals";
 import { useEffect } from "preact/hooks";
 import { call } from "../program";
 import type { BackupImportReceipt, BackupReceipt } from "../program_types";
+import { Beside } from "./beside";
 import { ChosenPassphrase } from "./chosen_passphrase";
 import { Line } from "./line";
+import { close, Opens } from "./opened";
 import { size } from "./sizes";
 
 const hasPassphrase = signal<boolean | null>(null);
@@ -27,19 +29,15 @@ async function make(passphrase?: string) {
   hasPassphrase.value = made.value.opensElsewhere;
 }
 
-export const Backups = ({ onMake, onRestore }: { onMake: () => void; onRestore: () => void }) => (
+export const Backups = () => (
   <div class="row">
     <span>Backups</span>
-    <button type="button" class="do" onClick={onMake}>
-      Make one
-    </button>
-    <button type="button" class="do" onClick={onRestore}>
-      Bring one back
-    </button>
+    <Opens what={MakeBackup}>Make one</Opens>
+    <Opens what={BringBack}>Bring one back</Opens>
   </div>
 );
 
-export function MakeBackup() {
+function MakeBackup() {
   useEffect(() => {
     made.value = null;
     problem.value = "";
@@ -49,12 +47,7 @@ export function MakeBackup() {
     });
   }, []);
   return (
-    <aside aria-label="A backup">
-      <div class="row">
-        <h2>
-          <b>A backup</b>
-        </h2>
-      </div>
+    <Beside name="A backup" onClose={close}>
       {hasPassphrase.value === false && !made.value && (
         <>
           <p>
@@ -68,7 +61,7 @@ export function MakeBackup() {
       {isBusy.value && <p class="grey">Writing it…</p>}
       {made.value && <Made {...made.value} />}
       {problem.value && <p role="alert">{problem.value}</p>}
-    </aside>
+    </Beside>
   );
 }
 
@@ -113,20 +106,22 @@ const choose = () =>
 /** The page has loaded what it shows before a backup came back. */
 export const hasRestored = () => restored.value !== null;
 
+const BringBack = () => <RestoreBackup />;
+
 /** What was there already stays. */
 export function RestoreBackup({ isFirstStart }: { isFirstStart?: boolean }) {
   return (
-    <aside aria-label="From a backup">
-      <div class="row">
-        <h2>
-          <b>From a backup</b>
-        </h2>
-        {!isBusy.value && (
+    <Beside
+      name="From a backup"
+      verbs={
+        !isBusy.value && (
           <button type="button" class="do" onClick={choose}>
             Choose the file
           </button>
-        )}
-      </div>
+        )
+      }
+      onClose={isFirstStart ? undefined : close}
+    >
       {!file.value && <p class="grey">Its name ends in .vbz. What is kept here already stays.</p>}
       {needsPassphrase.value && (
         <form
@@ -163,6 +158,6 @@ export function RestoreBackup({ isFirstStart }: { isFirstStart?: boolean }) {
         </div>
       )}
       {problem.value && <p role="alert">{problem.value}</p>}
-    </aside>
+    </Beside>
   );
 }

@@ -1,8 +1,10 @@
 // The memory may lie under a passphrase. Until that is typed, every place but Settings asks for it.
 
 import { signal } from "@preact/signals";
+import { Beside } from "../parts/beside";
 import { ChosenPassphrase } from "../parts/chosen_passphrase";
 import { Line } from "../parts/line";
+import { close, Opens } from "../parts/opened";
 import { call, listen } from "../program";
 import type { VaultState } from "../program_types";
 
@@ -64,7 +66,7 @@ export function Locked() {
 }
 
 /** How the memory opens, and the way to change that. */
-export function HowItOpens({ onChange }: { onChange: () => void }) {
+export function HowItOpens() {
   if (!vault.value) return null;
   const { isKeyWrapped, isVaultLocked } = vault.value;
   return (
@@ -75,26 +77,19 @@ export function HowItOpens({ onChange }: { onChange: () => void }) {
           Unlock
         </a>
       ) : (
-        <button type="button" class="do" onClick={onChange}>
-          {isKeyWrapped ? "Change it" : "Set a passphrase"}
-        </button>
+        <Opens what={NewPassphrase}>{isKeyWrapped ? "Change it" : "Set a passphrase"}</Opens>
       )}
     </div>
   );
 }
 
-export function NewPassphrase({ onDone }: { onDone: () => void }) {
+function NewPassphrase() {
   const set = async (passphrase: string) => {
     await call("wrap_vault_key", { passphrase });
-    onDone();
+    close();
   };
   return (
-    <aside aria-label="A passphrase for your memory">
-      <div class="row">
-        <h2>
-          <b>A passphrase for your memory</b>
-        </h2>
-      </div>
+    <Beside name="A passphrase for your memory" onClose={close}>
       <p class="grey">
         Vembra asks for it after each start and whenever the screen was locked, and notes nothing until then. Backups
         that you make later open with it, too.
@@ -105,6 +100,6 @@ export function NewPassphrase({ onDone }: { onDone: () => void }) {
       </p>
       <p>Nobody can replace it. A lost passphrase is a lost memory.</p>
       <ChosenPassphrase verb="Set it" onChoose={set} />
-    </aside>
+    </Beside>
   );
 }

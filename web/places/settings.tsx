@@ -2,14 +2,15 @@
 import { signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useEffect } from "preact/hooks";
-import { Backups, MakeBackup, RestoreBackup } from "../parts/backup";
+import { Backups } from "../parts/backup";
+import { close, isAnythingOpen, Opened, Opens, open } from "../parts/opened";
 import { size } from "../parts/sizes";
 import { call, listen } from "../program";
 import type { AskKey, AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
 import { Assistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
-import { HowItOpens, NewPassphrase } from "./passphrase";
+import { HowItOpens } from "./passphrase";
 
 type Tier = LlmSettings["activeTier"];
 
@@ -18,7 +19,6 @@ const keys = signal<ByokProviderStatus[]>([]);
 const autostart = signal<AutostartStatus | null>(null);
 const askKey = signal<AskKey | null>(null);
 const storage = signal<StorageDiagnostics | null>(null);
-const beside = signal<"models" | "keys" | "passphrase" | "backup" | "restore" | null>(null);
 
 export async function loadSettings() {
   // All at once: a row that comes later would push what is about to be clicked.
@@ -41,10 +41,6 @@ const use = async (change: { activeTier: Tier; activeProvider?: LlmSettings["act
   settings.value = await call("save_llm_settings", change);
 };
 
-function openBeside(what: typeof beside.value) {
-  beside.value = what;
-}
-
 /** Until there is a model, the user's own sentences answer. */
 const tierInForce = ({ activeTier }: LlmSettings): Tier =>
   activeTier === "local" && !hasModel.value ? "offlineExtractive" : activeTier;
@@ -53,12 +49,12 @@ const hasKey = ({ key }: (typeof CLOUDS)[0]) => keys.value.some((one) => one.pro
 const cloudInUse = (now: LlmSettings) => CLOUDS.find(({ provider }) => provider === now.activeProvider);
 
 async function choose(tier: Tier, now: LlmSettings) {
-  if (tier === "local") openBeside("models");
+  if (tier === "local") open(ModelChoice);
   if (tier !== "byokCloud") return use({ activeTier: tier });
   const cloud = [cloudInUse(now), ...CLOUDS].find((one) => one && hasKey(one));
   if (!cloud) {
     settings.value = { ...now }; // the choice goes back to what holds
-    return openBeside("keys");
+    return open(KeyChoice);
   }
   return use({ activeTier: tier, activeProvider: cloud.provider });
 }
@@ -99,11 +95,11 @@ export function Settings() {
           </label>
           {askKey.value && <KeyToAsk {...askKey.value} />}
           {storage.value && <Place {...storage.value} />}
-          <HowItOpens onChange={() => openBeside("passphrase")} />
-          <Backups onMake={() => openBeside("backup")} onRestore={() => openBeside("restore")} />
+          <HowItOpens />
+          <Backups />
         </section>
       </main>
-      {beside.value ? <BesideSources /> : <WhatLeaves />}
+      {isAnythingOpen() ? <Opened /> : <WhatLeaves />}
     </>
   );
 }
@@ -123,41 +119,37 @@ export function AnswerSources() {
         Vembra shows the places that come nearest. <Judge />
       </Source>
       <Source tier="local" now={now} name="A model on this machine">
-        <ModelInUse settings={now} /> <Opens what="models">{hasModel.value ? "Change" : "Choose one"}</Opens>
+        <ModelInUse settings={now} /> <Opens what={ModelChoice}>{hasModel.value ? "Change" : "Choose one"}</Opens>
       </Source>
       <Source tier="byokCloud" now={now} name="A cloud, with your key">
         {cloud && hasKey(cloud) && `${cloud.name}. `}
-        <Opens what="keys">{CLOUDS.some(hasKey) ? "Change" : "Add a key"}</Opens>
+        <Opens what={KeyChoice}>{CLOUDS.some(hasKey) ? "Change" : "Add a key"}</Opens>
       </Source>
     </>
   );
 }
 
-export function BesideSources() {
+function ModelChoice() {
   const now = settings.value;
-  if (now && beside.value === "models")
-    return (
-      <Models
-        settings={now}
-        onChange={(changed) => {
-          settings.value = changed;
-        }}
-        onClose={() => openBeside(null)}
-      />
-    );
-  if (beside.value === "keys")
-    return (
-      <CloudKeys
-        keys={keys.value}
-        onUse={(activeProvider) => use({ activeTier: "byokCloud", activeProvider })}
-        onClose={() => openBeside(null)}
-      />
-    );
-  if (beside.value === "passphrase") return <NewPassphrase onDone={() => openBeside(null)} />;
-  if (beside.value === "backup") return <MakeBackup />;
-  if (beside.value === "restore") return <RestoreBackup />;
-  return null;
+  if (!now) return null;
+  return (
+    <Models
+      settings={now}
+      onChange={(changed) => {
+        settings.value = changed;
+      }}
+      onClose={close}
+    />
+  );
 }
+
+const KeyChoice = () => (
+  <CloudKeys
+    keys={keys.value}
+    onUse={(activeProvider) => use({ activeTier: "byokCloud", activeProvider })}
+    onClose={close}
+  />
+);
 
 interface SourceProps {
   tier: Tier;
@@ -181,14 +173,6 @@ function Source({ tier, now, name, children }: SourceProps) {
         <small>{children}</small>
       </span>
     </label>
-  );
-}
-
-function Opens({ what, children }: { what: "models" | "keys"; children: ComponentChildren }) {
-  return (
-    <button type="button" class="do" onClick={() => openBeside(what)}>
-      {children}
-    </button>
   );
 }
 
