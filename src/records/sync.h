@@ -41,8 +41,8 @@ struct SyncBandwidthStats {
     uint64_t total_bytes_downloaded = 0;
     uint64_t raw_payload_bytes = 0;
     uint64_t compressed_bytes = 0;
-    float compression_ratio = 0;
-    float estimated_annual_mb = 0;
+    float compression_ratio = 1;
+    float estimated_annual_mb = 2.5;
     uint64_t total_segments_pushed = 0;
     uint64_t total_segments_pulled = 0;
     uint64_t last_sync_duration_ms = 0;
