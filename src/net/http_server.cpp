@@ -404,13 +404,10 @@ public:
 
     void start() // throws when the port can't be had
     {
-        tcp::endpoint const here(asio::ip::address_v4::loopback(), m_site.port);
-        m_acceptor.open(here.protocol());
-        m_acceptor.set_option(tcp::acceptor::reuse_address(true));
-        m_acceptor.bind(here);
-        m_acceptor.listen();
+        listen(m_acceptor, {asio::ip::address_v4::loopback(), m_site.port});
         m_port = m_acceptor.local_endpoint().port();
-        asio::co_spawn(m_context, accept(), asio::detached);
+        if (m_site.is_localhost)
+            listen_at_ipv6();
         m_thread = std::jthread([this] {
             name_thread("vembra-http");
             m_context.run();
@@ -421,6 +418,7 @@ public:
     {
         asio::post(m_context, [this] {
             m_acceptor.close();
+            m_ipv6_acceptor.close();
             for (auto const& connection : m_connections)
                 connection->stop();
         });
@@ -429,20 +427,40 @@ public:
     uint16_t port() const { return m_port; }
 
 private:
-    asio::awaitable<void> accept()
+    void listen(tcp::acceptor& acceptor, tcp::endpoint const& here)
+    {
+        acceptor.open(here.protocol());
+        acceptor.set_option(tcp::acceptor::reuse_address(true));
+        acceptor.bind(here);
+        acceptor.listen();
+        asio::co_spawn(m_context, accept(acceptor), asio::detached);
+    }
+
+    void listen_at_ipv6()
+    {
+        try {
+            listen(m_ipv6_acceptor, {asio::ip::address_v6::loopback(), m_port});
+        } catch (system_error const& error) {
+            if (error.code() == asio::error::address_in_use)
+                throw;
+            log::debug("vembra_http", "This machine has no [::1]: {}", error.what());
+        }
+    }
+
+    asio::awaitable<void> accept(tcp::acceptor& acceptor)
     {
         asio::steady_timer pause(m_context);
         error_code failure;
         auto token = asio::redirect_error(asio::use_awaitable, failure);
-        while (m_acceptor.is_open()) {
+        while (acceptor.is_open()) {
             tcp::socket socket(m_context);
             failure = {};
             if (has_room())
-                co_await m_acceptor.async_accept(socket, token);
+                co_await acceptor.async_accept(socket, token);
             if (socket.is_open()) {
                 auto const connection = std::make_shared<Connection>(std::move(socket), m_site, m_guesses);
                 asio::co_spawn(m_context, serve(connection), asio::detached);
-            } else if (m_acceptor.is_open()) {
+            } else if (acceptor.is_open()) {
                 // Too many connections, or the system gives no more files.
                 pause.expires_after(PAUSE);
                 co_await pause.async_wait(token);
@@ -478,6 +496,7 @@ private:
     Guesses m_guesses;
     asio::io_context m_context {1};
     tcp::acceptor m_acceptor {m_context};
+    tcp::acceptor m_ipv6_acceptor {m_context};
     std::vector<std::shared_ptr<Connection>> m_connections; // in the order of their arrival
     uint16_t m_port = 0;
     std::jthread m_thread;

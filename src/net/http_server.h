@@ -60,6 +60,9 @@ class HttpServer {
 public:
     struct Site {
         uint16_t port = 0; // 0 takes a free one
+        // Whether browsers are sent to "localhost", which is [::1] to them first. Who listened only there would get
+        // what they send.
+        bool is_localhost = false;
         size_t most_body = 1 << 20;
         // When there are more, those make room that were never let in. A process has 1024 files by default, and
         // databases need some of them.

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "base/result.h"
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+// Where the browser comes back to after a sign-in: a port of this machine that is open until then.
+namespace vembra::auth::pkce {
+
+class BrowserVisits;
+struct LoopbackListener {
+    uint16_t port = 0;
+    std::shared_ptr<BrowserVisits> visits; // the port is open as long as this
+};
+
+// At VEMBRA_OAUTH_LOOPBACK_PORT or one of the ports that the providers know; at any other when those are taken.
+Result<LoopbackListener> bind_loopback_listener();
+Result<LoopbackListener> bind_ephemeral_loopback_listener();
+std::string loopback_redirect_uri(LoopbackListener const&); // "http://localhost:14200"
+
+// Both wait for the browser, so they belong on a worker thread. Whatever else asks at the port, and connections on
+// which nothing is said, don't end the wait.
+
+// The authorization code. An answer with another state isn't the one that the program asked for: it ends the sign-in.
+Result<std::string> run_loopback_receiver(LoopbackListener, std::string_view expected_state, std::stop_token = {},
+    std::chrono::milliseconds patience = std::chrono::seconds(120));
+
+// Whatever parameters the browser brings from the account portal, whose web site is named to the user. The caller has
+// to look whether they belong to its sign-in.
+using CallbackParameters = std::map<std::string, std::string, std::less<>>;
+Result<CallbackParameters> receive_loopback_parameters(LoopbackListener, std::string_view web_site,
+    std::stop_token = {}, std::chrono::milliseconds patience = std::chrono::seconds(180));
+
+} // namespace vembra::auth::pkce
