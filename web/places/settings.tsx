@@ -28,6 +28,7 @@ export async function loadSettings() {
     call("get_byok_provider_status"),
     call("get_autostart_status"),
     call("get_ask_key"),
+    lookForModels(),
   ]);
 }
 listen("llm-settings-changed", (now) => {
@@ -108,7 +109,6 @@ export function Settings() {
 export function AnswerSources() {
   useEffect(() => {
     loadSettings();
-    lookForModels();
   }, []);
   const now = settings.value;
   if (!now) return null;
