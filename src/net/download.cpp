@@ -9,7 +9,11 @@ Result<HttpResponse> download(
     HttpClient& client, HttpRequest request, std::filesystem::path const& target, std::stop_token stop)
 {
     platform::FileReplacement file = TRY(platform::FileReplacement::start(target));
-    request.on_body = [&file](ByteView piece) { return file.write(piece); };
+    request.on_body = [&file, on_piece = std::move(request.on_body)](ByteView piece) -> Result<void> {
+        if (on_piece)
+            TRY(on_piece(piece));
+        return file.write(piece);
+    };
     HttpResponse response = TRY(client.send(request, stop));
     if (response.is_success())
         TRY(file.commit());

@@ -7,7 +7,7 @@
 namespace vembra::net {
 
 // Writes the body of a successful answer to a file, which appears only once it is whole. After any other answer there
-// is no file; the caller looks at the status.
+// is no file; the caller looks at the status. The request's own on_body sees each piece before it is written.
 Result<HttpResponse> download(HttpClient&, HttpRequest, std::filesystem::path const& target, std::stop_token = {});
 
 // The SHA-256 that a model hub names for a large file, with the answer that sends the reader on to where it lies. Small

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <fmt/format.h>
 #include <thread>
 
 #define ORT_API_MANUAL_INIT
@@ -32,6 +33,45 @@ static Ort::Env* environment()
     return started;
 }
 
+struct OnnxTensor::Value {
+    Ort::Value value;
+};
+OnnxTensor::OnnxTensor(std::unique_ptr<Value> value)
+    : m_value(std::move(value))
+{
+}
+OnnxTensor::OnnxTensor(OnnxTensor&&) noexcept = default;
+OnnxTensor& OnnxTensor::operator=(OnnxTensor&&) noexcept = default;
+OnnxTensor::~OnnxTensor() = default;
+
+template <typename Number> OnnxTensor OnnxTensor::over(std::span<Number const> numbers, std::vector<int64_t> shape)
+{
+    auto const memory = Ort::MemoryInfo::CreateCpu(OrtArenaAllocator, OrtMemTypeDefault);
+    // The runtime only reads what it is given here.
+    return OnnxTensor(std::make_unique<Value>(Ort::Value::CreateTensor<Number>(
+        memory, const_cast<Number*>(numbers.data()), numbers.size(), shape.data(), shape.size())));
+}
+
+template <typename Number> std::span<Number const> OnnxTensor::numbers() const
+{
+    auto const info = m_value->value.GetTensorTypeAndShapeInfo();
+    if (info.GetElementType() != Ort::TypeToTensorType<Number>::type)
+        return {};
+    return {m_value->value.GetTensorData<Number>(), info.GetElementCount()};
+}
+
+std::vector<int64_t> OnnxTensor::shape() const
+{
+    return m_value->value.GetTensorTypeAndShapeInfo().GetShape();
+}
+
+template OnnxTensor OnnxTensor::over(std::span<float const>, std::vector<int64_t>);
+template OnnxTensor OnnxTensor::over(std::span<int64_t const>, std::vector<int64_t>);
+template OnnxTensor OnnxTensor::over(std::span<int32_t const>, std::vector<int64_t>);
+template OnnxTensor OnnxTensor::over(std::span<bool const>, std::vector<int64_t>);
+template std::span<float const> OnnxTensor::numbers() const;
+template std::span<int64_t const> OnnxTensor::numbers() const;
+
 struct OnnxModel::Session {
     Ort::Session session;
     std::vector<std::string> inputs;
@@ -56,7 +96,7 @@ Result<void> OnnxModel::load_runtime()
     return fail(ErrorCode::NotFound, "the library libonnxruntime.so.1 is missing or too old");
 }
 
-Result<OnnxModel> OnnxModel::load(std::filesystem::path const& path, int threads)
+Result<OnnxModel> OnnxModel::load(std::filesystem::path const& path, int threads, Graph graph)
 {
     TRY(load_runtime());
     try {
@@ -64,6 +104,9 @@ Result<OnnxModel> OnnxModel::load(std::filesystem::path const& path, int threads
         options.SetIntraOpNumThreads(threads);
         // Threads that wait for work by turning in circles would keep the machine warm between two questions.
         options.AddConfigEntry(kOrtSessionOptionsConfigAllowIntraOpSpinning, "0");
+        // The runtime can't join the 8-bit weights of two branches.
+        if (graph == Graph::Branching)
+            options.AddConfigEntry(kOrtSessionOptionsDisableQuantQDQ, "1");
         Ort::Session session(*environment(), path.c_str(), options);
 
         std::vector<std::string> inputs;
@@ -79,40 +122,65 @@ Result<OnnxModel> OnnxModel::load(std::filesystem::path const& path, int threads
 
 Result<OnnxModel::Output> OnnxModel::run(TokenBatch const& batch)
 {
-    struct Input {
+    struct Known {
         std::string_view name;
         std::vector<int64_t> const& values;
     };
-    std::array<Input, 3> const known = {{
+    std::array<Known, 3> const known = {{
         {"input_ids", batch.ids},
         {"attention_mask", batch.attention_mask},
         {"token_type_ids", batch.type_ids},
     }};
+    std::vector<OnnxTensor> tensors;
+    std::vector<Input> inputs;
+    tensors.reserve(known.size());
+    for (std::string const& name : m_session->inputs) {
+        auto const input = std::ranges::find(known, name, &Known::name);
+        if (input == known.end())
+            return fail(ErrorCode::Invalid, "the model wants an unknown input: " + name);
+        tensors.push_back(OnnxTensor::over<int64_t>(input->values, {int64_t(batch.texts), int64_t(batch.length)}));
+        inputs.push_back({name, &tensors.back()});
+    }
+    std::vector<OnnxTensor> const results = TRY(run(inputs, {m_session->output.c_str()}));
+    std::span<float const> const numbers = results.at(0).numbers<float>();
+    if (numbers.empty())
+        return fail(ErrorCode::Invalid, "the model gives no floating-point numbers");
+    return Output {results[0].shape(), {numbers.begin(), numbers.end()}};
+}
+
+Result<std::vector<OnnxTensor>> OnnxModel::run(std::span<Input const> inputs, std::vector<char const*> const& outputs)
+{
+    std::vector<char const*> names;
+    std::vector<OrtValue const*> values;
+    for (Input const& input : inputs) {
+        names.push_back(input.name.c_str());
+        values.push_back(input.tensor->m_value->value);
+    }
+    std::vector<OrtValue*> results(outputs.size());
     try {
-        std::array<int64_t, 2> const shape = {int64_t(batch.texts), int64_t(batch.length)};
-        auto const memory = Ort::MemoryInfo::CreateCpu(OrtArenaAllocator, OrtMemTypeDefault);
-        std::vector<char const*> names;
-        std::vector<Ort::Value> values;
-        for (std::string const& name : m_session->inputs) {
-            auto const input = std::ranges::find(known, name, &Input::name);
-            if (input == known.end())
-                return fail(ErrorCode::Invalid, "the model wants an unknown input: " + name);
-            names.push_back(name.c_str());
-            // The runtime only reads what it is given here.
-            values.push_back(Ort::Value::CreateTensor<int64_t>(
-                memory, const_cast<int64_t*>(input->values.data()), input->values.size(), shape.data(), shape.size()));
-        }
-        char const* const output = m_session->output.c_str();
-        std::vector<Ort::Value> const results =
-            m_session->session.Run(Ort::RunOptions {nullptr}, names.data(), values.data(), values.size(), &output, 1);
-        auto const info = results.at(0).GetTensorTypeAndShapeInfo();
-        if (info.GetElementType() != ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT)
-            return fail(ErrorCode::Invalid, "the model gives no floating-point numbers");
-        auto const* const numbers = results[0].GetTensorData<float>();
-        return Output {info.GetShape(), {numbers, numbers + info.GetElementCount()}};
+        Ort::ThrowOnError(Ort::GetApi().Run(m_session->session, nullptr, names.data(), values.data(), values.size(),
+            outputs.data(), outputs.size(), results.data()));
     } catch (Ort::Exception const& error) {
         return fail(ErrorCode::Failed, error.what());
     }
+    std::vector<OnnxTensor> given;
+    for (OrtValue* const result : results)
+        given.push_back(OnnxTensor(std::make_unique<OnnxTensor::Value>(OnnxTensor::Value {Ort::Value(result)})));
+    return given;
+}
+
+std::vector<std::string> const& OnnxModel::inputs() const
+{
+    return m_session->inputs;
+}
+
+Result<std::vector<int64_t>> OnnxModel::input_shape(std::string_view name) const
+{
+    auto const input = std::ranges::find(m_session->inputs, name);
+    if (input == m_session->inputs.end())
+        return fail(ErrorCode::Invalid, fmt::format("the model has no input \"{}\"", name));
+    auto const type = m_session->session.GetInputTypeInfo(size_t(input - m_session->inputs.begin()));
+    return type.GetTensorTypeAndShapeInfo().GetShape();
 }
 
 int model_threads()

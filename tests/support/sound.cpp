@@ -1,0 +1,83 @@
+#include "support/sound.h"
+
+#include "base/hex.h"
+#include "base/time.h"
+#include "platform/files.h"
+#include "support/program.h"
+
+#include <fmt/format.h>
+#include <stdexcept>
+
+namespace vembra::test {
+
+using platform::AudioFrame;
+using platform::AudioSource;
+using platform::SAMPLES_PER_SECOND;
+
+platform::Samples read_sound(std::filesystem::path const& wav)
+{
+    auto const content = platform::read_file(wav);
+    if (!content || !*content)
+        throw std::runtime_error("no sound file: " + wav.string());
+    std::string_view const bytes = text_of(ByteView(**content));
+    size_t const data = bytes.find("data");
+    if (!bytes.starts_with("RIFF") || data == bytes.npos)
+        throw std::runtime_error("no sound file: " + wav.string());
+    auto const number = [&](size_t at, size_t size) {
+        uint32_t value = 0;
+        for (size_t i = 0; i < size; ++i)
+            value |= uint32_t(uint8_t(bytes.at(at + i))) << 8 * i;
+        return value;
+    };
+    size_t const channels = number(22, 2);
+    double const step = double(number(24, 4)) / SAMPLES_PER_SECOND;
+    size_t const frames = (bytes.size() - data - 8) / 2 / channels;
+    auto const sample = [&](size_t frame) {
+        return frame < frames ? float(int16_t(number(data + 8 + frame * 2 * channels, 2))) / 32768 : 0;
+    };
+    platform::Samples samples;
+    for (double at = 0; at < double(frames); at += step) {
+        float const part = float(at - double(size_t(at)));
+        samples.push_back(sample(size_t(at)) * (1 - part) + sample(size_t(at) + 1) * part);
+    }
+    return samples;
+}
+
+platform::Samples spoken(std::string_view text, std::string_view voice)
+{
+    std::string const file = output_of("mktemp --suffix=.wav");
+    std::string const path = file.substr(0, file.find('\n'));
+    std::string const said = output_of(fmt::format("espeak-ng -v {} -s 150 -w {} '{}'", voice, path, text));
+    platform::Samples samples = said == "exit 0" ? read_sound(path) : platform::Samples();
+    std::filesystem::remove(path);
+    if (samples.empty())
+        throw std::runtime_error(said);
+    return samples;
+}
+
+namespace {
+struct NoCapture : platform::AudioCapture {
+    bool hears(AudioSource) const override { return true; }
+};
+} // namespace
+
+OpenSound recorded(platform::Samples microphone, platform::Samples output)
+{
+    return [=](platform::AudioReceiver& receiver) -> Result<std::unique_ptr<platform::AudioCapture>> {
+        constexpr size_t FRAME = SAMPLES_PER_SECOND / 50;
+        int64_t const start_us = system_clock().monotonic_ns() / 1000;
+        for (size_t at = 0; at < std::max(microphone.size(), output.size()); at += FRAME) {
+            for (AudioSource const source : {AudioSource::Microphone, AudioSource::SystemLoopback}) {
+                auto const& side = source == AudioSource::Microphone ? microphone : output;
+                AudioFrame frame {source, start_us + int64_t(at) * 1'000'000 / SAMPLES_PER_SECOND, {}};
+                auto const begin = side.begin() + ptrdiff_t(std::min(at, side.size()));
+                frame.samples.assign(begin, begin + std::min<ptrdiff_t>(FRAME, side.end() - begin));
+                frame.samples.resize(FRAME); // silence behind the end
+                receiver.hear(std::move(frame));
+            }
+        }
+        return std::make_unique<NoCapture>();
+    };
+}
+
+} // namespace vembra::test
