@@ -1,5 +1,6 @@
 #include "graph/entities.h"
 
+#include "base/time.h"
 #include "crypto/labels.h"
 #include "storage/databases/save_records.h"
 #include "vector/embedder.h"
@@ -36,6 +37,27 @@ Result<int64_t> upsert_kg_entity(Connection& db, ColumnCipher const& cipher, KgE
 Result<void> upsert_kg_entities(storage::Storage& storage, std::span<KgEntity const> entities)
 {
     return storage::save_records(storage, entities, upsert_kg_entity);
+}
+
+std::string free_entity_name(storage::Storage& storage, VaultId const& vault, Titled const& thing)
+{
+    auto const is_free = [&](std::string_view name) {
+        auto const other = storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) {
+            return db.first<std::string>("SELECT entity_id FROM kg_entities WHERE vault_id = ?1 "
+                                         "AND canonical_name_hmac = ?2 AND entity_type = ?3 AND entity_id <> ?4",
+                vault.text(), cipher.lookup_hmac(crypto::labels::LOOKUP_ENTITY_NAME, name), thing.entity_type,
+                thing.entity_id);
+        });
+        return other && !*other;
+    };
+    if (is_free(thing.title))
+        return std::string(thing.title);
+    CivilTime const at = TimeZone::local().civil(thing.at_ms);
+    std::string const day = fmt::format("{} ({}-{:02}-{:02}", thing.title, at.year, at.month, at.day);
+    std::string const of_day = day + ")";
+    return is_free(of_day)
+        ? of_day
+        : fmt::format("{} {:02}:{:02}:{:02}.{:03})", day, at.hour, at.minute, at.second, at.millisecond);
 }
 
 static void embed(std::vector<KgEntity>& entities, vector::Embedder& embedder)

@@ -4,7 +4,10 @@
 #include "records/graph.h"
 #include "records/vault_id.h"
 
+#include <cstdint>
 #include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
 namespace vembra::storage {
@@ -22,6 +25,15 @@ namespace vembra::graph {
 Result<int64_t> upsert_kg_entity(storage::Connection&, storage::ColumnCipher const&, records::KgEntity);
 // Writes entities in their vaults, each vault's whole or not at all, in the order of the vaults' texts.
 Result<void> upsert_kg_entities(storage::Storage&, std::span<records::KgEntity const>);
+
+// Titles come back, and the graph has one thing of each name and type: a later one is told apart by its day.
+struct Titled {
+    std::string_view entity_id;
+    std::string_view entity_type;
+    std::string_view title;
+    int64_t at_ms = 0;
+};
+std::string free_entity_name(storage::Storage&, VaultId const&, Titled const&);
 
 // A batch of things with what connects them, in one transaction. Relations whose ends aren't known are left out. Gives
 // the number of relations written.

@@ -2,8 +2,6 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "base/time.h"
-#include "crypto/labels.h"
 #include "daemon/runtime/runtime_state.h"
 #include "graph/entities.h"
 #include "graph/graph_draft.h"
@@ -37,35 +35,15 @@ static Result<void> embed(DaemonRuntimeState& daemon, DecisionOrNote const& deci
     return storage::upsert_int8_embeddings(daemon.storage(), rows, daemon.clock());
 }
 
-// Titles come back, and the graph has one thing of each name: a later one is told apart by its day.
-static std::string name_in_graph(DaemonRuntimeState& daemon, DecisionOrNote const& decision)
-{
-    auto const is_free = [&](std::string const& name) {
-        auto const other = daemon.storage().read(
-            VaultId(decision.vault_id), [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-                return db.first<std::string>("SELECT entity_id FROM kg_entities WHERE vault_id = ?1 "
-                                             "AND canonical_name_hmac = ?2 AND entity_type = 'Decision'",
-                    decision.vault_id, cipher.lookup_hmac(crypto::labels::LOOKUP_ENTITY_NAME, name));
-            });
-        return other && !*other;
-    };
-    if (is_free(decision.title))
-        return decision.title;
-    CivilTime const at = TimeZone::local().civil(decision.created_at);
-    std::string const day = fmt::format("{} ({}-{:02}-{:02}", decision.title, at.year, at.month, at.day);
-    std::string const of_day = day + ")";
-    return is_free(of_day)
-        ? of_day
-        : fmt::format("{} {:02}:{:02}:{:02}.{:03})", day, at.hour, at.minute, at.second, at.millisecond);
-}
-
 // The decision joins the knowledge graph, at its project. Earlier decisions still hold beside it.
 static Result<size_t> harvest(DaemonRuntimeState& daemon, DecisionOrNote const& decision)
 {
     VaultId const vault(decision.vault_id);
     graph::GraphDraft draft({vault, decision.created_at, decision.created_at, std::nullopt});
-    auto const entity = draft.add(
-        {"decision:" + decision.id, decision.id}, "Decision", name_in_graph(daemon, decision), decision.content);
+    std::string const id = "decision:" + decision.id;
+    auto const entity = draft.add({id, decision.id}, "Decision",
+        graph::free_entity_name(daemon.storage(), vault, {id, "Decision", decision.title, decision.created_at}),
+        decision.content);
     if (std::string const name(text::trim(decision.project_name.value_or(""))); !name.empty()) {
         auto const project = draft.add("proj", "Project", name, fmt::format("Project workspace: {}", name));
         draft.relate(project, {"pdec", "CONTAINS_ARTIFACT", 1.4f}, entity);

@@ -9,6 +9,7 @@
 #include "records/knowledge.h"
 #include "records/meetings.h"
 #include "records/projects.h"
+#include "rules/meeting_notes.h"
 #include "storage/search/readable_rows.h"
 
 #include <algorithm>
@@ -54,10 +55,32 @@ Candidates decisions(Search& search)
     return found;
 }
 
-std::string minutes_and_seconds(int64_t offset_ms)
+RetrievalCandidate of_meeting(Search const& search, records::MeetingRecord const& meeting, std::string id,
+    std::string_view speaker, std::string_view text, std::optional<int64_t> offset_ms)
 {
-    int64_t const seconds = std::max<int64_t>(offset_ms, 0) / SECOND_MS;
-    return fmt::format("{:02}:{:02}", seconds / 60, seconds % 60);
+    return {.item_id = std::move(id),
+        .source_kind = "Meeting",
+        .title = "Meeting: " + meeting.title,
+        .file_path_or_url = link(search, "meetings", meeting.id),
+        .snippet = fmt::format("{}: {}", speaker, text),
+        .locator_label = offset_ms
+            ? std::optional(fmt::format("{} @ {}", speaker, rules::minutes_and_seconds(*offset_ms)))
+            : std::nullopt,
+        .timestamp_ms = epoch_ms(meeting.started_at_ms)};
+}
+
+// What the user wrote down in meetings.
+Candidates meeting_notes(Search& search)
+{
+    Candidates found;
+    for (records::MeetingRecord const& meeting : read<records::MeetingRecord>(
+             search, "WHERE vault_id = ?1 AND deleted_at_ms IS NULL ORDER BY started_at_ms DESC LIMIT ?2", MOST_READ)) {
+        auto const notes = rules::key_notes(meeting.user_bullets_md);
+        for (size_t i = 0; i < notes.size(); ++i)
+            found.push_back(of_meeting(search, meeting, fmt::format("meeting_note:{}:{}", meeting.id, i), "You",
+                notes[i].text, notes[i].offset_ms));
+    }
+    return found;
 }
 
 Candidates utterances(Search& search)
@@ -80,13 +103,8 @@ Candidates utterances(Search& search)
         auto const meeting = meetings.find(one.meeting_id);
         if (meeting == meetings.end())
             continue;
-        found.push_back({.item_id = "meeting_utt:" + one.id,
-            .source_kind = "Meeting",
-            .title = "Meeting: " + meeting->second.title,
-            .file_path_or_url = link(search, "meetings", one.meeting_id),
-            .snippet = one.speaker_label + ": " + one.text,
-            .locator_label = one.speaker_label + " @ " + minutes_and_seconds(one.start_offset_ms),
-            .timestamp_ms = epoch_ms(meeting->second.started_at_ms)});
+        found.push_back(of_meeting(
+            search, meeting->second, "meeting_utt:" + one.id, one.speaker_label, one.text, one.start_offset_ms));
     }
     return found;
 }
@@ -215,6 +233,7 @@ struct RecordKind {
 constexpr RecordKind KINDS[] = {
     {wants_decisions, decisions, true, 0.3, 8},
     {wants_meetings, utterances, false, 0.5, 4},
+    {wants_meetings, meeting_notes, false, 0.5, 4},
     {wants_knowledge, facts, false, 0.5, 3},
     {wants_knowledge, playbooks, false, 0.5, 2},
     {wants_projects, projects, true, 0.3, 4},

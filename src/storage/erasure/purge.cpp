@@ -80,6 +80,11 @@ std::string const OF_PROJECT =
     "(?3 IS NULL OR project_id IN "
     "(SELECT id FROM projects WHERE vault_id = ?1 AND name IN (SELECT name FROM temp.spellings)))";
 
+// One that goes on lasts as long as somebody has spoken.
+std::string const MEETINGS = "SELECT id FROM meetings WHERE vault_id = ?1 AND " + OF_PROJECT
+    + " AND (?2 IS NULL OR started_at_ms >= ?2 OR COALESCE(ended_at_ms, started_at_ms + (SELECT MAX(end_offset_ms) "
+      "FROM meeting_utterances u WHERE u.meeting_id = meetings.id), 0) > ?2) AND (?5 IS NULL OR started_at_ms < ?5)";
+
 std::vector<Selection> const BY_TIME_AND_PROJECT {
     // What hangs from sessions and documents goes before them, so that it gets tombstones of its own.
     {RecordKind::WorkAction,
@@ -99,8 +104,12 @@ std::vector<Selection> const BY_TIME_AND_PROJECT {
     {RecordKind::ChatThread,
         "SELECT id FROM chat_threads WHERE vault_id = ?1 AND ?5 IS NULL AND (?2 IS NULL OR updated_at_ms >= ?2) "
         "AND ?3 IS NULL"},
-    {RecordKind::Meeting,
-        "SELECT id FROM meetings WHERE vault_id = ?1 AND " + OF_PROJECT + " AND " + within("started_at_ms")},
+    // What was decided in a meeting is called after it.
+    {RecordKind::Decision,
+        "SELECT d.id FROM meetings m JOIN decisions_and_notes d ON substr(d.id, 1, length(m.id) + 5) = "
+        "'dec_' || m.id || '_' WHERE m.id IN ("
+            + MEETINGS + ")"},
+    {RecordKind::Meeting, MEETINGS},
     {RecordKind::Decision,
         "SELECT id FROM decisions_and_notes WHERE vault_id = ?1 AND (project_name IN (SELECT name FROM temp.spellings) "
         "OR "

@@ -58,6 +58,9 @@ Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection&, GdprPurgeRequest cons
 Result<void> purge_project_facts_and_procedures(Connection&, Erasure&, ColumnCipher const&,
     std::vector<std::string> const& spellings, std::optional<int64_t> since_ms = std::nullopt);
 
+// One meeting with all that was said, decided and promised in it. With a preview nothing is erased.
+Result<void> forget_meeting(Storage&, VaultId const&, std::string_view meeting_id, ErasurePreview* preview = nullptr);
+
 // Erases all of a vault and destroys its key, so that neither backups of it nor the sealed texts in old copies of its
 // file can be read again. A legal hold forbids it, and so does another vault that needs the same key.
 Result<GdprPurgeReceipt> crypto_shred(Storage&, VaultId const&);

@@ -47,20 +47,23 @@ static Result<std::vector<MeetingActionItemRecord>> list_action_items(
         cipher.vault().text());
 }
 
+Result<MeetingDetailPayload> with_details(Connection& db, ColumnCipher const& cipher, MeetingRecord meeting)
+{
+    MeetingDetailPayload detail {.meeting = std::move(meeting)};
+    detail.utterances = TRY(list_meeting_utterances(db, cipher, detail.meeting.id));
+    detail.action_items = TRY(list_action_items(db, cipher, detail.meeting.id));
+    detail.project_name = TRY(db.first<std::string>(
+        "SELECT name FROM projects WHERE id = ?1 AND vault_id = ?2", detail.meeting.project_id, cipher.vault().text()));
+    return detail;
+}
+
 Result<std::optional<MeetingDetailPayload>> read_meeting_detail(
     Storage& storage, VaultId const& vault, std::string_view meeting_id)
 {
     using Detail = std::optional<MeetingDetailPayload>;
     return storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<Detail> {
         auto meeting = TRY(get_meeting(db, cipher, meeting_id));
-        if (!meeting)
-            return Detail();
-        MeetingDetailPayload detail {.meeting = std::move(*meeting)};
-        detail.utterances = TRY(list_meeting_utterances(db, cipher, meeting_id));
-        detail.action_items = TRY(list_action_items(db, cipher, meeting_id));
-        detail.project_name = TRY(db.first<std::string>("SELECT name FROM projects WHERE id = ?1 AND vault_id = ?2",
-            detail.meeting.project_id, cipher.vault().text()));
-        return Detail(std::move(detail));
+        return meeting ? Detail(TRY(with_details(db, cipher, std::move(*meeting)))) : Detail();
     });
 }
 
@@ -135,6 +138,100 @@ Result<int64_t> insert_meeting(
                "SELECT ?2, hlc_timestamp, ?3, vault_id, 'meeting', id, 'UPSERT', 0, ?4 FROM meetings WHERE rowid = ?1",
         row, random_uuid(), origin_device_id, now_ms()));
     return row;
+}
+
+// `change(db, meeting)` within the write.
+template <typename Change>
+static Result<void> change_meeting(
+    Storage& storage, VaultId const& vault, std::string_view meeting_id, Change const& change)
+{
+    std::string const device = get_or_create_device_id(storage).value_or("local");
+    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<void> {
+        auto meeting = TRY(get_meeting(db, cipher, meeting_id));
+        if (!meeting)
+            return fail(ErrorCode::NotFound, fmt::format("Meeting '{}' not found", meeting_id));
+        TRY(change(db, *meeting));
+        meeting->hlc_timestamp.clear();
+        TRY(insert_meeting(db, cipher, *meeting, device));
+        return {};
+    });
+}
+
+Result<void> update_meeting_notes(Storage& storage, VaultId const& vault, std::string_view meeting_id,
+    std::string notes, std::optional<std::string> title)
+{
+    bool const strict = is_strict(storage, vault);
+    notes = rules::redact_secrets_and_phi(notes, strict);
+    if (title)
+        title = rules::redact_secrets_and_phi(*title, strict);
+    return change_meeting(storage, vault, meeting_id, [&](Connection&, MeetingRecord& meeting) -> Result<void> {
+        meeting.user_bullets_md = notes;
+        meeting.title = title.value_or(meeting.title);
+        return {};
+    });
+}
+
+Result<uint64_t> rename_speaker_label(Storage& storage, VaultId const& vault, std::string_view meeting_id,
+    std::string_view speaker_id, std::string_view label)
+{
+    std::string const kept = rules::redact_secrets_and_phi(label, is_strict(storage, vault));
+    int64_t count = 0;
+    TRY(change_meeting(storage, vault, meeting_id, [&](Connection& db, MeetingRecord& meeting) -> Result<void> {
+        constexpr std::string_view THEIRS = "meeting_id = ?2 AND vault_id = ?3 AND speaker_id = ?4";
+        count = TRY(db.run(fmt::format("UPDATE meeting_utterances SET speaker_label = ?1 WHERE {}", THEIRS), kept,
+            meeting_id, vault.text(), speaker_id));
+        TRY(db.run(fmt::format("UPDATE meeting_utterances_fts SET speaker_label = ?1 WHERE utterance_id IN "
+                               "(SELECT id FROM meeting_utterances WHERE {})",
+                       THEIRS),
+            kept, meeting_id, vault.text(), speaker_id));
+        std::vector<std::string> labels;
+        TRY(db.each(
+            "SELECT DISTINCT speaker_label FROM meeting_utterances WHERE meeting_id = ?1 AND vault_id = ?2 "
+            "ORDER BY speaker_label",
+            [&](Row const& row) { labels.emplace_back(row.text(0)); }, meeting_id, vault.text()));
+        meeting.attendees_json = records::serialize(labels);
+        return {};
+    }));
+    return uint64_t(count);
+}
+
+Result<bool> set_action_item_status(
+    Storage& storage, VaultId const& vault, std::string_view action_item_id, std::string_view status)
+{
+    auto const meeting_id = TRY(storage.read(vault, [&](Connection& db) {
+        return db.first<std::string>("SELECT meeting_id FROM meeting_action_items WHERE id = ?1 AND vault_id = ?2",
+            action_item_id, vault.text());
+    }));
+    if (!meeting_id)
+        return false;
+    // Items travel with their meeting, so that it is what has changed.
+    TRY(change_meeting(storage, vault, *meeting_id, [&](Connection& db, MeetingRecord&) -> Result<void> {
+        TRY(db.run("UPDATE meeting_action_items SET status = ?1 WHERE id = ?2 AND vault_id = ?3", status,
+            action_item_id, vault.text()));
+        return {};
+    }));
+    return true;
+}
+
+Result<void> finish_meeting(Storage& storage, VaultId const& vault, std::string_view meeting_id, MeetingOutcome outcome)
+{
+    bool const strict = is_strict(storage, vault);
+    for (std::string* text : {&outcome.notes, &outcome.summary})
+        *text = rules::redact_secrets_and_phi(*text, strict);
+    return change_meeting(storage, vault, meeting_id, [&](Connection&, MeetingRecord& meeting) -> Result<void> {
+        meeting.ended_at_ms = outcome.ended_at_ms;
+        if (outcome.project_id)
+            meeting.project_id = outcome.project_id;
+        meeting.user_bullets_md = outcome.notes;
+        meeting.blended_summary_md = outcome.summary;
+        meeting.attendees_json = records::serialize(outcome.attendees);
+        return {};
+    });
+}
+
+std::string decision_prefix(std::string_view meeting_id)
+{
+    return fmt::format("dec_{}_", meeting_id);
 }
 
 records::RecordTable const& MeetingSummary::record()

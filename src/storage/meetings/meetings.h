@@ -16,6 +16,8 @@ std::string_view normalize_capture_mode(std::string_view);
 // A meeting with all that belongs to it, as it is at one moment.
 Result<std::optional<MeetingDetailPayload>> read_meeting_detail(Storage&, VaultId const&, std::string_view meeting_id);
 
+Result<MeetingDetailPayload> with_details(Connection&, ColumnCipher const&, MeetingRecord);
+
 // These three store texts without the secrets and personal data in them, as strictly as the vault asks.
 Result<void> store_utterance(Storage&, MeetingUtteranceRecord); // it can be searched at once
 Result<void> replace_meeting_action_items(
@@ -25,6 +27,27 @@ Result<void> replace_meeting_action_items(
 Result<void> create_meeting(Storage&, MeetingRecord);
 Result<int64_t> insert_meeting(
     Connection&, ColumnCipher const&, MeetingRecord const&, std::string_view origin_device_id);
+
+// What changes of a stored meeting afterwards. Other devices learn of each change. A meeting that isn't there is the
+// error NotFound, so that nobody believes that something was kept.
+Result<void> update_meeting_notes(Storage&, VaultId const&, std::string_view meeting_id, std::string notes,
+    std::optional<std::string> title = std::nullopt);
+Result<uint64_t> rename_speaker_label(Storage&, VaultId const&, std::string_view meeting_id,
+    std::string_view speaker_id, std::string_view label); // how many utterances that were
+Result<bool> set_action_item_status(
+    Storage&, VaultId const&, std::string_view action_item_id, std::string_view status); // false when there is none
+
+struct MeetingOutcome {
+    int64_t ended_at_ms = 0;
+    std::optional<std::string> project_id; // without one the earlier choice stays
+    std::string notes;
+    std::string summary;
+    std::vector<std::string> attendees;
+};
+Result<void> finish_meeting(Storage&, VaultId const&, std::string_view meeting_id, MeetingOutcome);
+
+// How the identifiers of the decisions begin that were taken in a meeting.
+std::string decision_prefix(std::string_view meeting_id);
 
 // A meeting in a list.
 struct MeetingSummary {

@@ -1,0 +1,31 @@
+#include "storage/erasure/purge.h"
+#include "storage/meetings/meetings.h"
+
+#include <fmt/format.h>
+
+namespace vembra::storage {
+
+Result<void> forget_meeting(
+    Storage& storage, VaultId const& vault, std::string_view meeting_id, ErasurePreview* preview)
+{
+    ColumnCipher const cipher = TRY(storage.cipher(vault));
+    TRY(write_or_try(storage, vault, preview, [&](Connection& db) -> Result<void> {
+        Forgetting forgetting(db, &cipher, TRY(deletion_now(storage, db, "Deleted by the user")));
+        TRY(forgetting.erase(RecordKind::Decision,
+            "SELECT id FROM decisions_and_notes WHERE substr(id, 1, length(?1)) = ?1 AND vault_id = ?2",
+            decision_prefix(meeting_id), vault.text()));
+        Erased const erased = TRY(forgetting.erase(
+            RecordKind::Meeting, "SELECT id FROM meetings WHERE id = ?1 AND +vault_id = ?2", meeting_id, vault.text()));
+        if (erased.records == 0)
+            return fail(ErrorCode::NotFound, fmt::format("Meeting '{}' not found", meeting_id));
+        TRY(forgetting.erase_what_tells_of_it());
+        if (preview)
+            *preview = std::move(forgetting.preview());
+        return {};
+    }));
+    if (!preview)
+        wipe_traces(storage, vault);
+    return {};
+}
+
+} // namespace vembra::storage
