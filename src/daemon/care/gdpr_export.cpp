@@ -4,8 +4,10 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "records/record.h"
+#include "rules/meeting_notes.h"
 #include "storage/conversations/chats.h"
 #include "storage/databases/record_rows.h"
+#include "storage/meetings/meetings.h"
 #include "storage/storage.h"
 #include "storage/vaults/vault_profiles.h"
 
@@ -33,6 +35,7 @@ records::RecordTable const& GdprExportArchive::record()
             records::field(&A::total_work_actions, "total_work_actions"),
             records::field(&A::total_chat_threads, "total_chat_threads"),
             records::field(&A::total_chat_messages, "total_chat_messages"),
+            records::field(&A::total_meetings, "total_meetings"),
             records::field(&A::total_audit_entries, "total_audit_entries"),
             records::field(&A::sessions, "sessions"),
             records::field(&A::focus_blocks, "focus_blocks"),
@@ -40,6 +43,7 @@ records::RecordTable const& GdprExportArchive::record()
             records::field(&A::work_actions, "work_actions"),
             records::field(&A::chat_threads, "chat_threads"),
             records::field(&A::chat_messages, "chat_messages"),
+            records::field(&A::meetings, "meetings"),
             records::field(&A::audit_log, "audit_log"),
         });
     return table;
@@ -83,6 +87,9 @@ Result<GdprExportArchive> gather_gdpr_export(storage::Storage& storage, VaultId 
             all.work_actions = TRY(
                 storage::load<records::WorkAction>(db, &cipher, "WHERE vault_id = ?1 ORDER BY timestamp_ms DESC", id));
             TRY(gather_chats(db, cipher, all));
+            for (records::MeetingRecord& meeting : TRY(storage::load<records::MeetingRecord>(
+                     db, &cipher, "WHERE vault_id = ?1 AND deleted_at_ms IS NULL ORDER BY started_at_ms DESC", id)))
+                all.meetings.push_back(TRY(storage::with_details(db, cipher, std::move(meeting))));
             all.audit_log = TRY(storage::read_audit_chain(db, vault));
             std::ranges::reverse(all.audit_log);
             return all;
@@ -97,6 +104,7 @@ Result<GdprExportArchive> gather_gdpr_export(storage::Storage& storage, VaultId 
     archive.total_work_actions = archive.work_actions.size();
     archive.total_chat_threads = archive.chat_threads.size();
     archive.total_chat_messages = archive.chat_messages.size();
+    archive.total_meetings = archive.meetings.size();
     archive.total_audit_entries = archive.audit_log.size();
     return archive;
 }
@@ -143,6 +151,7 @@ void write_header(std::string& report, GdprExportArchive const& archive)
              {"Total Focus Blocks", std::to_string(archive.total_focus_blocks)},
              {"Total Documents", std::to_string(archive.total_documents)},
              {"Total Work Actions", std::to_string(archive.total_work_actions)},
+             {"Total Meetings", std::to_string(archive.total_meetings)},
              {"Audit Entries", std::to_string(archive.total_audit_entries)},
          })
         report += fmt::format("- **{}:** {}\n", name, value);
@@ -181,6 +190,21 @@ void write_chats(std::string& report, GdprExportArchive const& archive)
     }
 }
 
+void write_meetings(std::string& report, std::vector<records::MeetingDetailPayload> const& meetings)
+{
+    report += "\n## 7. Meetings\n\n";
+    if (meetings.empty())
+        report += "_No meetings recorded in this vault._\n\n";
+    for (records::MeetingDetailPayload const& meeting : meetings) {
+        report +=
+            fmt::format("### {} ({})\n\n{}\n\n{}\n\n", meeting.meeting.title, iso_time(meeting.meeting.started_at_ms),
+                meeting.meeting.user_bullets_md, meeting.meeting.blended_summary_md);
+        for (records::MeetingUtteranceRecord const& said : meeting.utterances)
+            report += fmt::format(
+                "- {} **{}**: {}\n", rules::minutes_and_seconds(said.start_offset_ms), said.speaker_label, said.text);
+    }
+}
+
 } // namespace
 
 std::string build_gdpr_export_report(GdprExportArchive const& archive)
@@ -212,6 +236,7 @@ std::string build_gdpr_export_report(GdprExportArchive const& archive)
             "- Seq {}: `[{}]` {} | Hash: `{}`\n", entry.seq, entry.event_type, entry.summary, entry.entry_hash);
     });
     write_chats(report, archive);
+    write_meetings(report, archive.meetings);
     return report;
 }
 

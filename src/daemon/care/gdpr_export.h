@@ -3,6 +3,7 @@
 #include "records/activity.h"
 #include "records/chat.h"
 #include "records/documents.h"
+#include "records/meetings.h"
 #include "records/vault_profile.h"
 #include "storage/program/audit_log.h"
 
@@ -20,6 +21,7 @@ struct GdprExportArchive {
     uint64_t total_work_actions = 0;
     uint64_t total_chat_threads = 0;
     uint64_t total_chat_messages = 0;
+    uint64_t total_meetings = 0;
     uint64_t total_audit_entries = 0;
     std::vector<records::ActivitySession> sessions;
     std::vector<records::FocusBlock> focus_blocks;
@@ -27,6 +29,7 @@ struct GdprExportArchive {
     std::vector<records::WorkAction> work_actions;
     std::vector<records::ChatThread> chat_threads;
     std::vector<records::ChatMessage> chat_messages; // thread after thread
+    std::vector<records::MeetingDetailPayload> meetings; // newest first
     std::vector<storage::AuditEntry> audit_log; // newest first
 
     static records::RecordTable const& record();
