@@ -7,6 +7,7 @@ import { Companion } from "./companion";
 import { FirstStart, isFirstStart } from "./first";
 import { Ask, Conversations } from "./places/ask";
 import { Forget } from "./places/forget";
+import { CallOffer, Meetings } from "./places/meetings";
 import { Memory } from "./places/memory";
 import { Locked, vault } from "./places/passphrase";
 import { Projects } from "./places/projects";
@@ -20,6 +21,7 @@ import { focusPlace, type Place, place } from "./state";
 const PLACES: Record<Place, { name: string; View: () => preact.JSX.Element }> = {
   ask: { name: "Ask", View: Ask },
   today: { name: "Today", View: Today },
+  meetings: { name: "Meetings", View: Meetings },
   memory: { name: "Memory", View: Memory },
   projects: { name: "Projects", View: Projects },
   shield: { name: "Shield", View: Shield },
@@ -53,6 +55,7 @@ function Window() {
       </nav>
       <View />
       {!isLocked && <Forget />}
+      {!isLocked && <CallOffer />}
       {failure.value && !vault.value?.isVaultLocked && (
         <p role="alert">
           {failure.value}{" "}

@@ -3,7 +3,7 @@ import { signal } from "@preact/signals";
 import { call, listen, windowName } from "./program";
 import type { VembraNavigationPayload } from "./program_types";
 
-export type Place = "ask" | "today" | "memory" | "projects" | "shield" | "settings";
+export type Place = "ask" | "today" | "meetings" | "memory" | "projects" | "shield" | "settings";
 
 export const place = signal((location.hash.slice(1) || "ask") as Place);
 /** Who opens a place goes on by typing. */
@@ -30,7 +30,7 @@ const PLACES_OF_LINKS: Record<string, Place> = {
   decisions: "memory",
   decision: "memory",
   knowledge: "memory",
-  meeting: "today",
+  meeting: "meetings",
   project: "projects",
   projects: "projects",
   shield: "shield",
@@ -38,7 +38,11 @@ const PLACES_OF_LINKS: Record<string, Place> = {
   settings: "settings",
 };
 
-function follow({ route, title }: VembraNavigationPayload) {
+/** A meeting that a link or an answer leads to. */
+export const wantedMeeting = signal("");
+
+function follow({ route, title, meetingId }: VembraNavigationPayload) {
+  if (meetingId) wantedMeeting.value = meetingId;
   const named = PLACES_OF_LINKS[route === "tab" ? (title ?? "") : route];
   if (named) location.hash = named;
 }

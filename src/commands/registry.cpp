@@ -8,6 +8,7 @@
 #include "commands/compliance_commands.h"
 #include "commands/document_commands.h"
 #include "commands/knowledge_commands.h"
+#include "commands/meeting_commands.h"
 #include "commands/model_commands.h"
 #include "commands/search_commands.h"
 #include "commands/session_commands.h"
@@ -122,6 +123,7 @@ CommandRegistry const& registry()
         add_compliance_commands(result);
         add_document_commands(result);
         add_knowledge_commands(result);
+        add_meeting_commands(result);
         add_model_commands(result);
         add_privacy_commands(result);
         add_search_commands(result);

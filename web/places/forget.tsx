@@ -75,6 +75,13 @@ export const forgetDecision = (id: string, title: string) =>
     forget: () => call("delete_decision", { id }),
   });
 
+export const forgetMeeting = (meetingId: string, title: string) =>
+  ask({
+    name: `Forget “${title}”?`,
+    look: () => call("preview_delete_meeting", { meetingId }),
+    forget: () => call("delete_meeting", { meetingId }),
+  });
+
 /** What the rule would have kept out goes, and it is kept out from now on. */
 export const forgetAndKeepOut = (kind: PrivacyRule["kind"], pattern: string) =>
   ask({

@@ -8,6 +8,7 @@ import { OpenButton } from "../parts/open_button";
 import { passagesOf, readable } from "../parts/passages";
 import { nameOf } from "../parts/sources";
 import type { ChatCitation, DocumentChunkV2 } from "../program_types";
+import { wantedMeeting } from "../state";
 
 interface OpenedSource {
   citation: ChatCitation;
@@ -50,6 +51,7 @@ export function Source({ citation, chunks, marked }: OpenedSource) {
     aside.current?.querySelector("mark")?.scrollIntoView({ block: "center" });
   }, [citation]);
   const isSession = citation.sourceKind === "Session";
+  const isMeeting = citation.sourceKind === "Meeting";
   return (
     <aside ref={aside} aria-label={citation.title}>
       <div class="row">
@@ -57,8 +59,16 @@ export function Source({ citation, chunks, marked }: OpenedSource) {
           <b>{nameOf(citation)}</b>
         </h2>
         <OpenButton target={citation.filePathOrUrl} />
+        {isMeeting && (
+          <button type="button" class="do" onClick={() => openMeeting(citation)}>
+            Open
+          </button>
+        )}
       </div>
-      {chunks.length === 0 && (isSession ? <p>{whenAndWhere(citation)}</p> : <AnswerText text={citation.snippet} />)}
+      {isMeeting && <SaidInMeeting {...citation} />}
+      {chunks.length === 0 &&
+        !isMeeting &&
+        (isSession ? <p>{whenAndWhere(citation)}</p> : <AnswerText text={citation.snippet} />)}
       {chunks.map((chunk) => (
         <p key={chunk.chunkId} class={`kept ${citation.sourceKind.toLowerCase()}`}>
           {chunk.pageNumber !== null && <span class="note">p.&nbsp;{chunk.pageNumber}</span>}
@@ -68,6 +78,22 @@ export function Source({ citation, chunks, marked }: OpenedSource) {
     </aside>
   );
 }
+
+function openMeeting({ filePathOrUrl }: ChatCitation) {
+  wantedMeeting.value = ""; // also when it is the one from before
+  wantedMeeting.value = filePathOrUrl.slice(filePathOrUrl.lastIndexOf("/") + 1);
+}
+
+/** The note in the margin is the minute of the meeting. */
+const SaidInMeeting = ({ snippet, timestampMs, locatorLabel }: ChatCitation) => (
+  <>
+    <p class="grey">{longWeekday(new Date(timestampMs))}</p>
+    <p>
+      <span class="note">{locatorLabel?.split(" @ ").at(-1)}</span>
+      <mark>{snippet}</mark>
+    </p>
+  </>
+);
 
 function whenAndWhere({ title, timestampMs }: ChatCitation) {
   const [program] = title.split(" - ");

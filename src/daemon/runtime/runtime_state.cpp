@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/care/compliance.h"
+#include "daemon/meetings/meetings.h"
 #include "ingestor/passage_vectors.h"
 #include "platform/core_dumps.h"
 #include "storage/databases/care.h"
@@ -52,6 +53,7 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_capture_mode(*m_storage)
     , m_llm(m_storage)
     , m_activity(std::make_unique<ActivityTracker>(*this))
+    , m_meetings(std::make_unique<MeetingRuntimeState>(*this))
 {
     if (m_active_vault.locked())
         log::info(TARGET, "Active vault '{}' is passphrase locked; starting in locked state without throwaway key",

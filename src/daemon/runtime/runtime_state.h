@@ -28,6 +28,7 @@
 namespace vembra::daemon {
 
 class ActivityTracker;
+class MeetingRuntimeState;
 
 // What all work of a program shares. Each program builds it once.
 class DaemonRuntimeState {
@@ -52,6 +53,7 @@ public:
     DocumentOverviews& overviews() { return m_overviews; }
     ActivityTracker& activity() { return *m_activity; }
     WorkActionRecorder& work_actions() { return m_work_actions; }
+    MeetingRuntimeState& meetings() { return *m_meetings; }
     DaemonWorker& worker() { return m_worker; } // for what takes longer than a tick
     rag::RagEngineContext rag_engine()
     {
@@ -115,6 +117,7 @@ private:
     ProjectIntelligence m_projects {*this};
     DocumentOverviews m_overviews {*this};
     std::unique_ptr<ActivityTracker> m_activity;
+    std::unique_ptr<MeetingRuntimeState> m_meetings;
     DaemonWorker m_worker;
 };
 

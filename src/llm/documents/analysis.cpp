@@ -56,7 +56,7 @@ ModelRequest request_to(std::string endpoint, std::string model, std::string sys
 
 using Answer = std::optional<Result<std::string>>; // nothing when there is nobody to ask
 
-Answer ask_own_server(Analyst const& analyst, std::string const& prompt, std::stop_token const& stop)
+Answer ask_own_server(Analyst const& analyst, JsonQuestion const& question, std::stop_token const& stop)
 {
     LlamaServer& server = analyst.models.own_server();
     auto const status = server.status();
@@ -67,10 +67,10 @@ Answer ask_own_server(Analyst const& analyst, std::string const& prompt, std::st
         ? analyst.settings.active_model
         : status.loaded_model.value_or(std::string(DEFAULT_MODEL_FILE));
     return complete_json_local(
-        analyst.models.client(), status.endpoint, model, std::string(SYSTEM_PROMPT), prompt, stop);
+        analyst.models.client(), status.endpoint, model, std::string(question.system_prompt), question.prompt, stop);
 }
 
-Answer ask_service(Analyst const& analyst, std::string const& prompt, std::stop_token const& stop)
+Answer ask_service(Analyst const& analyst, JsonQuestion const& question, std::stop_token const& stop)
 {
     constexpr std::chrono::milliseconds PATIENCE(800);
     LlmSettings const& settings = analyst.settings;
@@ -82,19 +82,19 @@ Answer ask_service(Analyst const& analyst, std::string const& prompt, std::stop_
     auto const served =
         is_ollama ? served_by_ollama(client, endpoint, PATIENCE) : served_by_lm_studio(client, endpoint, PATIENCE);
     if (!served || served->empty())
-        return ask_own_server(analyst, prompt, stop);
+        return ask_own_server(analyst, question, stop);
 
     std::string_view const chosen = text::trim(settings.active_model);
     bool const is_theirs = !chosen.empty() && !is_cloud_model_name(chosen);
     ModelRequest const request = request_to(endpoint, is_theirs ? std::string(chosen) : served->front().name,
-        std::string(SYSTEM_PROMPT), {{"user", prompt}});
+        std::string(question.system_prompt), {{"user", question.prompt}});
     LocalAnswer answer([](std::string_view) { return Result<void>(); }, {});
     auto const asked = is_ollama ? stream_ollama_chat(client, request, answer, stop)
                                  : stream_chat_completion(client, CompletionServer::Other, request, "", answer, stop);
     return asked ? Result<std::string>(answer.text()) : fail(asked.error());
 }
 
-Answer ask_cloud(Analyst const& analyst, std::string const& prompt, std::stop_token const& stop)
+Answer ask_cloud(Analyst const& analyst, JsonQuestion const& question, std::stop_token const& stop)
 {
     LlmProvider const provider = analyst.settings.active_provider;
     SecretBytes const from_environment = key_in_environment(provider);
@@ -102,28 +102,35 @@ Answer ask_cloud(Analyst const& analyst, std::string const& prompt, std::stop_to
     if (key.empty())
         return std::nullopt;
     auto const approved = CloudRequest::approve(
-        analyst.models.storage(), analyst.clock, analyst.vault, SYSTEM_PROMPT, {{"user", prompt}});
+        analyst.models.storage(), analyst.clock, analyst.vault, question.system_prompt, {{"user", question.prompt}});
     if (!approved)
         return fail(approved.error());
-    return stream_cloud_chat(
+    auto answer = stream_cloud_chat(
         analyst.models.client(), analyst.models.endpoints(), provider, key,
         request_to("", analyst.settings.active_model, approved->system_prompt(), approved->turns()),
         [](std::string_view) { return Result<void>(); }, stop);
+    if (answer && question.restores_names)
+        return approved->whole(*answer);
+    return answer;
 }
 
-Answer ask_model(Analyst const& analyst, std::string const& prompt, std::stop_token const& stop)
+} // namespace
+
+Answer ask_for_json(Analyst const& analyst, JsonQuestion const& question, std::stop_token const& stop)
 {
     LlmSettings const& settings = analyst.settings;
     if (settings.active_tier == records::ModelTier::OfflineExtractive
         || settings.active_provider == LlmProvider::Extractive)
         return std::nullopt;
     if (settings.active_tier == records::ModelTier::ByokCloud)
-        return ask_cloud(analyst, prompt, stop);
+        return ask_cloud(analyst, question, stop);
     bool const is_service =
         settings.active_provider == LlmProvider::Ollama || settings.active_provider == LlmProvider::LmStudio;
-    return uses_own_server(settings) || !is_service ? ask_own_server(analyst, prompt, stop)
-                                                    : ask_service(analyst, prompt, stop);
+    return uses_own_server(settings) || !is_service ? ask_own_server(analyst, question, stop)
+                                                    : ask_service(analyst, question, stop);
 }
+
+namespace {
 
 // A text that went to a cloud without its names comes back without them.
 bool has_placeholder(std::string_view text)
@@ -185,7 +192,8 @@ std::optional<NeuralDocumentIntelligence> analyze_document(
     std::string const whole = build_clean_excerpt(document.text, document.kind, LONGEST_EXCERPT);
     if (whole.empty() || (whole.size() > TOO_SHORT_TO_JUDGE && rules::text_quality_score(whole) < WORST_TEXT))
         return std::nullopt;
-    auto const answer = ask_model(analyst, prompt_for(document, text::first_chars(whole, MOST_CHARACTERS)), stop);
+    auto const answer =
+        ask_for_json(analyst, {SYSTEM_PROMPT, prompt_for(document, text::first_chars(whole, MOST_CHARACTERS))}, stop);
     if (!answer)
         return std::nullopt;
     if (!*answer) {

@@ -30,6 +30,14 @@ struct Analyst {
     SecretBytes cloud_key; // the user's own; empty when there is none
 };
 
+struct JsonQuestion {
+    std::string_view system_prompt;
+    std::string prompt;
+    bool restores_names = false; // that a cloud wasn't told, in its answer
+};
+// Asks the model that the settings name. Nothing when there is none; the own model server is asked only when it runs.
+std::optional<Result<std::string>> ask_for_json(Analyst const&, JsonQuestion const&, std::stop_token const&);
+
 // What a model says that a document is about; the heuristics complete what it left out. Nothing when the text is too
 // poor, when there is no model, or when it fails. The own model server is asked only when it runs.
 std::optional<records::NeuralDocumentIntelligence> analyze_document(

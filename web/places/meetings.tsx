@@ -1,0 +1,335 @@
+// Meetings: the one that is written down now, with the user's own notes beside it, and what earlier ones came to.
+import { computed, signal } from "@preact/signals";
+import { useLayoutEffect, useRef } from "preact/hooks";
+import { AnswerText } from "../parts/answer_text";
+import { Beside } from "../parts/beside";
+import { longDay, shortDay } from "../parts/dates";
+import { duration, timeOfDay } from "../parts/durations";
+import { Line } from "../parts/line";
+import { LongList } from "../parts/long_list";
+import { decisionsOf, markdownOf, minute, type Note, notesIn, summaryOf } from "../parts/meeting_notes";
+import { call, listen } from "../program";
+import type {
+  Helper as ActionItemRecord,
+  DetectedCallPayload,
+  MeetingDetailPayload,
+  MeetingSummary,
+  MeetingUtteranceRecord,
+  RunningMeeting,
+} from "../program_types";
+import { focusPlace, keepFresh, wantedMeeting } from "../state";
+import { forgetMeeting } from "./forget";
+
+const running = signal<RunningMeeting | null>(null);
+const said = signal<MeetingUtteranceRecord[]>([]); // in the running one
+const notes = signal<Note[]>([]); // of the user, in the running one
+const earlier = signal<MeetingSummary[] | null>(null);
+const opened = signal<MeetingDetailPayload | null>(null);
+const seenCall = signal<DetectedCallPayload | null>(null);
+const typed = signal("");
+const changing = signal(-1); // which note the typed text replaces
+const isEnding = signal(false);
+const problem = signal("");
+
+export const isRunning = computed(() => running.value !== null);
+
+async function load() {
+  const [now, list] = await Promise.all([call("get_running_meeting"), call("list_meetings", { limit: 200 })]);
+  earlier.value = list.filter(({ endedAtMs }) => endedAtMs !== null);
+  await follow(now);
+}
+keepFresh(load);
+addEventListener("forgotten", () => {
+  opened.value = null;
+});
+
+async function follow(now: RunningMeeting | null) {
+  if (now && now.id !== running.value?.id) {
+    const detail = await call("get_meeting_detail", { meetingId: now.id });
+    said.value = detail.utterances;
+    notes.value = notesIn(detail.meeting.userBulletsMd);
+  }
+  running.value = now;
+}
+listen("running-meeting-changed", follow);
+listen("meeting-synthesized", load);
+listen("meeting-call-detected", (now) => {
+  seenCall.value = now;
+});
+listen("meeting-call-ended", () => {
+  seenCall.value = null;
+});
+
+async function attempt(work: () => Promise<unknown>) {
+  problem.value = "";
+  try {
+    await work();
+  } catch (error) {
+    problem.value = (error as Error).message;
+  }
+}
+
+function start(title?: string) {
+  seenCall.value = null;
+  opened.value = null;
+  location.hash = "meetings";
+  return attempt(async () => {
+    await call("start_meeting_capture", { title });
+  });
+}
+
+async function stop({ id }: RunningMeeting) {
+  isEnding.value = true;
+  await attempt(async () => {
+    writeNote();
+    opened.value = await call("stop_and_synthesize_meeting", {
+      meetingId: id,
+      userBulletsMd: markdownOf(notes.value),
+    });
+  });
+  isEnding.value = false;
+}
+
+function save(changed: Note[]) {
+  notes.value = changed.filter(({ text }) => text);
+  const meetingId = running.value?.id;
+  if (meetingId) attempt(() => call("save_meeting_bullets", { meetingId, userBulletsMd: markdownOf(notes.value) }));
+}
+
+function writeNote() {
+  const text = typed.value.trim();
+  const index = changing.value;
+  typed.value = "";
+  changing.value = -1;
+  if (index >= 0) save(notes.value.map((note, other) => (other === index ? { ...note, text } : note)));
+  else if (text && running.value)
+    save([...notes.value, { minute: minute(Date.now() - running.value.startedAtMs), text }]);
+}
+
+const openMeeting = (meetingId: string) =>
+  attempt(async () => {
+    opened.value = await call("get_meeting_detail", { meetingId });
+  });
+wantedMeeting.subscribe((meetingId) => {
+  if (!meetingId) return;
+  location.hash = "meetings";
+  openMeeting(meetingId);
+});
+
+/** Stands in every place while a call is on that nobody writes down. */
+export function CallOffer() {
+  const now = seenCall.value;
+  if (!now || running.value) return null;
+  return (
+    <p role="status">
+      You are in a call in {now.displayLabel}.{" "}
+      <button type="button" class="do" onClick={() => start(now.suggestedTitle)}>
+        Write it down
+      </button>{" "}
+      <button
+        type="button"
+        class="do"
+        onClick={() => {
+          seenCall.value = null;
+        }}
+      >
+        Not now
+      </button>
+    </p>
+  );
+}
+
+export function Meetings() {
+  const now = running.value;
+  if (!earlier.value) return <main />;
+  return (
+    <>
+      <main>
+        {now ? <Running {...now} /> : <NothingRuns />}
+        {problem.value && <p role="alert">{problem.value}</p>}
+        {!now && earlier.value.length > 0 && (
+          <section>
+            <h2 class="row grey">Earlier</h2>
+            <LongList items={earlier.value} row={MeetingRow} />
+          </section>
+        )}
+      </main>
+      {now ? <OwnNotes /> : opened.value && <Finished {...opened.value} />}
+    </>
+  );
+}
+
+const NothingRuns = () => (
+  <>
+    <div class="row">
+      <h1>No meeting is written down now.</h1>
+      <button type="button" class="do" autofocus onClick={() => start()}>
+        Start one
+      </button>
+    </div>
+    <p class="grey">When you are in a call, Vembra offers to write it down.</p>
+  </>
+);
+
+function Running(now: RunningMeeting) {
+  const end = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => end.current?.scrollIntoView({ block: "nearest" }), [said.value.length]);
+  return (
+    <>
+      <div class="row">
+        <h1>{now.title}</h1>
+        <button type="button" class="do" disabled={isEnding.value} onClick={() => stop(now)}>
+          {isEnding.value ? "Writing the note …" : "End and write the note"}
+        </button>
+      </div>
+      <p class="grey">Since {timeOfDay(now.startedAtMs)}. Your notes are kept with their times.</p>
+      <Said utterances={said.value} />
+      <div ref={end} />
+    </>
+  );
+}
+
+function Said({ utterances }: { utterances: MeetingUtteranceRecord[] }) {
+  return (
+    <section aria-live="polite">
+      {utterances.map((one, index) => (
+        <p key={one.id}>
+          <span class="note">{minute(one.startOffsetMs)}</span>
+          {one.speakerId !== utterances[index - 1]?.speakerId && <b>{one.speakerLabel} </b>}
+          {one.text}
+        </p>
+      ))}
+    </section>
+  );
+}
+
+/** A note that is chosen can be changed; without text it goes. */
+const OwnNotes = () => (
+  <Beside name="Your notes">
+    <ul>
+      {notes.value.map((note, index) => (
+        <li key={index}>
+          <button
+            type="button"
+            class="row"
+            onClick={() => {
+              changing.value = index;
+              typed.value = note.text;
+              focusPlace();
+            }}
+          >
+            <span class="note">{note.minute}</span>
+            <span>{changing.value === index ? <mark>{note.text}</mark> : note.text}</span>
+          </button>
+        </li>
+      ))}
+    </ul>
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        writeNote();
+      }}
+    >
+      <Line name="Write a note" text={typed} autofocus />
+    </form>
+  </Beside>
+);
+
+function MeetingRow({ id, title, startedAtMs, durationSeconds, openActionItemCount }: MeetingSummary) {
+  const isOpened = opened.value?.meeting.id === id;
+  return (
+    <li key={id}>
+      <button type="button" class="row" aria-current={isOpened || undefined} onClick={() => openMeeting(id)}>
+        <span class="note">{shortDay(startedAtMs)}</span>
+        <span>{isOpened ? <mark>{title}</mark> : title}</span>
+        <span class="grey">
+          {duration(durationSeconds)}
+          {openActionItemCount > 0 && `, ${openActionItemCount}\u00a0open`}
+        </span>
+      </button>
+    </li>
+  );
+}
+
+function Finished(detail: MeetingDetailPayload) {
+  const { meeting, utterances, actionItems, projectName } = detail;
+  const summary = summaryOf(detail);
+  const decisions = decisionsOf(detail);
+  const own = notesIn(meeting.userBulletsMd);
+  return (
+    <Beside
+      name={meeting.title}
+      onClose={() => {
+        opened.value = null;
+      }}
+    >
+      <p class="grey">
+        <span class="name">{longDay(meeting.startedAtMs)}</span>, {timeOfDay(meeting.startedAtMs)} to{" "}
+        {timeOfDay(meeting.endedAtMs ?? meeting.startedAtMs)}
+        {projectName && `, for ${projectName}`}
+      </p>
+      {summary && <AnswerText text={summary} />}
+      {decisions.length > 0 && (
+        <section>
+          <h2 class="row grey">Decided</h2>
+          {decisions.map((decision) => (
+            <p key={decision}>{decision}</p>
+          ))}
+        </section>
+      )}
+      {actionItems.length > 0 && (
+        <section>
+          <h2 class="row grey">Open ends</h2>
+          {actionItems.map((item) => (
+            <ActionItem key={item.id} {...item} />
+          ))}
+        </section>
+      )}
+      {own.length > 0 && (
+        <section>
+          <h2 class="row grey">Your notes</h2>
+          {own.map((note, index) => (
+            <p key={index}>
+              <span class="note">{note.minute}</span>
+              {note.text}
+            </p>
+          ))}
+        </section>
+      )}
+      {utterances.length > 0 && (
+        <section>
+          <h2 class="row grey">What was said</h2>
+          <Said utterances={utterances} />
+        </section>
+      )}
+      <section>
+        <button type="button" class="row do" onClick={() => forgetMeeting(meeting.id, meeting.title)}>
+          Forget
+        </button>
+      </section>
+    </Beside>
+  );
+}
+
+function ActionItem({ id, description, ownerLabel, dueAtMs, status }: ActionItemRecord) {
+  return (
+    <label class="row">
+      <input
+        class="note"
+        type="checkbox"
+        checked={status !== "open"}
+        onChange={async (event) => {
+          await call("update_action_item_status", {
+            actionItemId: id,
+            status: event.currentTarget.checked ? "done" : "open",
+          });
+          await load();
+        }}
+      />
+      <span>
+        {description}
+        <small>{[ownerLabel, dueAtMs && `by ${longDay(dueAtMs)}`].filter(Boolean).join(", ")}</small>
+      </span>
+    </label>
+  );
+}
