@@ -14,6 +14,7 @@
 #include "commands/session_commands.h"
 #include "commands/storage_commands.h"
 #include "commands/thread_commands.h"
+#include "commands/update_commands.h"
 #include "commands/user_keys.h"
 #include "commands/vault_commands.h"
 #include "rules/secrets.h"
@@ -131,6 +132,7 @@ CommandRegistry const& registry()
         add_session_commands(result);
         add_storage_commands(result);
         add_thread_commands(result);
+        add_update_commands(result);
         add_user_key_commands(result);
         add_vault_commands(result);
         return result;

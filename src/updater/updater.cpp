@@ -16,7 +16,6 @@
 
 namespace vembra::updater {
 
-constexpr std::string_view VERSION = "0.1.0";
 constexpr char const* DELTA_FORM = "zstd-bsdiff-v1";
 #if defined(__aarch64__)
 constexpr std::string_view ARCHITECTURE = "aarch64";

@@ -6,6 +6,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
 namespace vembra::net {
 class HttpClient;
@@ -17,6 +18,8 @@ class RecordTable;
 // Newer versions of the program. The maker's site offers one, the maker's signature vouches for it, and it is laid
 // ready in a folder. Nothing here runs it.
 namespace vembra::updater {
+
+constexpr std::string_view VERSION = "0.1.0";
 
 // Who makes the program. The build that is published names them; without them nobody is asked.
 struct UpdateSource {

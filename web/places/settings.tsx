@@ -5,6 +5,7 @@ import { useEffect } from "preact/hooks";
 import { Backups } from "../parts/backup";
 import { close, isAnythingOpen, Opened, Opens, open } from "../parts/opened";
 import { size } from "../parts/sizes";
+import { Version } from "../parts/version";
 import { call, listen } from "../program";
 import type { AskKey, AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
 import { Assistants } from "./assistants";
@@ -98,6 +99,7 @@ export function Settings() {
           {storage.value && <Place {...storage.value} />}
           <HowItOpens />
           <Backups />
+          <Version />
         </section>
       </main>
       {isAnythingOpen() ? <Opened /> : <WhatLeaves />}
