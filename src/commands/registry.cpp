@@ -6,6 +6,7 @@
 #include "commands/capture_commands.h"
 #include "commands/chat_commands.h"
 #include "commands/compliance_commands.h"
+#include "commands/connector_commands.h"
 #include "commands/document_commands.h"
 #include "commands/knowledge_commands.h"
 #include "commands/meeting_commands.h"
@@ -122,6 +123,7 @@ CommandRegistry const& registry()
         add_capture_commands(result);
         add_chat_commands(result);
         add_compliance_commands(result);
+        add_connector_commands(result);
         add_document_commands(result);
         add_knowledge_commands(result);
         add_meeting_commands(result);

@@ -12,6 +12,7 @@ import { Assistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
 import { HowItOpens } from "./passphrase";
+import { Services } from "./services";
 
 type Tier = LlmSettings["activeTier"];
 
@@ -81,6 +82,7 @@ export function Settings() {
         </section>
 
         <Assistants />
+        <Services />
 
         <section>
           <h2 class="row grey">Vembra</h2>
