@@ -12,6 +12,7 @@
 #include "storage/sync/merge.h"
 
 #include <algorithm>
+#include <set>
 
 namespace vembra::sync {
 
@@ -24,142 +25,249 @@ using storage::Storage;
 
 namespace {
 
-// Writes one record and tells whether it has a place in the vault.
-template <typename T> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, T const& record)
+// How the things are found that records refer to.
+constexpr std::string_view SESSION = "SELECT 1 FROM activity_sessions WHERE id = ?1";
+constexpr std::string_view DOCUMENT = "SELECT 1 FROM document_artifacts WHERE artifact_id = ?1";
+constexpr std::string_view THREAD = "SELECT 1 FROM chat_threads WHERE id = ?1";
+constexpr std::string_view ENTITY = "SELECT 1 FROM kg_entities WHERE entity_id = ?1";
+
+// What one computer tells of a vault, within one write of it.
+class Merging {
+public:
+    Merging(Storage& storage, Connection& db, ColumnCipher const& cipher, VbzPayload const& changes)
+        : m_storage(storage)
+        , m_db(db)
+        , m_cipher(cipher)
+        , m_changes(changes)
+    {
+    }
+    Result<MergedChanges> run(std::vector<ActivitySession>, UnpackedDecisions, std::vector<MeetingDetailPayload>);
+
+private:
+    VaultId const& vault() const { return m_cipher.vault(); }
+    Result<bool> is_stored(std::string_view thing, std::string_view id);
+    Result<void> drop_unless_stored(std::string_view thing, std::optional<std::string>& id);
+    Result<void> find_project(std::optional<std::string>& id, std::optional<std::string> const& name);
+
+    // Fits what a record refers to to what is here; false when it has no place without that.
+    template <typename T> Result<bool> fit(T&) { return true; }
+    Result<bool> fit(WorkAction&);
+    Result<bool> fit(ChatMessage&);
+    Result<bool> fit(KgEntity&);
+    Result<bool> fit(KgRelation&);
+    Result<bool> fit(DecisionOrNote&);
+
+    // Gives how many were written; another record may have taken the place of one.
+    template <typename T> Result<uint64_t> write(std::vector<T> const&);
+    template <typename T> Result<bool> write_one(T const&);
+    Result<bool> write_one(ActivitySession const&);
+    Result<bool> write_one(ChatThread const&);
+    Result<bool> write_one(ChatMessage const&);
+    Result<bool> write_one(KgEntity const&);
+    Result<bool> write_one(ProceduralMemoryRecord const&);
+
+    // All records of one kind.
+    template <typename T> Result<uint64_t> merge(RecordKind, std::vector<T>);
+    Result<void> merge(MeetingDetailPayload);
+
+    Storage& m_storage;
+    Connection& m_db;
+    ColumnCipher const& m_cipher;
+    VbzPayload const& m_changes;
+    MergedChanges m_merged;
+};
+
+Result<bool> Merging::is_stored(std::string_view thing, std::string_view id)
 {
-    TRY(storage::upsert(db, cipher, record));
-    return true;
+    if (TRY(m_db.first<int64_t>(thing, id)))
+        return true;
+    if (!TRY(m_db.first<int64_t>("SELECT 1 FROM sync_tombstones WHERE entity_id = ?1", id)))
+        ++m_merged.waiting;
+    return false;
 }
 
-Result<bool> exists(Connection& db, std::string_view sql, std::string_view id)
+Result<void> Merging::drop_unless_stored(std::string_view thing, std::optional<std::string>& id)
 {
-    return TRY(db.first<int64_t>(sql, id)).has_value();
-}
-
-// What a record refers to may be gone, or come from where the archive doesn't reach.
-Result<void> drop_unless_there(Connection& db, std::string_view sql, std::optional<std::string>& id)
-{
-    if (id && !TRY(exists(db, sql, *id)))
+    if (id && !TRY(is_stored(thing, *id)))
         id.reset();
     return {};
 }
 
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, ActivitySession const& session)
+// Projects stay on their computer, where each has its own identifiers for them.
+Result<void> Merging::find_project(std::optional<std::string>& id, std::optional<std::string> const& name)
 {
-    TRY(storage::write_activity_session(db, cipher, session));
+    id = TRY(m_db.first<std::string>(
+        "SELECT id FROM projects WHERE vault_id = ?1 AND (id = ?2 OR name = ?3) ORDER BY id = ?2 DESC LIMIT 1",
+        vault().text(), id, name));
+    return {};
+}
+
+Result<bool> Merging::fit(WorkAction& action)
+{
+    TRY(drop_unless_stored(SESSION, action.session_id));
+    TRY(drop_unless_stored(DOCUMENT, action.artifact_id));
     return true;
 }
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, WorkAction const& action)
+Result<bool> Merging::fit(ChatMessage& message)
 {
-    TRY(storage::write_work_action(db, cipher, action));
+    return is_stored(THREAD, message.thread_id);
+}
+Result<bool> Merging::fit(KgEntity& entity)
+{
+    entity.updated_at_hlc = m_changes.end_hlc; // it travels without, and isn't this computer's to send
     return true;
 }
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, ChatMessage const& message)
+Result<bool> Merging::fit(KgRelation& relation)
 {
-    if (!TRY(exists(db, "SELECT 1 FROM chat_threads WHERE id = ?1", message.thread_id)))
-        return false;
-    TRY(storage::write_chat_message(db, cipher, message));
-    return true;
+    TRY(drop_unless_stored(DOCUMENT, relation.origin_artifact_id));
+    TRY(drop_unless_stored(SESSION, relation.origin_session_id));
+    return TRY(is_stored(ENTITY, relation.source_id)) && TRY(is_stored(ENTITY, relation.target_id));
 }
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, KgEntity const& entity)
+Result<bool> Merging::fit(DecisionOrNote& decision)
 {
-    TRY(graph::upsert_kg_entity(db, cipher, entity));
-    return true;
-}
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, KgRelation const& stored)
-{
-    constexpr std::string_view ENTITY = "SELECT 1 FROM kg_entities WHERE entity_id = ?1";
-    KgRelation relation = stored;
-    if (!TRY(exists(db, ENTITY, relation.source_id)) || !TRY(exists(db, ENTITY, relation.target_id)))
-        return false;
-    TRY(drop_unless_there(db, "SELECT 1 FROM document_artifacts WHERE artifact_id = ?1", relation.origin_artifact_id));
-    TRY(drop_unless_there(db, "SELECT 1 FROM activity_sessions WHERE id = ?1", relation.origin_session_id));
-    TRY(storage::upsert(db, cipher, relation));
-    return true;
-}
-template <> Result<bool> write_record(Connection& db, ColumnCipher const& cipher, DecisionOrNote const& stored)
-{
-    DecisionOrNote decision = stored;
-    TRY(drop_unless_there(db, "SELECT 1 FROM projects WHERE id = ?1", decision.project_id));
+    TRY(find_project(decision.project_id, decision.project_name));
     decision.summary = decision.summary.value_or(decision.title);
-    TRY(storage::upsert(db, cipher, decision));
     return true;
 }
-template <>
-Result<bool> write_record(Connection& db, ColumnCipher const& cipher, ProceduralMemoryRecord const& playbook)
+
+template <typename T> Result<bool> Merging::write_one(T const& record)
 {
-    return TRY(storage::upsert_procedural_memories(db, cipher, {&playbook, 1})) > 0;
+    return TRY(storage::upsert(m_db, m_cipher, record)) > 0;
 }
-// Writes records of one kind and gives how many have a place in the vault.
-template <typename T>
-Result<uint64_t> write_records(Storage&, Connection& db, ColumnCipher const& cipher, std::vector<T> const& records)
+Result<bool> Merging::write_one(ActivitySession const& session)
+{
+    TRY(storage::write_activity_session(m_db, m_cipher, session));
+    return true;
+}
+Result<bool> Merging::write_one(ChatThread const& thread)
+{
+    TRY(storage::upsert(m_db, m_cipher, thread));
+    TRY(m_db.run("UPDATE chat_threads SET updated_at_ms = MAX(updated_at_ms, COALESCE("
+                 "(SELECT MAX(created_at_ms) FROM chat_messages WHERE thread_id = ?1), 0)) WHERE id = ?1",
+        thread.id));
+    return true;
+}
+Result<bool> Merging::write_one(ChatMessage const& message)
+{
+    return TRY(storage::write_chat_message(m_db, m_cipher, message)) > 0;
+}
+Result<bool> Merging::write_one(KgEntity const& entity)
+{
+    return TRY(graph::upsert_kg_entity(m_db, m_cipher, entity)) > 0;
+}
+Result<bool> Merging::write_one(ProceduralMemoryRecord const& playbook)
+{
+    return TRY(storage::upsert_procedural_memories(m_db, m_cipher, {&playbook, 1})) > 0;
+}
+
+template <typename T> Result<uint64_t> Merging::write(std::vector<T> const& records)
 {
     uint64_t written = 0;
     for (T const& record : records)
-        written += TRY(write_record(db, cipher, record));
+        written += TRY(write_one(record));
     return written;
 }
-template <>
-Result<uint64_t> write_records(
-    Storage& storage, Connection& db, ColumnCipher const& cipher, std::vector<DocumentChunkV2> const& passages)
+template <> Result<uint64_t> Merging::write(std::vector<DocumentChunkV2> const& passages)
 {
-    TRY(storage::insert_placeholder_artifacts(db, passages, cipher.vault()));
-    TRY(storage::save_document_chunks_v2(storage, passages)); // all at once, which indexes them faster
+    TRY(storage::insert_placeholder_artifacts(m_db, passages, vault()));
+    TRY(storage::save_document_chunks_v2(m_storage, passages)); // all at once, which indexes them faster
     return passages.size();
 }
 
-// Merges all records of one kind, or none of them, and gives how many were written.
-template <typename T>
-Result<uint64_t> merge(Storage& storage, VaultId const& vault, RecordKind kind, std::vector<T> records)
+// Sessions and threads have columns that are this computer's own.
+template <typename T> constexpr bool IS_WHOLE = !std::is_same_v<T, ActivitySession> && !std::is_same_v<T, ChatThread>;
+
+template <typename T> Result<uint64_t> Merging::merge(RecordKind kind, std::vector<T> records)
 {
     if (records.empty())
         return uint64_t(0);
     std::vector<std::string> ids;
     std::vector<std::string> with_parents;
     for (T& record : records) {
-        record.vault_id = vault.text();
+        record.vault_id = vault().text();
         ids.push_back(crdt::version_of(record).id);
-        if (std::string const* const parent = crdt::parent_of(record))
-            with_parents.push_back(*parent);
+        for (std::string& parent : crdt::parents_of(record))
+            with_parents.push_back(std::move(parent));
     }
     with_parents.insert(with_parents.end(), ids.begin(), ids.end());
-    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<uint64_t> {
-        auto const plan = crdt::merge_records(TRY(storage::load_by_ids<T>(db, cipher, ids)), records,
-            TRY(storage::sync::load_tombstones_by_entity_ids(db, vault, with_parents)), storage.clock().now_ms());
-        for (std::string const& id : plan.deletions)
-            TRY(storage::erase_record(db, vault, kind, id));
-        return write_records(storage, db, cipher, plan.upserts);
-    });
+    std::vector<T> const stored = TRY(storage::load_by_ids<T>(m_db, m_cipher, ids));
+    auto plan = crdt::merge_records(stored, records,
+        TRY(storage::sync::load_tombstones_by_entity_ids(m_db, vault(), with_parents)), m_storage.clock().now_ms());
+    for (std::string const& id : plan.deletions)
+        TRY(storage::erase_record(m_db, vault(), kind, id));
+    std::vector<T> fitting;
+    for (T& record : plan.upserts) {
+        if (TRY(fit(record)))
+            fitting.push_back(std::move(record));
+    }
+    uint64_t const written = TRY(write(fitting));
+    if (IS_WHOLE<T> && !stored.empty()) {
+        std::set<std::string> known;
+        for (T const& record : stored)
+            known.insert(crdt::version_of(record).id);
+        for (T const& record : fitting) {
+            if (known.contains(crdt::version_of(record).id))
+                TRY(crdt::overwrite(m_db, T::record(), TRY(storage::row_of(T::record(), vault(), &m_cipher, &record))));
+        }
+    }
+    return written;
 }
 
-Result<void> merge_meeting(Storage& storage, VaultId const& vault, DecisionOrNote const& carrier)
+Result<void> Merging::merge(MeetingDetailPayload detail)
 {
-    auto detail = deserialize<MeetingDetailPayload>(carrier.content);
-    if (!detail) {
-        log::warn("vembra_sync", "Failed to deserialize meeting carrier: {} id={}", detail.error().message, carrier.id);
+    MeetingRecord& meeting = detail.meeting;
+    meeting.vault_id = vault().text();
+    meeting.raw_audio_persisted = 0; // no sound is kept, whatever others say
+    std::vector<std::string> const id {meeting.id};
+    auto const plan = crdt::merge_records(TRY(storage::load_by_ids<MeetingRecord>(m_db, m_cipher, id)),
+        std::vector<MeetingRecord> {meeting}, TRY(storage::sync::load_tombstones_by_entity_ids(m_db, vault(), id)),
+        m_storage.clock().now_ms());
+    if (plan.upserts.empty())
         return {};
-    }
-    MeetingRecord& meeting = detail->meeting;
-    meeting.vault_id = vault.text();
-    bool const is_wanted = TRY(storage.read(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<bool> {
-        TRY(drop_unless_there(db, "SELECT 1 FROM projects WHERE id = ?1", meeting.project_id));
-        std::vector<std::string> const id {meeting.id};
-        auto const plan = crdt::merge_records(TRY(storage::load_by_ids<MeetingRecord>(db, cipher, id)),
-            std::vector<MeetingRecord> {meeting}, TRY(storage::sync::load_tombstones_by_entity_ids(db, vault, id)),
-            storage.clock().now_ms());
-        return !plan.upserts.empty();
-    }));
-    if (!is_wanted)
-        return {};
-    TRY(storage::create_meeting(storage, meeting));
-    for (MeetingUtteranceRecord& utterance : detail->utterances) {
-        utterance.vault_id = vault.text();
-        utterance.meeting_id = meeting.id;
-        TRY(storage::store_utterance(storage, utterance));
-    }
-    for (MeetingActionItemRecord& item : detail->action_items)
-        item.vault_id = vault.text();
-    return storage::replace_meeting_action_items(storage, vault, meeting.id, detail->action_items);
+    TRY(find_project(meeting.project_id, detail.project_name));
+    TRY(storage::write_meeting(m_db, m_cipher, detail));
+    return crdt::overwrite(
+        m_db, MeetingRecord::record(), TRY(storage::row_of(MeetingRecord::record(), vault(), &m_cipher, &meeting)));
+}
+
+Result<MergedChanges> Merging::run(
+    std::vector<ActivitySession> sessions, UnpackedDecisions carried, std::vector<MeetingDetailPayload> meetings)
+{
+    std::vector<SyncTombstoneRecord> tombstones = m_changes.tombstones;
+    TRY(storage::sync::apply_tombstones(m_db, vault(), tombstones, m_storage.clock().now_ms(), m_merged.tombstones));
+    // What others refer to goes first.
+    m_merged.sessions = TRY(merge(RecordKind::Session, std::move(sessions)));
+    m_merged.focus_blocks = TRY(merge(RecordKind::FocusBlock, m_changes.focus_blocks));
+    m_merged.documents = TRY(merge(RecordKind::Document, m_changes.document_artifacts));
+    m_merged.work_actions = TRY(merge(RecordKind::WorkAction, m_changes.work_actions));
+    m_merged.chat_threads = TRY(merge(RecordKind::ChatThread, m_changes.chat_threads));
+    m_merged.chat_messages = TRY(merge(RecordKind::ChatMessage, m_changes.chat_messages));
+    m_merged.kg_entities = TRY(merge(RecordKind::KgEntity, m_changes.kg_entities));
+    m_merged.kg_relations = TRY(merge(RecordKind::KgRelation, m_changes.kg_relations));
+    m_merged.decisions = TRY(merge(RecordKind::Decision, std::move(carried.decisions)));
+    TRY(merge(RecordKind::SemanticFact, std::move(carried.facts)));
+    TRY(merge(RecordKind::ProceduralMemory, std::move(carried.playbooks)));
+    for (MeetingDetailPayload& meeting : meetings)
+        TRY(merge(std::move(meeting)));
+    m_merged.passages = TRY(merge(RecordKind::Passage, m_changes.document_chunks));
+    return m_merged;
+}
+
+// Takes them out of the decisions that they travel among.
+std::vector<MeetingDetailPayload> unpack_meetings(std::vector<DecisionOrNote>& decisions)
+{
+    std::vector<MeetingDetailPayload> meetings;
+    std::erase_if(decisions, [&](DecisionOrNote const& decision) {
+        if (decision.category != CARRIED_MEETING)
+            return false;
+        if (auto detail = deserialize<MeetingDetailPayload>(decision.content))
+            meetings.push_back(std::move(*detail));
+        else
+            log::warn(
+                "vembra_sync", "Failed to deserialize meeting carrier: {} id={}", detail.error().message, decision.id);
+        return true;
+    });
+    return meetings;
 }
 
 } // namespace
@@ -167,41 +275,24 @@ Result<void> merge_meeting(Storage& storage, VaultId const& vault, DecisionOrNot
 MergedChanges& MergedChanges::operator+=(MergedChanges const& more)
 {
     using M = MergedChanges;
-    for (uint64_t M::*const count : {&M::sessions, &M::focus_blocks, &M::tombstones, &M::documents, &M::work_actions,
-             &M::chat_threads, &M::chat_messages, &M::kg_entities, &M::kg_relations, &M::passages, &M::decisions})
+    for (uint64_t M::*const count :
+        {&M::sessions, &M::focus_blocks, &M::tombstones, &M::documents, &M::work_actions, &M::chat_threads,
+            &M::chat_messages, &M::kg_entities, &M::kg_relations, &M::passages, &M::decisions, &M::waiting})
         this->*count += more.*count;
     return *this;
 }
 
 Result<MergedChanges> merge_changes(Storage& storage, VaultId const& vault, VbzPayload const& changes)
 {
-    std::vector<SyncTombstoneRecord> tombstones = changes.tombstones;
-    for (SyncTombstoneRecord& tombstone : tombstones)
-        tombstone.vault_id = vault.text();
-    auto const sessions = TRY(decode_columnar_sessions(changes.sessions, changes.dictionary, vault.text()));
+    auto sessions = TRY(decode_columnar_sessions(changes.sessions, changes.dictionary, vault.text()));
     UnpackedDecisions carried = apply_memory_carriers(changes.decisions_and_notes);
-    auto const first_meeting = std::ranges::stable_partition(
-        carried.decisions, [](DecisionOrNote const& decision) { return decision.category != CARRIED_MEETING; });
-    std::vector<DecisionOrNote> const meetings(first_meeting.begin(), first_meeting.end());
-    carried.decisions.erase(first_meeting.begin(), first_meeting.end());
-
-    MergedChanges merged {.tombstones = TRY(storage::sync::store_inbound_tombstones(storage, tombstones))};
-    // What others refer to goes first.
-    merged.sessions = TRY(merge(storage, vault, RecordKind::Session, sessions));
-    merged.focus_blocks = TRY(merge(storage, vault, RecordKind::FocusBlock, changes.focus_blocks));
-    merged.documents = TRY(merge(storage, vault, RecordKind::Document, changes.document_artifacts));
-    merged.work_actions = TRY(merge(storage, vault, RecordKind::WorkAction, changes.work_actions));
-    merged.chat_threads = TRY(merge(storage, vault, RecordKind::ChatThread, changes.chat_threads));
-    merged.chat_messages = TRY(merge(storage, vault, RecordKind::ChatMessage, changes.chat_messages));
-    merged.kg_entities = TRY(merge(storage, vault, RecordKind::KgEntity, changes.kg_entities));
-    merged.kg_relations = TRY(merge(storage, vault, RecordKind::KgRelation, changes.kg_relations));
-    merged.decisions = TRY(merge(storage, vault, RecordKind::Decision, carried.decisions));
-    TRY(merge(storage, vault, RecordKind::SemanticFact, carried.facts));
-    TRY(merge(storage, vault, RecordKind::ProceduralMemory, carried.playbooks));
-    for (DecisionOrNote const& carrier : meetings)
-        TRY(merge_meeting(storage, vault, carrier));
-    merged.passages = TRY(merge(storage, vault, RecordKind::Passage, changes.document_chunks));
-    return merged;
+    std::vector<MeetingDetailPayload> meetings = unpack_meetings(carried.decisions);
+    for (MeetingDetailPayload& meeting : meetings)
+        storage::redact_meeting(storage, vault, meeting);
+    storage.hlc().pass(changes.end_hlc); // what is stamped here from now on is newer
+    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) {
+        return Merging(storage, db, cipher, changes).run(std::move(sessions), std::move(carried), std::move(meetings));
+    });
 }
 
 } // namespace vembra::sync

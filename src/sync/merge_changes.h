@@ -25,13 +25,15 @@ struct MergedChanges {
     uint64_t kg_relations = 0;
     uint64_t passages = 0;
     uint64_t decisions = 0;
+    // References to records that aren't here, and weren't deleted either. Once they have come, the same changes are
+    // worth another merge.
+    uint64_t waiting = 0;
 
     MergedChanges& operator+=(MergedChanges const&);
 };
 
 // What another computer or a backup tells of a vault joins what is stored there, whatever vault the records themselves
-// name. A record that was changed or deleted here later stays so. Each kind is stored whole or not at all; within a
-// write of the vault, everything is.
+// name. A record that was changed or deleted here later stays so. All of it is stored, or nothing.
 Result<MergedChanges> merge_changes(storage::Storage&, VaultId const&, records::VbzPayload const&);
 
 } // namespace vembra::sync

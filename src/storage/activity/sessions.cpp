@@ -53,8 +53,9 @@ Result<void> update_session_timing(Storage& storage, VaultId const& vault, std::
     int64_t duration_seconds, int64_t idle_seconds)
 {
     return storage.write(vault, [&](Connection& db) -> Result<void> {
-        TRY(db.run("UPDATE activity_sessions SET end_time = ?2, duration_seconds = ?3, idle_seconds = ?4 WHERE id = ?1",
-            id, end_time, duration_seconds, idle_seconds));
+        TRY(db.run("UPDATE activity_sessions SET end_time = ?2, duration_seconds = ?3, idle_seconds = ?4, "
+                   "hlc_timestamp = ?5 WHERE id = ?1",
+            id, end_time, duration_seconds, idle_seconds, TRY(db.stamp())));
         return {};
     });
 }

@@ -12,9 +12,9 @@ Result<void> save_chat_thread(Storage& storage, ChatThread const& thread)
 Result<int64_t> write_chat_message(Connection& db, ColumnCipher const& cipher, ChatMessage const& message)
 {
     int64_t const row = TRY(upsert(db, cipher, message, IfNewer::Keep));
-    // Only forward: a message that arrives late from another device must not hide the thread's later changes.
-    TRY(db.run("UPDATE chat_threads SET updated_at_ms = MAX(chat_threads.updated_at_ms, m.created_at_ms), "
-               "hlc_timestamp = MAX(chat_threads.hlc_timestamp, m.hlc_timestamp) FROM chat_messages m "
+    // The thread itself hasn't changed: with a new stamp it would undo what another device called it meanwhile.
+    TRY(db.run("UPDATE chat_threads SET updated_at_ms = MAX(chat_threads.updated_at_ms, m.created_at_ms) "
+               "FROM chat_messages m "
                "WHERE m.rowid = ?1 AND chat_threads.id = m.thread_id AND chat_threads.vault_id = m.vault_id",
         row));
     return row;

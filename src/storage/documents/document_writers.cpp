@@ -187,8 +187,10 @@ static Result<std::vector<std::string>> take_place(
 {
     TRY(keep_place(db, artifact.artifact_id));
     std::vector<std::string> displaced;
+    // Another computer's file of the same name is another file.
     TRY(db.each(
-        "SELECT artifact_id FROM document_artifacts WHERE (file_path_or_url = ?1 "
+        "SELECT artifact_id FROM document_artifacts WHERE ((file_path_or_url = ?1 AND origin_device_id NOT IN "
+        "(SELECT peer_device_id FROM sync_cursors WHERE vault_id = ?2)) "
         "OR artifact_id IN (SELECT artifact_id FROM document_places WHERE path = ?1)) "
         "AND +vault_id = ?2 AND artifact_id <> ?3 AND source_kind <> 'uiaViewport'",
         [&](Row const& row) { displaced.emplace_back(row.text(0)); }, artifact.file_path_or_url, vault.text(),
@@ -257,7 +259,8 @@ Result<void> leave_places(Storage& storage, VaultId const& vault, std::string_vi
             TRY(retreat_from(db, path, artifact_id));
         if (TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM document_places WHERE artifact_id = ?1)", artifact_id)))
             return {};
-        TRY(db.run("UPDATE work_actions SET artifact_id = ?1 WHERE artifact_id = ?2", successor_id, artifact_id));
+        TRY(db.run("UPDATE work_actions SET artifact_id = ?1, hlc_timestamp = ?3 WHERE artifact_id = ?2", successor_id,
+            artifact_id, TRY(db.stamp())));
         TRY(erase_record(db, vault, RecordKind::Document, artifact_id,
             TRY(deletion_now(storage, db, "Replaced by a newer version"))));
         return {};
@@ -272,9 +275,9 @@ Result<void> insert_placeholder_artifacts(
             "INSERT INTO document_artifacts (artifact_id, vault_id, source_kind, title, file_path_or_url, "
             "content_blake3, byte_len, chunk_count, first_seen_ms, last_accessed_ms, hlc_timestamp, "
             "origin_device_id, app_name, source_path) VALUES (?1, ?2, 'plainText', 'Document Artifact', ?3, '', 0, "
-            "0, ?4, ?4, ?5, 'remote_sync', ?6, ?7) ON CONFLICT(artifact_id) DO NOTHING",
-            chunk.artifact_id, vault.text(), chunk.source_path.value_or(""), chunk.created_at_ms, chunk.hlc_timestamp,
-            chunk.app_name, chunk.source_path));
+            "0, ?4, ?4, '', 'remote_sync', ?5, ?6) ON CONFLICT(artifact_id) DO NOTHING",
+            chunk.artifact_id, vault.text(), chunk.source_path.value_or(""), chunk.created_at_ms, chunk.app_name,
+            chunk.source_path));
     }
     return {};
 }

@@ -234,6 +234,37 @@ std::string decision_prefix(std::string_view meeting_id)
     return fmt::format("dec_{}_", meeting_id);
 }
 
+void redact_meeting(Storage& storage, VaultId const& vault, MeetingDetailPayload& detail)
+{
+    MeetingRecord& meeting = detail.meeting;
+    std::vector<std::string*> texts {&meeting.title, &meeting.user_bullets_md, &meeting.blended_summary_md};
+    for (MeetingUtteranceRecord& utterance : detail.utterances)
+        texts.insert(texts.end(), {&utterance.text, &utterance.speaker_label});
+    for (MeetingActionItemRecord& item : detail.action_items)
+        texts.push_back(&item.description);
+    bool const strict = is_strict(storage, vault);
+    for (std::string* text : texts)
+        *text = rules::redact_secrets_and_phi(*text, strict);
+}
+
+Result<void> write_meeting(Connection& db, ColumnCipher const& cipher, MeetingDetailPayload detail)
+{
+    std::string const& id = detail.meeting.id;
+    TRY(upsert(db, cipher, detail.meeting));
+    TRY(db.run("DELETE FROM meeting_utterances_fts WHERE meeting_id = ?1", id));
+    TRY(db.run("DELETE FROM meeting_utterances WHERE meeting_id = ?1", id));
+    for (MeetingUtteranceRecord& utterance : detail.utterances) {
+        utterance.meeting_id = id;
+        TRY(write_utterance(db, cipher, utterance));
+    }
+    TRY(db.run("DELETE FROM meeting_action_items WHERE meeting_id = ?1", id));
+    for (MeetingActionItemRecord& item : detail.action_items) {
+        item.meeting_id = id;
+        TRY(write_action_item(db, cipher, item));
+    }
+    return {};
+}
+
 records::RecordTable const& MeetingSummary::record()
 {
     using M = MeetingSummary;

@@ -48,6 +48,10 @@ Result<void> finish_meeting(Storage&, VaultId const&, std::string_view meeting_i
 
 // How the identifiers of the decisions begin that were taken in a meeting.
 std::string decision_prefix(std::string_view meeting_id);
+// A meeting as another device or an archive tells of it takes the place of what is stored. Its texts are looked through
+// before the write, which can't ask how strict the vault is.
+void redact_meeting(Storage&, VaultId const&, MeetingDetailPayload&);
+Result<void> write_meeting(Connection&, ColumnCipher const&, MeetingDetailPayload);
 
 // A meeting in a list.
 struct MeetingSummary {

@@ -1,7 +1,10 @@
 #include "storage/sync/merge.h"
 
 #include "base/log.h"
+#include "base/text.h"
 #include "protocol/hlc.h"
+
+#include <fmt/format.h>
 
 namespace vembra::storage::sync::crdt {
 
@@ -36,6 +39,25 @@ bool local_wins(Version const& local, Version const& remote, int64_t now_ms)
     if (*remote.stamp != *local.stamp)
         return *remote.stamp < *local.stamp;
     return remote.device.value_or("") < local.device.value_or("");
+}
+
+Result<void> overwrite(Connection& db, records::RecordTable const& table, RecordRow const& row)
+{
+    std::vector<std::string> columns;
+    std::vector<std::string> lookups;
+    for (records::Field const& field : table.fields) {
+        if (!field.column.empty())
+            columns.push_back(field.column);
+        if (!field.lookup_column.empty())
+            lookups.push_back(field.lookup_column);
+    }
+    columns.insert(columns.end(), lookups.begin(), lookups.end());
+    std::vector<std::string> changes;
+    for (size_t i = 1; i < columns.size(); ++i)
+        changes.push_back(fmt::format("{} = ?{}", columns[i], i + 1));
+    TRY(db.run(
+        fmt::format("UPDATE {} SET {} WHERE {} = ?1", table.table, text::join(changes, ", "), columns[0]), row.values));
+    return {};
 }
 
 } // namespace vembra::storage::sync::crdt

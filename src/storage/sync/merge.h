@@ -1,11 +1,14 @@
 #pragma once
 
+#include "records/activity.h"
 #include "records/chat.h"
 #include "records/documents.h"
 #include "records/graph.h"
 #include "records/record.h"
+#include "storage/databases/record_rows.h"
 #include "storage/sync/tombstones.h"
 
+#include <algorithm>
 #include <map>
 
 // Which of two copies of a record stays when another device or an archive brings one. The later write wins; clocks that
@@ -33,18 +36,26 @@ template <typename T> struct MergePlan {
     std::vector<std::string> deletions;
 };
 
-// What goes when this one does, although no tombstone names it.
-inline std::string const* parent_of(records::DocumentChunkV2 const& chunk)
+// With which of them a record goes, although no tombstone names it.
+inline std::vector<std::string> parents_of(records::DocumentChunkV2 const& chunk)
 {
-    return &chunk.artifact_id;
+    return {chunk.artifact_id};
 }
-inline std::string const* parent_of(records::ChatMessage const& message)
+inline std::vector<std::string> parents_of(records::ChatMessage const& message)
 {
-    return &message.thread_id;
+    return {message.thread_id};
 }
-template <typename T> std::string const* parent_of(T const&)
+inline std::vector<std::string> parents_of(records::WorkAction const& action)
 {
-    return nullptr;
+    return {action.session_id.value_or("")};
+}
+inline std::vector<std::string> parents_of(records::KgRelation const& relation)
+{
+    return {relation.source_id, relation.target_id, relation.origin_artifact_id.value_or("")};
+}
+template <typename T> std::vector<std::string> parents_of(T const&)
+{
+    return {};
 }
 
 // `local` are the stored records of the same identifiers.
@@ -58,9 +69,10 @@ MergePlan<T> merge_records(std::vector<T> const& local, std::vector<T> const& re
 
     MergePlan<T> plan;
     auto const is_deleted = [&](T const& record, Version const& version) {
-        std::string const* const parent = parent_of(record);
-        return apply_inbound_tombstone(version.id, version.stamp, tombstones, now_ms)
-            || (parent && apply_inbound_tombstone(*parent, version.stamp, tombstones, now_ms));
+        auto const covers = [&](std::string const& id) {
+            return apply_inbound_tombstone(id, version.stamp, tombstones, now_ms);
+        };
+        return covers(version.id) || std::ranges::any_of(parents_of(record), covers);
     };
     for (T const& record : remote) {
         Version const version = version_of(record);
@@ -77,5 +89,8 @@ MergePlan<T> merge_records(std::vector<T> const& local, std::vector<T> const& re
     }
     return plan;
 }
+
+// Gives the stored row all that the record says. Where records are written otherwise, some columns keep what they had.
+Result<void> overwrite(Connection&, records::RecordTable const&, RecordRow const&);
 
 } // namespace vembra::storage::sync::crdt

@@ -1,6 +1,7 @@
 #include "storage/sync/sync_state.h"
 
 #include "base/text.h"
+#include "base/time.h"
 #include "storage/program/settings.h"
 
 #include <fmt/format.h>
@@ -40,11 +41,9 @@ Result<std::optional<std::string>> max_local_hlc(Connection& db)
 }
 
 Result<std::optional<ChangeCursor>> load_outbound_cursor(
-    Connection& db, VaultId const& vault, std::string_view entity_kind, std::optional<std::string> const& otherwise)
+    Connection& db, VaultId const& vault, std::string_view entity_kind)
 {
     std::optional<ChangeCursor> cursor;
-    if (otherwise)
-        cursor = {*otherwise, ""};
     TRY(db.each(
         "SELECT last_exported_hlc, last_exported_row_id FROM sync_outbound_cursors "
         "WHERE vault_id = ?1 AND entity_kind = ?2",
@@ -76,11 +75,52 @@ Result<void> upsert_peer_cursor(
     return {};
 }
 
+Result<std::optional<std::string>> read_peer_cursor(
+    Connection& db, std::string_view peer_device_id, VaultId const& vault)
+{
+    return db.first<std::string>(
+        "SELECT last_hlc_timestamp FROM sync_cursors WHERE peer_device_id = ?1 AND vault_id = ?2", peer_device_id,
+        vault.text());
+}
+
 Result<PendingChanges> pending_sync_counts(Connection& db, VaultId const& vault)
 {
     return PendingChanges {
         TRY(db.one<uint64_t>("SELECT COUNT(*) FROM sync_oplog WHERE vault_id = ?1 AND synced = 0", vault.text())),
         TRY(db.one<uint64_t>("SELECT COUNT(*) FROM sync_tombstones WHERE vault_id = ?1", vault.text()))};
+}
+
+Result<void> record_segment_failure(Connection& db, VaultId const& vault, std::string_view device_id,
+    std::string_view file_name, int64_t now_ms, std::string_view error)
+{
+    constexpr int64_t FIRST_DELAY_MS = 30 * SECOND_MS;
+    constexpr int64_t MOST_FAILURES = 5;
+    constexpr int64_t NEVER = (int64_t(1) << 61) - 1;
+    constexpr size_t MOST_CHARACTERS = 512;
+    int64_t const failures = 1
+        + TRY(db.first<int64_t>("SELECT failure_count FROM sync_segment_quarantine "
+                                "WHERE vault_id = ?1 AND device_id = ?2 AND file_name = ?3",
+                  vault.text(), device_id, file_name))
+              .value_or(0);
+    bool const is_for_good = failures >= MOST_FAILURES;
+    TRY(db.run("INSERT INTO sync_segment_quarantine (vault_id, device_id, file_name, failure_count, last_error, "
+               "next_retry_after_ms, permanently_quarantined, first_failed_at_ms, last_failed_at_ms) "
+               "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?8) ON CONFLICT(vault_id, device_id, file_name) DO UPDATE SET "
+               "failure_count = excluded.failure_count, last_error = excluded.last_error, "
+               "next_retry_after_ms = excluded.next_retry_after_ms, "
+               "permanently_quarantined = excluded.permanently_quarantined, "
+               "last_failed_at_ms = excluded.last_failed_at_ms",
+        vault.text(), device_id, file_name, failures, text::first_chars(error, MOST_CHARACTERS),
+        now_ms + (is_for_good ? NEVER : FIRST_DELAY_MS << (failures - 1)), is_for_good, now_ms));
+    return {};
+}
+
+Result<bool> is_segment_quarantined(
+    Connection& db, VaultId const& vault, std::string_view device_id, std::string_view file_name, int64_t now_ms)
+{
+    return db.one<bool>("SELECT EXISTS (SELECT 1 FROM sync_segment_quarantine WHERE vault_id = ?1 AND device_id = ?2 "
+                        "AND file_name = ?3 AND (permanently_quarantined <> 0 OR next_retry_after_ms > ?4))",
+        vault.text(), device_id, file_name, now_ms);
 }
 
 Result<int64_t> clear_segment_quarantine(

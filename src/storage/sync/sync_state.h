@@ -13,16 +13,15 @@ namespace vembra::storage::sync {
 // The greatest clock stamp in a vault's database; nothing when no row has one.
 Result<std::optional<std::string>> max_local_hlc(Connection&);
 
-// How far a vault's changes of one kind have been sent. `otherwise` is where a kind begins that was never sent; it may
-// lie past what this kind has to send, so an error is never taken for that.
-Result<std::optional<ChangeCursor>> load_outbound_cursor(
-    Connection&, VaultId const&, std::string_view entity_kind, std::optional<std::string> const& otherwise = {});
+// How far a vault's changes of one kind have been sent.
+Result<std::optional<ChangeCursor>> load_outbound_cursor(Connection&, VaultId const&, std::string_view entity_kind);
 Result<void> upsert_outbound_cursor(
     Connection&, VaultId const&, std::string_view entity_kind, ChangeCursor const&, int64_t now_ms);
 
-// How far the changes of another device have been taken over.
+// How far the changes of another device have been taken over. Without a cursor the vault knows nothing of it.
 Result<void> upsert_peer_cursor(
     Connection&, std::string_view peer_device_id, VaultId const&, std::string_view stamp, int64_t now_ms);
+Result<std::optional<std::string>> read_peer_cursor(Connection&, std::string_view peer_device_id, VaultId const&);
 
 // What a vault has still to tell: entries of the operation log that no other device has, and deletions, sent or not.
 struct PendingChanges {
@@ -31,7 +30,12 @@ struct PendingChanges {
 };
 Result<PendingChanges> pending_sync_counts(Connection&, VaultId const&);
 
-// A file of another device that could be read in the end isn't held back any more. Gives the number of removed notes.
+// A file of another device that can't be read is tried again later and later, and after the fifth failure not any more.
+Result<void> record_segment_failure(Connection&, VaultId const&, std::string_view device_id, std::string_view file_name,
+    int64_t now_ms, std::string_view error);
+Result<bool> is_segment_quarantined(
+    Connection&, VaultId const&, std::string_view device_id, std::string_view file_name, int64_t now_ms);
+// One that could be read in the end isn't held back any more. Gives the number of removed notes.
 Result<int64_t> clear_segment_quarantine(
     Connection&, VaultId const&, std::string_view device_id, std::string_view file_name);
 

@@ -6,6 +6,7 @@
 #include "storage/storage.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <map>
 
 namespace vembra::storage::sync {
@@ -65,6 +66,59 @@ Result<std::vector<SyncTombstoneRecord>> load_tombstones_by_entity_ids(
     return found;
 }
 
+namespace {
+struct Part {
+    RecordKind of;
+    std::string_view table;
+    std::string_view owner;
+};
+// What goes with a record that is deleted.
+constexpr Part PARTS[] = {
+    {RecordKind::Document, "document_chunks_v2", "artifact_id"},
+    {RecordKind::Document, "kg_relations", "origin_artifact_id"},
+    {RecordKind::Session, "work_actions", "session_id"},
+    {RecordKind::ChatThread, "chat_messages", "thread_id"},
+    {RecordKind::KgEntity, "kg_relations", "source_id"},
+    {RecordKind::KgEntity, "kg_relations", "target_id"},
+};
+} // namespace
+
+// Who goes on with a conversation that was deleted elsewhere keeps it.
+static Result<void> keep_continued_thread(Connection& db, SyncTombstoneRecord const& deletion)
+{
+    if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM chat_threads t JOIN chat_messages m ON m.thread_id = t.id "
+                         "WHERE t.id = ?1 AND t.hlc_timestamp <= ?2 AND m.hlc_timestamp > ?2)",
+            deletion.entity_id, deletion.hlc_timestamp)))
+        TRY(db.run("UPDATE chat_threads SET hlc_timestamp = ?2 WHERE id = ?1", deletion.entity_id, TRY(db.stamp())));
+    return {};
+}
+
+// A record that is newer than its deletion stays, and so do its older parts. The other devices have deleted those, and
+// get them again.
+static Result<void> keep_whole(Connection& db, RecordKind kind, SyncTombstoneRecord const& deletion)
+{
+    for (Part const& part : PARTS) {
+        if (part.of != kind)
+            continue;
+        std::string const older = fmt::format("FROM {} WHERE {} = ?1 AND hlc_timestamp <= ?2", part.table, part.owner);
+        if (TRY(db.one<bool>(
+                fmt::format("SELECT EXISTS(SELECT 1 {})", older), deletion.entity_id, deletion.hlc_timestamp)))
+            TRY(db.run(fmt::format("UPDATE {} SET hlc_timestamp = ?3 WHERE {} = ?1 AND hlc_timestamp <= ?2", part.table,
+                           part.owner),
+                deletion.entity_id, deletion.hlc_timestamp, TRY(db.stamp())));
+    }
+    return {};
+}
+
+static Result<void> follow(Connection& db, VaultId const& vault, RecordKind kind, SyncTombstoneRecord const& deletion)
+{
+    if (kind == RecordKind::ChatThread)
+        TRY(keep_continued_thread(db, deletion));
+    if (!TRY(erase_unless_newer(db, vault, kind, deletion.entity_id, deletion.hlc_timestamp)))
+        TRY(keep_whole(db, kind, deletion));
+    return {};
+}
+
 Result<void> apply_tombstones(Connection& db, VaultId const& vault, std::span<SyncTombstoneRecord const> tombstones,
     int64_t now_ms, uint64_t& followed)
 {
@@ -77,7 +131,7 @@ Result<void> apply_tombstones(Connection& db, VaultId const& vault, std::span<Sy
             log::warn("vembra_core::storage::sync", "Unknown tombstone entity type entity_type={} entity_id={}",
                 tombstone.entity_type, tombstone.entity_id);
         else if (!protocol::is_far_future(tombstone.hlc_timestamp, now_ms))
-            TRY(erase_unless_newer(db, vault, *kind, tombstone.entity_id, tombstone.hlc_timestamp));
+            TRY(follow(db, vault, *kind, tombstone));
         TRY(transaction.commit());
         ++followed;
     }

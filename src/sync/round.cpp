@@ -1,0 +1,566 @@
+#include "sync/round.h"
+
+#include "base/lists.h"
+#include "base/log.h"
+#include "protocol/vbz.h"
+#include "records/record.h"
+#include "storage/program/audit_log.h"
+#include "storage/program/settings.h"
+#include "storage/storage.h"
+#include "storage/sync/sync_state.h"
+#include "storage/vaults/archive_keys.h"
+#include "storage/vaults/wrapped_key.h"
+#include "sync/merge_changes.h"
+#include "sync/outbound.h"
+#include "sync/stores/segment_names.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace vembra::sync {
+
+using records::field;
+using records::RecordTable;
+using records::VbzPayload;
+using storage::Connection;
+using storage::SealedArchiveKey;
+
+namespace {
+
+constexpr std::string_view TARGET = "vembra_sync";
+// Beside a device's segments, and none itself: their key under the passphrase.
+constexpr std::string_view KEY_FILE = "memory.vbzkey";
+
+// What this computer has left in a store.
+struct SentFile {
+    std::string name;
+    uint64_t size = 0;
+    std::string start_hlc; // nothing older is in it
+    int64_t sent_at_ms = 0;
+
+    static RecordTable const& record()
+    {
+        using F = SentFile;
+        static RecordTable const table("SentFile", "",
+            {
+                field(&F::name, "name"),
+                field(&F::size, "size"),
+                field(&F::start_hlc, "start_hlc"),
+                field(&F::sent_at_ms, "sent_at_ms"),
+            });
+        return table;
+    }
+};
+
+struct SentFiles {
+    std::string key_check; // of the key that all are sealed with
+    std::string key_file; // as it was left there
+    uint64_t batches = 0;
+    std::vector<SentFile> files;
+    std::optional<std::string> again_from; // all since this stamp has to be sent once more
+    std::vector<std::string> replaced; // by what was sent since; they go once all of it is there
+
+    static RecordTable const& record()
+    {
+        using F = SentFiles;
+        static RecordTable const table("SentFiles", "",
+            {
+                field(&F::key_check, "key_check"),
+                field(&F::key_file, "key_file"),
+                field(&F::batches, "batches"),
+                field(&F::files, "files"),
+                field(&F::again_from, "again_from"),
+                field(&F::replaced, "replaced"),
+            });
+        return table;
+    }
+};
+
+// A file of another computer that refers to records which haven't come yet.
+struct WaitingFile {
+    std::string device_id;
+    std::string name;
+
+    static RecordTable const& record()
+    {
+        using F = WaitingFile;
+        static RecordTable const table("WaitingFile", "",
+            {
+                field(&F::device_id, "device_id"),
+                field(&F::name, "name"),
+            });
+        return table;
+    }
+    bool operator==(WaitingFile const&) const = default;
+};
+
+template <typename T> Result<T> load_state(storage::Storage& storage, std::string const& key)
+{
+    auto const stored = TRY(storage::get_setting(storage, key));
+    return stored ? records::deserialize<T>(*stored).value_or(T()) : T();
+}
+
+class Round {
+public:
+    explicit Round(RoundContext const& context)
+        : m_context(context)
+        , m_storage(context.storage)
+        , m_vault(context.vault)
+        , m_device(context.storage.hlc().device_id())
+        , m_sent_setting("sync_sent_" + context.vault.text() + "_" + m_device)
+        , m_waiting_setting("sync_waiting_" + context.vault.text())
+    {
+    }
+    Result<RoundOutcome> run();
+    Result<void> join(std::string_view passphrase);
+
+private:
+    template <typename Ask> auto ask(Ask const& ask) -> decltype(ask(std::declval<SyncProvider&>()));
+    Result<std::vector<std::string>> list_others();
+
+    Result<void> load_keys();
+    bool has_key(std::string const& check) const { return is_one_of(check, m_key_checks); }
+    Result<std::optional<SealedArchiveKey>> key_of(std::string const& device);
+    Result<void> refuse_strangers(std::vector<std::string> const& others);
+
+    Result<void> pull(std::string const& device, std::vector<std::string> const& known);
+    Result<bool> take_over(std::string const& device, RemoteSegment const&); // whether it is done with
+    Result<void> take_over_waiting();
+    Result<VbzPayload> open(std::string const& device, ByteView);
+    Result<void> put_aside(std::string const& device, RemoteSegment const&, Error const&);
+
+    Result<void> save_sent() { return storage::set_setting(m_storage, m_sent_setting, records::serialize(m_sent)); }
+    Result<void> leave_key_file();
+    Result<void> check_own_files();
+    void fold_small_files();
+    Result<void> begin_again();
+    Result<void> push();
+    Result<void> send(OutboundChanges);
+    Result<void> remove_replaced();
+    Result<void> count_traffic();
+    void note(std::string_view event, std::string const& text);
+
+    RoundContext const& m_context;
+    storage::Storage& m_storage;
+    VaultId const& m_vault;
+    std::string const m_device;
+    std::string const m_sent_setting;
+    std::string const m_waiting_setting;
+    std::vector<SecretBytes> m_keys; // the first seals
+    std::vector<std::string> m_key_checks;
+    std::optional<SealedArchiveKey> m_sealed_key;
+    SentFiles m_sent;
+    std::vector<WaitingFile> m_waiting;
+    bool m_is_folding = false;
+    records::SyncBandwidthStats m_traffic;
+    RoundOutcome m_outcome;
+};
+
+template <typename Ask> auto Round::ask(Ask const& ask) -> decltype(ask(std::declval<SyncProvider&>()))
+{
+    if (m_context.is_cancelled())
+        return fail(ErrorCode::Cancelled, "Synchronising was stopped");
+    auto answer = ask(*m_context.provider);
+    if (answer || answer.error().code != ErrorCode::Locked)
+        return answer;
+    log::warn(TARGET, "The store refused its token; asking once more with a new one: {}", answer.error().message);
+    if (auto const renewed = m_context.renew_token(); !renewed)
+        return renewed.error().code == ErrorCode::NotFound ? std::move(answer) : fail(renewed.error());
+    return ask(*m_context.provider);
+}
+
+Result<std::vector<std::string>> Round::list_others()
+{
+    auto devices = ask([&](SyncProvider& store) { return store.list_devices(m_vault.text()); });
+    if (!devices)
+        return fail(devices.error().prefixed("Failed to discover remote peer devices: "));
+    std::erase(*devices, m_device);
+    return devices;
+}
+
+Result<void> Round::load_keys()
+{
+    m_keys = TRY(storage::archive_keys(m_storage, m_vault));
+    for (SecretBytes const& key : m_keys)
+        m_key_checks.push_back(storage::check_of_key(key));
+    m_sealed_key = TRY(storage::sealed_archive_key(m_storage, m_vault));
+    m_sent = TRY(load_state<SentFiles>(m_storage, m_sent_setting));
+    m_waiting = TRY(load_state<std::vector<WaitingFile>>(m_storage, m_waiting_setting));
+    return {};
+}
+
+Result<std::optional<SealedArchiveKey>> Round::key_of(std::string const& device)
+{
+    auto const file =
+        ask([&](SyncProvider& store) { return store.download_segment(m_vault.text(), device, KEY_FILE); });
+    if (!file && file.error().code != ErrorCode::NotFound)
+        return fail(file.error());
+    auto key = file ? records::deserialize<SealedArchiveKey>(text_of(*file)) : fail(file.error());
+    return key ? std::optional(std::move(*key)) : std::nullopt;
+}
+
+// Two memories that were never joined would each wait for the other's passphrase. So who comes second joins first.
+Result<void> Round::refuse_strangers(std::vector<std::string> const& others)
+{
+    if (!m_sent.files.empty() || m_vault.is_isolated())
+        return {};
+    bool is_strange = false;
+    for (std::string const& device : others) {
+        auto const key = TRY(key_of(device));
+        if (key && has_key(key->key_check))
+            return {};
+        is_strange |= key.has_value();
+    }
+    if (is_strange)
+        return fail(ErrorCode::Locked,
+            "Another computer keeps its memory there already. The passphrase chosen there joins the two.");
+    if (!m_sealed_key)
+        return fail(ErrorCode::Locked, "Choose a passphrase first: other computers open this memory with it");
+    return {};
+}
+
+Result<VbzPayload> Round::open(std::string const& device, ByteView bytes)
+{
+    Result<VbzPayload> payload = fail(ErrorCode::Locked, "No key opens it");
+    for (SecretBytes const& key : m_keys) {
+        payload = protocol::vbz::decode_bundle(bytes, key);
+        if (payload || payload.error().code != ErrorCode::Locked)
+            break;
+    }
+    if (!payload)
+        return payload;
+    // The owner of a store may have put one file in another's place.
+    if (VaultId(payload->vault_id) != m_vault || payload->origin_device_id != device)
+        return fail(ErrorCode::Invalid, "It belongs to another vault or computer");
+    return payload;
+}
+
+Result<void> Round::put_aside(std::string const& device, RemoteSegment const& segment, Error const& why)
+{
+    log::warn(TARGET, "Quarantining undecryptable segment: {}", why.message);
+    return m_storage.write(m_vault, [&](Connection& db) -> Result<void> {
+        TRY(storage::sync::record_segment_failure(
+            db, m_vault, device, segment.file_name, m_storage.clock().now_ms(), why.message));
+        return {};
+    });
+}
+
+Result<bool> Round::take_over(std::string const& device, RemoteSegment const& segment)
+{
+    int64_t const now = m_storage.clock().now_ms();
+    if (TRY(m_storage.read(m_vault, [&](Connection& db) {
+            return storage::sync::is_segment_quarantined(db, m_vault, device, segment.file_name, now);
+        })))
+        return false;
+    auto const bytes =
+        ask([&](SyncProvider& store) { return store.download_segment(m_vault.text(), device, segment.file_name); });
+    if (!bytes && bytes.error().code == ErrorCode::NotFound)
+        return false; // replaced meanwhile; the next listing has what took its place
+    if (!bytes)
+        return fail(bytes.error());
+    auto const payload = open(device, *bytes);
+    if (!payload) {
+        // Whose key isn't here may be joined later, and nothing of his may be given up until then.
+        if (payload.error().code == ErrorCode::Locked && !m_vault.is_isolated()) {
+            auto const key = TRY(key_of(device));
+            if (!key || !has_key(key->key_check)) {
+                add_new(m_outcome.unopened_devices, device);
+                return false;
+            }
+        }
+        TRY(put_aside(device, segment, payload.error()));
+        return false;
+    }
+    // Stored, such a stamp would carry this computer's clock along. Once its time has come it is as good as others.
+    if (protocol::is_far_future(payload->end_hlc, now)) {
+        m_outcome.failure = Error(ErrorCode::Failed,
+            fmt::format(
+                "The clock of computer '{}' is ahead. What it wrote is taken over when its time comes.", device));
+        return false;
+    }
+    auto const present = TRY(storage::archive_keys(m_storage, m_vault));
+    if (present.front() != m_keys.front())
+        return fail(ErrorCode::Cancelled, "The memory was erased, or has got another key, while it was synchronised");
+
+    MergedChanges const merged =
+        TRY(m_storage.write(m_vault, [&](Connection& db, storage::ColumnCipher const&) -> Result<MergedChanges> {
+            MergedChanges const merged = TRY(merge_changes(m_storage, m_vault, *payload));
+            TRY(storage::sync::clear_segment_quarantine(db, m_vault, device, segment.file_name));
+            if (device != m_device) {
+                auto const before = TRY(storage::sync::read_peer_cursor(db, device, m_vault));
+                TRY(storage::sync::upsert_peer_cursor(
+                    db, device, m_vault, std::max(before.value_or(""), payload->end_hlc), now));
+            }
+            return merged;
+        }));
+    if (merged.waiting > 0) {
+        add_new(m_waiting, WaitingFile {device, segment.file_name});
+        TRY(storage::set_setting(m_storage, m_waiting_setting, records::serialize(m_waiting)));
+    }
+    if (device == m_device)
+        m_sent.files.push_back({segment.file_name, bytes->size(), payload->start_hlc, now});
+    (void)m_storage.hlc().receive(payload->end_hlc);
+
+    SyncResultReport& report = m_outcome.report;
+    ++report.pulled_segments;
+    report.bytes_downloaded += bytes->size();
+    report.merged_sessions += uint32_t(merged.sessions);
+    report.merged_focus_blocks += uint32_t(merged.focus_blocks);
+    report.applied_tombstones += uint32_t(merged.tombstones);
+    note("SYNC_INBOUND_PULL",
+        fmt::format("Pulled peer .vbz segment '{}' from {}: {} sessions, {} blocks", segment.file_name, device,
+            payload->sessions.ids.size(), payload->focus_blocks.size()));
+    return true;
+}
+
+// What they wait for may have come now.
+Result<void> Round::take_over_waiting()
+{
+    if (m_waiting.empty() || m_outcome.report.pulled_segments == 0)
+        return {};
+    for (WaitingFile const& file : std::exchange(m_waiting, {}))
+        TRY(take_over(file.device_id, {.file_name = file.name}));
+    return storage::set_setting(m_storage, m_waiting_setting, records::serialize(m_waiting));
+}
+
+Result<void> Round::pull(std::string const& device, std::vector<std::string> const& known)
+{
+    std::string const setting = "sync_peer_seen_" + m_vault.text() + "_" + device;
+    // A memory that was erased since has seen nothing.
+    bool const was_heard = TRY(m_storage.read(m_vault, [&](Connection& db) {
+        return storage::sync::read_peer_cursor(db, device, m_vault);
+    })).has_value();
+    std::vector<std::string> const seen =
+        was_heard ? TRY(load_state<std::vector<std::string>>(m_storage, setting)) : std::vector<std::string>();
+    auto const segments = ask([&](SyncProvider& store) { return store.list_segments(m_vault.text(), device); });
+    if (!segments)
+        return fail(segments.error().prefixed(fmt::format("Failed to list segments for peer {}: ", device)));
+
+    std::vector<std::string> present; // of those that are done with; the store has dropped the others
+    for (RemoteSegment const& segment : *segments) {
+        if (is_one_of(segment.file_name, seen) || is_one_of(segment.file_name, known))
+            present.push_back(segment.file_name);
+    }
+    auto const save = [&]() -> Result<void> {
+        return storage::set_setting(m_storage, setting, records::serialize(present));
+    };
+    if (present.size() < seen.size())
+        TRY(save());
+    for (RemoteSegment const& segment : *segments) {
+        if (is_one_of(segment.file_name, present) || !TRY(take_over(device, segment)))
+            continue;
+        present.push_back(segment.file_name);
+        TRY(save());
+    }
+    return {};
+}
+
+// Whoever joins needs it.
+Result<void> Round::leave_key_file()
+{
+    std::string const content = m_sealed_key ? records::serialize(*m_sealed_key) : std::string();
+    if (content.empty() || content == m_sent.key_file)
+        return {};
+    TRY(ask([&](SyncProvider& store) {
+        return store.upload_segment(m_vault.text(), m_device, KEY_FILE, bytes_of(content));
+    }));
+    m_sent.key_file = content;
+    return save_sent();
+}
+
+// A store may lose files, or cut them off. What lies there under this computer's name and was never sent from here is
+// of an earlier state of this memory, or of a copy of it.
+Result<void> Round::check_own_files()
+{
+    constexpr int64_t MAY_NOT_BE_LISTED_YET_MS = 10 * MINUTE_MS;
+    auto const listed = TRY(ask([&](SyncProvider& store) { return store.list_segments(m_vault.text(), m_device); }));
+    auto const is_there = [&](SentFile const& file) {
+        auto const found = std::ranges::find(listed, file.name, &RemoteSegment::file_name);
+        return found == listed.end()
+            ? !listed.empty() && m_storage.clock().now_ms() - file.sent_at_ms < MAY_NOT_BE_LISTED_YET_MS
+            : found->size == 0 || found->size == file.size;
+    };
+    std::vector<std::string> known = m_sent.replaced;
+    for (SentFile const& file : m_sent.files) {
+        known.push_back(file.name);
+        if (is_there(file))
+            continue;
+        log::warn(TARGET, "The store has lost '{}'; what was in it is sent again", file.name);
+        m_sent.again_from = std::min(m_sent.again_from.value_or(file.start_hlc), file.start_hlc);
+    }
+    TRY(pull(m_device, known));
+    if (auto const key = TRY(key_of(m_device)); m_sealed_key && (!key || key->key_check != m_sealed_key->key_check))
+        m_sent.key_file.clear();
+    return save_sent();
+}
+
+// Small files gather with time, and a new computer would have to fetch each. The last ones become one.
+void Round::fold_small_files()
+{
+    constexpr size_t MOST_SMALL_FILES = 15;
+    constexpr uint64_t SMALL = MOST_BYTES_IN_SEGMENT / 32; // they are compressed
+    size_t small = 0;
+    std::optional<std::string> first;
+    for (auto file = m_sent.files.rbegin(); file != m_sent.files.rend() && file->size < SMALL; ++file, ++small)
+        first = std::min(first.value_or(file->start_hlc), file->start_hlc);
+    m_is_folding = small >= MOST_SMALL_FILES;
+    if (m_is_folding)
+        m_sent.again_from = std::min(m_sent.again_from.value_or(*first), *first);
+}
+
+Result<void> Round::begin_again()
+{
+    if (m_sent.key_check != m_key_checks.front()) { // others have another key now, and can't open what is there
+        m_sent.key_check = m_key_checks.front();
+        m_sent.again_from = "";
+    }
+    if (!m_sent.again_from)
+        return {};
+    TRY(read_again_from(m_storage, m_vault, *m_sent.again_from));
+    for (SentFile const& file : m_sent.files) {
+        if (file.start_hlc >= *m_sent.again_from)
+            m_sent.replaced.push_back(file.name);
+    }
+    std::erase_if(m_sent.files, [&](SentFile const& file) { return file.start_hlc >= *m_sent.again_from; });
+    m_sent.again_from.reset();
+    return save_sent();
+}
+
+Result<void> Round::send(OutboundChanges changes)
+{
+    constexpr int ZSTD_LEVEL = 7;
+    VbzPayload& payload = changes.payload;
+    auto const bundle = TRY(protocol::vbz::encode_bundle(payload, m_keys.front(), ZSTD_LEVEL));
+    ++m_sent.batches;
+    // A snapshot's name has nothing but its stamp, so that is one which no other has.
+    std::string const name = TRY(m_is_folding ? snapshot_file_name(m_storage.hlc().now())
+                                              : new_segment_file_name(payload.end_hlc, m_sent.batches));
+    TRY(ask([&](SyncProvider& store) { return store.upload_segment(m_vault.text(), m_device, name, bundle.archive); }));
+    m_sent.files.push_back({name, bundle.archive.size(), payload.start_hlc, m_storage.clock().now_ms()});
+    TRY(save_sent());
+    TRY(note_as_sent(m_storage, m_vault, changes.positions));
+
+    ++m_outcome.report.pushed_segments;
+    m_outcome.report.bytes_uploaded += bundle.archive.size();
+    m_traffic.raw_payload_bytes += bundle.payload_size;
+    m_traffic.compressed_bytes += bundle.compressed_size;
+    if (m_is_folding)
+        note("SYNC_COMPACTION", fmt::format("Consolidated device segments into rolling snapshot '{}'", name));
+    else
+        note("SYNC_OUTBOUND_PUSH",
+            fmt::format("Pushed outbound .vbz segment '{}': {} sessions, {} blocks, {} docs, {} actions, {} bytes",
+                name, changes.session_count, payload.focus_blocks.size(), payload.document_artifacts.size(),
+                payload.work_actions.size(), bundle.archive.size()));
+    return {};
+}
+
+Result<void> Round::remove_replaced()
+{
+    if (m_sent.replaced.empty())
+        return {};
+    for (std::string const& name : m_sent.replaced)
+        TRY(ask([&](SyncProvider& store) { return store.delete_segment(m_vault.text(), m_device, name); }));
+    m_sent.replaced.clear();
+    return save_sent();
+}
+
+Result<void> Round::push()
+{
+    if (m_context.checks_own_files)
+        TRY(check_own_files());
+    TRY(leave_key_file());
+    if (load_sync_configuration_or_default(m_storage, m_vault).auto_compaction)
+        fold_small_files();
+    TRY(begin_again());
+    for (bool is_last = false; !is_last;) {
+        OutboundChanges changes = TRY(read_outbound_changes(m_storage, m_vault, m_device));
+        is_last = changes.is_last;
+        if (changes.records > 0)
+            TRY(send(std::move(changes)));
+        else if (!changes.positions.empty())
+            TRY(note_as_sent(m_storage, m_vault, changes.positions));
+    }
+    return remove_replaced();
+}
+
+Result<void> Round::count_traffic()
+{
+    SyncResultReport const& report = m_outcome.report;
+    if (report.pushed_segments + report.pulled_segments == 0)
+        return {};
+    auto stats = TRY(load_bandwidth_stats(m_storage, m_vault));
+    stats.total_bytes_uploaded += report.bytes_uploaded;
+    stats.total_bytes_downloaded += report.bytes_downloaded;
+    stats.raw_payload_bytes += m_traffic.raw_payload_bytes;
+    stats.compressed_bytes += m_traffic.compressed_bytes;
+    stats.total_segments_pushed += report.pushed_segments;
+    stats.total_segments_pulled += report.pulled_segments;
+    stats.estimated_annual_mb = records::SyncBandwidthStats().estimated_annual_mb;
+    if (stats.compressed_bytes > 0) {
+        constexpr float SEGMENTS_A_YEAR = 8000;
+        constexpr float MIB = 1024 * 1024;
+        stats.compression_ratio = float(stats.raw_payload_bytes) / float(stats.compressed_bytes);
+        if (stats.total_segments_pushed > 0)
+            stats.estimated_annual_mb =
+                std::clamp(float(stats.compressed_bytes) / float(stats.total_segments_pushed) * SEGMENTS_A_YEAR / MIB,
+                    0.5F, 15.0F);
+    }
+    return storage::set_setting(m_storage, "sync_stats_" + m_vault.text(), records::serialize(stats));
+}
+
+void Round::note(std::string_view event, std::string const& text)
+{
+    log::info(TARGET, "{}", text);
+    storage::note_audit_event(m_storage, m_vault, event, text);
+}
+
+Result<RoundOutcome> Round::run()
+{
+    m_outcome.report.vault_id = m_vault.text();
+    m_outcome.report.latest_hlc = m_storage.hlc().latest();
+    TRY(load_keys());
+    std::vector<std::string> const others = TRY(list_others());
+    TRY(refuse_strangers(others));
+    for (std::string const& device : others) {
+        auto const pulled = pull(device, {});
+        if (!pulled && pulled.error().code == ErrorCode::Cancelled)
+            return fail(pulled.error());
+        if (!pulled) // the others are still heard, and what is new here leaves
+            m_outcome.failure = pulled.error();
+    }
+    TRY(take_over_waiting());
+    TRY(push());
+    if (auto const counted = count_traffic(); !counted)
+        log::warn(TARGET, "Failed to update sync bandwidth stats: {}", counted.error().message);
+    return std::move(m_outcome);
+}
+
+Result<void> Round::join(std::string_view passphrase)
+{
+    TRY(load_keys());
+    Result<void> joined = fail(ErrorCode::NotFound, "No other computer has left its memory there");
+    for (std::string const& device : TRY(list_others())) {
+        auto sealed = TRY(key_of(device));
+        if (!sealed)
+            continue;
+        auto const key = storage::open_archive_key(*sealed, passphrase);
+        if (key)
+            return storage::take_over_archive_key(m_storage, m_vault, std::move(*sealed), *key);
+        joined = fail(key.error());
+    }
+    return joined;
+}
+
+} // namespace
+
+Result<RoundOutcome> run_sync_round(RoundContext const& context)
+{
+    return Round(context).run();
+}
+
+Result<void> join_devices(RoundContext const& context, std::string_view passphrase)
+{
+    return Round(context).join(passphrase);
+}
+
+} // namespace vembra::sync
