@@ -1,32 +1,15 @@
 // What it costs to notice the user's work: processor time of one second at the desk, looking and remembering together,
 // in each kind of window, and the memory of it all.
+#include "cost.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
 #include "support/working_day.h"
 
 #include <algorithm>
-#include <ctime>
 #include <fmt/format.h>
-#include <fstream>
 
 using namespace vembra;
-
-static double processor_ms()
-{
-    timespec time {};
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-}
-
-static std::string memory_of_this_program()
-{
-    std::ifstream status("/proc/self/status");
-    for (std::string line; std::getline(status, line);) {
-        if (line.starts_with("RssAnon:"))
-            return line.substr(line.find_first_of("0123456789"));
-    }
-    return "unknown";
-}
+using namespace vembra::bench;
 
 int main()
 {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/audio_capture.h"
+#include "speech/echo_canceller.h"
 #include "speech/voice_activity.h"
 
 #include <cstdint>
@@ -15,7 +16,8 @@ struct HeardSpeech {
     SpeechSegment segment; // its times count from the listener's origin
 };
 
-// Brings both sides of a conversation onto one clock and cuts out what is said on each.
+// Brings both sides of a conversation onto one clock, takes the others' voices out of the microphone's sound and cuts
+// out what is said on each side.
 class Listener {
 public:
     // Both detectors stand for one side each. `origin_us` is the moment from which times count.
@@ -28,16 +30,27 @@ private:
     struct Side {
         platform::AudioSource source;
         VoiceActivityDetector detector;
-        std::optional<int64_t> next {}; // when the next sample is expected, in samples since the origin
-        int64_t begin = 0; // and when the detector's first one was heard
+        // Moments in samples since the origin.
+        std::optional<int64_t> next {}; // when the next sample is expected
+        int64_t detected = 0; // up to where the detector has heard
+        int64_t begin = 0; // the detector's own beginning, as if there had been no gaps
     };
-    void place(Side&, platform::AudioFrame const&, std::vector<HeardSpeech>&);
-    void detect(Side&, std::span<float const>, std::vector<HeardSpeech>&);
+    struct Waiting {
+        int64_t at;
+        Samples samples;
+    };
+    int64_t place(Side&, platform::AudioFrame const&) const;
+    void hear_user(std::vector<HeardSpeech>&, bool is_over = false);
+    void detect(Side&, int64_t at, std::span<float const>, std::vector<HeardSpeech>&);
     void add(Side const&, SpeechSegment, std::vector<HeardSpeech>&) const;
 
     int64_t const m_origin_us;
     Side m_microphone;
     Side m_output;
+    EchoCanceller m_canceller;
+    std::deque<Waiting> m_waiting; // the microphone's sound, until it is known what was played meanwhile
+    bool m_is_output_late = false;
+    bool m_was_looking = false;
 };
 
 } // namespace vembra::speech

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/time.h"
 #include "base/work_pool.h"
+#include "speech/diarizer.h"
 #include "speech/listener.h"
 #include "speech/model_files.h"
 #include "speech/recognisers.h"
@@ -46,6 +47,7 @@ struct AsrPipeline::State final : platform::AudioReceiver {
     int64_t origin_us = 0;
     bool hears_output = false; // when the meeting began
     SpeechRecognizers recognisers;
+    Diarizer diarizer;
 
     std::mutex mutable mutex;
     std::condition_variable_any changed;
@@ -160,6 +162,7 @@ void AsrPipeline::State::listen(std::stop_token stop)
 void AsrPipeline::State::write(std::stop_token stop)
 {
     name_thread("vembra-asr-pipeline");
+    diarizer = Diarizer::load(options.models);
     if (auto const ready = recognisers.prepare(); !ready)
         set_trouble(RECOGNISER, "No speech model works: " + ready.error().message);
     while (true) {
@@ -184,10 +187,11 @@ void AsrPipeline::State::write_down(HeardSpeech const& speech)
     if (!transcript || transcript->text.empty())
         return;
     bool const is_user = speech.source == AudioSource::Microphone;
+    size_t const speaker = is_user ? 0 : diarizer.speaker_of(speech.segment.samples);
     LabeledUtterance utterance {
         .id = random_uuid(),
-        .speaker_id = is_user ? "you" : "speaker_1",
-        .speaker_label = is_user ? "You" : "Speaker 1",
+        .speaker_id = is_user ? "you" : fmt::format("speaker_{}", speaker),
+        .speaker_label = is_user ? "You" : fmt::format("Speaker {}", speaker),
         .channel = is_user ? "mic" : "loopback",
         .text = std::move(transcript->text),
         .start_ms = speech.segment.start_ms,

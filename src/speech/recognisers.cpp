@@ -28,10 +28,11 @@ Result<std::unique_ptr<Recogniser>> load_engine(SpeechModels const& models, AsrE
     case AsrEngine::MoonshineV2:
         return load_moonshine(models);
     case AsrEngine::ParakeetTdt06b:
+        return load_parakeet(models);
     case AsrEngine::WhisperCpp:
         break;
     }
-    return fail(ErrorCode::NotFound, "not supported");
+    return load_whisper(models);
 }
 } // namespace
 
@@ -49,11 +50,13 @@ Result<Recogniser*> SpeechRecognizers::load(Link& link)
 {
     if (link.recogniser)
         return link.recogniser.get();
-    if (link.is_broken || !m_models.has(link.engine))
-        return fail(ErrorCode::NotFound, "No speech model is installed");
+    if (link.broken)
+        return fail(*link.broken);
+    if (!m_models.has(link.engine))
+        return fail(ErrorCode::NotFound, "none is installed");
     auto loaded = load_engine(m_models, link.engine);
     if (!loaded) {
-        link.is_broken = true;
+        link.broken = loaded.error();
         log::warn("vembra::speech", "{} can't be loaded: {}", text_of(link.engine), loaded.error().message);
         return fail(std::move(loaded).error());
     }
@@ -63,20 +66,22 @@ Result<Recogniser*> SpeechRecognizers::load(Link& link)
 
 Result<void> SpeechRecognizers::prepare()
 {
-    Error last;
+    Result<void> result = fail(ErrorCode::NotFound, "none is installed");
     for (Link& link : m_chain) {
         auto const loaded = load(link);
         if (loaded)
             return {};
-        if (last.message.empty() || loaded.error().code != ErrorCode::NotFound)
-            last = loaded.error();
+        if (loaded.error().code != ErrorCode::NotFound)
+            result = fail(loaded.error());
     }
-    return fail(std::move(last));
+    return result;
 }
 
 Result<AsrTranscript> SpeechRecognizers::transcribe_segment(std::span<float const> samples)
 {
-    Result<AsrTranscript> result = fail(ErrorCode::NotFound, "No speech model is installed");
+    TRY(prepare());
+    Result<AsrTranscript> result = AsrTranscript {};
+    bool was_silent = false; // one of them has listened and found no words
     for (Link& link : m_chain) {
         auto const recogniser = load(link);
         if (!recogniser)
@@ -84,15 +89,13 @@ Result<AsrTranscript> SpeechRecognizers::transcribe_segment(std::span<float cons
         auto text = (*recogniser)->transcribe(samples);
         if (text && !text->empty())
             return AsrTranscript {std::move(*text), link.confidence};
-        if (text) {
-            result = AsrTranscript {};
-            continue;
-        }
-        log::warn("vembra::speech", "{} failed: {}", text_of(link.engine), text.error().message);
-        if (!result)
+        was_silent = was_silent || text;
+        if (!text) {
+            log::warn("vembra::speech", "{} failed: {}", text_of(link.engine), text.error().message);
             result = fail(std::move(text).error());
+        }
     }
-    return result;
+    return was_silent ? AsrTranscript {} : result;
 }
 
 } // namespace vembra::speech

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -17,6 +18,8 @@ public:
     virtual Result<std::string> transcribe(std::span<float const> samples) = 0;
 };
 Result<std::unique_ptr<Recogniser>> load_moonshine(SpeechModels const&);
+Result<std::unique_ptr<Recogniser>> load_parakeet(SpeechModels const&);
+Result<std::unique_ptr<Recogniser>> load_whisper(SpeechModels const&);
 
 struct AsrTranscript {
     std::string text; // empty when nobody said a word
@@ -41,7 +44,7 @@ private:
         AsrEngine engine;
         float confidence; // of its texts
         std::unique_ptr<Recogniser> recogniser;
-        bool is_broken = false;
+        std::optional<Error> broken {}; // why it can't be loaded
     };
     SpeechModels const m_models;
     std::array<Link, 3> m_chain;

@@ -2,6 +2,7 @@
 
 #include "base/hex.h"
 #include "base/time.h"
+#include "places.h"
 #include "platform/files.h"
 #include "support/program.h"
 
@@ -55,16 +56,44 @@ platform::Samples spoken(std::string_view text, std::string_view voice)
     return samples;
 }
 
+std::filesystem::path speech_models()
+{
+    std::string const said = output_of(VEMBRA_SOURCE_DIR "/tests/support/speech_models.py");
+    if (!said.ends_with("\nexit 0"))
+        throw std::runtime_error(said);
+    std::string_view const printed = std::string_view(said).substr(0, said.rfind('\n'));
+    return printed.substr(printed.rfind('\n') + 1);
+}
+
+void Conversation::say(platform::Samples& side, double at_seconds, std::string_view text, std::string_view voice)
+{
+    platform::Samples const speech = spoken(text, voice);
+    size_t const at = size_t(at_seconds * SAMPLES_PER_SECOND);
+    side.resize(std::max(side.size(), at + speech.size()));
+    for (size_t i = 0; i < speech.size(); ++i)
+        side[at + i] += speech[i];
+}
+
+void Conversation::add_echo(int late_ms, float loudness)
+{
+    size_t const late = size_t(late_ms) * SAMPLES_PER_SECOND / 1000;
+    microphone.resize(std::max(microphone.size(), output.size() + late));
+    for (size_t i = 0; i < output.size(); ++i)
+        microphone[i + late] += output[i] * loudness;
+}
+
 namespace {
 struct NoCapture : platform::AudioCapture {
     bool hears(AudioSource) const override { return true; }
 };
 } // namespace
 
-OpenSound recorded(platform::Samples microphone, platform::Samples output)
+OpenSound recorded(Conversation conversation)
 {
-    return [=](platform::AudioReceiver& receiver) -> Result<std::unique_ptr<platform::AudioCapture>> {
+    return [conversation = std::move(conversation)](
+               platform::AudioReceiver& receiver) -> Result<std::unique_ptr<platform::AudioCapture>> {
         constexpr size_t FRAME = SAMPLES_PER_SECOND / 50;
+        auto const& [microphone, output] = conversation;
         int64_t const start_us = system_clock().monotonic_ns() / 1000;
         for (size_t at = 0; at < std::max(microphone.size(), output.size()); at += FRAME) {
             for (AudioSource const source : {AudioSource::Microphone, AudioSource::SystemLoopback}) {

@@ -13,8 +13,21 @@ platform::Samples read_sound(std::filesystem::path const& wav);
 // A sentence spoken by espeak-ng.
 platform::Samples spoken(std::string_view text, std::string_view voice = "en-us+m3");
 
+// The folder with small models that understand ten words. The first call of all makes it. Throws where it can't be
+// made.
+std::filesystem::path speech_models();
+
+// What both sides of a conversation hear.
+struct Conversation {
+    platform::Samples microphone;
+    platform::Samples output;
+
+    void say(platform::Samples& side, double at_seconds, std::string_view text, std::string_view voice);
+    void add_echo(int late_ms, float loudness); // of the output, in the microphone
+};
+
 // Both sides of a conversation as if they had been recorded from the pipeline's start on; all at once.
 using OpenSound = decltype(speech::PipelineOptions::open_sound);
-OpenSound recorded(platform::Samples microphone, platform::Samples output);
+OpenSound recorded(Conversation);
 
 } // namespace vembra::test
