@@ -3,6 +3,7 @@
 #include "base/secret_bytes.h"
 #include "base/text.h"
 #include "net/reachable.h"
+#include "net/url.h"
 
 #include <algorithm>
 #include <array>
@@ -61,6 +62,17 @@ struct WipeHeaders {
 };
 using HeaderList = std::unique_ptr<curl_slist, WipeHeaders>;
 
+// What libcurl shall take for the name service's answer; nothing when it may ask.
+HeaderList known_addresses(HttpRequest const& request)
+{
+    auto const url = request.addresses.empty() ? std::nullopt : parse_url(request.url);
+    if (!url)
+        return nullptr;
+    std::string const port = !url->port.empty() ? url->port : url->scheme == "https" ? "443" : "80";
+    std::string const answer = fmt::format("+{}:{}:{}", url->host, port, text::join(request.addresses, ","));
+    return HeaderList(curl_slist_append(nullptr, answer.c_str()));
+}
+
 // One request on its way. libcurl calls back into it.
 struct Exchange {
     using Clock = std::chrono::steady_clock;
@@ -72,6 +84,7 @@ struct Exchange {
     curl_off_t sent = 0;
     Clock::time_point last_byte = Clock::now(); // either way
     std::optional<Error> error {};
+    HeaderList addresses {};
 
     // Waits for the end of the request, or until it is told to stop.
     CURLcode perform(CURLM* connections, std::stop_token const& stop)
@@ -191,6 +204,8 @@ private:
         set(CURLOPT_TIMEOUT_MS, long(request.time_limit.count()));
         if (is_this_machine(request.url))
             set(CURLOPT_PROXY, "");
+        exchange.addresses = known_addresses(request);
+        set(CURLOPT_RESOLVE, exchange.addresses.get());
 
         set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
         if (request.method == "HEAD")

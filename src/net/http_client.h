@@ -34,6 +34,8 @@ struct HttpRequest {
     std::string method = "GET";
     std::vector<HttpHeader> headers;
     std::string body;
+    // Of the host, when they were looked up already: only these are connected to then.
+    std::vector<std::string> addresses;
     std::chrono::milliseconds connect_limit = std::chrono::seconds(10);
     std::chrono::milliseconds time_limit = std::chrono::seconds(60); // for all of it; 0 is no limit
     std::chrono::seconds stall_limit = std::chrono::seconds(30); // without a single byte; on_body may change it
