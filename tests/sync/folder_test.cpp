@@ -44,9 +44,16 @@ TEST(FolderStore, files_of_two_computers_come_and_go)
     EXPECT_EQ(text_of(store.download_segment("org:acme", "dev_b", SEGMENT).value()), "new");
     EXPECT_EQ(store.download_segment("org:acme", "dev_c", SEGMENT).error().code, ErrorCode::NotFound);
 
+    auto const age = [&](std::string_view device) {
+        fs::last_write_time(home.path() / "cloud/org_acme/devices" / device,
+            fs::file_time_type::clock::now() - std::chrono::minutes(61));
+    };
+    age("dev_a");
     EXPECT_FALSE(store.remove_device("org:acme", "dev_a").value()) << "somebody may still have to read it";
     for (int time = 0; time < 2; ++time)
         EXPECT_TRUE(store.delete_segment("org:acme", "dev_a", SEGMENT));
+    EXPECT_FALSE(store.remove_device("org:acme", "dev_a").value()) << "it may be about to write";
+    age("dev_a");
     EXPECT_TRUE(store.remove_device("org:acme", "dev_a").value());
     EXPECT_FALSE(store.remove_device("org:acme", "dev_a").value());
     EXPECT_THAT(store.list_devices("org:acme").value(), ElementsAre("dev_b"));

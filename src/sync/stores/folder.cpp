@@ -5,6 +5,7 @@
 #include "sync/stores/segment_names.h"
 
 #include <algorithm>
+#include <chrono>
 #include <fmt/format.h>
 
 namespace vembra::sync {
@@ -106,15 +107,16 @@ Result<void> LocalFileSystemSyncProvider::delete_segment(
 
 Result<bool> LocalFileSystemSyncProvider::remove_device(std::string_view vault_id, std::string_view device_id)
 {
-    if (!TRY(list_segments(vault_id, device_id)).empty())
-        return false;
     fs::path const folder = device_folder(vault_id, device_id);
     std::error_code error;
-    uintmax_t const removed = fs::remove_all(folder, error);
-    if (error)
+    auto const changed_at = fs::last_write_time(folder, error);
+    if (error || fs::file_time_type::clock::now() - changed_at < std::chrono::hours(1))
+        return false;
+    bool const is_removed = fs::remove(folder, error);
+    if (error && error != std::errc::directory_not_empty)
         return fail(ErrorCode::Io,
             fmt::format("Failed to remove stale device directory {}: {}", folder.string(), error.message()));
-    return removed > 0;
+    return is_removed;
 }
 
 } // namespace vembra::sync

@@ -29,7 +29,8 @@ public:
         std::string_view vault_id, std::string_view device_id, std::string_view file_name) override;
     Result<void> delete_segment(
         std::string_view vault_id, std::string_view device_id, std::string_view file_name) override;
-    // Leaves a folder alone that holds segments: somebody may still have to read them.
+    // Only a folder that is empty, and was for an hour: others may still have to read what is there, and a computer that
+    // has just come may be about to write.
     Result<bool> remove_device(std::string_view vault_id, std::string_view device_id) override;
 
 private:

@@ -1,0 +1,18 @@
+#include "crypto/hmac.h"
+
+#include <sodium.h>
+
+namespace vembra::crypto {
+
+Digest hmac_sha256(ByteView key, ByteView message)
+{
+    crypto_auth_hmacsha256_state state;
+    crypto_auth_hmacsha256_init(&state, key.data(), key.size());
+    crypto_auth_hmacsha256_update(&state, message.data(), message.size());
+    Digest digest;
+    crypto_auth_hmacsha256_final(&state, digest.data());
+    sodium_memzero(&state, sizeof state);
+    return digest;
+}
+
+} // namespace vembra::crypto
