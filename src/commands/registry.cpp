@@ -129,6 +129,7 @@ CommandRegistry const& registry()
         add_search_commands(result);
         add_reranker_commands(result);
         add_session_commands(result);
+        add_speech_commands(result);
         add_storage_commands(result);
         add_thread_commands(result);
         add_user_key_commands(result);

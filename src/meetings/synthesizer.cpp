@@ -16,6 +16,7 @@
 #include "storage/vaults/vault_profiles.h"
 #include "vector/embedder.h"
 
+#include <algorithm>
 #include <array>
 #include <fmt/format.h>
 
@@ -139,29 +140,44 @@ static Result<size_t> join_graph(Storage& storage, vector::Embedder& embedder, E
     return graph::write_graph(storage, ended.vault, std::move(draft.entities), std::move(draft.relations), &embedder);
 }
 
-Result<void> synthesize_meeting(
-    Storage& storage, vector::Embedder& embedder, EndedMeeting const& ended, Reader const& reader, TimeZone const& zone)
+namespace {
+struct Prepared {
+    records::MeetingDetailPayload detail;
+    std::string notes;
+    Conversation conversation;
+};
+} // namespace
+
+static Result<Prepared> prepare(Storage& storage, EndedMeeting const& ended)
 {
-    auto const detail = TRY(storage::read_meeting_detail(storage, ended.vault, ended.id));
+    auto detail = TRY(storage::read_meeting_detail(storage, ended.vault, ended.id));
     if (!detail)
         return fail(ErrorCode::NotFound, fmt::format("Meeting '{}' not found", ended.id));
-    MeetingRecord const& meeting = detail->meeting;
     bool const strict =
         keeps_personal_data_strictly(storage::vault_profile_in_force(storage, ended.vault).compliance_mode);
-    std::string const notes = rules::redact_secrets_and_phi(ended.notes, strict);
-    Conversation const conversation {meeting.title, rules::key_notes(notes), detail->utterances};
+    std::string notes = rules::redact_secrets_and_phi(ended.notes, strict);
+    Conversation conversation {detail->meeting.title, rules::key_notes(notes), detail->utterances};
+    return Prepared {std::move(*detail), std::move(notes), std::move(conversation)};
+}
 
-    std::optional<Outcome> const read = reader ? reader(conversation) : std::nullopt;
-    Outcome const outcome = read ? *read : outcome_by_words(conversation, ended.ended_at_ms, zone);
+static Result<void> save(Storage& storage, vector::Embedder& embedder, EndedMeeting const& ended,
+    Prepared const& prepared, Outcome const& outcome)
+{
+    auto const& [detail, notes, conversation] = prepared;
+    MeetingRecord const& meeting = detail.meeting;
     std::string const note = write_note(conversation, outcome);
     auto const project = project_of(storage, ended, conversation);
     if (auto const saved = save_decisions(storage, ended, meeting, project, outcome.decisions); !saved)
         return fail(saved.error().prefixed("Failed saving meeting decision: "));
-    if (auto const saved = save_action_items(storage, ended, outcome.action_items); !saved)
-        return fail(saved.error().prefixed("Failed saving meeting action items: "));
+    bool const is_open = std::ranges::all_of(
+        detail.action_items, [](records::MeetingActionItemRecord const& item) { return item.status == "open"; });
+    if (is_open) {
+        if (auto const saved = save_action_items(storage, ended, outcome.action_items); !saved)
+            return fail(saved.error().prefixed("Failed saving meeting action items: "));
+    }
     if (auto const finished = storage::finish_meeting(storage, ended.vault, ended.id,
             {ended.ended_at_ms, project ? std::optional(project->id) : std::nullopt, notes, note,
-                speakers(detail->utterances)});
+                speakers(detail.utterances)});
         !finished)
         return fail(finished.error().prefixed("Failed finalizing meeting summary: "));
 
@@ -171,6 +187,26 @@ Result<void> synthesize_meeting(
     if (auto const joined = join_graph(storage, embedder, ended, meeting, project); !joined)
         log::warn(TARGET, "Meeting '{}' isn't in the graph: {}", meeting.id, joined.error().message);
     return {};
+}
+
+Result<void> synthesize_meeting(
+    Storage& storage, vector::Embedder& embedder, EndedMeeting const& ended, TimeZone const& zone)
+{
+    Prepared const prepared = TRY(prepare(storage, ended));
+    return save(storage, embedder, ended, prepared, outcome_by_words(prepared.conversation, ended.ended_at_ms, zone));
+}
+
+Result<bool> read_again(Storage& storage, vector::Embedder& embedder, EndedMeeting const& ended, Reader const& reader)
+{
+    Prepared const prepared = TRY(prepare(storage, ended));
+    auto const outcome = reader(prepared.conversation);
+    if (!outcome)
+        return false;
+    auto const now = TRY(storage::read_meeting_detail(storage, ended.vault, ended.id));
+    if (!now || now->meeting.hlc_timestamp != prepared.detail.meeting.hlc_timestamp)
+        return fail(ErrorCode::Busy, "The meeting was changed while it was read");
+    TRY(save(storage, embedder, ended, prepared, *outcome));
+    return true;
 }
 
 } // namespace vembra::meetings

@@ -1,5 +1,5 @@
 // Meetings: the one that is written down now, with the user's own notes beside it, and what earlier ones came to.
-import { computed, signal } from "@preact/signals";
+import { signal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { Beside } from "../parts/beside";
@@ -19,6 +19,7 @@ import type {
 } from "../program_types";
 import { focusPlace, keepFresh, wantedMeeting } from "../state";
 import { forgetMeeting } from "./forget";
+import { canHear, lookForSpeechModels, SpeechModels } from "./speech";
 
 const running = signal<RunningMeeting | null>(null);
 const said = signal<MeetingUtteranceRecord[]>([]); // in the running one
@@ -29,12 +30,15 @@ const seenCall = signal<DetectedCallPayload | null>(null);
 const typed = signal("");
 const changing = signal(-1); // which note the typed text replaces
 const isEnding = signal(false);
+const isChoosingModel = signal(false);
 const problem = signal("");
 
-export const isRunning = computed(() => running.value !== null);
-
 async function load() {
-  const [now, list] = await Promise.all([call("get_running_meeting"), call("list_meetings", { limit: 200 })]);
+  const [now, list] = await Promise.all([
+    call("get_running_meeting"),
+    call("list_meetings", { limit: 200 }),
+    lookForSpeechModels(),
+  ]);
   earlier.value = list.filter(({ endedAtMs }) => endedAtMs !== null);
   await follow(now);
 }
@@ -44,15 +48,24 @@ addEventListener("forgotten", () => {
 });
 
 async function follow(now: RunningMeeting | null) {
-  if (now && now.id !== running.value?.id) {
-    const detail = await call("get_meeting_detail", { meetingId: now.id });
-    said.value = detail.utterances;
-    notes.value = notesIn(detail.meeting.userBulletsMd);
-  }
+  if (now && now.id !== running.value?.id) await loadRunning(now.id);
   running.value = now;
 }
+async function loadRunning(meetingId: string) {
+  const detail = await call("get_meeting_detail", { meetingId });
+  said.value = detail.utterances;
+  notes.value = notesIn(detail.meeting.userBulletsMd);
+}
 listen("running-meeting-changed", follow);
-listen("meeting-synthesized", load);
+listen("meeting-utterance", (now) => {
+  if (now.meetingId !== running.value?.id) return;
+  const others = said.value.filter(({ id }) => id !== now.id);
+  said.value = [...others, now].sort((a, b) => a.startOffsetMs - b.startOffsetMs);
+});
+listen("meeting-synthesized", (now) => {
+  if (opened.value?.meeting.id === now.meeting.id) opened.value = now;
+  load();
+});
 listen("meeting-call-detected", (now) => {
   seenCall.value = now;
 });
@@ -154,9 +167,22 @@ export function Meetings() {
           </section>
         )}
       </main>
-      {now ? <OwnNotes /> : opened.value && <Finished {...opened.value} />}
+      <AtTheSide />
     </>
   );
+}
+
+function AtTheSide() {
+  if (isChoosingModel.value)
+    return (
+      <SpeechModels
+        onClose={() => {
+          isChoosingModel.value = false;
+        }}
+      />
+    );
+  if (running.value) return <OwnNotes />;
+  return opened.value && <Finished {...opened.value} />;
 }
 
 const NothingRuns = () => (
@@ -167,7 +193,25 @@ const NothingRuns = () => (
         Start one
       </button>
     </div>
-    <p class="grey">When you are in a call, Vembra offers to write it down.</p>
+    <p class="grey">
+      When you are in a call, Vembra offers to write it down. <Hearing />
+    </p>
+  </>
+);
+
+/** What becomes of what is said. */
+const Hearing = () => (
+  <>
+    {canHear.value ? "What is said is written down on this machine. " : "Without a speech model your notes are kept. "}
+    <button
+      type="button"
+      class="do"
+      onClick={() => {
+        isChoosingModel.value = true;
+      }}
+    >
+      {canHear.value ? "Models" : "Choose one"}
+    </button>
   </>
 );
 
@@ -182,24 +226,74 @@ function Running(now: RunningMeeting) {
           {isEnding.value ? "Writing the note …" : "End and write the note"}
         </button>
       </div>
-      <p class="grey">Since {timeOfDay(now.startedAtMs)}. Your notes are kept with their times.</p>
+      <p class="grey">
+        Since {timeOfDay(now.startedAtMs)}.{" "}
+        {now.isHeard ? "What is said is written down, and no sound is kept." : <Hearing />}
+      </p>
+      {now.trouble && <p role="alert">{now.trouble}</p>}
       <Said utterances={said.value} />
       <div ref={end} />
     </>
   );
 }
 
-function Said({ utterances }: { utterances: MeetingUtteranceRecord[] }) {
+const naming = signal<MeetingUtteranceRecord | null>(null);
+const name = signal("");
+
+async function nameSpeaker({ meetingId, speakerId }: MeetingUtteranceRecord) {
+  const newLabel = name.value.trim();
+  naming.value = null;
+  if (!newLabel) return;
+  await attempt(async () => {
+    await call("rename_meeting_speaker", { meetingId, speakerId, newLabel });
+    await (running.value?.id === meetingId ? loadRunning(meetingId) : openMeeting(meetingId));
+  });
+}
+
+const Said = ({ utterances }: { utterances: MeetingUtteranceRecord[] }) => (
+  <section aria-live="polite">
+    {utterances.map((one, index) => (
+      <p key={one.id}>
+        <span class="note">{minute(one.startOffsetMs)}</span>
+        {one.speakerId !== utterances[index - 1]?.speakerId && <Speaker {...one} />}
+        {one.text}
+      </p>
+    ))}
+  </section>
+);
+
+/** Who is chosen can be given a name, and is called so everywhere in the meeting. */
+function Speaker(one: MeetingUtteranceRecord) {
+  if (naming.value?.id === one.id)
+    return (
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          nameSpeaker(one);
+        }}
+      >
+        <Line
+          name="Who is it?"
+          text={name}
+          autofocus
+          onEscape={() => {
+            naming.value = null;
+          }}
+        />
+      </form>
+    );
   return (
-    <section aria-live="polite">
-      {utterances.map((one, index) => (
-        <p key={one.id}>
-          <span class="note">{minute(one.startOffsetMs)}</span>
-          {one.speakerId !== utterances[index - 1]?.speakerId && <b>{one.speakerLabel} </b>}
-          {one.text}
-        </p>
-      ))}
-    </section>
+    <>
+      <button
+        type="button"
+        onClick={() => {
+          naming.value = one;
+          name.value = "";
+        }}
+      >
+        <b>{one.speakerLabel}</b>
+      </button>{" "}
+    </>
   );
 }
 

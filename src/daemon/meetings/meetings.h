@@ -1,19 +1,28 @@
 #pragma once
 
+#include "base/background_job.h"
 #include "base/result.h"
 #include "collector/call.h"
 #include "records/meetings.h"
 #include "records/vault_id.h"
 
 #include <atomic>
+#include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
+namespace vembra::speech {
+class AsrPipeline;
+struct PipelineOptions;
+} // namespace vembra::speech
+
 namespace vembra::daemon {
 
 class DaemonRuntimeState;
+class Transcript;
 
 // The meeting that is written down now, as the window shows it.
 struct RunningMeeting {
@@ -21,6 +30,8 @@ struct RunningMeeting {
     std::string title;
     int64_t started_at_ms = 0;
     std::string capture_mode;
+    bool is_heard = false; // otherwise only the user's notes are kept
+    std::string trouble; // what the user should know; empty when all is well
 
     static records::RecordTable const& record();
 };
@@ -29,16 +40,15 @@ struct RunningMeeting {
 // whatever vault the user works in meanwhile.
 class MeetingRuntimeState {
 public:
-    explicit MeetingRuntimeState(DaemonRuntimeState& daemon)
-        : m_daemon(daemon)
-    {
-    }
+    explicit MeetingRuntimeState(DaemonRuntimeState&);
+    ~MeetingRuntimeState();
 
-    // One that goes on already stops being written down; its note is written at the next start.
+    // One that goes on already is no longer written down; its note is written at the next start. Without a model or
+    // without sound only the user's notes are kept.
     Result<records::MeetingRecord> start(
         std::string_view title, std::optional<std::string> const& calendar_event_id = std::nullopt);
     // Ends a meeting and writes its note; without an identifier the one that goes on. Without notes those that were
-    // saved count.
+    // saved count. When it fails, the meeting can be ended again.
     Result<records::MeetingDetailPayload> stop(
         std::string const& meeting_id = "", std::optional<std::string> const& notes = std::nullopt);
     Result<void> save_notes(
@@ -52,24 +62,50 @@ public:
     std::optional<collector::DetectedCallPayload> detect_call();
     std::optional<collector::DetectedCallPayload> last_call() const;
 
-    // Now and then: notes that the running meeting goes on, and ends those that a program left open when it was killed.
-    void look_after();
+    void look_after_running(); // every few seconds
+    void leave(); // the program ends; the next start writes the note of the running one
+    // Now and then: ends meetings that a program left open when it was killed.
+    void finish_earlier();
+
+    void wait_for_reader() { m_reading.wait(); } // until a language model has read what it could
+
+    // Where sound and models come from, when they aren't this machine's own.
+    void use_speech(std::function<speech::PipelineOptions()> options) { m_speech = std::move(options); }
 
 private:
     struct Active {
         VaultId vault;
         RunningMeeting meeting;
+        std::shared_ptr<Transcript> transcript;
+        std::shared_ptr<speech::AsrPipeline> pipeline; // none where only notes are kept
+        std::string speech_trouble;
+        bool is_ending = false;
     };
+    struct Unread { // by a language model
+        VaultId vault;
+        std::string meeting_id;
+        int64_t ended_at_ms = 0;
+    };
+    std::shared_ptr<speech::AsrPipeline> listen(
+        std::string const& meeting_id, int64_t started_at_ms, std::shared_ptr<Transcript> const&, std::string& trouble);
     VaultId vault_of(std::string const& meeting_id) const;
-    void tell() const;
+    void tell();
+    Result<records::MeetingDetailPayload> stop_running(std::optional<std::string> const& notes);
     Result<records::MeetingDetailPayload> finish(
         VaultId const&, std::string const& meeting_id, std::optional<std::string> const& notes, int64_t ended_at_ms);
+    Result<void> read(Unread const&, std::stop_token const&);
+    void read_waiting();
 
     DaemonRuntimeState& m_daemon;
+    std::function<speech::PipelineOptions()> m_speech;
     mutable std::mutex m_mutex;
     std::optional<Active> m_active;
+    std::string m_told; // of the running one
     std::optional<collector::DetectedCallPayload> m_last_call;
+    std::vector<Unread> m_unread;
+    std::atomic<int64_t> m_noted_at_ms = 0; // that the running one goes on
     std::atomic<bool> m_has_finished_earlier = false;
+    BackgroundJob m_reading;
 };
 
 } // namespace vembra::daemon

@@ -79,12 +79,13 @@ static Result<int64_t> write_utterance(
     return upsert(db, cipher, utterance);
 }
 
-Result<void> store_utterance(Storage& storage, MeetingUtteranceRecord utterance)
+Result<MeetingUtteranceRecord> store_utterance(Storage& storage, MeetingUtteranceRecord utterance)
 {
     bool const strict = is_strict(storage, VaultId(utterance.vault_id));
     for (std::string* text : {&utterance.text, &utterance.speaker_label})
         *text = rules::redact_secrets_and_phi(*text, strict);
-    return save_records(storage, std::span<MeetingUtteranceRecord const>(&utterance, 1), write_utterance);
+    TRY(save_records(storage, std::span<MeetingUtteranceRecord const>(&utterance, 1), write_utterance));
+    return utterance;
 }
 
 static Result<void> write_action_item(Connection& db, ColumnCipher const& cipher, MeetingActionItemRecord const& item)

@@ -19,7 +19,8 @@ Result<std::optional<MeetingDetailPayload>> read_meeting_detail(Storage&, VaultI
 Result<MeetingDetailPayload> with_details(Connection&, ColumnCipher const&, MeetingRecord);
 
 // These three store texts without the secrets and personal data in them, as strictly as the vault asks.
-Result<void> store_utterance(Storage&, MeetingUtteranceRecord); // it can be searched at once
+Result<MeetingUtteranceRecord> store_utterance(
+    Storage&, MeetingUtteranceRecord); // as it is stored; it is found at once
 Result<void> replace_meeting_action_items(
     Storage&, VaultId const&, std::string_view meeting_id, std::vector<MeetingActionItemRecord>);
 
