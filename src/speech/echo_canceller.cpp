@@ -12,6 +12,7 @@ namespace vembra::speech {
 using platform::Samples;
 
 static constexpr int64_t RATE = platform::SAMPLES_PER_SECOND;
+static constexpr size_t WINDOW = 49'152; // 3 s in which an echo is looked for
 
 void SampleRing::write(int64_t at, std::span<float const> samples)
 {
@@ -48,11 +49,18 @@ void EchoCanceller::hear_microphone(int64_t at, std::span<float const> samples)
         look_for_echo();
 }
 
+void EchoCanceller::look_again()
+{
+    m_is_settled = false;
+    m_failures = 0;
+    m_output_speech = 0;
+    m_next_look = m_microphone.end() + int64_t(WINDOW); // until all that is compared is new
+}
+
 // The echo may come later than the filter reaches back. How the microphone answers to what was played shows where it
 // begins.
 void EchoCanceller::look_for_echo()
 {
-    constexpr size_t WINDOW = 49'152; // 3 s
     constexpr size_t TRANSFORM = 2 * WINDOW;
     constexpr int64_t EARLIEST = -RATE / 10; // times of capture are estimates
     constexpr int64_t LATEST = RATE / 2;
@@ -128,6 +136,8 @@ void EchoCanceller::process(int64_t at, std::span<float> samples)
         peak = std::max(peak, std::abs(sample));
     if (peak == 0)
         return;
+    float echoes = 0;
+    float rests = 0;
     float energy = 0;
     for (float const sample : std::span(played).first(TAPS - 1))
         energy += sample * sample;
@@ -156,7 +166,15 @@ void EchoCanceller::process(int64_t at, std::span<float> samples)
         }
         energy = std::max(0.0F, energy - heard[0] * heard[0]);
         samples[i] = std::clamp(rest, -1.0F, 1.0F);
+        echoes += echo * echo;
+        rests += rest * rest;
     }
+    // A recogniser would understand the little that a filter leaves of an echo, and that comes from a room's far walls.
+    constexpr float REMAINDER = 0.1F;
+    constexpr float FADING = 0.8F;
+    m_echo_power = std::max(echoes / float(samples.size()), m_echo_power * FADING);
+    if (rests / float(samples.size()) < REMAINDER * m_echo_power)
+        std::ranges::fill(samples, 0.0F);
     for (float& weight : m_weights)
         weight = std::clamp(weight, -MOST_WEIGHT, MOST_WEIGHT);
 }

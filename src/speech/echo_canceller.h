@@ -36,6 +36,8 @@ public:
     // Whether what was played is known as far as the microphone's sound up to this moment may hold it.
     bool knows_output_until(int64_t end) const { return m_output.end() >= end - std::min<int64_t>(0, m_delay); }
 
+    // The sides' clocks have moved against each other, or a device is another one now.
+    void look_again();
     // Somebody speaks on the loudspeaker, and it isn't known yet whether the microphone hears it.
     bool is_looking() const { return !m_is_settled && m_output_speech > 0; }
 
@@ -48,6 +50,7 @@ private:
     int64_t m_delay = 0; // from the loudspeaker's sound to the first that the filter hears of it
     alignas(32) std::array<float, TAPS> m_weights {}; // the oldest sample's first
     size_t m_hold = 0; // samples for which the filter learns nothing, because the user speaks
+    float m_echo_power = 0; // of the last moment
 
     bool m_is_settled = false;
     int64_t m_output_speech = 0; // samples since the echo was looked for

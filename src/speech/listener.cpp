@@ -10,7 +10,7 @@ using platform::AudioFrame;
 using platform::AudioSource;
 
 static constexpr int64_t RATE = platform::SAMPLES_PER_SECOND;
-static constexpr int64_t UNSURE = RATE / 10; // times of capture are estimates
+static constexpr int64_t UNSURE = RATE / 4; // times of capture are estimates
 static constexpr int64_t GAP = RATE; // nobody speaks across it
 
 Listener::Listener(int64_t origin_us, VoiceActivityDetector microphone, VoiceActivityDetector output)
@@ -30,11 +30,14 @@ void Listener::add(Side const& side, SpeechSegment segment, std::vector<HeardSpe
 
 // The moment of a frame's first sample. It follows the one before, unless the clock of the capture says clearly that
 // sound is missing.
-int64_t Listener::place(Side& side, AudioFrame const& frame) const
+int64_t Listener::place(Side& side, AudioFrame const& frame)
 {
     int64_t const at = (frame.captured_at_us - m_origin_us) * RATE / 1'000'000;
-    if (!side.next || std::abs(at - *side.next) > UNSURE)
+    if (!side.next || std::abs(at - *side.next) > UNSURE) {
+        if (side.next)
+            m_canceller.look_again();
         side.next = at;
+    }
     return std::exchange(*side.next, *side.next + int64_t(frame.samples.size()));
 }
 

@@ -39,7 +39,7 @@ private:
         int64_t at;
         Samples samples;
     };
-    int64_t place(Side&, platform::AudioFrame const&) const;
+    int64_t place(Side&, platform::AudioFrame const&);
     void hear_user(std::vector<HeardSpeech>&, bool is_over = false);
     void detect(Side&, int64_t at, std::span<float const>, std::vector<HeardSpeech>&);
     void add(Side const&, SpeechSegment, std::vector<HeardSpeech>&) const;

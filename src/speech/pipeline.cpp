@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/time.h"
 #include "base/work_pool.h"
+#include "platform/thread_priority.h"
 #include "speech/diarizer.h"
 #include "speech/listener.h"
 #include "speech/model_files.h"
@@ -37,6 +38,7 @@ struct AsrPipeline::State final : platform::AudioReceiver {
     void tell(AudioSource, std::optional<Error>) override;
 
     void listen(std::stop_token);
+    void find_speech(std::stop_token);
     void write(std::stop_token);
     void write_down(HeardSpeech const&);
     std::optional<VoiceModel> load_voice_model() const;
@@ -67,7 +69,7 @@ struct AsrPipeline::State final : platform::AudioReceiver {
     std::jthread writer;
 };
 
-enum Trouble { MICROPHONE, OUTPUT, RECOGNISER };
+enum Trouble { MICROPHONE, OUTPUT, LISTENER, RECOGNISER };
 
 void AsrPipeline::State::hear(AudioFrame frame)
 {
@@ -80,6 +82,8 @@ void AsrPipeline::State::hear(AudioFrame frame)
     level = std::min(1.0F, std::max(loudest, level * FADING));
 
     std::lock_guard const lock(mutex);
+    if (is_all_said)
+        return; // nobody listens any more
     heard.push_back(std::move(frame));
     changed.notify_all();
 }
@@ -133,13 +137,25 @@ std::optional<VoiceModel> AsrPipeline::State::load_voice_model() const
 void AsrPipeline::State::listen(std::stop_token stop)
 {
     name_thread("vembra-asr-listener");
+    try {
+        find_speech(stop);
+    } catch (std::exception const& error) {
+        set_trouble(LISTENER, fmt::format("Listening has ended: {}.", error.what()));
+    }
+    std::lock_guard const lock(mutex);
+    is_all_said = true;
+    changed.notify_all();
+}
+
+void AsrPipeline::State::find_speech(std::stop_token stop)
+{
     Listener listener(origin_us, VoiceActivityDetector(load_voice_model()), VoiceActivityDetector(load_voice_model()));
     bool is_over = false;
     while (!is_over) {
         AudioFrame frame;
         {
             std::unique_lock lock(mutex);
-            if (!changed.wait(lock, stop, [&] { return !heard.empty() || is_all_heard; }))
+            if (!changed.wait(lock, stop, [&] { return !heard.empty() || is_all_heard; }) || stop.stop_requested())
                 return;
             is_over = heard.empty();
             if (!is_over) {
@@ -153,8 +169,7 @@ void AsrPipeline::State::listen(std::stop_token stop)
             behind_ms += speech.segment.end_ms - speech.segment.start_ms;
             said.push_back(std::move(speech));
         }
-        is_all_said = is_over;
-        if (is_over || !said.empty())
+        if (!said.empty())
             changed.notify_all();
     }
 }
@@ -162,6 +177,7 @@ void AsrPipeline::State::listen(std::stop_token stop)
 void AsrPipeline::State::write(std::stop_token stop)
 {
     name_thread("vembra-asr-pipeline");
+    platform::work_in_background(); // the call itself comes first
     diarizer = Diarizer::load(options.models);
     if (auto const ready = recognisers.prepare(); !ready)
         set_trouble(RECOGNISER, "No speech model works: " + ready.error().message);
@@ -169,12 +185,17 @@ void AsrPipeline::State::write(std::stop_token stop)
         HeardSpeech speech;
         {
             std::unique_lock lock(mutex);
-            if (!changed.wait(lock, stop, [&] { return !said.empty() || is_all_said; }) || said.empty())
+            changed.wait(lock, stop, [&] { return !said.empty() || is_all_said; });
+            if (stop.stop_requested() || said.empty())
                 return;
             speech = std::move(said.front());
             said.pop_front();
         }
-        write_down(speech);
+        try {
+            write_down(speech);
+        } catch (std::exception const& error) {
+            log::error(TARGET, "Something that was said is lost: {}", error.what());
+        }
         std::lock_guard const lock(mutex);
         behind_ms -= speech.segment.end_ms - speech.segment.start_ms;
     }

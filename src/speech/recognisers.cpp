@@ -83,6 +83,9 @@ Result<AsrTranscript> SpeechRecognizers::transcribe_segment(std::span<float cons
     Result<AsrTranscript> result = AsrTranscript {};
     bool was_silent = false; // one of them has listened and found no words
     for (Link& link : m_chain) {
+        // It invents words where there are none.
+        if (was_silent && link.engine == AsrEngine::WhisperCpp)
+            continue;
         auto const recogniser = load(link);
         if (!recogniser)
             continue;

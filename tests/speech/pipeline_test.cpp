@@ -3,6 +3,7 @@
 #include "support/sound.h"
 #include "support/temporary_home.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <fstream>
 #include <gmock/gmock.h>
@@ -41,7 +42,7 @@ struct Written {
     std::vector<std::string> troubles;
 };
 
-Written write_down(SpeechModels const& models, test::Conversation conversation, AsrEngine engine = {})
+Written write_down(SpeechModels const& models, std::vector<test::Conversation> conversations, AsrEngine engine = {})
 {
     Written written;
     auto const pipeline = AsrPipeline::start({
@@ -53,7 +54,7 @@ Written write_down(SpeechModels const& models, test::Conversation conversation, 
                 written.utterances.push_back(std::move(said));
             },
         .on_trouble = [&](std::string const& trouble) { written.troubles.push_back(trouble); },
-        .open_sound = test::recorded(std::move(conversation)),
+        .open_sound = test::recorded(std::move(conversations)),
     });
     if (pipeline)
         (*pipeline)->stop();
@@ -73,7 +74,7 @@ TEST(AsrPipeline, writes_down_who_says_what_though_the_microphone_hears_the_othe
     call.say(call.output, 13, "the customer gets the report on monday", ANNA);
     call.say(call.microphone, 17, "monday, the deadline", USER);
     call.add_echo(130, 0.4F);
-    Written const written = write_down(installed.models, call);
+    Written const written = write_down(installed.models, {call});
     EXPECT_THAT(written.lines,
         ElementsAre("Speaker 1: hello meeting budget", "You: hello customer report friday", "Speaker 2: project monday",
             "Speaker 1: customer report monday", "You: monday deadline"));
@@ -84,6 +85,20 @@ TEST(AsrPipeline, writes_down_who_says_what_though_the_microphone_hears_the_othe
     EXPECT_NEAR(double(written.utterances[2].start_ms), 9'000, 500);
     EXPECT_EQ(written.utterances[4].speaker_id, "you");
     EXPECT_EQ(written.utterances[4].channel, "mic");
+}
+
+TEST(AsrPipeline, takes_no_echo_for_the_user)
+{
+    Installed const installed(test::speech_models(), {"moonshine"});
+    std::vector<test::Conversation> calls; // each with another loudspeaker
+    for (int const late_ms : {10, 450, 200}) {
+        test::Conversation& call = calls.emplace_back();
+        for (int i = 0; i < 4; ++i)
+            call.say(call.output, 0.5 + 4 * i, "hello, the project is due on friday", ANNA);
+        call.add_echo(late_ms, 0.5F);
+    }
+    EXPECT_EQ(
+        write_down(installed.models, calls).lines, std::vector<std::string>(12, "Speaker 1: hello project friday"));
 }
 
 TEST(AsrPipeline, takes_another_recogniser_where_the_preferred_one_finds_no_words)
@@ -105,7 +120,7 @@ TEST(AsrPipeline, takes_another_recogniser_where_the_preferred_one_finds_no_word
              Case {{"whisper"}, AsrEngine::MoonshineV2, 0.92F},
          }) {
         Installed const installed(models, names);
-        Written const written = write_down(installed.models, sentence, preferred);
+        Written const written = write_down(installed.models, {sentence}, preferred);
         ASSERT_THAT(written.lines, ElementsAre("You: hello customer café")) << testing::PrintToString(names);
         EXPECT_EQ(written.utterances[0].confidence, confidence) << testing::PrintToString(names);
     }
@@ -117,7 +132,7 @@ TEST(AsrPipeline, tells_when_nothing_can_be_written_down)
     test::Conversation sentence;
     sentence.say(sentence.microphone, 0.5, "hello", USER);
     std::ofstream(installed.models.folder() / "moonshine_v2_decoder_int8.onnx") << "no model";
-    Written const written = write_down(installed.models, sentence);
+    Written const written = write_down(installed.models, {sentence});
     EXPECT_THAT(written.lines, ElementsAre());
     EXPECT_THAT(written.troubles, ElementsAre(testing::StartsWith("No speech model works")));
 
@@ -147,7 +162,7 @@ TEST(AsrPipeline, loses_nothing_when_writing_is_slower_than_speaking)
                 changed.wait(lock, [&] { return !is_slow; });
                 written.push_back(said.text);
             },
-        .open_sound = test::recorded(call)});
+        .open_sound = test::recorded({call})});
     ASSERT_TRUE(pipeline) << pipeline.error().message;
     for (int tries = 0; tries < 600 && (*pipeline)->status().behind_ms < 10'000; ++tries)
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -160,6 +175,21 @@ TEST(AsrPipeline, loses_nothing_when_writing_is_slower_than_speaking)
     (*pipeline)->stop();
     EXPECT_EQ(written, expected);
     EXPECT_EQ((*pipeline)->status().behind_ms, 0);
+
+    // Who quits the program in mid-meeting doesn't wait for the rest.
+    std::atomic<int> count = 0;
+    auto quitting = AsrPipeline::start({.models = installed.models,
+        .on_utterance =
+            [&](LabeledUtterance const&) {
+                ++count;
+                count.notify_all();
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            },
+        .open_sound = test::recorded({call})});
+    ASSERT_TRUE(quitting);
+    count.wait(0);
+    quitting->reset();
+    EXPECT_LT(count, 10);
 }
 
 TEST(AsrPipeline, cuts_a_long_speech_between_words)
@@ -174,7 +204,7 @@ TEST(AsrPipeline, cuts_a_long_speech_between_words)
     test::Conversation call;
     call.say(call.microphone, 0, speech, USER);
     std::string written;
-    for (LabeledUtterance const& said : write_down(installed.models, call).utterances) {
+    for (LabeledUtterance const& said : write_down(installed.models, {call}).utterances) {
         EXPECT_LE(said.end_ms - said.start_ms, 15'100);
         written += said.text + " ";
     }

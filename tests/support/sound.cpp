@@ -76,10 +76,18 @@ void Conversation::say(platform::Samples& side, double at_seconds, std::string_v
 
 void Conversation::add_echo(int late_ms, float loudness)
 {
-    size_t const late = size_t(late_ms) * SAMPLES_PER_SECOND / 1000;
-    microphone.resize(std::max(microphone.size(), output.size() + late));
-    for (size_t i = 0; i < output.size(); ++i)
-        microphone[i + late] += output[i] * loudness;
+    // Straight from the loudspeaker, and from the walls of a room.
+    struct Way {
+        double longer_ms;
+        float part;
+    };
+    for (auto const& [longer_ms, part] : {Way {0, 1}, Way {3.7, 0.5F}, Way {11, 0.35F}, Way {29, 0.2F}, Way {53, 0.12F},
+             Way {97, 0.05F}, Way {151, 0.02F}}) {
+        size_t const late = size_t((late_ms + longer_ms) * SAMPLES_PER_SECOND / 1000);
+        microphone.resize(std::max(microphone.size(), output.size() + late));
+        for (size_t i = 0; i < output.size(); ++i)
+            microphone[i + late] += output[i] * loudness * part;
+    }
 }
 
 namespace {
@@ -88,22 +96,27 @@ struct NoCapture : platform::AudioCapture {
 };
 } // namespace
 
-OpenSound recorded(Conversation conversation)
+OpenSound recorded(std::vector<Conversation> conversations)
 {
-    return [conversation = std::move(conversation)](
+    return [conversations = std::move(conversations)](
                platform::AudioReceiver& receiver) -> Result<std::unique_ptr<platform::AudioCapture>> {
         constexpr size_t FRAME = SAMPLES_PER_SECOND / 50;
-        auto const& [microphone, output] = conversation;
-        int64_t const start_us = system_clock().monotonic_ns() / 1000;
-        for (size_t at = 0; at < std::max(microphone.size(), output.size()); at += FRAME) {
-            for (AudioSource const source : {AudioSource::Microphone, AudioSource::SystemLoopback}) {
-                auto const& side = source == AudioSource::Microphone ? microphone : output;
-                AudioFrame frame {source, start_us + int64_t(at) * 1'000'000 / SAMPLES_PER_SECOND, {}};
-                auto const begin = side.begin() + ptrdiff_t(std::min(at, side.size()));
-                frame.samples.assign(begin, begin + std::min<ptrdiff_t>(FRAME, side.end() - begin));
-                frame.samples.resize(FRAME); // silence behind the end
-                receiver.hear(std::move(frame));
+        constexpr int64_t FRAME_US = 20'000;
+        constexpr int64_t GAP_US = 3'000'000;
+        int64_t now_us = system_clock().monotonic_ns() / 1000;
+        for (auto const& [microphone, output] : conversations) {
+            for (size_t at = 0; at < std::max(microphone.size(), output.size()); at += FRAME) {
+                for (AudioSource const source : {AudioSource::Microphone, AudioSource::SystemLoopback}) {
+                    auto const& side = source == AudioSource::Microphone ? microphone : output;
+                    AudioFrame frame {source, now_us, {}};
+                    auto const begin = side.begin() + ptrdiff_t(std::min(at, side.size()));
+                    frame.samples.assign(begin, begin + std::min<ptrdiff_t>(FRAME, side.end() - begin));
+                    frame.samples.resize(FRAME); // silence behind the end
+                    receiver.hear(std::move(frame));
+                }
+                now_us += FRAME_US;
             }
+            now_us += GAP_US;
         }
         return std::make_unique<NoCapture>();
     };

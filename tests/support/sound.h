@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <string_view>
+#include <vector>
 
 namespace vembra::test {
 
@@ -26,8 +27,9 @@ struct Conversation {
     void add_echo(int late_ms, float loudness); // of the output, in the microphone
 };
 
-// Both sides of a conversation as if they had been recorded from the pipeline's start on; all at once.
+// Both sides of conversations as if they had been recorded from the pipeline's start on; all at once. Between two of
+// them nothing was heard for some seconds, as when a device is changed.
 using OpenSound = decltype(speech::PipelineOptions::open_sound);
-OpenSound recorded(Conversation);
+OpenSound recorded(std::vector<Conversation>);
 
 } // namespace vembra::test

@@ -20,7 +20,7 @@ int main(int count, char** arguments)
     options.on_trouble = [](std::string const& trouble) { std::cerr << "[" << trouble << "]\n"; };
     if (count > 1)
         options.open_sound = test::recorded(
-            {test::read_sound(arguments[1]), count > 2 ? test::read_sound(arguments[2]) : platform::Samples()});
+            {{test::read_sound(arguments[1]), count > 2 ? test::read_sound(arguments[2]) : platform::Samples()}});
     auto const pipeline = speech::AsrPipeline::start(std::move(options));
     if (!pipeline) {
         std::cerr << pipeline.error().message << "\n";
