@@ -1,5 +1,6 @@
 #include "base/lists.h"
 #include "base/log.h"
+#include "base/work_pool.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/vault_bridge/client.h"
 #include "mcp/catalogue.h"
@@ -9,6 +10,7 @@
 #include "mcp/transport/http.h"
 #include "mcp/transport/stdio.h"
 #include "platform/data_folders.h"
+#include "rules/personal_data.h"
 #include "storage/program/audit_log.h"
 
 #include <csignal>
@@ -80,6 +82,8 @@ int main(int count, char** values)
         return 0;
     }
     log::start("info,vembra_mcp=debug");
+    // What the first question needs, while the client still says hello.
+    WorkPool::shared().post([] { (void)rules::redact_secrets_and_phi("", true); });
     log::info(TARGET, "Starting Vembra Universal Model Context Protocol (MCP) Server");
 
     auto const found = platform::follow_noted_data_home();
