@@ -1,0 +1,66 @@
+"""Writes the licences of all that the package ships besides the program itself:
+
+    write_copyright.py NODE_MODULES TARGET
+"""
+import json
+import pathlib
+import re
+import sys
+
+MODULES, TARGET = map(pathlib.Path, sys.argv[1:])
+MIT = """Permission is hereby granted, free of charge, to any person obtaining a copy of this software and associated
+documentation files (the "Software"), to deal in the Software without restriction, including without limitation the
+rights to use, copy, modify, merge, publish, distribute, sublicense, and/or sell copies of the Software, and to permit
+persons to whom the Software is furnished to do so, subject to the following conditions:
+
+The above copyright notice and this permission notice shall be included in all copies or substantial portions of the
+Software.
+
+THE SOFTWARE IS PROVIDED "AS IS", WITHOUT WARRANTY OF ANY KIND, EXPRESS OR IMPLIED, INCLUDING BUT NOT LIMITED TO THE
+WARRANTIES OF MERCHANTABILITY, FITNESS FOR A PARTICULAR PURPOSE AND NONINFRINGEMENT. IN NO EVENT SHALL THE AUTHORS OR
+COPYRIGHT HOLDERS BE LIABLE FOR ANY CLAIM, DAMAGES OR OTHER LIABILITY, WHETHER IN AN ACTION OF CONTRACT, TORT OR
+OTHERWISE, ARISING FROM, OUT OF OR IN CONNECTION WITH THE SOFTWARE OR THE USE OR OTHER DEALINGS IN THE SOFTWARE."""
+
+# Modules that leave their licence out.
+WITHOUT_FILE = {
+    "onnxruntime-node": "Copyright (c) Microsoft Corporation\n\n" + MIT,
+    "@c4312/blake3-native": "BLAKE3 is released into the public domain with CC0 1.0.",
+}
+
+
+def licence_in_source(file):
+    """The notice that stands as a comment before the encryption of the database."""
+    text = file.read_text(errors="replace")
+    notice = re.search(r"\*\* (Copyright \(c\) [^\n]*ZETETIC.*?)\*/", text, re.DOTALL)[1]
+    return re.sub(r"^\*\* ?", "", notice, flags=re.MULTILINE).strip()
+
+
+def licence_of(module):
+    if module == "@journeyapps/sqlcipher":
+        return "SQLite is in the public domain. Its encryption:\n\n" + licence_in_source(
+            next((MODULES / module).rglob("sqlite3.c")))
+    if module in WITHOUT_FILE:
+        return WITHOUT_FILE[module]
+    files = sorted((MODULES / module).glob("LICENSE*"))
+    return files[0].read_text().strip()
+
+
+def shipped():
+    """What is compiled in, and the page's modules with those that they use themselves."""
+    native = ["onnxruntime-node", "@c4312/blake3-native", "@journeyapps/sqlcipher",
+              *sorted(folder.name for folder in MODULES.glob("tree-sitter*"))]
+    page, waiting = [], ["preact", "@preact/signals", "dompurify", "markdown-it"]
+    while waiting:
+        module = waiting.pop(0)
+        if module in page or module.startswith("@types/"):
+            continue
+        page.append(module)
+        waiting += json.loads((MODULES / module / "package.json").read_text()).get("dependencies", {})
+    return native + [module for module in page if (MODULES / module).exists()]
+
+
+parts = ["Vembra was made by the Vembra team. It contains the works of others, under these licences."]
+for module in shipped():
+    version = json.loads((MODULES / module / "package.json").read_text())["version"]
+    parts.append(f"{'=' * 80}\n{module} {version}\n\n{licence_of(module)}")
+TARGET.write_text("\n\n".join(parts) + "\n")
