@@ -79,6 +79,19 @@ TEST_F(Activity, leaves_out_what_must_not_be_kept)
     EXPECT_TRUE(stored().empty());
 }
 
+TEST_F(Activity, loses_no_second_when_the_program_is_killed)
+{
+    stay("keepassxc", "Passwords", 8);
+    stay("gedit", "plan.md", 9);
+    PrivacyCounts const counts = runtime->privacy_gate().counts();
+    runtime.reset(); // nothing is written at that
+    runtime = DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+    clock.ms += HOUR_MS;
+    runtime->activity().tick(std::nullopt);
+    EXPECT_THAT(stored(), ElementsAre(std::pair("plan.md", 9)));
+    EXPECT_EQ(runtime->privacy_gate().counts(), counts);
+}
+
 TEST_F(Activity, writes_little_while_nothing_changes)
 {
     auto const written = [&] {

@@ -54,7 +54,8 @@ Result<void> update_session_timing(Storage& storage, VaultId const& vault, std::
 {
     return storage.write(vault, [&](Connection& db) -> Result<void> {
         TRY(db.run("UPDATE activity_sessions SET end_time = ?2, duration_seconds = ?3, idle_seconds = ?4, "
-                   "hlc_timestamp = ?5 WHERE id = ?1",
+                   "hlc_timestamp = ?5 WHERE id = ?1 AND end_time <= ?2 "
+                   "AND (end_time <> ?2 OR duration_seconds <> ?3 OR idle_seconds <> ?4)",
             id, end_time, duration_seconds, idle_seconds, TRY(db.stamp())));
         return {};
     });
