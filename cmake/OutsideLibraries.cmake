@@ -56,6 +56,7 @@ target_compile_options(outside_sqlcipher PRIVATE -w -O2 -fvisibility=hidden -inc
 target_compile_definitions(outside_sqlcipher PRIVATE
     _GNU_SOURCE SQLITE_HAS_CODEC SQLCIPHER_CRYPTO_OPENSSL SQLITE_TEMP_STORE=2 SQLITE_ENABLE_FTS5 SQLITE_ENABLE_RTREE
     SQLITE_THREADSAFE=1 SQLITE_EXTRA_INIT=sqlcipher_extra_init SQLITE_EXTRA_SHUTDOWN=sqlcipher_extra_shutdown
+    SQLITE_DEFAULT_FILE_PERMISSIONS=0600
     SQLITE_DEFAULT_MEMSTATUS=0 # counting memory makes all threads wait for one another
     SQLCIPHER_OMIT_LOG) # errors reach our own log, once and in its form
 target_compile_definitions(outside_sqlcipher PUBLIC SQLITE_HAS_CODEC)

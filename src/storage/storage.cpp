@@ -5,7 +5,7 @@
 #include "platform/secret_protector.h"
 #include "storage/databases/database_key.h"
 #include "storage/databases/full_text.h"
-#include "storage/databases/kept_copy.h"
+#include "storage/databases/lost_memory.h"
 #include "storage/databases/mending.h"
 #include "storage/databases/upgrades/plaintext_conversion.h"
 #include "storage/databases/vault_files.h"
@@ -50,36 +50,26 @@ static Result<std::shared_ptr<Database>> keyed_open(
     return database;
 }
 
-// The vaults' keys lie in the system database, so that a new one in its place would open nothing of theirs.
-static Result<void> refuse_to_replace(fs::path const& system, fs::path const& personal)
-{
-    // The first start makes the personal vault's key when the system database is there.
-    bool const has_vault = has_content(personal) || has_content(database_key_file_path(personal));
-    if (has_content(system) || has_content(kept_copy_of(system)) || !has_vault)
-        return {};
-    return fail(ErrorCode::Unreadable,
-        fmt::format("{} is missing, and only the keys in it open the memory in {}. Restore it from a backup.",
-            system.string(), personal.parent_path().string()));
-}
+struct OpenedDatabases {
+    std::shared_ptr<Database> system;
+    std::shared_ptr<Database> personal;
+};
 
-// A missing database is what a first start leaves that was cut short, or a lost vault. The system database knows which.
-static constexpr std::string_view VAULT_NOTE = "personal_vault_made";
-
-static Result<void> refuse_lost_vault(Connection& system, fs::path const& personal)
+// Two programs that start together must end with one set of keys.
+static Result<OpenedDatabases> open_databases(
+    fs::path const& system, fs::path const& vaults, fs::path const& opening_lock, platform::SecretProtector& protector)
 {
-    if (has_content(personal) || has_content(kept_copy_of(personal)) || !TRY(get_setting(system, VAULT_NOTE)))
-        return {};
-    return fail(ErrorCode::Unreadable,
-        fmt::format("{} is missing or empty. Restore it from a backup, or move all of {} elsewhere to start with an "
-                    "empty memory.",
-            personal.string(), personal.parent_path().parent_path().string()));
-}
-
-static void note_vault(Connection& system)
-{
-    // What can't be noted now is noted at the next start.
-    if (auto const noted = get_setting(system, VAULT_NOTE); noted && !*noted)
-        (void)set_setting(system, VAULT_NOTE, "1");
+    fs::path const personal = vaults / "personal.db";
+    auto const opening = TRY(lock_opening(opening_lock));
+    for (fs::path const& file : {system, personal})
+        TRY(take_back_unfinished_conversion(file));
+    TRY(refuse_to_replace(system, personal));
+    OpenedDatabases opened {.system = TRY(keyed_open(system, protector, Database::Role::System))};
+    TRY(refuse_lost_vault(*opened.system->reader(), personal));
+    opened.personal = TRY(keyed_open(personal, protector, Database::Role::Vault));
+    note_vault(*opened.system->writer());
+    keep_to_owner(system);
+    return opened;
 }
 
 // Without its stored name the installation works under another one until it ends.
@@ -104,18 +94,11 @@ Result<std::shared_ptr<Storage>> Storage::open(StorageOptions options)
     fs::path const vaults = vaults_folder(database);
     fs::path const opening_lock = with_suffix(database, ".lock");
     TRY(create_data_folder(vaults)); // beside the database, so this makes its folder too
-    {
-        // Two programs that start together must end with one set of keys.
-        auto const opening = TRY(lock_opening(opening_lock));
-        fs::path const personal = vaults / "personal.db";
-        for (fs::path const& file : {database, personal})
-            TRY(take_back_unfinished_conversion(file));
-        TRY(refuse_to_replace(database, personal));
-        state.system = TRY(keyed_open(database, *state.options.protector, Database::Role::System));
-        TRY(refuse_lost_vault(*state.system->reader(), personal));
-        state.personal = TRY(keyed_open(personal, *state.options.protector, Database::Role::Vault));
-        note_vault(*state.system->writer());
-    }
+    auto opened = open_databases(database, vaults, opening_lock, *state.options.protector);
+    if (!opened)
+        return fail(with_advice(opened.error()));
+    state.system = std::move(opened->system);
+    state.personal = std::move(opened->personal);
     state.key_change = TRY(last_key_change(*state.personal->reader()));
     state.keys = std::make_unique<VaultKeys>(state.system, state.options.protector, state.options.leases);
     state.audit_keys = std::make_unique<AuditKeys>(state.system, state.options.protector, *state.keys);

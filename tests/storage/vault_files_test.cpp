@@ -1,12 +1,13 @@
 #include "storage/databases/vault_files.h"
 
-#include "support/temporary_home.h"
+#include "support/temporary_storage.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
 
 using namespace vembra;
 using namespace vembra::storage;
+namespace fs = std::filesystem;
 
 TEST(VaultFiles, names_keep_different_vaults_apart)
 {
@@ -37,6 +38,28 @@ TEST(VaultFiles, everything_lies_beside_the_system_database)
     EXPECT_EQ(vector_cache_folder("/data/other.db"), "/data/hnsw_cache");
     EXPECT_EQ(vector_cache_folder("other.db"), std::nullopt);
     EXPECT_EQ(database_key_file_path("/data/a.db"), "/data/a.db.key");
+}
+
+TEST(VaultFiles, are_for_their_owner_only)
+{
+    test::TemporaryStorage storage;
+    fs::path const data = storage.database_path().parent_path();
+    auto const open_to_others = [&] {
+        std::vector<std::string> found;
+        for (fs::directory_entry const& entry : fs::recursive_directory_iterator(data)) {
+            if ((entry.status().permissions() & (fs::perms::group_all | fs::perms::others_all)) != fs::perms::none)
+                found.push_back(entry.path().filename());
+        }
+        return found;
+    };
+    ASSERT_TRUE(storage->sync_system());
+    EXPECT_EQ(open_to_others(), std::vector<std::string>());
+
+    storage.close();
+    for (fs::path const& path : {storage.database_path(), vaults_folder(storage.database_path())}) // of earlier versions
+        fs::permissions(path, fs::perms(0755));
+    storage.reopen();
+    EXPECT_EQ(open_to_others(), std::vector<std::string>());
 }
 
 TEST(VaultFiles, a_database_is_deleted_with_what_lies_beside_it)

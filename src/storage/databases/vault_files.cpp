@@ -120,6 +120,30 @@ bool has_content(fs::path const& database)
     return false;
 }
 
+static void close_to_others(fs::path const& path)
+{
+    constexpr fs::perms OTHERS = fs::perms::group_all | fs::perms::others_all;
+    std::error_code ignored;
+    if ((fs::status(path, ignored).permissions() & OTHERS) != fs::perms::none)
+        fs::permissions(path, OTHERS, fs::perm_options::remove, ignored);
+}
+
+void keep_to_owner(fs::path const& system_database)
+{
+    fs::path const folder = parent_or_here(system_database);
+    fs::path const vaults = vaults_folder(system_database);
+    close_to_others(vaults);
+    if (folder == default_workstream_db_path().parent_path()) // else it may be one that the user shares
+        close_to_others(folder);
+    std::error_code ignored;
+    for (fs::directory_entry const& file : fs::directory_iterator(vaults, ignored))
+        close_to_others(file);
+    for (fs::directory_entry const& file : fs::directory_iterator(folder, ignored)) {
+        if (file.path().filename().native().starts_with(system_database.filename().native()))
+            close_to_others(file);
+    }
+}
+
 Result<std::optional<platform::FileLock>> lock_opening(fs::path const& path)
 {
     auto lock = platform::FileLock::acquire(path);

@@ -36,6 +36,8 @@ Error storage_io_error(std::filesystem::path const&, std::error_code);
 Result<bool> file_exists(std::filesystem::path const&); // a failure to look isn't taken for "no", nor is a broken link
 bool has_content(std::filesystem::path const& database); // also when that can't be told
 Result<void> create_data_folder(std::filesystem::path const&);
+// Takes from others what they may read of the databases and of the folders that are the program's own.
+void keep_to_owner(std::filesystem::path const& system_database);
 // For as long as databases and their keys are opened or made. On a disk that can't be written nothing is made, and no
 // lock is needed.
 Result<std::optional<platform::FileLock>> lock_opening(std::filesystem::path const&);
