@@ -1,7 +1,11 @@
+#include "places.h"
 #include "storage/activity/sessions.h"
 #include "storage/databases/care.h"
+#include "storage/databases/kept_copy.h"
 #include "storage/documents/documents.h"
+#include "support/desktop_session.h"
 #include "support/documents.h"
+#include "support/program.h"
 #include "support/temporary_storage.h"
 
 #include <atomic>
@@ -68,4 +72,21 @@ TEST(CopiedFolder, opens_with_all_that_was_there_a_day_before)
         EXPECT_EQ(missing, 0) << "copy " << copy << ": " << trouble;
         fs::remove_all(folder);
     }
+}
+
+// Who only ever adds documents on the command line has no program that runs long enough to copy anything.
+TEST(CopiedFolder, programs_that_end_soon_leave_a_copy_too)
+{
+    test::TemporaryHome const home;
+    fs::path const database = home.path() / "data" / "vembra_workstream.db";
+    std::string const stored = test::output_of(
+        fmt::format("VEMBRA_DB_PATH={} {}/remember {}/README.md", database.string(), VEMBRA_BIN_DIR, VEMBRA_SOURCE_DIR));
+    ASSERT_TRUE(stored.ends_with("exit 0")) << stored;
+    fs::path const personal = database.parent_path() / "vaults" / "personal.db";
+    ASSERT_TRUE(test::wait_until([&] { return fs::exists(kept_copy_of(personal)); }));
+    fs::resize_file(personal, 8192); // the disk lost the rest
+    auto const storage = Storage::open({.database = database});
+    ASSERT_TRUE(storage) << storage.error().message;
+    EXPECT_EQ((*storage)->read({}, [](Connection& db) { return db.one<int>("SELECT COUNT(*) FROM document_artifacts"); }),
+        1);
 }

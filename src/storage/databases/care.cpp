@@ -1,6 +1,7 @@
 #include "storage/databases/care.h"
 
 #include "base/log.h"
+#include "platform/run_afterwards.h"
 #include "storage/databases/database_key.h"
 #include "storage/databases/kept_copy.h"
 #include "storage/databases/mending.h"
@@ -107,6 +108,16 @@ void look_after_databases(Storage& storage, std::stop_token stop)
         } else if (!done && done.error().code != ErrorCode::Cancelled && done.error().code != ErrorCode::Busy) {
             log::warn("vembra_storage", "{} isn't copied for now: {}", file.path.string(), done.error().message);
         }
+    });
+}
+
+void look_after_databases_afterwards(fs::path const& system_database)
+{
+    platform::run_afterwards([system_database] {
+        if (!is_copy_due(system_database) && !is_copy_due(vaults_folder(system_database) / "personal.db"))
+            return;
+        if (auto const storage = Storage::open({.database = system_database, .upkeep = {}}))
+            look_after_databases(**storage);
     });
 }
 

@@ -3,6 +3,7 @@
 #include "base/result.h"
 #include "records/vault_id.h"
 
+#include <filesystem>
 #include <stop_token>
 
 // What keeps the databases of a data folder whole: their copies (kept_copy.h) and their mending (mending.h). None of it
@@ -14,6 +15,8 @@ class Storage;
 // Makes the copies anew that are older than a day of work, and mends what turns out to be damaged. For a thread that
 // has time.
 void look_after_databases(Storage&, std::stop_token = {});
+// The same once this program has ended, for one that is soon done. To be called before it has threads.
+void look_after_databases_afterwards(std::filesystem::path const& system_database);
 Result<void> mend_databases(Storage&); // looks through all of them at once, and mends what is damaged
 
 // What was erased since the copies were made can't be read in them any more, nor in a damaged file that was kept.

@@ -5,6 +5,7 @@
 #include "daemon/runtime/runtime_state.h"
 #include "mcp/command_line.h"
 #include "storage/conversations/chats.h"
+#include "storage/databases/care.h"
 #include "support/events.h"
 
 #include <iostream>
@@ -30,8 +31,10 @@ struct PrintedAnswer : test::NoEvents {
 
 int main()
 {
+    std::filesystem::path const database = mcp::resolve_db_path({});
+    storage::look_after_databases_afterwards(database);
     log::start("error");
-    auto const daemon = daemon::DaemonRuntimeState::open({.database = mcp::resolve_db_path({})});
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = database});
     std::string const thread = random_uuid();
     auto const kept = daemon ? storage::save_chat_thread((*daemon)->storage(),
                           {.id = thread, .vault_id = (*daemon)->active_vault_id().text(), .title = "Terminal"})
