@@ -3,8 +3,12 @@
 #include "daemon/care/backup_files.h"
 #include "daemon/runtime/runtime_state.h"
 #include "platform/files.h"
+#include "platform/secret_protector.h"
 #include "protocol/vbz.h"
 #include "storage/activity/sessions.h"
+#include "storage/databases/kept_copy.h"
+#include "storage/databases/lost_memory.h"
+#include "storage/databases/vault_files.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
 #include "storage/erasure/purge.h"
@@ -14,6 +18,7 @@
 #include "support/small_disk.h"
 #include "support/temporary_home.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <thread>
@@ -118,6 +123,65 @@ TEST_F(Backup, forgets_no_document_that_is_kept_here)
     ASSERT_TRUE(daemon::sync::import_vbz_backup(*daemon, write_archive(payload).string()));
     EXPECT_EQ(all("SELECT artifact_id FROM document_artifacts"), "doc_1 ");
     EXPECT_EQ(all("SELECT entity_id FROM sync_tombstones"), "doc_2 ");
+}
+
+TEST_F(Backup, brings_back_what_a_file_said_before_it_was_saved_again)
+{
+    std::filesystem::path const plan = home.path() / "plan.md";
+    std::filesystem::path const letter = home.path() / "letter.md";
+    auto const save = [&](std::filesystem::path const& file, std::string_view content) {
+        std::ofstream(file) << content;
+        return daemon->ingestor().ingest_document({.path = file, .now_ms = now_ms()}).value()->artifact_id;
+    };
+    save(plan, "The harbour opens in May.");
+    save(letter, "Dear Ann.");
+    std::string const backup = (home.path() / "memory.vbz").string();
+    ASSERT_TRUE(daemon::sync::export_vbz_backup(*daemon, backup));
+    save(plan, "The harbour opens in June.");
+    std::string const forgotten = save(letter, "Dear Bob.");
+    ASSERT_TRUE(daemon->storage().write({}, [&](Connection& db) -> Result<void> {
+        TRY(erase_record(db, {}, RecordKind::Document, forgotten, TRY(deletion_now(daemon->storage(), db, "unwanted"))));
+        return {};
+    }));
+
+    constexpr char MAY[] = "SELECT artifact_id FROM document_chunks_fts_v2 f JOIN document_chunks_v2 c "
+                           "ON c.rowid = f.rowid WHERE document_chunks_fts_v2 MATCH 'may'";
+    EXPECT_EQ(all(MAY), "");
+    EXPECT_EQ(daemon::sync::import_vbz_backup(*daemon, backup)->earlier_texts, 1u);
+    EXPECT_NE(all(MAY), "");
+    EXPECT_EQ(all("SELECT COUNT(*) FROM document_artifacts"), "2 "); // and no letter
+    save(plan, "The harbour opens in July.");
+    EXPECT_NE(all(MAY), "");
+    EXPECT_EQ(daemon::sync::import_vbz_backup(*daemon, backup)->imported_document_artifacts, 0u);
+}
+
+// Nothing was copied yet when the database was lost, so that there is nothing to mend it from.
+TEST_F(Backup, fills_a_memory_again_that_was_lost)
+{
+    std::filesystem::path const system = daemon->storage().database_path();
+    std::filesystem::path const personal = vaults_folder(system) / "personal.db";
+    auto const protector = platform::user_secret_protector();
+    ASSERT_TRUE(save_document(daemon->storage(), test::artifact("doc_1", "Plan"), {test::chunk("doc_1", 0, "words")}));
+    std::string const backup = (home.path() / "memory.vbz").string();
+    ASSERT_TRUE(daemon::sync::export_vbz_backup(*daemon, backup));
+    EXPECT_EQ(set_unreadable_memory_aside(system, *protector).error().code, ErrorCode::Invalid);
+    for (bool const is_missing : {true, false}) {
+        daemon.reset();
+        if (is_missing)
+            std::filesystem::remove(personal);
+        else
+            std::ofstream(personal) << std::string(100'000, 'x');
+        auto const refused = daemon::DaemonRuntimeState::open({.database = system});
+        ASSERT_FALSE(refused);
+        EXPECT_THAT(refused.error().message, testing::HasSubstr("vembra --start-empty")); // which does this:
+        ASSERT_TRUE(set_unreadable_memory_aside(system, *protector));
+        EXPECT_EQ(has_content(damaged_file_of(personal)), !is_missing);
+        daemon = daemon::DaemonRuntimeState::open({.database = system}).value();
+        EXPECT_EQ(all("SELECT title FROM document_artifacts"), "");
+        auto const restored = daemon::sync::import_vbz_backup(*daemon, backup);
+        ASSERT_TRUE(restored) << restored.error().message;
+        EXPECT_EQ(all("SELECT title FROM document_artifacts"), "Plan ");
+    }
 }
 
 TEST_F(Backup, of_a_large_vault_is_whole_or_refused)

@@ -108,6 +108,15 @@ export const hasRestored = () => restored.value !== null;
 
 const BringBack = () => <RestoreBackup />;
 
+function whatCameBack({ importedDocumentArtifacts, importedSessions, earlierTexts }: BackupImportReceipt) {
+  if (importedDocumentArtifacts + importedSessions === 0)
+    return "No documents or sessions came back: they are here already, or were forgotten here since.";
+  const all = `${importedDocumentArtifacts.toLocaleString()} documents and ${importedSessions.toLocaleString()} sessions are here again.`;
+  return earlierTexts === 0
+    ? all
+    : `${all} ${earlierTexts.toLocaleString()} of the documents are what files said before they were saved again; their names end in the date.`;
+}
+
 /** What was there already stays. */
 export function RestoreBackup({ isFirstStart }: { isFirstStart?: boolean }) {
   return (
@@ -146,10 +155,7 @@ export function RestoreBackup({ isFirstStart }: { isFirstStart?: boolean }) {
       {isBusy.value && file.value && <p class="grey">Reading it…</p>}
       {restored.value && (
         <div class="row">
-          <span>
-            {restored.value.importedDocumentArtifacts.toLocaleString()} documents and{" "}
-            {restored.value.importedSessions.toLocaleString()} sessions are here again.
-          </span>
+          <span>{whatCameBack(restored.value)}</span>
           {!isFirstStart && (
             <button type="button" class="do" onClick={() => location.reload()}>
               Show them

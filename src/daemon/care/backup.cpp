@@ -3,10 +3,13 @@
 #include "base/text.h"
 #include "daemon/care/backup_files.h"
 #include "daemon/runtime/runtime_state.h"
+#include "storage/documents/documents.h"
+#include "storage/erasure/erasure.h"
 #include "storage/program/audit_log.h"
 #include "sync/merge_changes.h"
 
 #include <fmt/format.h>
+#include <map>
 
 namespace fs = std::filesystem;
 
@@ -33,6 +36,7 @@ records::RecordTable const& BackupImportReceipt::record()
             field(&R::imported_kg_relations, "imported_kg_relations"),
             field(&R::imported_document_chunks, "imported_document_chunks"),
             field(&R::imported_decisions, "imported_decisions"),
+            field(&R::earlier_texts, "earlier_texts"),
         });
     return table;
 }
@@ -173,6 +177,67 @@ static Result<void> leave_documents_alone(storage::Storage& storage, VaultId con
     });
 }
 
+namespace {
+
+// The texts that files had when a backup was made, and that later saves have replaced here. Whoever brings a backup back
+// may look for just these. They get names of their own, or the next save would replace them again. What has left the
+// memory together with its file was unwanted, and stays away.
+class EarlierTexts {
+public:
+    explicit EarlierTexts(DaemonRuntimeState& daemon)
+        : m_daemon(daemon)
+    {
+    }
+    Result<void> keep(VaultId const&, VbzPayload&);
+    size_t count() const { return m_paths.size(); }
+
+private:
+    DaemonRuntimeState& m_daemon;
+    std::map<std::string, std::string> m_paths; // by their documents
+};
+
+// "/home/me/plan (2026-12-30 14.05).md"
+void name_by_date(DocumentArtifact& document)
+{
+    CivilTime const time = TimeZone::local().civil(document.last_accessed_ms);
+    std::string const date =
+        fmt::format(" ({:04}-{:02}-{:02} {:02}.{:02})", time.year, time.month, time.day, time.hour, time.minute);
+    std::string& path = document.file_path_or_url;
+    size_t const begin = path.size() - text::file_name(path).size();
+    size_t const dot = path.rfind('.');
+    path.insert(dot == path.npos || dot <= begin ? path.size() : dot, date);
+    document.source_path = path;
+    document.title += date;
+}
+
+Result<void> EarlierTexts::keep(VaultId const& vault, VbzPayload& payload)
+{
+    constexpr std::string_view IS_EARLIER =
+        "SELECT EXISTS (SELECT 1 FROM sync_tombstones WHERE entity_id = ?1 AND entity_kind = ?2 AND reason = ?3) "
+        "AND NOT EXISTS (SELECT 1 FROM document_artifacts WHERE artifact_id = ?1) "
+        "AND EXISTS (SELECT 1 FROM document_artifacts WHERE file_path_or_url = ?4 AND +vault_id = ?5)";
+    TRY(m_daemon.storage().read(vault, [&](storage::Connection& db) -> Result<void> {
+        for (DocumentArtifact& document : payload.document_artifacts) {
+            if (!TRY(db.one<bool>(IS_EARLIER, document.artifact_id, name_of(storage::RecordKind::Document),
+                    storage::REPLACED, document.file_path_or_url, vault.text())))
+                continue;
+            name_by_date(document);
+            document.hlc_timestamp = m_daemon.hlc().now(); // it is stored again
+            m_paths.emplace(document.artifact_id, document.file_path_or_url);
+        }
+        return {};
+    }));
+    for (DocumentChunkV2& passage : payload.document_chunks) {
+        if (auto const found = m_paths.find(passage.artifact_id); found != m_paths.end()) {
+            passage.source_path = found->second;
+            passage.hlc_timestamp = m_daemon.hlc().now();
+        }
+    }
+    return {};
+}
+
+} // namespace
+
 Result<BackupImportReceipt> import_vbz_backup(
     DaemonRuntimeState& daemon, std::string_view path_text, std::optional<std::string_view> passphrase)
 {
@@ -195,10 +260,12 @@ Result<BackupImportReceipt> import_vbz_backup(
 
     BackupImportReceipt receipt {.file_path = path.string()};
     vembra::sync::MergedChanges merged;
+    EarlierTexts earlier(daemon);
     for (fs::path const& archive : archives) {
         VbzPayload payload = TRY(read_archive(archive, keys));
         TRY(check_vault(payload, active.id));
         TRY(leave_documents_alone(storage, vault, payload));
+        TRY(earlier.keep(vault, payload));
         receipt.origin_device_id = payload.origin_device_id;
         merged += TRY(vembra::sync::merge_changes(storage, vault, payload));
         (void)daemon.hlc().receive(payload.end_hlc); // an archive of a device with a wrong clock is as good as others
@@ -222,6 +289,10 @@ Result<BackupImportReceipt> import_vbz_backup(
         merged.sessions, merged.focus_blocks, merged.tombstones, merged.documents, merged.passages, merged.work_actions,
         merged.decisions, merged.chat_threads, merged.chat_messages, merged.kg_entities, merged.kg_relations,
         receipt.file_path);
+    receipt.earlier_texts = earlier.count();
+    if (receipt.earlier_texts > 0)
+        receipt.message += fmt::format(
+            ". {} of the documents are what files said before they were saved again", receipt.earlier_texts);
     storage::note_audit_event(storage, vault, "BACKUP_IMPORTED", receipt.message);
     return receipt;
 }

@@ -65,12 +65,14 @@ struct BackupImportReceipt {
     uint64_t imported_kg_relations = 0;
     uint64_t imported_document_chunks = 0;
     uint64_t imported_decisions = 0;
+    uint64_t earlier_texts = 0; // documents of files that have changed since
 
     static records::RecordTable const& record();
 };
 
 // Brings a backup's records back into their vault, as another device's changes: a record that was changed or deleted
-// here since stays so. One that was made on another computer needs the passphrase once; later ones of the same memory
+// here since stays so. Only the text that a file had before it was saved again comes back beside the present one, as a
+// document of its own. One that was made on another computer needs the passphrase once; later ones of the same memory
 // don't. An incomplete backup, as a wrong passphrase, changes nothing.
 Result<BackupImportReceipt> import_vbz_backup(
     DaemonRuntimeState&, std::string_view path, std::optional<std::string_view> passphrase = {});

@@ -97,7 +97,7 @@ static Result<void> delete_embedding(Connection& db, std::string_view chunk_id)
 
 static Deletion replacement(DocumentArtifact const& by)
 {
-    return {by.hlc_timestamp, by.origin_device_id, "Replaced by a newer version", by.last_accessed_ms};
+    return {by.hlc_timestamp, by.origin_device_id, std::string(REPLACED), by.last_accessed_ms};
 }
 
 // Removes what the document's earlier text has left: passages that are no longer there, and vectors of text that has
@@ -262,7 +262,7 @@ Result<void> leave_places(Storage& storage, VaultId const& vault, std::string_vi
         TRY(db.run("UPDATE work_actions SET artifact_id = ?1, hlc_timestamp = ?3 WHERE artifact_id = ?2", successor_id,
             artifact_id, TRY(db.stamp())));
         TRY(erase_record(db, vault, RecordKind::Document, artifact_id,
-            TRY(deletion_now(storage, db, "Replaced by a newer version"))));
+            TRY(deletion_now(storage, db, std::string(REPLACED)))));
         return {};
     });
 }

@@ -43,6 +43,8 @@ struct Deletion {
     int64_t time_ms = 0;
 };
 
+// A file says something else now. Nobody has wished its earlier text to be forgotten.
+inline constexpr std::string_view REPLACED = "Replaced by a newer version";
 Result<Deletion> deletion_now(Storage&, Connection&, std::string reason); // in a write
 
 struct Erased {
