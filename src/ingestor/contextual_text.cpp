@@ -152,10 +152,10 @@ void describe_code(Phrases& phrases, std::string_view code, std::vector<CodeDefi
 }
 } // namespace
 
-ContextualText::ContextualText(
-    std::string_view title, std::optional<std::string> const& project, std::string_view source, bool strict)
-    : m_strict(strict)
-    , m_title(rules::redact_phi(rules::redact_secrets(title), strict).text)
+ContextualText::ContextualText(std::string_view title, std::optional<std::string> const& project,
+    std::string_view source, rules::PersonalData personal_data)
+    : m_personal_data(personal_data)
+    , m_title(rules::redact_phi(rules::redact_secrets(title), personal_data).text)
     , m_language(rules::language_for_path(source))
 {
     m_start = "[Document: " + std::string(text::trim(m_title));
@@ -170,7 +170,7 @@ ContextualText::ContextualText(
 
 std::string ContextualText::cleaned(std::string_view value) const
 {
-    return std::string(text::trim(rules::redact_phi(rules::redact_secrets(value), m_strict).text));
+    return std::string(text::trim(rules::redact_phi(rules::redact_secrets(value), m_personal_data).text));
 }
 
 bool ContextualText::reads_as_code(std::string_view passage) const

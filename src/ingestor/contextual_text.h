@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ingestor/extraction.h"
+#include "rules/personal_data.h"
 
 #include <cstdint>
 #include <optional>
@@ -19,18 +20,17 @@ namespace vembra::ingestor {
 // One object serves all passages of a document.
 class ContextualText {
 public:
-    // `strict` is the vault's rule for personal data.
-    ContextualText(
-        std::string_view title, std::optional<std::string> const& project, std::string_view source, bool strict);
+    ContextualText(std::string_view title, std::optional<std::string> const& project, std::string_view source,
+        rules::PersonalData = rules::PersonalData::Stays);
 
-    // `passage` is what is left of the section's text without secrets and personal data.
+    // `passage` is what is left of the section's text without what must not be kept.
     std::string of_passage(std::string_view passage, ExtractedSection const&) const;
 
 private:
     std::string cleaned(std::string_view value) const;
     bool reads_as_code(std::string_view passage) const;
 
-    bool m_strict;
+    rules::PersonalData m_personal_data;
     std::string m_title; // without secrets, blanks kept
     std::string m_start; // "[Document: … | Project: …"
     std::string m_end; // " | Source: …]\n"

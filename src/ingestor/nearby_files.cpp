@@ -4,6 +4,7 @@
 #include "ingestor/folder.h"
 #include "rules/privacy.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -30,35 +31,48 @@ bool is_gone(fs::path const& path)
     return is_own(folder);
 }
 
-std::optional<fs::path> NearbyFiles::find(fs::path const& earlier, uint64_t size, std::string_view content_blake3)
+// A file that was moved is older than the last sight of it, and has got its name since. The system keeps its times some
+// milliseconds behind the clock.
+static bool was_moved_since(fs::path const& path, int64_t last_seen_ms)
+{
+    constexpr int64_t BEHIND_MS = 20;
+    struct statx about { };
+    if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME | STATX_CTIME, &about) != 0)
+        return false;
+    auto const ms = [](statx_timestamp const& time) { return time.tv_sec * 1'000 + time.tv_nsec / 1'000'000; };
+    bool const is_older = !(about.stx_mask & STATX_BTIME) || ms(about.stx_btime) <= last_seen_ms;
+    return is_older && ms(about.stx_ctime) + BEHIND_MS >= last_seen_ms;
+}
+
+std::optional<fs::path> NearbyFiles::find(Earlier const& earlier)
 {
     constexpr size_t MOST_ENTRIES = 10'000; // some milliseconds
-    auto found = find_known(earlier, size, content_blake3);
-    for (fs::path around = earlier.parent_path(); !found && is_own(around); around = around.parent_path()) {
+    auto found = find_known(earlier);
+    for (fs::path around = earlier.path.parent_path(); !found && is_own(around); around = around.parent_path()) {
         if (m_known.insert(around).second)
             m_unseen.push_front(around);
         while (!found && !m_unseen.empty() && m_seen < MOST_ENTRIES) {
             fs::path const folder = std::move(m_unseen.front());
             m_unseen.pop_front();
             look_into(folder);
-            found = find_known(earlier, size, content_blake3);
+            found = find_known(earlier);
         }
     }
     return found;
 }
 
-std::optional<fs::path> NearbyFiles::find_known(fs::path const& earlier, uint64_t size, std::string_view content_blake3)
+std::optional<fs::path> NearbyFiles::find_known(Earlier const& earlier)
 {
-    for (auto [one, end] = m_files.equal_range(size); one != end; ++one) {
+    for (auto [one, end] = m_files.equal_range(earlier.size); one != end; ++one) {
         File& file = one->second;
         // Editors leave what a file said before beside it: "plan.md~".
-        if (file.path.native().starts_with(earlier.native()))
+        if (file.path.native().starts_with(earlier.path.native()) || !was_moved_since(file.path, earlier.last_seen_ms))
             continue;
         if (file.blake3.empty()) {
             auto const content = read_document_file(file.path, "");
             file.blake3 = content ? content->blake3 : "unreadable";
         }
-        if (file.blake3 == content_blake3)
+        if (file.blake3 == earlier.blake3)
             return file.path;
     }
     return std::nullopt;

@@ -4,19 +4,18 @@
 #include "crypto/hash.h"
 #include "ingestor/contextual_text.h"
 #include "ingestor/sections.h"
-#include "rules/personal_data.h"
 #include "rules/secrets.h"
 
 #include <fmt/format.h>
 
 namespace vembra::ingestor {
 
-static std::optional<std::string> redacted_heading(std::optional<std::string> const& heading, bool strict)
+static std::optional<std::string> redacted_heading(std::optional<std::string> const& heading, rules::PersonalData personal_data)
 {
     std::string_view const trimmed = text::trim(heading ? *heading : std::string_view());
     if (trimmed.empty())
         return std::nullopt;
-    return rules::redact_phi(rules::redact_secrets(trimmed), strict).text;
+    return rules::redact_phi(rules::redact_secrets(trimmed), personal_data).text;
 }
 
 Passages make_passages(Sections const& sections, PassageContext const& context)
@@ -24,11 +23,11 @@ Passages make_passages(Sections const& sections, PassageContext const& context)
     Passages result;
     result.chunks.reserve(sections.size());
     result.legacy_chunks.reserve(sections.size());
-    ContextualText const contextual(context.title, context.project_name, context.source, context.strict);
+    ContextualText const contextual(context.title, context.project_name, context.source, context.personal_data);
     rules::PieceRedactor secrets; // a private key may go on in the next section
     uint64_t offset = 0;
     for (size_t i = 0; i < sections.size(); ++i) {
-        auto [text, count] = rules::redact_phi(secrets.redact(sections[i].text).text, context.strict);
+        auto [text, count] = rules::redact_phi(secrets.redact(sections[i].text).text, context.personal_data);
         result.scrubbed_identifiers += count;
         if (text::trim(text).empty())
             continue;
@@ -38,7 +37,7 @@ Passages make_passages(Sections const& sections, PassageContext const& context)
         chunk.chunk_id = context.artifact_id + "#" + std::to_string(chunk.chunk_index);
         chunk.artifact_id = context.artifact_id;
         chunk.vault_id = context.vault.text();
-        chunk.section_heading = redacted_heading(sections[i].heading, context.strict);
+        chunk.section_heading = redacted_heading(sections[i].heading, context.personal_data);
         chunk.page_number = sections[i].page;
         chunk.contextual_text = contextual.of_passage(text, sections[i]);
         chunk.byte_start = offset;

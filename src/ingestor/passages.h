@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ingestor/extraction.h"
+#include "rules/personal_data.h"
 #include "storage/documents/documents.h"
 
 #include <cstdint>
@@ -25,10 +26,10 @@ struct PassageContext {
     std::optional<std::string> project_name;
     std::string source;
     int64_t now_ms = 0;
-    bool strict = false; // the vault's rule for personal data
+    rules::PersonalData personal_data = rules::PersonalData::Stays;
 };
 
-// One passage for each section that holds text once its secrets and personal data are gone.
+// One passage for each section that holds text once what must not be kept is gone.
 Passages make_passages(Sections const&, PassageContext const&);
 
 } // namespace vembra::ingestor

@@ -148,6 +148,16 @@ std::string redact_secrets_and_phi(std::string_view text, bool strict)
     return redact_phi(redact_secrets(text), strict).text;
 }
 
+Redacted redact_phi(std::string_view text, PersonalData data)
+{
+    return data == PersonalData::Stays ? Redacted {std::string(text)} : redact_phi(text, data == PersonalData::AllGoes);
+}
+
+std::string redact_own_text(std::string_view text, bool strict)
+{
+    return strict ? redact_secrets_and_phi(text, true) : redact_secrets(text);
+}
+
 Redacted redact_phi(std::string_view text, bool strict)
 {
     Redacted result {std::string(text)};

@@ -68,8 +68,8 @@ TEST_F(IngestorTest, takes_personal_data_out_where_the_vaults_rules_say_so_or_ca
 {
     auto const is_kept = [&](char const* profile_change) {
         EXPECT_TRUE(storage->write_system([&](Connection& db) { return db.execute(profile_change); }));
-        auto const path = write("note.txt", "Call 555-123-4567 on day " + std::to_string(now));
-        return chunks(ingest(path).value().value())[0].raw_text.find("555-123-4567") != std::string::npos;
+        auto const path = write("note.txt", "Call 555-123-4567 or ann@example.org on day " + std::to_string(now));
+        return chunks(ingest(path).value().value())[0].raw_text.find("555-123-4567 or ann@example.org") != std::string::npos;
     };
     EXPECT_TRUE(is_kept("UPDATE vault_profiles SET compliance_mode = 'soc2Audit'"));
     EXPECT_FALSE(is_kept("UPDATE vault_profiles SET compliance_mode = 'HIPAA'"));
@@ -224,6 +224,7 @@ TEST_F(IngestorTest, renamed_files_keep_their_texts)
     std::filesystem::create_directory(folder);
     auto const chapter = [&](int number) { return folder / fmt::format("{:02}.md", number); };
     auto const add_folder = [&] {
+        now = now_ms(); // files know when they were moved
         std::vector<ingestor::IngestRequest> requests;
         for (auto const& path : ingestor::list_documents(folder).documents)
             requests.push_back({.path = path, .now_ms = ++now});
@@ -258,17 +259,34 @@ TEST_F(IngestorTest, a_new_file_under_the_name_of_a_moved_one_takes_only_its_nam
 {
     std::filesystem::create_directories(storage.home() / "notes/old");
     auto const plan = write("notes/plan.md", "About roses.");
-    ingest(plan).value();
+    auto const ingest_now = [&] {
+        now = now_ms(); // files know when they were moved
+        ingest(plan).value();
+    };
+    ingest_now();
     for (std::string const kept : {"notes/old/plan.md", "plan of May.md"}) {
         std::filesystem::rename(plan, storage.home() / kept);
         write("notes/plan.md", "About tulips, " + kept);
-        ingest(plan).value();
+        ingest_now();
         EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'roses'"), 1);
         EXPECT_EQ(count("document_artifacts WHERE file_path_or_url = '" + (storage.home() / kept).string() + "'"), 1);
         std::filesystem::rename(storage.home() / kept, plan);
-        ingest(plan).value();
+        ingest_now();
         EXPECT_EQ(count("document_artifacts"), 1); // tulips are nowhere
     }
+}
+
+TEST_F(IngestorTest, what_was_taken_out_of_a_file_goes_whatever_copies_lie_around)
+{
+    auto const plan = write("plan.md", "The rent is 900.");
+    std::filesystem::copy_file(plan, storage.home() / "older copy.md"); // nobody adds it
+    now = now_ms() + 20;
+    ingest(plan).value();
+    std::filesystem::copy_file(plan, storage.home() / "newer copy.md");
+    write("plan.md", "About tulips.");
+    ingest(plan).value();
+    EXPECT_EQ(count("document_artifacts"), 1);
+    EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'rent'"), 0);
 }
 
 TEST_F(IngestorTest, files_named_in_another_encoding_are_told_apart)

@@ -41,7 +41,7 @@ template <typename Record> static std::string ids_of(std::vector<Record> const& 
 TEST_F(Knowledge, a_decision_is_stored_without_secrets_and_found_by_its_project)
 {
     DecisionOrNote decision =
-        new_decision_or_note("", "Apollo ", "Call Ann", "Her number is 123-45-6789", " ", {"phone"});
+        new_decision_or_note("", "Apollo ", "Call Ann", "Her address is ann@example.org, her password: kingfisher7", " ", {"phone"});
     decision.summary.reset();
     ASSERT_TRUE(save_decision_or_note(*storage, decision));
     DecisionOrNote note = new_decision_or_note("", std::nullopt, "", "Buy rope", "note", {});
@@ -52,7 +52,7 @@ TEST_F(Knowledge, a_decision_is_stored_without_secrets_and_found_by_its_project)
     ASSERT_EQ(ids_of(listed), decision.id + " ");
     EXPECT_EQ(listed[0].category, "decision");
     EXPECT_EQ(listed[0].tags_json, R"(["phone"])");
-    EXPECT_EQ(listed[0].summary, "Call Ann: Her number is [REDACTED_SSN]");
+    EXPECT_EQ(listed[0].summary, "Call Ann: Her address is ann@example.org, her password: [SECRET_REDACTED]");
     EXPECT_EQ(ids_of(list_decisions(*storage, {}, " ", 0).value()), decision.id + " " + note.id + " ");
 }
 

@@ -92,7 +92,7 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
         std::tie(action.lines_added, action.lines_removed) = lines;
         action.timestamp_ms = place.now_ms;
         if (keeps_text && file.diff_snippet)
-            action.diff_patch = rules::redact_secrets_and_phi(*file.diff_snippet, strict);
+            action.diff_patch = rules::redact_own_text(*file.diff_snippet, strict);
         if (auto const stored = storage::insert_work_action(m_daemon.storage(), action); !stored) {
             log::warn(TARGET, "Failed to record work action: {}", stored.error().message);
             continue;

@@ -91,7 +91,7 @@ std::vector<Piece> read_sections(DocumentSourceKind kind, std::filesystem::path 
         return pieces;
     uint64_t start = 0;
     for (ingestor::ExtractedSection const& section : document->sections) {
-        std::string text = rules::redact_secrets_and_phi(section.text, strict);
+        std::string text = rules::redact_own_text(section.text, strict);
         if (text::trim(text).empty())
             continue;
         uint64_t const end = start + text.size();
@@ -111,7 +111,7 @@ std::optional<std::string> read_bytes(std::filesystem::path const& path, Range r
     std::ifstream file(path, std::ios::binary);
     if (!file.seekg(std::streamoff(range.start)) || !file.read(bytes.data(), std::streamsize(bytes.size())))
         return std::nullopt;
-    return rules::redact_secrets_and_phi(text::repaired(bytes), strict);
+    return rules::redact_own_text(text::repaired(bytes), strict);
 }
 
 // `strict` is the vault's rule for personal data.

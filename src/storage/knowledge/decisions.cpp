@@ -51,9 +51,9 @@ Result<void> save_decision_or_note(Storage& storage, DecisionOrNote record)
     bool const strict =
         keeps_personal_data_strictly(vault_profile_in_force(storage, VaultId(record.vault_id)).compliance_mode);
     for (std::string* text : {&record.title, &record.content, &record.context_json})
-        *text = rules::redact_secrets_and_phi(*text, strict);
+        *text = rules::redact_own_text(*text, strict);
     record.summary = record.summary && !text::trim(*record.summary).empty()
-        ? rules::redact_secrets_and_phi(*record.summary, strict)
+        ? rules::redact_own_text(*record.summary, strict)
         : summary_of(record.title, record.content);
     if (record.updated_at == 0)
         record.updated_at = record.created_at;
