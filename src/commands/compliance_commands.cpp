@@ -132,6 +132,7 @@ Result<std::string> export_gdpr_archive(
 {
     storage::Storage& storage = context.daemon.storage();
     VaultId const vault = vault_id ? VaultId(*vault_id) : context.daemon.active_vault_id();
+    TRY(storage.cipher(vault)); // what the archive holds in clear, a locked vault doesn't tell
     context.daemon.activity().flush();
     auto const archive = TRY(daemon::compliance::gather_gdpr_export(storage, vault));
     std::string const asked_for = format.value_or("json");

@@ -16,6 +16,7 @@
 #include "commands/thread_commands.h"
 #include "commands/user_keys.h"
 #include "commands/vault_commands.h"
+#include "daemon/runtime/runtime_state.h"
 #include "rules/secrets.h"
 
 #include <algorithm>
@@ -99,12 +100,26 @@ std::string CommandRegistry::script_types(std::vector<records::RecordTable const
     return result;
 }
 
+void CommandRegistry::refuse_while_locked(CommandRegistry const& those)
+{
+    for (auto const& [name, command] : those.m_commands)
+        m_commands.at(name).needs_open_memory = true;
+}
+
+static Result<bool> is_locked(daemon::DaemonRuntimeState& daemon)
+{
+    daemon::ActiveVault const active = daemon.active_vault();
+    return !active.key->holds_key() && TRY(daemon::vault_state(daemon.storage(), active)).is_vault_locked;
+}
+
 Result<std::string> CommandRegistry::call(
     Context const& context, std::string_view command, std::string_view arguments) const
 {
     auto const found = m_commands.find(command);
     if (found == m_commands.end())
         return fail(ErrorCode::NotFound, fmt::format("Command {} not found", command));
+    if (found->second.needs_open_memory && TRY(is_locked(context.daemon)))
+        return fail(ErrorCode::Locked, "Vault is locked");
     try {
         return found->second.function(context, Arguments(command, arguments));
     } catch (std::exception const& error) {
@@ -134,6 +149,13 @@ CommandRegistry const& registry()
         add_thread_commands(result);
         add_user_key_commands(result);
         add_vault_commands(result);
+
+        CommandRegistry telling; // of the memory, or adding to it
+        for (auto const add : {add_activity_commands, add_capture_commands, add_chat_commands, add_document_commands,
+                 add_knowledge_commands, add_meeting_commands, add_search_commands, add_session_commands,
+                 add_thread_commands})
+            add(telling);
+        result.refuse_while_locked(telling);
         return result;
     }();
     return commands;

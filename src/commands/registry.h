@@ -118,6 +118,9 @@ public:
             });
     }
 
+    // These wait until the user has unlocked the memory: titles and summaries could be read without the passphrase.
+    void refuse_while_locked(CommandRegistry const& those);
+
     bool has(std::string_view command) const { return m_commands.contains(command); }
 
     // Runs a command on this thread. The answer is JSON; an error's message is what the user reads.
@@ -138,6 +141,7 @@ private:
         std::string label;
         Function function;
         Signature signature;
+        bool needs_open_memory = false;
     };
 
     void add(std::string_view name, std::string_view label, Function, Signature);

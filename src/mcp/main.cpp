@@ -99,7 +99,7 @@ int main(int count, char** values)
         return 1;
     }
     log::info(TARGET, "Connected to Vembra local SQLite WAL database at {}", path.string());
-    platform::FileWatch const locks = daemon::follow_locks(**daemon);
+    daemon::LentKeys const keys(**daemon);
     if (auto const vault = mcp::tools::open_vault(**daemon); !vault)
         log::warn(TARGET, "Active vault is currently passphrase-locked at startup: {}", vault.error().message);
 

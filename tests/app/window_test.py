@@ -153,8 +153,20 @@ with Desktop(sys.argv[1]) as desktop:
     page.write("Once more", PASSPHRASE + ENTER)
     page.waits_for("Opens with your passphrase")
 
+    # An assistant's server has the key as long as the program that gave it.
+    server = desktop.start([desktop.bin / "vembra-mcp"], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                           stderr=subprocess.DEVNULL)
+
+    def is_refused():
+        server.stdin.write(b'{"jsonrpc": "2.0", "id": 1, "method": "tools/call", "params": '
+                           b'{"name": "search_documents", "arguments": {"query": "roof"}}}\n')
+        server.stdin.flush()
+        return b"VAULT_LOCKED" in server.stdout.readline()
+    assert not is_refused()
+
     # Whatever ends the program, what was shown as kept is kept.
     page.program.kill()
+    wait_until(is_refused)
     page = desktop.open_window()
     tray.wait_for_icon()
     page.waits_for("Your memory is locked")

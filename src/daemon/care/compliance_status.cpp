@@ -64,8 +64,9 @@ Result<ComplianceStatusSnapshot> ComplianceStatusSnapshot::build_for_vault(
     status.oplog_pending_count = pending.operations;
     status.tombstone_count = pending.tombstones;
     status.audit_verification = TRY(compliance::verify_vault_audit_chain(storage, vault));
-    status.recent_audit_entries = TRY(storage.read(
-        vault, [&](storage::Connection& db) { return storage::list_audit_log(db, vault, RECENT_ENTRIES); }));
+    if (storage.cipher(vault)) // what was done with a locked vault is told when it is open
+        status.recent_audit_entries = TRY(storage.read(
+            vault, [&](storage::Connection& db) { return storage::list_audit_log(db, vault, RECENT_ENTRIES); }));
     auto const embeddings =
         TRY(storage.read(vault, [&](storage::Connection& db) { return storage::embedding_stats(db, vault); }));
     status.int8_embeddings_count = embeddings.count;

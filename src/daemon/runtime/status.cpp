@@ -63,7 +63,7 @@ DaemonStatus status(DaemonRuntimeState& daemon)
         .storage_journal_mode = "wal",
         .db_path = daemon.storage().database_path().string(),
         .collector_name = "vembra-collector",
-        .active_session = now.current_session,
+        .active_session = daemon.active_vault().key->holds_key() ? now.current_session : std::nullopt,
     };
 }
 

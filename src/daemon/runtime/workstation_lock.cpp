@@ -22,8 +22,9 @@ bool zeroize_vault_key_on_lock(DaemonRuntimeState& daemon)
         if (auto const state = vault_state(daemon.storage(), daemon.active_vault()))
             daemon.events().emit("vault-state-changed", records::serialize(*state));
     }
-    daemon.storage().keys().forget_all(); // work that goes on brings them back
-    call_keys_back(daemon.storage().database_path());
+    bool const had_keys = daemon.storage().keys().forget_all(); // work that goes on brings them back
+    if (was_open || had_keys)
+        call_keys_back(daemon.storage().database_path());
     return was_open;
 }
 

@@ -248,11 +248,13 @@ void VaultKeys::forget_shared()
     ++m_times_forgotten;
 }
 
-void VaultKeys::forget_all()
+bool VaultKeys::forget_all()
 {
     std::scoped_lock const lock(m_mutex);
+    bool const had_any = !m_keys.empty();
     m_keys.clear();
     ++m_times_forgotten;
+    return had_any;
 }
 
 } // namespace vembra::storage

@@ -47,7 +47,7 @@ public:
     std::optional<SecretBytes> held(VaultId const&) const;
     void forget(VaultId const&);
     void forget_shared(); // of "personal" and the older vaults in its database
-    void forget_all();
+    bool forget_all(); // whether there were any
 
 private:
     Result<SecretBytes> unseal(VaultId const&, std::string_view stored);

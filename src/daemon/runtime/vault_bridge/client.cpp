@@ -74,17 +74,33 @@ Result<void> fetch_vault_key(storage::Storage& storage, VaultId const& vault)
     return taken;
 }
 
-platform::FileWatch follow_locks(DaemonRuntimeState& daemon)
+LentKeys::LentKeys(DaemonRuntimeState& daemon)
+    : m_daemon(daemon)
+    , m_locks(bridge_token_file(daemon.storage().database_path()), [this] {
+        follow_lender();
+        let_go();
+    })
 {
-    storage::Storage& storage = daemon.storage();
-    return {bridge_token_file(storage.database_path()), [&daemon, &storage] {
-                ActiveVault const active = daemon.active_vault();
-                auto const needs_passphrase = storage.keys().needs_passphrase(active.id);
-                if (needs_passphrase && !*needs_passphrase)
-                    return;
-                active.key->lock();
-                storage.keys().forget_all();
-            }};
+}
+
+// A desktop program that is killed can't call its keys back.
+void LentKeys::follow_lender()
+{
+    m_lender.reset();
+    auto const lender = platform::LocalConnection::open(bridge_name(m_daemon.storage().database_path()));
+    if (lender && lender->process())
+        m_lender.emplace(lender->process(), [this] { let_go(); });
+}
+
+void LentKeys::let_go()
+{
+    storage::VaultKeys& keys = m_daemon.storage().keys();
+    ActiveVault const active = m_daemon.active_vault();
+    auto const needs_passphrase = keys.needs_passphrase(active.id);
+    if (needs_passphrase && !*needs_passphrase)
+        return;
+    active.key->lock();
+    keys.forget_all();
 }
 
 } // namespace vembra::daemon
