@@ -10,7 +10,8 @@
 
 namespace vembra::ingestor {
 
-static std::optional<std::string> redacted_heading(std::optional<std::string> const& heading, rules::PersonalData personal_data)
+static std::optional<std::string> redacted_heading(
+    std::optional<std::string> const& heading, rules::PersonalData personal_data)
 {
     std::string_view const trimmed = text::trim(heading ? *heading : std::string_view());
     if (trimmed.empty())

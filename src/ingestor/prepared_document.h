@@ -36,8 +36,9 @@ struct Ingestor::Document {
     }
     rules::PersonalData personal_data() const
     {
-        return strict ? rules::PersonalData::AllGoes
-            : is_health_record() ? rules::PersonalData::NumbersGo : rules::PersonalData::Stays;
+        return strict            ? rules::PersonalData::AllGoes
+            : is_health_record() ? rules::PersonalData::NumbersGo
+                                 : rules::PersonalData::Stays;
     }
 
     // A mailbox grows and stays the same document: its old messages keep their passages.

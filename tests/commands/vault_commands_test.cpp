@@ -1,6 +1,6 @@
+#include "base/text.h"
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
-#include "base/text.h"
 #include "daemon/runtime/workstation_lock.h"
 #include "storage/activity/sessions.h"
 #include "storage/program/audit_log.h"
@@ -67,7 +67,8 @@ TEST(VaultCommands, a_locked_memory_tells_nothing_of_what_it_holds)
         std::set<std::string> commands;
         for (std::string_view line : text::lines(types)) {
             std::string const name(text::split(line, "\"").at(1));
-            if (!text::starts_with_any(name, std::array<std::string_view, 5> {"get_", "list_", "search_", "generate_", "export_gdpr"}))
+            if (!text::starts_with_any(
+                    name, std::array<std::string_view, 5> {"get_", "list_", "search_", "generate_", "export_gdpr"}))
                 continue;
             auto const answer = commands::registry().call({*daemon, events}, name,
                 R"({"limit": 10, "query": "zanzibar", "question": "zanzibar", "vaultId": "personal"})");

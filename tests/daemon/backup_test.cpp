@@ -140,7 +140,8 @@ TEST_F(Backup, brings_back_what_a_file_said_before_it_was_saved_again)
     save(plan, "The harbour opens in June.");
     std::string const forgotten = save(letter, "Dear Bob.");
     ASSERT_TRUE(daemon->storage().write({}, [&](Connection& db) -> Result<void> {
-        TRY(erase_record(db, {}, RecordKind::Document, forgotten, TRY(deletion_now(daemon->storage(), db, "unwanted"))));
+        TRY(erase_record(
+            db, {}, RecordKind::Document, forgotten, TRY(deletion_now(daemon->storage(), db, "unwanted"))));
         return {};
     }));
 

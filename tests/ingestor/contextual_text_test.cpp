@@ -6,8 +6,8 @@ using vembra::ingestor::ContextualText;
 
 TEST(ContextualText, tells_source_and_place_before_the_passage)
 {
-    EXPECT_EQ(ContextualText("Plan", {}, "/a/plan.txt").of_passage("Hi", {}),
-        "[Document: Plan | Source: /a/plan.txt]\nHi");
+    EXPECT_EQ(
+        ContextualText("Plan", {}, "/a/plan.txt").of_passage("Hi", {}), "[Document: Plan | Source: /a/plan.txt]\nHi");
     EXPECT_EQ(ContextualText(" Plan ", "vembra", "/a/plan.pdf").of_passage("Hi", {" Costs ", "", "Money", 3}),
         "[Document: Plan | Project: vembra | Section: Money > Costs | Page: 3 | Source: /a/plan.pdf]\nHi\n[Purpose: "
         "Costs]");
@@ -50,7 +50,8 @@ TEST(ContextualText, says_what_code_is_about)
 TEST(ContextualText, keeps_secrets_and_personal_data_out_of_the_header)
 {
     std::string const text =
-        ContextualText("Mail to ann@example.com", {}, "a.txt", rules::PersonalData::AllGoes).of_passage("Hi", {"SSN 123-45-6789"});
+        ContextualText("Mail to ann@example.com", {}, "a.txt", vembra::rules::PersonalData::AllGoes)
+            .of_passage("Hi", {"SSN 123-45-6789"});
     EXPECT_EQ(text.find("ann@example.com"), text.npos);
     EXPECT_EQ(text.find("123-45-6789"), text.npos) << text;
 }

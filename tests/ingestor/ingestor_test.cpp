@@ -69,7 +69,8 @@ TEST_F(IngestorTest, takes_personal_data_out_where_the_vaults_rules_say_so_or_ca
     auto const is_kept = [&](char const* profile_change) {
         EXPECT_TRUE(storage->write_system([&](Connection& db) { return db.execute(profile_change); }));
         auto const path = write("note.txt", "Call 555-123-4567 or ann@example.org on day " + std::to_string(now));
-        return chunks(ingest(path).value().value())[0].raw_text.find("555-123-4567 or ann@example.org") != std::string::npos;
+        return chunks(ingest(path).value().value())[0].raw_text.find("555-123-4567 or ann@example.org")
+            != std::string::npos;
     };
     EXPECT_TRUE(is_kept("UPDATE vault_profiles SET compliance_mode = 'soc2Audit'"));
     EXPECT_FALSE(is_kept("UPDATE vault_profiles SET compliance_mode = 'HIPAA'"));

@@ -79,14 +79,14 @@ TEST(CopiedFolder, programs_that_end_soon_leave_a_copy_too)
 {
     test::TemporaryHome const home;
     fs::path const database = home.path() / "data" / "vembra_workstream.db";
-    std::string const stored = test::output_of(
-        fmt::format("VEMBRA_DB_PATH={} {}/remember {}/README.md", database.string(), VEMBRA_BIN_DIR, VEMBRA_SOURCE_DIR));
+    std::string const stored = test::output_of(fmt::format(
+        "VEMBRA_DB_PATH={} {}/remember {}/README.md", database.string(), VEMBRA_BIN_DIR, VEMBRA_SOURCE_DIR));
     ASSERT_TRUE(stored.ends_with("exit 0")) << stored;
     fs::path const personal = database.parent_path() / "vaults" / "personal.db";
     ASSERT_TRUE(test::wait_until([&] { return fs::exists(kept_copy_of(personal)); }));
     fs::resize_file(personal, 8192); // the disk lost the rest
     auto const storage = Storage::open({.database = database});
     ASSERT_TRUE(storage) << storage.error().message;
-    EXPECT_EQ((*storage)->read({}, [](Connection& db) { return db.one<int>("SELECT COUNT(*) FROM document_artifacts"); }),
-        1);
+    EXPECT_EQ(
+        (*storage)->read({}, [](Connection& db) { return db.one<int>("SELECT COUNT(*) FROM document_artifacts"); }), 1);
 }

@@ -40,8 +40,8 @@ template <typename Record> static std::string ids_of(std::vector<Record> const& 
 
 TEST_F(Knowledge, a_decision_is_stored_without_secrets_and_found_by_its_project)
 {
-    DecisionOrNote decision =
-        new_decision_or_note("", "Apollo ", "Call Ann", "Her address is ann@example.org, her password: kingfisher7", " ", {"phone"});
+    DecisionOrNote decision = new_decision_or_note(
+        "", "Apollo ", "Call Ann", "Her address is ann@example.org, her password: kingfisher7", " ", {"phone"});
     decision.summary.reset();
     ASSERT_TRUE(save_decision_or_note(*storage, decision));
     DecisionOrNote note = new_decision_or_note("", std::nullopt, "", "Buy rope", "note", {});

@@ -56,7 +56,8 @@ TEST(VaultFiles, are_for_their_owner_only)
     EXPECT_EQ(open_to_others(), std::vector<std::string>());
 
     storage.close();
-    for (fs::path const& path : {storage.database_path(), vaults_folder(storage.database_path())}) // of earlier versions
+    for (fs::path const& path :
+        {storage.database_path(), vaults_folder(storage.database_path())}) // of earlier versions
         fs::permissions(path, fs::perms(0755));
     storage.reopen();
     EXPECT_EQ(open_to_others(), std::vector<std::string>());

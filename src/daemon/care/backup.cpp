@@ -179,9 +179,9 @@ static Result<void> leave_documents_alone(storage::Storage& storage, VaultId con
 
 namespace {
 
-// The texts that files had when a backup was made, and that later saves have replaced here. Whoever brings a backup back
-// may look for just these. They get names of their own, or the next save would replace them again. What has left the
-// memory together with its file was unwanted, and stays away.
+// The texts that files had when a backup was made, and that later saves have replaced here. Whoever brings a backup
+// back may look for just these. They get names of their own, or the next save would replace them again. What has left
+// the memory together with its file was unwanted, and stays away.
 class EarlierTexts {
 public:
     explicit EarlierTexts(DaemonRuntimeState& daemon)

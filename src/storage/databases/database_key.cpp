@@ -39,8 +39,8 @@ Result<SecretBytes> load_or_protect_sqlcipher_key(
 
     if (has_content(database) && !is_plaintext(database))
         return fail(ErrorCode::Unreadable,
-            fmt::format("The key file {} is missing or damaged, and nothing else opens {}.",
-                key_file.string(), database.string()));
+            fmt::format("The key file {} is missing or damaged, and nothing else opens {}.", key_file.string(),
+                database.string()));
     SecretBytes key = SecretBytes::random(KEY_SIZE);
     auto const blob = protector.protect(key.view());
     if (!blob)

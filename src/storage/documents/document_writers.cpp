@@ -261,8 +261,8 @@ Result<void> leave_places(Storage& storage, VaultId const& vault, std::string_vi
             return {};
         TRY(db.run("UPDATE work_actions SET artifact_id = ?1, hlc_timestamp = ?3 WHERE artifact_id = ?2", successor_id,
             artifact_id, TRY(db.stamp())));
-        TRY(erase_record(db, vault, RecordKind::Document, artifact_id,
-            TRY(deletion_now(storage, db, std::string(REPLACED)))));
+        TRY(erase_record(
+            db, vault, RecordKind::Document, artifact_id, TRY(deletion_now(storage, db, std::string(REPLACED)))));
         return {};
     });
 }
