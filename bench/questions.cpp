@@ -241,10 +241,13 @@ private:
         size_t wrongly_denied = 0;
         size_t unanswerable = 0;
         size_t claims = 0;
+        size_t bytes = 0; // that assistants get
 
         void count(Question const& question, rag::RetrievalResult const& result, bool can_be_read)
         {
             using enum rag::CragVerdict;
+            auto const for_them = llm::parts_for_assistants(result.words, result.passages);
+            bytes += llm::write_passages(for_them, TimeZone::local()).size();
             if (!question.has_answer()) {
                 ++unanswerable;
                 claims += result.evidence.verdict == Correct;
@@ -252,7 +255,7 @@ private:
             }
             ++answerable;
             on_screen += can_be_read;
-            for_assistants += is_answered(question, result.passages);
+            for_assistants += is_answered(question, question.path.empty() ? for_them : result.passages);
             wrongly_denied += result.evidence.verdict == Incorrect;
         }
 
@@ -261,9 +264,11 @@ private:
             auto const percent = [&](size_t count) {
                 return answerable > 0 ? 100.0 * double(count) / double(answerable) : 0;
             };
-            fmt::print("{:<13}{:<17}{:>4} questions   on the screen {:.0f} %   for assistants {:.0f} %   denied {}   "
-                       "false claims {} of {}\n",
-                table, way, answerable, percent(on_screen), percent(for_assistants), wrongly_denied, claims,
+            fmt::print(
+                "{:<13}{:<17}{:>4} questions   on the screen {:.0f} %   for assistants {:.0f} % in {:.1f} KB each   "
+                "denied {}   false claims {} of {}\n",
+                table, way, answerable, percent(on_screen), percent(for_assistants),
+                double(bytes) / 1000 / double(std::max<size_t>(answerable + unanswerable, 1)), wrongly_denied, claims,
                 unanswerable);
         }
     };

@@ -100,6 +100,18 @@ TEST_F(CallTool, passages_are_given_whole_and_nothing_is_claimed_of_them)
     EXPECT_THAT(call("ask_memory", {{"query", "zeppelin"}}).value(), HasSubstr("[Vembra Memory • 0 citations"));
 }
 
+TEST_F(CallTool, the_nearest_passages_come_whole_and_of_others_what_says_most)
+{
+    for (int i = 0; i < 8; ++i)
+        store(fmt::format("doc-{}", i + 2),
+            fmt::format("{0} The harbour of town {1} has a lamp. {0}", std::string(600, char('a' + i)), i));
+    std::string const found = call("ask_memory", {{"query", "Which harbour has a lamp?"}}).value();
+    EXPECT_LT(found.size(), 5'000u);
+    for (int i = 0; i < 8; ++i)
+        EXPECT_THAT(found, HasSubstr(fmt::format("town {} has", i)));
+    EXPECT_THAT(found, testing::ContainsRegex("doc-[2-9], from_chunk [0-9]")); // where to read on
+}
+
 TEST_F(CallTool, refusals_tell_what_to_change_and_are_not_audited)
 {
     size_t const before = audited().size();

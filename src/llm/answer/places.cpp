@@ -73,6 +73,31 @@ std::vector<records::ChatCitation> nearest_parts(
     return places;
 }
 
+std::vector<records::ChatCitation> parts_for_assistants(
+    std::span<storage::QuestionWord const> words, std::span<records::ChatCitation const> citations)
+{
+    // In bench/questions this holds 93 % of the answers that all passages hold, in half of their bytes, and in a third
+    // where passages are long.
+    constexpr size_t ENOUGH = 1200; // characters
+    constexpr size_t OF_OTHERS = 250;
+    std::vector<records::ChatCitation> places(citations.begin(), citations.end());
+    size_t written = 0;
+    for (records::ChatCitation& place : places) {
+        if (!has_text(place))
+            continue;
+        bool const is_near = written < ENOUGH;
+        storage::Excerpts excerpts(words, is_near ? ENOUGH : OF_OTHERS);
+        place.snippet = under_columns(place, excerpts.next(without_trails(place.snippet), 0, {}).value_or(""));
+        written += place.snippet.size();
+        if (is_near || !place.artifact_id)
+            continue;
+        place.file_path_or_url = *place.artifact_id;
+        if (size_t const index = place.chunk_id.value_or("").rfind('#'); index != std::string::npos)
+            place.file_path_or_url += ", from_chunk " + place.chunk_id->substr(index + 1);
+    }
+    return places;
+}
+
 // "[1] Lease (", by which a passage is known whatever the time zone says of its date.
 static std::string beginning_of(records::ChatCitation const& citation)
 {

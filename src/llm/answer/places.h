@@ -18,6 +18,10 @@ namespace vembra::llm {
 std::vector<records::ChatCitation> nearest_parts(
     std::span<storage::QuestionWord const>, std::span<records::ChatCitation const>);
 
+// What an assistant gets first: the nearest passages, and of the others a stretch each, with what it needs to read on.
+std::vector<records::ChatCitation> parts_for_assistants(
+    std::span<storage::QuestionWord const>, std::span<records::ChatCitation const>);
+
 // Numbered, each with its date, its path and the words themselves.
 std::string write_passages(std::span<records::ChatCitation const>, TimeZone const&);
 // What stands there of each; nothing where the text wasn't written so.

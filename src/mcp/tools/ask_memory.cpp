@@ -2,6 +2,7 @@
 #include "daemon/capture/foreground.h"
 #include "daemon/runtime/runtime_state.h"
 #include "llm/answer/extractive_answer.h"
+#include "llm/answer/places.h"
 #include "llm/answer/replies.h"
 #include "mcp/tools/tool.h"
 #include "rag/query/grounding_mode.h"
@@ -104,9 +105,10 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     }
     if (needs_passages) {
         answer = text::trim(answer).empty() ? "" : fmt::format("{}\n\n", text::trim(answer));
+        auto const shown = llm::parts_for_assistants(found.words, found.passages);
         std::string const places =
             llm::compose_extractive_answer({.question = question,
-                                               .citations = found.passages,
+                                               .citations = shown,
                                                .diagnostic = found.stats.diagnostic_message.value_or("")},
                 engine.clock.now_ms(), engine.zone);
         // An assistant needs nobody to tell it how to answer general questions.

@@ -144,7 +144,8 @@ Result<void> renew_kept_copy(fs::path const& database, SecretBytes const& key, s
 
 void erase_from_copies(fs::path const& database, SecretBytes const& key)
 {
-    platform::secure_delete_file(damaged_file_of(database));
+    for (std::string_view suffix : {"", "-wal", ".copy"}) // of a memory that was set aside, too
+        platform::secure_delete_file(damaged_file_of(with_suffix(database, suffix)));
     platform::secure_delete_file(with_suffix(database, ".mended")); // of a mending that was cut short
     fs::path const copy = kept_copy_of(database);
     // Another program may be at a copy that it began before the erasure.

@@ -396,6 +396,11 @@ Result<void> Purge::replace_operations()
     TRY(m_db.run("DELETE FROM sync_oplog WHERE vault_id = ?1 AND op_kind <> 'TOMBSTONE' AND entity_id IN "
                  "(SELECT entity_id FROM sync_tombstones WHERE vault_id = ?1 AND hlc_timestamp = ?2)",
         m_vault, stamp));
+    // What files said before is unwanted now, too: no backup brings it back.
+    if (!m_request.project)
+        TRY(m_db.run("UPDATE sync_tombstones SET reason = ?4 WHERE vault_id = ?1 AND reason = ?5 "
+                     "AND (?2 IS NULL OR purged_at_ms >= ?2) AND (?3 IS NULL OR purged_at_ms < ?3)",
+            m_vault, m_request.since_ms, m_request.until_ms, m_request.deletion.reason, REPLACED));
     if (!m_request.project)
         TRY(m_db.run("DELETE FROM sync_oplog WHERE vault_id = ?1 AND op_kind <> 'TOMBSTONE' "
                      "AND (?2 IS NULL OR created_at_ms >= ?2) AND (?3 IS NULL OR created_at_ms < ?3)",
