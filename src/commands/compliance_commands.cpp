@@ -109,6 +109,7 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
 Result<storage::ErasurePreview> preview_purge(Context const& context, std::optional<int64_t> since_ms,
     std::optional<int64_t> until_ms, std::optional<std::string> project_name)
 {
+    TRY(context.daemon.storage().cipher(context.daemon.active_vault_id())); // it names documents
     context.daemon.activity().flush();
     return storage::preview_purge(
         context.daemon.storage(), context.daemon.active_vault_id(), since_ms, project_name.value_or(""), until_ms);

@@ -67,8 +67,9 @@ TEST(VaultCommands, a_locked_memory_tells_nothing_of_what_it_holds)
         std::set<std::string> commands;
         for (std::string_view line : text::lines(types)) {
             std::string const name(text::split(line, "\"").at(1));
-            if (!text::starts_with_any(
-                    name, std::array<std::string_view, 5> {"get_", "list_", "search_", "generate_", "export_gdpr"}))
+            if (!text::starts_with_any(name,
+                    std::array<std::string_view, 6> {
+                        "get_", "list_", "search_", "generate_", "export_gdpr", "preview_"}))
                 continue;
             auto const answer = commands::registry().call({*daemon, events}, name,
                 R"({"limit": 10, "query": "zanzibar", "question": "zanzibar", "vaultId": "personal"})");
