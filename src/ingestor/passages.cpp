@@ -21,14 +21,17 @@ static std::optional<std::string> redacted_heading(
 
 Passages make_passages(Sections const& sections, PassageContext const& context)
 {
+    rules::PersonalData const personal_data = context.strict ? rules::PersonalData::AllGoes
+        : context.is_own                                     ? rules::PersonalData::Stays
+                                                             : rules::PersonalData::NumbersGo;
     Passages result;
     result.chunks.reserve(sections.size());
     result.legacy_chunks.reserve(sections.size());
-    ContextualText const contextual(context.title, context.project_name, context.source, context.personal_data);
+    ContextualText const contextual(context.title, context.project_name, context.source, personal_data);
     rules::PieceRedactor secrets; // a private key may go on in the next section
     uint64_t offset = 0;
     for (size_t i = 0; i < sections.size(); ++i) {
-        auto [text, count] = rules::redact_phi(secrets.redact(sections[i].text).text, context.personal_data);
+        auto [text, count] = rules::redact_phi(secrets.redact(sections[i].text).text, personal_data);
         result.scrubbed_identifiers += count;
         if (text::trim(text).empty())
             continue;
@@ -38,7 +41,7 @@ Passages make_passages(Sections const& sections, PassageContext const& context)
         chunk.chunk_id = context.artifact_id + "#" + std::to_string(chunk.chunk_index);
         chunk.artifact_id = context.artifact_id;
         chunk.vault_id = context.vault.text();
-        chunk.section_heading = redacted_heading(sections[i].heading, context.personal_data);
+        chunk.section_heading = redacted_heading(sections[i].heading, personal_data);
         chunk.page_number = sections[i].page;
         chunk.contextual_text = contextual.of_passage(text, sections[i]);
         chunk.byte_start = offset;

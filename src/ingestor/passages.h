@@ -26,7 +26,8 @@ struct PassageContext {
     std::optional<std::string> project_name;
     std::string source;
     int64_t now_ms = 0;
-    rules::PersonalData personal_data = rules::PersonalData::Stays;
+    bool strict = false; // the vault's rule for personal data
+    bool is_own = false; // kept on purpose, so that only a strict rule takes any out
 };
 
 // One passage for each section that holds text once what must not be kept is gone.

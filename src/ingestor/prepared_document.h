@@ -26,19 +26,14 @@ struct Ingestor::Document {
     std::string title(std::vector<std::string> const& own_titles = {}) const
     {
         std::string const title = document_title(readable_path(path), own_titles, request.window_title);
-        return rules::redact_own_text(title, strict);
+        return is_health_record() ? rules::redact_secrets_and_phi(title, strict)
+                                  : rules::redact_own_text(title, strict);
     }
 
     bool is_health_record() const
     {
         using enum records::DocumentSourceKind;
         return kind == ClinicalRecord || kind == MedicalImagingMeta || kind == EdiTransaction;
-    }
-    rules::PersonalData personal_data() const
-    {
-        return strict            ? rules::PersonalData::AllGoes
-            : is_health_record() ? rules::PersonalData::NumbersGo
-                                 : rules::PersonalData::Stays;
     }
 
     // A mailbox grows and stays the same document: its old messages keep their passages.

@@ -106,7 +106,7 @@ TEST_F(Activity, writes_little_while_nothing_changes)
         uintmax_t most; // bytes a minute
     };
     for (auto const& [app, title, most] :
-        {Case {"keepassxc", "Locked", 20'000}, {"gedit", "Letter to ann@example.org", 400'000}}) {
+        {Case {"keepassxc", "Locked", 20'000}, {"gedit", "Letter to ann@example.org", 200'000}}) {
         stay(app, title, 60);
         runtime->activity().wait();
         uintmax_t const before = written();
