@@ -1,6 +1,7 @@
 #include "commands/meeting_commands.h"
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
+#include "platform/data_folders.h"
 #include "platform/sound.h"
 #include "speech/models.h"
 
@@ -69,17 +70,29 @@ Result<AudioPreflightStatus> get_audio_preflight_status(Context const&)
     return status;
 }
 
-Result<std::vector<OfferedSpeechModel>> get_speech_models(Context const&)
+speech::SpeechModels speech_models(Context const& context)
+{
+    llm::LlmBridge& bridge = context.daemon.llm();
+    return {platform::models_folder(), bridge.endpoints().model_hub,
+        [&bridge](std::string_view id) -> std::optional<speech::SpeechModels::Published> {
+            auto const entry = bridge.catalogue().find(id);
+            if (!entry || entry->kind != "onnx_asr")
+                return std::nullopt;
+            return speech::SpeechModels::Published {entry->download_url, entry->sha256_hex};
+        }};
+}
+
+Result<std::vector<OfferedSpeechModel>> get_speech_models(Context const& context)
 {
     std::vector<OfferedSpeechModel> offered;
-    for (speech::SpeechModel& model : speech::SpeechModels().list())
+    for (speech::SpeechModel& model : speech_models(context).list())
         offered.push_back({std::move(model)});
     return offered;
 }
 
 Result<void> install_speech_model(Context const& context, std::string id)
 {
-    return speech::SpeechModels().install(
+    return speech_models(context).install(
         context.daemon.llm().client(), id,
         [&](uint64_t done_bytes, uint64_t total_bytes) {
             context.emit("speech-model-progress", SpeechModelProgress {id, done_bytes, total_bytes});
@@ -87,9 +100,9 @@ Result<void> install_speech_model(Context const& context, std::string id)
         context.stop);
 }
 
-Result<void> remove_speech_model(Context const&, std::string id)
+Result<void> remove_speech_model(Context const& context, std::string id)
 {
-    return speech::SpeechModels().remove(id);
+    return speech_models(context).remove(id);
 }
 } // namespace
 

@@ -20,6 +20,17 @@ Result<HttpResponse> download(
     return response;
 }
 
+void remove_beginnings(std::filesystem::path const& folder, std::string_view beginning)
+{
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::error_code ignored;
+        if (entry->path().filename().string().starts_with(beginning))
+            std::filesystem::remove(entry->path(), ignored);
+    }
+}
+
 std::string_view named_digest(HttpResponse const& response)
 {
     constexpr size_t SHA256_DIGITS = 64;

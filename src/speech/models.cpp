@@ -198,6 +198,7 @@ static Result<void> fetch(net::HttpClient& client, SpeechModelEntry const& entry
     std::function<void(size_t)> const& on_bytes, std::stop_token stop)
 {
     fs::path const part = target.string() + ".part";
+    net::remove_beginnings(part.parent_path(), part.filename().string());
     net::HttpRequest const request {
         .url = entry.download_url,
         .time_limit = {}, // a slow line may take its time, as long as something comes
@@ -239,6 +240,7 @@ Result<void> SpeechModels::install(
 
     auto const entries = catalog();
     uint64_t done = 0;
+    uint64_t told = 0;
     for (File const& file : FILES) {
         if ((!file.is_for_all && file.engine != recogniser.engine) || is_file(m_folder / file.file_name))
             continue;
@@ -250,12 +252,14 @@ Result<void> SpeechModels::install(
             entry.download_url = fmt::format("{}/{}", m_hub, file.path);
         auto const on_bytes = [&](size_t bytes) {
             done += bytes;
-            if (on_progress)
-                on_progress(done, std::max(done, recogniser.size_bytes));
+            if (on_progress && done - told >= recogniser.size_bytes / 200)
+                on_progress(told = done, std::max(done, recogniser.size_bytes));
         };
         if (auto const fetched = fetch(client, entry, m_folder / file.file_name, on_bytes, stop); !fetched)
             return fail(fetched.error().prefixed(fmt::format("{}: ", file.file_name)));
     }
+    if (on_progress && done > 0)
+        on_progress(done, done);
     return {};
 }
 

@@ -243,7 +243,7 @@ Result<std::unique_ptr<AsrPipeline>> AsrPipeline::start(PipelineOptions options)
     auto const& open = state->options.open_sound;
     auto capture = open ? open(*state) : platform::start_audio_capture(*state);
     if (!capture)
-        return fail(ErrorCode::Failed, "There is nothing to listen to: " + capture.error().message);
+        return fail(ErrorCode::Failed, std::move(capture).error().message);
     state->capture = std::move(*capture);
     state->hears_output = state->capture->hears(AudioSource::SystemLoopback);
     state->listener = std::jthread([state = state.get()](std::stop_token stop) { state->listen(stop); });

@@ -61,7 +61,9 @@ TEST(SpeechModels, arrives_whole_and_leaves_what_others_need)
     ASSERT_TRUE(installed) << installed.error().message;
     EXPECT_GT(done, 0);
     EXPECT_EQ(hub.installed(), Names {"moonshine_v2"});
+    std::ofstream(hub.models.folder() / "whisper_tokenizer.json.part.1") << "of a program that was killed";
     ASSERT_TRUE(hub.models.install(*hub.client, "whisper_cpp"));
+    EXPECT_FALSE(hub.has("whisper_tokenizer.json.part.1"));
 
     ASSERT_TRUE(hub.models.remove("moonshine_v2"));
     EXPECT_EQ(hub.installed(), Names {"whisper_cpp"});

@@ -139,17 +139,6 @@ private:
     Clock::time_point m_last;
 };
 
-// What a program that was killed left behind.
-void remove_beginnings(fs::path const& folder, std::string const& beginning)
-{
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-        std::error_code ignored;
-        if (entry->path().filename().string().starts_with(beginning))
-            fs::remove(entry->path(), ignored);
-    }
-}
-
 Result<void> fetch(net::HttpClient& client, std::string const& url, fs::path const& target, ProgressReports& progress,
     std::stop_token stop)
 {
@@ -210,7 +199,7 @@ Result<std::string> download_gguf_model_file(net::HttpClient& client, net::Endpo
         return fail(lock.error().code,
             lock.error().code == ErrorCode::Busy ? fmt::format("'{}' is being downloaded already", filename)
                                                  : lock.error().message);
-    remove_beginnings(folder, part.filename().string());
+    net::remove_beginnings(folder, part.filename().string());
 
     ProgressReports progress(
         filename, preset == presets.end() ? std::nullopt : std::optional(preset->size_bytes), on_progress);
