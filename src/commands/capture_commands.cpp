@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "collector/open_documents.h"
 #include "commands/registry.h"
+#include "connectors/credentials.h"
 #include "daemon/capture/capture_source.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
@@ -17,7 +18,6 @@
 #include "rules/web_address.h"
 #include "storage/activity/projects.h"
 #include "storage/knowledge/decisions.h"
-#include "storage/vaults/protected_settings.h"
 #include "storage/vaults/vault_profiles.h"
 
 #include <filesystem>
@@ -309,15 +309,9 @@ Result<std::vector<uint32_t>> find_processes_locking_file(Context const&, std::s
     return platform::processes_with_open_file(path);
 }
 
-// A new token for the browser's clipper; the one before it ends.
 Result<std::string> pair_mv3_browser_clipper(Context const& context)
 {
-    std::string const token = hex_encode(SecretBytes::random(32).view());
-    if (auto stored =
-            storage::set_protected_setting(context.daemon.storage(), "mv3_clipper_pairing_token_v1", bytes_of(token));
-        !stored)
-        return fail(stored.error().code, "Persist MV3 clipper token: " + stored.error().message);
-    return token;
+    return connectors::pair_clipper(context.daemon.storage());
 }
 } // namespace
 

@@ -6,6 +6,7 @@
 #include "commands/capture_commands.h"
 #include "commands/chat_commands.h"
 #include "commands/compliance_commands.h"
+#include "commands/connector_commands.h"
 #include "commands/document_commands.h"
 #include "commands/knowledge_commands.h"
 #include "commands/meeting_commands.h"
@@ -14,6 +15,7 @@
 #include "commands/session_commands.h"
 #include "commands/storage_commands.h"
 #include "commands/thread_commands.h"
+#include "commands/update_commands.h"
 #include "commands/user_keys.h"
 #include "commands/vault_commands.h"
 #include "daemon/runtime/runtime_state.h"
@@ -136,6 +138,7 @@ CommandRegistry const& registry()
         add_capture_commands(result);
         add_chat_commands(result);
         add_compliance_commands(result);
+        add_connector_commands(result);
         add_document_commands(result);
         add_knowledge_commands(result);
         add_meeting_commands(result);
@@ -147,6 +150,7 @@ CommandRegistry const& registry()
         add_speech_commands(result);
         add_storage_commands(result);
         add_thread_commands(result);
+        add_update_commands(result);
         add_user_key_commands(result);
         add_vault_commands(result);
 

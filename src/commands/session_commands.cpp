@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "commands/registry.h"
+#include "connectors/calendar.h"
 #include "daemon/knowledge/work_span.h"
 #include "daemon/reports/open_loops.h"
 #include "daemon/runtime/runtime_state.h"
@@ -10,7 +11,6 @@
 #include "storage/activity/timeline.h"
 #include "storage/documents/documents.h"
 #include "storage/program/settings.h"
-#include "storage/vaults/protected_settings.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -18,6 +18,8 @@
 
 namespace vembra::commands {
 
+using connectors::CalendarEventRecord;
+using Events = std::vector<CalendarEventRecord>;
 using records::field;
 using records::RecordTable;
 
@@ -81,26 +83,6 @@ struct ResumableWorkspaceItem {
             {field(&I::name, "name"), field(&I::subtitle, "subtitle"), field(&I::session_id, "session_id"),
                 field(&I::target_path, "target_path"), field(&I::git_branch, "git_branch"),
                 field(&I::bullets, "bullets")});
-        return table;
-    }
-};
-
-struct CalendarEventRecord {
-    std::string event_id;
-    std::string provider;
-    std::string title;
-    int64_t start_ms = 0;
-    int64_t end_ms = 0;
-    std::vector<std::string> attendees;
-    std::optional<std::string> meeting_url;
-
-    static RecordTable const& record()
-    {
-        using E = CalendarEventRecord;
-        static RecordTable const table("CalendarEventRecord", "",
-            {field(&E::event_id, "event_id"), field(&E::provider, "provider"), field(&E::title, "title"),
-                field(&E::start_ms, "start_ms"), field(&E::end_ms, "end_ms"), field(&E::attendees, "attendees"),
-                field(&E::meeting_url, "meeting_url").or_default()});
         return table;
     }
 };
@@ -209,16 +191,6 @@ Result<std::vector<storage::RecentActivityItem>> get_recent_activity_context(
         });
 }
 
-// As a connector of calendars keeps them.
-std::vector<CalendarEventRecord> calendar_events(storage::Storage& storage, VaultId const& vault)
-{
-    auto const stored = storage::get_protected_setting(storage, "connector_calendar_events_v1:" + vault.text());
-    if (!stored || !*stored)
-        return {};
-    return records::deserialize<std::vector<CalendarEventRecord>>(text_of((*stored)->view()))
-        .value_or(std::vector<CalendarEventRecord>());
-}
-
 ResumableWorkspaceItem resumable(records::ProjectRecord const& project)
 {
     return {
@@ -242,7 +214,8 @@ Result<MorningBriefPayload> get_morning_brief(
     VaultId const vault = vault_id ? VaultId(*vault_id) : context.daemon.active_vault_id();
     int64_t const now_ms = context.daemon.clock().now_ms();
     MorningBriefPayload brief;
-    for (CalendarEventRecord& event : calendar_events(storage, vault)) {
+    // A brief without the calendar still helps.
+    for (CalendarEventRecord& event : connectors::calendar_events(storage, vault).value_or(Events())) {
         if (event.start_ms < now_ms - ALREADY_STARTED_MS || event.start_ms > now_ms + SOON_MS)
             continue;
         brief.attendees = event.attendees;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -25,9 +26,26 @@ struct Endpoints {
     std::vector<std::string> runner_hosts = {
         "github.com", "objects.githubusercontent.com", "release-assets.githubusercontent.com"};
 
+    // Services that the user connects.
+    std::string github = "https://api.github.com";
+    std::string notion = "https://api.notion.com";
+    std::string linear = "https://api.linear.app";
+    std::string atlassian = "https://api.atlassian.com";
+    std::string slack = "https://slack.com";
+    std::string google = "https://www.googleapis.com";
+    std::string microsoft = "https://graph.microsoft.com";
+
     // The maker's own sites. They are named by the build that is published; without them nothing is asked there.
     std::string account_portal;
     std::string maker_releases;
+};
+
+class HttpClient;
+
+// All that a program reaches beyond this machine, in one piece for a test that stands in for it.
+struct Outside {
+    std::shared_ptr<HttpClient> client; // the usual one when empty
+    Endpoints endpoints = {};
 };
 
 } // namespace vembra::net

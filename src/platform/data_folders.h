@@ -13,7 +13,8 @@ std::optional<std::filesystem::path> local_data_folder(); // holds one folder fo
 
 std::optional<std::filesystem::path> home_folder();
 std::optional<std::filesystem::path> settings_folder(); // holds the settings of all programs
-std::filesystem::path program_folder(); // of the running program; empty when the system doesn't tell
+std::optional<std::filesystem::path> program_path(); // the file of the running program
+std::filesystem::path program_folder(); // where that lies; empty when the system doesn't tell
 std::filesystem::path models_folder(); // VEMBRA_MODELS_DIR, or a part of the data; not made yet
 
 // For the secrets that open everything else.

@@ -91,8 +91,11 @@ void HttpServer::serve(int connection)
         std::lock_guard const lock(m_mutex);
         m_last_request = request;
         ++m_requests;
-        if (auto const found = m_answers.find(request.substr(path, request.find(' ', path) - path));
-            found != m_answers.end())
+        std::string const target = request.substr(path, request.find(' ', path) - path);
+        auto found = m_answers.find(target);
+        if (found == m_answers.end())
+            found = m_answers.find(target.substr(0, target.find('?')));
+        if (found != m_answers.end())
             answer = found->second(request);
     }
     if (answer.silent) {

@@ -9,6 +9,7 @@ import { nameOf } from "../parts/sources";
 import type { ChatCitation } from "../program_types";
 import { type Exchange, stop, type Verdict } from "./conversation";
 import { keepsNothing } from "./memory";
+import { canPassOn, passOn } from "./pass_on";
 import { openSource, source } from "./source";
 
 const LONGEST_LARGE = 180; // characters that one still takes in at a glance
@@ -41,6 +42,11 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
         {isWriting && (
           <button type="button" class="do" onClick={stop}>
             Stop
+          </button>
+        )}
+        {(shown?.layout === "text" || shown?.layout === "places") && canPassOn() && (
+          <button type="button" class="do waits" onClick={() => passOn(exchange)}>
+            Pass on
           </button>
         )}
       </div>

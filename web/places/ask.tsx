@@ -7,6 +7,7 @@ import { focusPlace } from "../state";
 import { Answer, NothingKept } from "./answer";
 import { ask, exchanges, isWriting, loadThreads, open, openThread, remove, stop, threads } from "./conversation";
 import { keepsNothing } from "./memory";
+import { PassOn, passedOn } from "./pass_on";
 import { closeSource, Source, source } from "./source";
 
 const typed = signal("");
@@ -37,7 +38,7 @@ export function Ask() {
           <Line name="Ask" text={typed} autofocus onEscape={stop} />
         </form>
       </main>
-      {source.value && <Source {...source.value} />}
+      {passedOn.value ? <PassOn /> : source.value && <Source {...source.value} />}
     </>
   );
 }

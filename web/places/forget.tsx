@@ -6,7 +6,7 @@ import { duration, timeOfDay } from "../parts/durations";
 import { Line } from "../parts/line";
 import { number } from "../parts/sizes";
 import { call } from "../program";
-import type { ErasurePreview, PrivacyRule } from "../program_types";
+import type { ConnectorStatus, ErasurePreview, PrivacyRule } from "../program_types";
 import { place } from "../state";
 import { fileName } from "./day";
 
@@ -80,6 +80,15 @@ export const forgetMeeting = (meetingId: string, title: string) =>
     name: `Forget “${title}”?`,
     look: () => call("preview_delete_meeting", { meetingId }),
     forget: () => call("delete_meeting", { meetingId }),
+  });
+
+/** What a service has brought goes; what lies there stays. */
+export const forgetService = (kind: ConnectorStatus["kind"], name: string) =>
+  ask({
+    name: `Forget what ${name} has brought?`,
+    look: () => call("preview_connector_items", { kind }),
+    forget: () => call("forget_connector_items", { kind }),
+    remark: "While it is connected, it brings its newest things again.",
   });
 
 /** What the rule would have kept out goes, and it is kept out from now on. */

@@ -5,12 +5,14 @@ import { useEffect } from "preact/hooks";
 import { Backups } from "../parts/backup";
 import { close, isAnythingOpen, Opened, Opens, open } from "../parts/opened";
 import { size } from "../parts/sizes";
+import { Version } from "../parts/version";
 import { call, listen } from "../program";
 import type { AskKey, AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
 import { Assistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
 import { HowItOpens } from "./passphrase";
+import { Services } from "./services";
 
 type Tier = LlmSettings["activeTier"];
 
@@ -80,6 +82,7 @@ export function Settings() {
         </section>
 
         <Assistants />
+        <Services />
 
         <section>
           <h2 class="row grey">Vembra</h2>
@@ -98,6 +101,7 @@ export function Settings() {
           {storage.value && <Place {...storage.value} />}
           <HowItOpens />
           <Backups />
+          <Version />
         </section>
       </main>
       {isAnythingOpen() ? <Opened /> : <WhatLeaves />}

@@ -5,7 +5,7 @@ import { Beside } from "../parts/beside";
 import { longDay, longWeekday } from "../parts/dates";
 import { duration, minuteOfDay, timeOfDay } from "../parts/durations";
 import { call, listen } from "../program";
-import type { ActivitySession, AdrSuggestionEvent, WorkAction, WorkDay } from "../program_types";
+import type { ActivitySession, AdrSuggestionEvent, CalendarEventRecord, WorkAction, WorkDay } from "../program_types";
 import { focusPlace, keepFresh } from "../state";
 import { type DayDocument, type DayProject, projectsOfDay } from "./day";
 import { forgetTime, KeepOut } from "./forget";
@@ -27,6 +27,7 @@ async function show(timeMs: number) {
 const load = () => show(day.value?.laterMs ? day.value.timeMs : Date.now());
 keepFresh(load);
 listen("recent-activity-updated", load);
+listen("connectors-status-changed", load); // a calendar may have brought a meeting
 addEventListener("forgotten", () => {
   opened.value = null;
 });
@@ -71,6 +72,7 @@ export function Today() {
           {shown.laterMs !== null && <Day timeMs={shown.laterMs} autofocus={shown.earlierMs === null} />}
         </div>
         {suggestion.value && <Suggestion {...suggestion.value} />}
+        {shown.meetings.length > 0 && <Meetings meetings={shown.meetings} />}
         {projects.value.length === 0 ? (
           <p class="grey">Nothing yet. What you work on comes here by itself.</p>
         ) : (
@@ -97,6 +99,33 @@ const Day = ({ timeMs, autofocus }: { timeMs: number; autofocus?: boolean }) => 
     {longDay(timeMs)}
   </button>
 );
+
+const names = (people: string[]) =>
+  people.slice(0, 3).join(", ") + (people.length > 3 ? ` and ${people.length - 3} more` : "");
+
+function Meetings({ meetings }: { meetings: CalendarEventRecord[] }) {
+  return (
+    <section>
+      <h2 class="row grey">Meetings</h2>
+      <ul>
+        {meetings.map(({ eventId, title, startMs, endMs, attendees, meetingUrl }) => (
+          <li key={eventId} class="row">
+            <span class="note">{timeOfDay(startMs)}</span>
+            <span>
+              {title}
+              {attendees.length > 0 && <small>{names(attendees)}</small>}
+            </span>
+            {meetingUrl && endMs > Date.now() && (
+              <button type="button" class="do" onClick={() => call("open_target_path_or_url", { target: meetingUrl })}>
+                Join
+              </button>
+            )}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
 
 function Suggestion(event: AdrSuggestionEvent) {
   return (

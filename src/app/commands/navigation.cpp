@@ -2,6 +2,7 @@
 
 #include "app/shell/main_thread.h"
 #include "app/shell/shell.h"
+#include "base/work_pool.h"
 #include "commands/deep_link_route.h"
 #include "daemon/runtime/runtime_state.h"
 #include "records/record.h"
@@ -27,6 +28,15 @@ records::RecordTable const& VembraNavigationPayload::record()
             field(&P::title, "title").or_left_out(),
             field(&P::category, "category").or_left_out(),
         });
+    return table;
+}
+
+records::RecordTable const& ConnectedService::record()
+{
+    using S = ConnectedService;
+    using records::field;
+    static records::RecordTable const table("ConnectedService", "",
+        {field(&S::kind, "kind"), field(&S::provider, "provider"), field(&S::configured, "configured")});
     return table;
 }
 
@@ -93,9 +103,31 @@ struct Navigation {
 };
 } // namespace
 
-Result<void> follow_link(daemon::DaemonRuntimeState&, Shell& shell, std::string const& link)
+// The browser comes back from a sign-in to a service. Which one that was, the settings show by themselves.
+static void finish_sign_in(daemon::DaemonRuntimeState& daemon, links::AuthCallback const& callback)
 {
-    VembraNavigationPayload const payload = TRY(std::visit(Navigation {link}, TRY(commands::route_deep_link(link))));
+    WorkPool::shared().post(
+        [&daemon, answer = connectors::SignIns::Answer {*callback.state, callback.code, callback.error}] {
+            auto const connected = daemon.sign_ins().finish(daemon.connectors(), answer);
+            if (!connected)
+                return daemon.events().emit("connector-oauth-error", records::serialize(connected.error().message));
+            daemon.events().emit(
+                "connector-oauth-complete", records::serialize(ConnectedService {*connected, *connected, true}));
+        });
+}
+
+Result<void> follow_link(daemon::DaemonRuntimeState& daemon, Shell& shell, std::string const& link)
+{
+    commands::DeepLinkRoute const route = TRY(commands::route_deep_link(link));
+    auto const* const callback = std::get_if<links::AuthCallback>(&route);
+    bool const is_for_service = callback && connectors::SignIns::is_for_services(callback->state.value_or(""));
+    if (is_for_service)
+        finish_sign_in(daemon, *callback);
+    VembraNavigationPayload const payload = is_for_service
+        ? VembraNavigationPayload {.uri = std::string(commands::link_for_log(link)),
+            .route = "settings",
+            .title = "connectors"}
+        : TRY(std::visit(Navigation {link}, route));
     run_on_main([&shell] { shell.show_main_window(); });
     shell.tell_dashboard(std::string(NAVIGATE), records::serialize(payload));
     return {};

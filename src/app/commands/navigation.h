@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/result.h"
+#include "connectors/kind.h"
 
 #include <optional>
 #include <string>
@@ -27,6 +28,15 @@ struct VembraNavigationPayload {
     std::optional<std::string> project_name;
     std::optional<std::string> title;
     std::optional<std::string> category;
+
+    static records::RecordTable const& record();
+};
+
+// What a sign-in in the browser has connected.
+struct ConnectedService {
+    connectors::ConnectorKind kind = connectors::ConnectorKind::Github;
+    connectors::ConnectorKind provider = kind;
+    bool configured = true;
 
     static records::RecordTable const& record();
 };

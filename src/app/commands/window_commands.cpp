@@ -14,6 +14,7 @@
 #include "daemon/runtime/runtime_state.h"
 
 #include <filesystem>
+#include <fmt/format.h>
 
 namespace vembra::app {
 
@@ -74,6 +75,13 @@ Result<void> hide_spotlight(Context const& context)
 {
     ask_main([&] { context.shell->spotlight().hide(); });
     return {};
+}
+
+Result<std::string> start_connector_oauth(Context const& context, std::string provider)
+{
+    std::string address = TRY(context.daemon.sign_ins().begin(context.daemon.connectors(), provider));
+    TRY(told(open_address(address), fmt::format("Failed to launch browser for {} sign-in: ", provider)));
+    return address;
 }
 
 Result<void> open_target_path_or_url(Context const& context, std::string target)
@@ -151,6 +159,7 @@ commands::CommandRegistry const& page_commands()
         result.add("expand_widget_to_dashboard", "Companion", {"threadId"}, expand_widget_to_dashboard);
         result.add("show_in_dashboard", "Spotlight", {"view"}, show_in_dashboard);
         result.add("fit_spotlight", "Spotlight", {"width", "height"}, fit_spotlight);
+        result.add("start_connector_oauth", "Connector sign-in", {"provider"}, start_connector_oauth);
         result.add("hide_spotlight", "Spotlight", {}, hide_spotlight);
         result.add("plugin:dialog|open", "Choose files", {"title", "directory"}, open_file_dialog);
         result.add("pick_backup_file", "File picker", {}, pick_backup_file);

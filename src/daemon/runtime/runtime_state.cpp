@@ -15,12 +15,15 @@ namespace vembra::daemon {
 
 static constexpr std::string_view TARGET = "daemon_state";
 
-Result<std::shared_ptr<DaemonRuntimeState>> DaemonRuntimeState::open(storage::StorageOptions options, Clock& clock)
+Result<std::shared_ptr<DaemonRuntimeState>> DaemonRuntimeState::open(
+    storage::StorageOptions options, Clock& clock, net::Outside outside)
 {
     platform::keep_memory_out_of_core_dumps();
     options.clock = &clock;
+    if (!outside.client)
+        outside.client = net::make_http_client();
     return std::shared_ptr<DaemonRuntimeState>(
-        new DaemonRuntimeState(TRY(storage::Storage::open(std::move(options))), clock));
+        new DaemonRuntimeState(TRY(storage::Storage::open(std::move(options))), clock, std::move(outside)));
 }
 
 // A start has better things to do, and many a server of an assistant ends soon.
@@ -38,7 +41,7 @@ static void keep_databases_whole(storage::Storage& storage, std::stop_token cons
     }
 }
 
-DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage, Clock& clock)
+DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage, Clock& clock, net::Outside outside)
     : m_storage(std::move(storage))
     , m_clock(clock)
     , m_started_at_ms(clock.now_ms())
@@ -46,12 +49,13 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_storage_health(*m_storage, clock)
     , m_active_vault(load_vault(*m_storage, VaultId::personal()))
     , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
-          vector::EmbeddingOptions::from_environment(), net::make_http_client(), net::Endpoints(), clock))
+          vector::EmbeddingOptions::from_environment(), outside.client, outside.endpoints, clock))
     , m_reranker(vector::EmbeddingOptions::from_environment().models_folder, clock)
     , m_ingestor(m_storage, m_storage->hlc().device_id(), m_embedder)
     , m_privacy_gate(*m_storage, clock)
     , m_capture_mode(*m_storage)
-    , m_llm(m_storage)
+    , m_llm(m_storage, outside.client, outside.endpoints)
+    , m_connectors(m_storage, m_ingestor, m_embedder, std::move(outside))
     , m_activity(std::make_unique<ActivityTracker>(*this))
     , m_meetings(std::make_unique<MeetingRuntimeState>(*this))
 {

@@ -4,6 +4,8 @@
 #include "base/events.h"
 #include "base/lru_cache.h"
 #include "base/time.h"
+#include "connectors/connectors.h"
+#include "connectors/sign_in.h"
 #include "daemon/capture/capture_mode.h"
 #include "daemon/capture/privacy_gate.h"
 #include "daemon/capture/work_actions.h"
@@ -12,6 +14,7 @@
 #include "daemon/runtime/active_vault.h"
 #include "daemon/runtime/storage_health.h"
 #include "daemon/runtime/worker.h"
+#include "daemon/writebacks/writeback.h"
 #include "ingestor/ingestor.h"
 #include "llm/bridge.h"
 #include "rag/find_passages.h"
@@ -34,7 +37,8 @@ class MeetingRuntimeState;
 class DaemonRuntimeState {
 public:
     // Fails only when the databases can't be opened.
-    static Result<std::shared_ptr<DaemonRuntimeState>> open(storage::StorageOptions, Clock& = system_clock());
+    static Result<std::shared_ptr<DaemonRuntimeState>> open(
+        storage::StorageOptions, Clock& = system_clock(), net::Outside = {});
     ~DaemonRuntimeState();
 
     storage::Storage& storage() { return *m_storage; }
@@ -44,6 +48,9 @@ public:
     vector::CrossEncoder& reranker() { return m_reranker; }
     protocol::HlcClock& hlc() { return m_storage->hlc(); }
     llm::LlmBridge& llm() { return m_llm; }
+    connectors::Connectors& connectors() { return m_connectors; }
+    connectors::SignIns& sign_ins() { return m_sign_ins; }
+    WriteBacks& write_backs() { return m_write_backs; }
     Clock& clock() { return m_clock; }
     EventHub& events() { return m_events; } // for what nobody called for; commands tell their caller's sink
     resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
@@ -89,7 +96,7 @@ public:
     void upsert_project_git_metadata(std::string const& project_name, std::filesystem::path const& workspace_path);
 
 private:
-    DaemonRuntimeState(std::shared_ptr<storage::Storage>, Clock&);
+    DaemonRuntimeState(std::shared_ptr<storage::Storage>, Clock&, net::Outside);
     Result<ActiveVault> replace_vault(ActiveVault const& known);
 
     std::shared_ptr<storage::Storage> m_storage;
@@ -112,6 +119,9 @@ private:
     CaptureModeInForce m_capture_mode;
     WorkActionRecorder m_work_actions {*this};
     llm::LlmBridge m_llm;
+    connectors::Connectors m_connectors;
+    connectors::SignIns m_sign_ins {m_clock};
+    WriteBacks m_write_backs;
     BackgroundJob m_embedding;
     BackgroundJob m_retention; // takes out what the vaults no longer keep
     ProjectIntelligence m_projects {*this};

@@ -21,21 +21,6 @@ Json messages_with_system(std::string_view system_prompt, std::span<ChatTurn con
     return messages;
 }
 
-net::HttpRequest json_post(std::string url, Json const& body)
-{
-    return {.url = std::move(url),
-        .method = "POST",
-        .headers = {{"Content-Type", "application/json"}},
-        .body = body.dump(-1, ' ', false, Json::error_handler_t::replace),
-        .time_limit = std::chrono::seconds(120)};
-}
-
-std::string text_at(Json const& json, char const* pointer)
-{
-    Json::json_pointer const place(pointer);
-    return json.contains(place) && json[place].is_string() ? json[place].get<std::string>() : "";
-}
-
 std::string error_in(Json const& json)
 {
     if (!json.is_object() || !json.contains("error") || json["error"].is_null())

@@ -55,13 +55,18 @@ static std::string without_terms(std::string_view text, std::vector<std::string>
     return result.append(text);
 }
 
+Result<std::string> text_for_dispatch(storage::Storage& storage, Clock const& clock, std::string_view text)
+{
+    std::string result = rules::redact_phi(text, true).text;
+    replace_secrets(result, "[SECRET_REDACTED]");
+    return without_terms(result, TRY(load_custom_dlp_terms(storage, clock)));
+}
+
 Result<std::string> authorize_cloud_dispatch(
     storage::Storage& storage, Clock const& clock, records::VaultProfile const& vault, std::string_view text)
 {
     TRY(refuse_by_policy(storage, vault, "switch to Tier 1 Local Ollama or Tier 3 Offline Extractive Synthesizer"));
-    std::string result = rules::redact_phi(text, true).text;
-    replace_secrets(result, "[SECRET_REDACTED]");
-    result = without_terms(result, TRY(load_custom_dlp_terms(storage, clock)));
+    std::string result = TRY(text_for_dispatch(storage, clock, text));
     storage::note_audit_event(storage, VaultId(vault.vault_id), "CLOUD_LLM_DISPATCH_APPROVED",
         fmt::format("Cloud LLM egress approved for vault '{}' (prompt blake3: {})", vault.vault_id,
             crypto::blake3_hex(bytes_of(result))));

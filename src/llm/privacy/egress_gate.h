@@ -23,6 +23,9 @@ Result<void> enforce_vault_cloud_policy(storage::Storage&, records::VaultProfile
 Result<std::string> authorize_cloud_dispatch(
     storage::Storage&, Clock const&, records::VaultProfile const&, std::string_view text);
 
+// That text alone, to be shown before anybody sends it.
+Result<std::string> text_for_dispatch(storage::Storage&, Clock const&, std::string_view text);
+
 // What the organisation never wants to see outside, each term once. An error means that there may be some.
 Result<std::vector<std::string>> load_custom_dlp_terms(storage::Storage&, Clock const&);
 

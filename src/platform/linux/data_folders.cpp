@@ -77,10 +77,16 @@ std::optional<std::filesystem::path> settings_folder()
     return find_place(PLACES);
 }
 
-std::filesystem::path program_folder()
+std::optional<std::filesystem::path> program_path()
 {
     std::error_code error;
-    return std::filesystem::read_symlink("/proc/self/exe", error).parent_path();
+    std::filesystem::path path = std::filesystem::read_symlink("/proc/self/exe", error);
+    return error ? std::nullopt : std::optional(std::move(path));
+}
+
+std::filesystem::path program_folder()
+{
+    return program_path().value_or("").parent_path();
 }
 
 std::filesystem::path models_folder()

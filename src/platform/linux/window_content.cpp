@@ -154,7 +154,6 @@ public:
         std::span<Element const> elements, size_t most_text, std::chrono::milliseconds patience) override
     {
         constexpr size_t FIRST = 3;
-        constexpr size_t SECOND = 4;
         auto const end = std::chrono::steady_clock::now() + patience;
         std::vector<Bus::Question> questions;
         for (Element const& element : elements) {

@@ -31,7 +31,7 @@ Result<std::vector<DocumentArtifact>> list_artifacts_touched_between(
 {
     return load<DocumentArtifact>(db, nullptr,
         "WHERE vault_id = ?1 AND source_kind NOT IN ('uiaViewport', 'UiaViewport') "
-        "AND (last_accessed_ms >= ?2 OR first_seen_ms >= ?2) AND first_seen_ms <= ?3 "
+        "AND COALESCE(app_name, '') NOT LIKE 'connector:%' AND (last_accessed_ms >= ?2 OR first_seen_ms >= ?2) AND first_seen_ms <= ?3 "
         "ORDER BY last_accessed_ms DESC LIMIT ?4",
         vault.text(), start_ms, end_ms, limit);
 }

@@ -4,10 +4,13 @@
 //     vembra-call DATABASE                 reads a request from each line, {"cmd": …, "args": …}, and prints a line
 //                                          for each answer, event and channel message
 //
-// It exits with 1 when a single command fails.
+// It exits with 1 when a single command fails. STAND_INS names servers that stand in for services:
+// "github=http://127.0.0.1:8080 slack=http://127.0.0.1:8081".
 #include "base/log.h"
+#include "base/text.h"
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
+#include "platform/environment.h"
 #include "support/events.h"
 
 #include <iostream>
@@ -57,6 +60,22 @@ private:
     std::mutex m_mutex;
 };
 
+net::Endpoints endpoints()
+{
+    using E = net::Endpoints;
+    constexpr std::pair<std::string_view, std::string E::*> SERVICES[] = {{"github", &E::github},
+        {"notion", &E::notion}, {"linear", &E::linear}, {"atlassian", &E::atlassian}, {"slack", &E::slack},
+        {"google", &E::google}, {"microsoft", &E::microsoft}, {"account_portal", &E::account_portal}};
+    E result;
+    for (std::string_view const stand_in : text::words(platform::environment("STAND_INS"))) {
+        for (auto const& [name, address] : SERVICES) {
+            if (stand_in.starts_with(std::string(name) + "="))
+                result.*address = stand_in.substr(name.size() + 1);
+        }
+    }
+    return result;
+}
+
 Result<std::string> call_line(commands::Context const& context, std::string const& line)
 {
     std::string command;
@@ -82,7 +101,8 @@ int main(int count, char** arguments)
         return asks_for_help ? 0 : 2;
     }
     log::start("info");
-    auto const daemon = daemon::DaemonRuntimeState::open({.database = arguments[1]});
+    auto const daemon = daemon::DaemonRuntimeState::open(
+        {.database = arguments[1]}, system_clock(), {.client = {}, .endpoints = endpoints()});
     if (!daemon) {
         std::cerr << daemon.error().message << "\n";
         return 1;

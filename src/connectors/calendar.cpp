@@ -1,0 +1,197 @@
+#include "connectors/calendar.h"
+
+#include "base/lists.h"
+#include "base/pattern.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "connectors/service.h"
+#include "net/json_request.h"
+#include "net/url.h"
+#include "records/record.h"
+#include "storage/storage.h"
+#include "storage/vaults/protected_settings.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <mutex>
+
+namespace vembra::connectors {
+
+using net::Json;
+using net::part_at;
+using net::text_at;
+using Events = std::vector<CalendarEventRecord>;
+
+records::EnumTexts const& texts_of(CalendarProvider)
+{
+    static records::EnumTexts const texts {.names = {"google", "outlook"}};
+    return texts;
+}
+
+records::RecordTable const& CalendarEventRecord::record()
+{
+    using E = CalendarEventRecord;
+    using records::field;
+    static records::RecordTable const table("CalendarEventRecord", "",
+        {field(&E::event_id, "event_id"), field(&E::provider, "provider"), field(&E::title, "title"),
+            field(&E::start_ms, "start_ms"), field(&E::end_ms, "end_ms"), field(&E::attendees, "attendees"),
+            field(&E::meeting_url, "meeting_url").or_default()});
+    return table;
+}
+
+// "2024-05-01T09:30:00.0000000+02:00". A day alone is no time.
+static std::optional<int64_t> moment(std::string_view text)
+{
+    static Pattern const form(
+        R"(^([0-9]{4})-([0-9]{2})-([0-9]{2})[Tt]([0-9]{2}):([0-9]{2}):([0-9]{2})(?:\.([0-9]+))?(?:[Zz]|([+-])([0-9]{2}):([0-9]{2}))$)");
+    auto const found = form.find(text);
+    if (!found)
+        return std::nullopt;
+    auto const part = [&](size_t group) { return text::number<int>((*found)[group]).value_or(0); };
+    std::string const fraction = std::string((*found)[7].substr(0, 3)) + "000";
+    CivilTime const civil {part(1), part(2), part(3), part(4), part(5), part(6),
+        text::number<int>(std::string_view(fraction).substr(0, 3)).value_or(0)};
+    int64_t const offset = (part(9) * 60 + part(10)) * MINUTE_MS;
+    return TimeZone::utc().ms(civil) - ((*found)[8] == "-" ? -offset : offset);
+}
+
+static std::string utc_text(int64_t ms)
+{
+    CivilTime const time = civil_from_utc_ms(ms);
+    return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}+00:00", time.year, time.month, time.day, time.hour,
+        time.minute, time.second);
+}
+
+namespace {
+// How a calendar is asked, and where its answer has what.
+struct Calendar {
+    std::string_view name;
+    std::string_view json_error;
+    std::string net::Endpoints::*origin;
+    char const* query;
+    char const* events;
+    char const* title;
+    char const* meeting_url;
+    std::vector<char const*> attendee; // the first that is there
+    bool is_utc_without_zone = false;
+};
+Calendar const& calendar_of(CalendarProvider provider)
+{
+    static Calendar const GOOGLE {.name = "Google Calendar",
+        .json_error = "Calendar JSON: ",
+        .origin = &net::Endpoints::google,
+        .query = "/calendar/v3/calendars/primary/events?singleEvents=true&orderBy=startTime&timeMin={}&timeMax={}",
+        .events = "/items",
+        .title = "/summary",
+        .meeting_url = "/hangoutLink",
+        .attendee = {"/displayName", "/email"}};
+    // What comes without an order may leave out today.
+    static Calendar const OUTLOOK {.name = "Outlook Calendar",
+        .json_error = "Outlook JSON: ",
+        .origin = &net::Endpoints::microsoft,
+        .query = "/v1.0/me/calendarView?startDateTime={}&endDateTime={}&$top=25&$orderby=start/dateTime",
+        .events = "/value",
+        .title = "/subject",
+        .meeting_url = "/onlineMeeting/joinUrl",
+        .attendee = {"/emailAddress/name", "/emailAddress/address"},
+        .is_utc_without_zone = true};
+    return provider == CalendarProvider::Google ? GOOGLE : OUTLOOK;
+}
+
+std::optional<int64_t> time_at(Json const& event, char const* pointer, bool is_utc_without_zone)
+{
+    std::string const text(text::trim(text_at(event, pointer)));
+    auto const time = moment(text);
+    return time || !is_utc_without_zone ? time : moment(text + "Z");
+}
+
+std::optional<CalendarEventRecord> event_of(Json const& entry, CalendarProvider provider, Calendar const& calendar)
+{
+    constexpr int64_t USUAL_MS = 30 * MINUTE_MS;
+    auto const start = time_at(entry, "/start/dateTime", calendar.is_utc_without_zone);
+    CalendarEventRecord event {.event_id = text_at(entry, "/id"), .provider = provider};
+    if (!start || *start <= 0 || event.event_id.empty() || part_at(entry, "/isAllDay") == true)
+        return std::nullopt;
+    event.title = text_at(entry, calendar.title);
+    if (event.title.empty())
+        event.title = "Meeting";
+    event.start_ms = *start;
+    event.end_ms = time_at(entry, "/end/dateTime", calendar.is_utc_without_zone).value_or(*start + USUAL_MS);
+    for (Json const& attendee : part_at(entry, "/attendees")) {
+        for (char const* const pointer : calendar.attendee) {
+            if (part_at(attendee, pointer).is_null())
+                continue;
+            if (std::string name = text_at(attendee, pointer); !name.empty())
+                event.attendees.push_back(std::move(name));
+            break;
+        }
+    }
+    if (std::string url = text_at(entry, calendar.meeting_url); !url.empty())
+        event.meeting_url = std::move(url);
+    return event;
+}
+} // namespace
+
+static std::string setting_of(VaultId const& vault)
+{
+    return "connector_calendar_events_v1:" + vault.text();
+}
+
+Result<Events> calendar_events(storage::Storage& storage, VaultId const& vault)
+{
+    auto const stored = TRY(storage::get_protected_setting(storage, setting_of(vault)));
+    return stored ? records::deserialize<Events>(text_of(stored->view())) : Events();
+}
+
+// What another calendar has brought stays as it is.
+static Result<void> change_events(
+    storage::Storage& storage, VaultId const& vault, CalendarProvider provider, Events own)
+{
+    static std::mutex one_at_a_time;
+    std::lock_guard const lock(one_at_a_time);
+    Events events = TRY(calendar_events(storage, vault));
+    std::erase_if(events, [&](CalendarEventRecord const& event) { return event.provider == provider; });
+    std::ranges::move(own, std::back_inserter(events));
+    std::ranges::stable_sort(events, {}, &CalendarEventRecord::start_ms);
+    if (auto saved = storage::set_protected_setting(storage, setting_of(vault), bytes_of(records::serialize(events)));
+        !saved)
+        return fail(std::move(saved).error().prefixed("Save calendar events: "));
+    return {};
+}
+
+Result<uint64_t> fetch_events(
+    storage::Storage& storage, VaultId const& vault, Session& session, CalendarProvider provider)
+{
+    Calendar const& calendar = calendar_of(provider);
+    int64_t const now_ms = storage.clock().now_ms();
+    std::string const url = session.endpoints().*calendar.origin
+        + fmt::format(fmt::runtime(calendar.query), net::percent_encoded(utc_text(now_ms)),
+            net::percent_encoded(utc_text(now_ms + 7 * DAY_MS)));
+    Json const answer = TRY(session.ask({.url = url},
+        {fmt::format("{} sync failed: ", calendar.name), fmt::format("{} HTTP ", calendar.name),
+            std::string(calendar.json_error)}));
+
+    Events known = TRY(calendar_events(storage, vault));
+    std::erase_if(known, [&](CalendarEventRecord const& event) { return event.provider != provider; });
+    Events events;
+    for (CalendarEventRecord const& event : known) {
+        if (event.end_ms <= now_ms && event.start_ms > now_ms - DAY_MS)
+            events.push_back(event);
+    }
+    uint64_t changes = 0;
+    for (Json const& entry : part_at(answer, calendar.events)) {
+        if (auto event = event_of(entry, provider, calendar)) {
+            changes += !is_one_of(*event, known);
+            events.push_back(std::move(*event));
+        }
+    }
+    TRY(change_events(storage, vault, provider, std::move(events)));
+    return changes;
+}
+
+Result<void> forget_events(storage::Storage& storage, VaultId const& vault, CalendarProvider provider)
+{
+    return change_events(storage, vault, provider, {});
+}
+
+} // namespace vembra::connectors

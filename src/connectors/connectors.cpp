@@ -1,0 +1,358 @@
+#include "connectors/connectors.h"
+
+#include "base/log.h"
+#include "base/secret_bytes.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "connectors/calendar.h"
+#include "connectors/kept_items.h"
+#include "connectors/notes_folder.h"
+#include "connectors/service.h"
+#include "connectors/sync_state.h"
+#include "connectors/synced_items.h"
+#include "net/account_portal.h"
+#include "net/json_request.h"
+#include "records/record.h"
+#include "storage/storage.h"
+#include "vector/embedder.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <map>
+#include <random>
+#include <set>
+
+namespace vembra::connectors {
+
+static constexpr std::string_view LOG = "vembra::connectors";
+
+records::RecordTable const& ConnectorStatus::record()
+{
+    using S = ConnectorStatus;
+    using records::field;
+    static records::RecordTable const table("ConnectorStatus", "",
+        {field(&S::kind, "kind"), field(&S::label, "label"), field(&S::configured, "configured"),
+            field(&S::detail, "detail"), field(&S::brought_ms, "brought_ms"), field(&S::items, "items"),
+            field(&S::problem, "problem")});
+    return table;
+}
+
+Connectors::Connectors(std::shared_ptr<storage::Storage> storage, ingestor::Ingestor& ingestor,
+    std::shared_ptr<vector::Embedder> embedder, net::Outside outside)
+    : m_storage(std::move(storage))
+    , m_ingestor(ingestor)
+    , m_embedder(std::move(embedder))
+    , m_outside(std::move(outside))
+{
+}
+
+static std::string row_of(ConnectorKind kind, Source const& source)
+{
+    return source.name.empty() ? std::string(names_of(kind).name)
+                               : fmt::format("{}/{}", names_of(kind).name, source.name);
+}
+
+// What failed, and what helps. The rest of the program hears the error itself.
+static std::string in_words(ConnectorKind kind, Error const& error, bool is_refused)
+{
+    std::string_view const name = names_of(kind).label;
+    if (is_refused)
+        return fmt::format("{} no longer takes this sign-in. Connect it again; what it brought is kept.", name);
+    switch (error.code) {
+    case ErrorCode::Busy:
+        return fmt::format("{} asks for a pause. The rest comes by itself.", name);
+    case ErrorCode::Network:
+        return fmt::format("{} can't be reached. What is missing comes once it can.", name);
+    default:
+        return error.message;
+    }
+}
+
+std::vector<ConnectorStatus> Connectors::statuses(VaultId const& vault)
+{
+    std::vector<ConnectorStatus> statuses;
+    for (int i = 0; i < KINDS; ++i) {
+        auto const kind = ConnectorKind(i);
+        ConnectorStatus& status = statuses.emplace_back();
+        status.kind = kind;
+        status.label = names_of(kind).label;
+        if (kind == ConnectorKind::Mv3Clipper) {
+            auto const token = clipper_token(*m_storage);
+            status.configured = token && *token;
+        } else if (auto const credentials = load_oauth_bundle(*m_storage, kind); !credentials) {
+            status.problem = credentials.error().message;
+        } else if (*credentials) {
+            status.configured = true;
+            for (auto const& detail : {(*credentials)->workspace_name, (*credentials)->workspace_url}) {
+                if (!status.detail && !blank_if_missing(detail).empty())
+                    status.detail = blank_if_missing(detail);
+            }
+        }
+        if (auto const kept = count_kept_items(*m_storage, vault, kind)) {
+            status.items = kept->count;
+            status.brought_ms = kept->brought_ms;
+        }
+        std::lock_guard const lock(m_states[size_t(i)].mutex);
+        if (status.configured && m_states[size_t(i)].problem)
+            status.problem = m_states[size_t(i)].problem;
+    }
+    return statuses;
+}
+
+Result<void> Connectors::connect(ConnectorKind kind, std::string_view secret)
+{
+    State& state = m_states[size_t(kind)];
+    std::scoped_lock const lock(state.credentials, state.mutex);
+    TRY(store_connector_secret(*m_storage, kind, secret));
+    state.problem.reset();
+    state.next_ms = 0;
+    return {};
+}
+
+Result<void> Connectors::disconnect(ConnectorKind kind)
+{
+    State& state = m_states[size_t(kind)];
+    std::scoped_lock const lock(state.credentials, state.mutex);
+    state.running.request_stop();
+    return forget_connector_secret(*m_storage, kind);
+}
+
+Result<void> Connectors::forget(ConnectorKind kind, VaultId const& vault, storage::ErasurePreview* preview)
+{
+    std::unique_lock lock(m_states[size_t(kind)].fetching, std::defer_lock);
+    if (!preview)
+        lock.lock(); // or half of it would come again
+    return forget_kept_items(*m_storage, vault, kind, preview);
+}
+
+std::vector<ConnectorKind> Connectors::due()
+{
+    std::vector<ConnectorKind> kinds;
+    int64_t const now_ms = m_storage->clock().now_ms();
+    for (int i = 0; i < KINDS; ++i) {
+        State& state = m_states[size_t(i)];
+        std::unique_lock lock(state.mutex);
+        bool const is_its_turn = state.next_ms <= now_ms;
+        lock.unlock();
+        auto const credentials = is_its_turn ? load_oauth_bundle(*m_storage, ConnectorKind(i)) : std::nullopt;
+        if (credentials && *credentials)
+            kinds.push_back(ConnectorKind(i));
+    }
+    return kinds;
+}
+
+Result<ConnectorOAuthBundle> Connectors::load_fresh_credentials(ConnectorKind kind)
+{
+    bool is_refused = false;
+    return load_credentials(kind, is_refused);
+}
+
+Result<ConnectorOAuthBundle> Connectors::load_credentials(ConnectorKind kind, bool& is_refused)
+{
+    constexpr int64_t BEFORE_ITS_END = 120;
+    std::lock_guard const lock(m_states[size_t(kind)].credentials);
+    auto credentials = TRY(load_oauth_bundle(*m_storage, kind));
+    if (!credentials)
+        return fail(ErrorCode::NotFound, fmt::format("Connector {} is not configured yet.", names_of(kind).variant));
+    bool const ends = credentials->expires_at_unix
+        && m_storage->clock().now_ms() / SECOND_MS + BEFORE_ITS_END >= *credentials->expires_at_unix;
+    if (ends && !blank_if_missing(credentials->refresh_token).empty()) {
+        static ConnectorOAuthBundle const NONE;
+        Session portal(m_outside, m_storage->clock(), NONE, {});
+        auto const renewed = renew(portal, kind, *credentials);
+        is_refused = portal.is_refused();
+        TRY(renewed);
+    }
+    return std::move(*credentials);
+}
+
+Result<void> Connectors::renew(Session& portal, ConnectorKind kind, ConnectorOAuthBundle& credentials)
+{
+    net::Json const answer =
+        TRY(portal.ask(net::json_post(net::account_api_base_url(m_outside.endpoints) + "/api/connectors/oauth/refresh",
+                           {{"provider", names_of(kind).provider}, {"refreshToken", *credentials.refresh_token}}),
+            {"Connector token refresh failed: ", "Connector token refresh HTTP ", "Connector token refresh JSON: "}));
+    auto renewed = records::deserialize<ConnectorOAuthBundle>(answer.dump());
+    if (!renewed) // the reader's own words may quote a token
+        return fail("Connector token refresh JSON: it holds no access token");
+    if (text::trim(renewed->access_token).empty())
+        return fail("Connector token refresh returned empty access token");
+    renewed->settle_expiry(m_storage->clock());
+    credentials.access_token = renewed->access_token;
+    credentials.expires_at_unix = renewed->expires_at_unix;
+    credentials.expires_in.reset();
+    if (!blank_if_missing(renewed->refresh_token).empty())
+        credentials.refresh_token = renewed->refresh_token;
+    WipedText const json(records::serialize(credentials));
+    return store_connector_secret(*m_storage, kind, json.text());
+}
+
+// What one time has seen of a service.
+struct Connectors::Pass {
+    Session& session;
+    ConnectorKind const kind;
+    VaultId const& vault;
+    uint64_t changes = 0;
+    std::string newest = {};
+    std::set<std::string> seen = {}; // identifiers
+    std::optional<Error> unkept = {}; // why an item couldn't be stored
+};
+
+Result<uint64_t> Connectors::fetch(
+    ConnectorKind kind, VaultId const& vault, std::optional<std::string> const& target, std::stop_token stop)
+{
+    constexpr int64_t USUAL_PAUSE = 15 * 60;
+    State& state = m_states[size_t(kind)];
+    std::lock_guard const one_at_a_time(state.fetching);
+    std::stop_source running;
+    std::stop_callback const stop_with_caller(stop, [&running] { running.request_stop(); });
+    {
+        std::lock_guard const lock(state.mutex);
+        state.running = running;
+    }
+    int64_t pause = 0;
+    bool is_refused = false;
+    auto const fetched = [&]() -> Result<uint64_t> {
+        ConnectorOAuthBundle const credentials = TRY(load_credentials(kind, is_refused));
+        Session session(m_outside, m_storage->clock(), credentials, running.get_token());
+        auto result = fetch_with(session, kind, vault, blank_if_missing(target));
+        pause = session.pause_seconds();
+        is_refused = session.is_refused();
+        return result;
+    }();
+    std::lock_guard const lock(state.mutex);
+    state.problem.reset();
+    if (!fetched && fetched.error().code != ErrorCode::Cancelled)
+        state.problem = in_words(kind, fetched.error(), is_refused);
+    state.next_ms = m_storage->clock().now_ms() + (pause > 0 ? pause : USUAL_PAUSE) * SECOND_MS;
+    if (is_refused)
+        state.next_ms = INT64_MAX; // asking again and again may lock the account
+    return fetched;
+}
+
+Result<uint64_t> Connectors::fetch_with(
+    Session& session, ConnectorKind kind, VaultId const& vault, std::string_view target)
+{
+    uint64_t changes = 0;
+    switch (kind) {
+    case ConnectorKind::Mv3Clipper:
+        return 0; // clips come when the user sends them
+    case ConnectorKind::GoogleCalendar:
+        changes = TRY(fetch_events(*m_storage, vault, session, CalendarProvider::Google));
+        break;
+    case ConnectorKind::OutlookCalendar:
+        changes = TRY(fetch_events(*m_storage, vault, session, CalendarProvider::Outlook));
+        break;
+    case ConnectorKind::Obsidian:
+        changes = TRY(fetch_notes(*m_storage, m_ingestor, vault,
+            target.empty() ? text::trim(session.credentials().access_token) : target, session.stop()));
+        break;
+    default:
+        return fetch_items(session, kind, vault, target);
+    }
+    TRY(note_brought_items(*m_storage, vault, kind, changes));
+    return changes;
+}
+
+Result<uint64_t> Connectors::fetch_items(
+    Session& session, ConnectorKind kind, VaultId const& vault, std::string_view target)
+{
+    Pass pass {session, kind, vault};
+    std::vector<Source> sources = TRY(sources_of(kind, session, target));
+    // Some services answer once a minute. Then each time reads those that have waited longest.
+    std::map<std::string, int64_t> read_ms;
+    for (Source const& source : sources) {
+        auto const state = TRY(load_sync_state(*m_storage, vault, row_of(kind, source)));
+        read_ms[source.name] = state ? state->last_synced_ms : 0;
+    }
+    std::ranges::stable_sort(sources, {}, [&](Source const& source) { return read_ms[source.name]; });
+
+    Result<void> done;
+    size_t complete = 0;
+    for (; complete < sources.size() && done; complete += done.has_value())
+        done = read(pass, sources[complete]);
+    for (size_t i = 0; i < complete && done; ++i)
+        done = look_for_the_rest(pass, sources[i]);
+    TRY(note_brought_items(*m_storage, vault, kind, pass.changes));
+    // A pause in the middle is no failure: the next time goes on there.
+    if (!done && (done.error().code != ErrorCode::Busy || complete == 0))
+        return fail(done.error());
+    if (pass.unkept && pass.changes == 0)
+        return fail(*pass.unkept);
+    auto const cursor = pass.newest.empty() || pass.unkept ? std::nullopt : std::optional(pass.newest);
+    TRY(save_sync_state(
+        *m_storage, vault, names_of(kind).name, {cursor, m_storage->clock().now_ms(), int64_t(pass.changes)}));
+    return pass.changes;
+}
+
+// Reads on until it meets what it knows, so that a week without the service leaves no gap. The first time takes a page.
+Result<void> Connectors::read(Pass& pass, Source const& source)
+{
+    constexpr int MOST_PAGES = 50;
+    std::string const row = row_of(pass.kind, source);
+    auto const last = TRY(load_sync_state(*m_storage, pass.vault, row));
+    std::string const known = last ? last->cursor.value_or("") : "";
+    std::string newest = known, oldest, oldest_id, from;
+    bool are_kept = true;
+    for (int pages = 1;; ++pages) {
+        Source::Page const page = TRY(source.read(from, known));
+        for (SyncedItem const& item : page.items) {
+            pass.seen.insert(item.external_id);
+            newest = std::max(newest, item.changed);
+            oldest = oldest.empty() ? item.changed : std::min(oldest, item.changed);
+            oldest_id = oldest_id.empty() ? item.external_id : std::min(oldest_id, item.external_id);
+            auto const kept = ingest_synced_item(*m_storage, pass.vault, pass.kind, item, m_embedder.get());
+            if (kept) {
+                pass.changes += *kept;
+            } else {
+                log::warn(LOG, "An item of {} isn't stored: {}", names_of(pass.kind).name, kept.error().message);
+                pass.unkept = kept.error();
+                are_kept = false;
+            }
+        }
+        if (page.next.empty() || known.empty() || oldest <= known || pages == MOST_PAGES)
+            break;
+        from = page.next;
+    }
+    if (source.is_gapless && !oldest_id.empty())
+        TRY(erase_unseen(pass, source, [&](StoredItem const& item) { return item.external_id > oldest_id; }));
+    pass.newest = std::max(pass.newest, newest);
+    return save_sync_state(*m_storage, pass.vault, row,
+        {are_kept && !newest.empty() ? std::optional(newest) : std::nullopt, m_storage->clock().now_ms(),
+            int64_t(pass.changes)});
+}
+
+Result<void> Connectors::look_for_the_rest(Pass& pass, Source const& source)
+{
+    constexpr int ASKED_EACH_TIME = 20;
+    int asked = 0;
+    Result<void> error;
+    auto const is_gone = [&](StoredItem const& item) {
+        if (!error || ++asked > ASKED_EACH_TIME)
+            return false;
+        auto const has = source.has(item.external_id);
+        if (!has)
+            error = fail(has.error());
+        return has && !*has;
+    };
+    if (source.has)
+        TRY(erase_unseen(pass, source, is_gone));
+    return error;
+}
+
+// What is stored of a source, wasn't met this time and is gone there.
+Result<void> Connectors::erase_unseen(
+    Pass& pass, Source const& source, std::function<bool(StoredItem const&)> const& is_gone)
+{
+    std::vector<StoredItem> stored = TRY(list_synced_items(*m_storage, pass.vault, pass.kind, source.id_prefix));
+    std::ranges::shuffle(stored, std::mt19937(std::random_device()()));
+    std::vector<std::string> gone;
+    for (StoredItem const& item : stored) {
+        if (!pass.seen.contains(item.external_id) && is_gone(item))
+            gone.push_back(item.artifact_id);
+    }
+    pass.changes += gone.size();
+    return erase_synced_items(*m_storage, pass.vault, gone, fmt::format("Gone from {}", names_of(pass.kind).label));
+}
+
+} // namespace vembra::connectors

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "base/result.h"
+#include "records/documents.h"
+
+#include <string>
+#include <string_view>
+
+namespace vembra::storage {
+class Storage;
+}
+namespace vembra::vector {
+class Embedder;
+}
+
+namespace vembra::connectors {
+
+// A text as it may be kept: without secrets, personal data and characters that nobody sees.
+std::string cleaned(std::string_view text, bool strict);
+
+// Stores a cleaned text as a document and gives the number of its passages. The caller gives the document's names,
+// times and places.
+Result<size_t> store_outside_text(
+    storage::Storage&, vector::Embedder*, records::DocumentArtifact, std::string_view text, bool strict);
+
+} // namespace vembra::connectors

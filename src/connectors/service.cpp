@@ -1,0 +1,102 @@
+#include "connectors/service.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "net/json_request.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+
+namespace vembra::connectors {
+
+Wording wording_of_sync(std::string_view service)
+{
+    std::string const name(service);
+    return {name + " sync failed: ", name + " HTTP ", name + " JSON: "};
+}
+
+bool is_passing(Error const& error)
+{
+    return is_one_of(
+        error.code, std::array {ErrorCode::Busy, ErrorCode::Network, ErrorCode::Locked, ErrorCode::Cancelled});
+}
+
+// What a refused request says of waiting: seconds, or the moment when its budget is filled again.
+static std::optional<int64_t> seconds_to_wait(net::HttpResponse const& response, int64_t now_ms)
+{
+    constexpr int64_t USUAL = 60, LONGEST = 24 * 60 * 60;
+    std::optional<int64_t> seconds = text::number<int64_t>(response.header("retry-after"));
+    if (!seconds && response.header("x-ratelimit-remaining") == "0") {
+        if (auto const reset = text::number<int64_t>(response.header("x-ratelimit-reset")))
+            seconds = *reset - now_ms / SECOND_MS;
+    }
+    if (!seconds && response.status != 429)
+        return std::nullopt;
+    return std::clamp<int64_t>(seconds.value_or(USUAL), 1, LONGEST);
+}
+
+static ErrorCode code_of_status(int status)
+{
+    if (status == 401)
+        return ErrorCode::Locked;
+    if (status == 404 || status == 410)
+        return ErrorCode::NotFound;
+    return status >= 500 ? ErrorCode::Network : ErrorCode::Failed;
+}
+
+Result<net::Json> Session::ask(net::HttpRequest request, Wording const& wording)
+{
+    request.time_limit = std::chrono::seconds(20);
+    if (!m_credentials.access_token.empty()
+        && !std::ranges::any_of(request.headers, [](auto const& header) { return header.name == "Authorization"; }))
+        request.headers.push_back({"Authorization", "Bearer " + m_credentials.access_token, true});
+    auto response = m_outside.client->send(request, m_stop);
+    if (!response)
+        return fail(std::move(response).error().prefixed(wording.unsent));
+    if (!response->is_success()) {
+        std::string message = wording.refused + net::status_text(response->status);
+        if (auto const seconds = is_one_of(response->status, std::array {403, 429, 503})
+                ? seconds_to_wait(*response, m_clock.now_ms())
+                : std::nullopt) {
+            m_pause_seconds = *seconds;
+            return fail(ErrorCode::Busy, std::move(message));
+        }
+        m_is_refused = m_is_refused || response->status == 401;
+        return fail(code_of_status(response->status), std::move(message));
+    }
+    net::Json answer = net::Json::parse(response->body, nullptr, false);
+    if (answer.is_discarded())
+        return fail(wording.unreadable + "the answer is no JSON");
+    return answer;
+}
+
+bool Session::wait(std::chrono::seconds time)
+{
+    std::mutex mutex;
+    std::condition_variable_any stopped;
+    std::unique_lock lock(mutex);
+    stopped.wait_for(lock, m_stop, time, [] { return false; });
+    return !m_stop.stop_requested();
+}
+
+Sources sources_of(ConnectorKind kind, Session& session, std::string_view target)
+{
+    switch (kind) {
+    case ConnectorKind::Github:
+        return github_sources(session, target);
+    case ConnectorKind::Notion:
+        return notion_sources(session, target);
+    case ConnectorKind::Linear:
+        return linear_sources(session, target);
+    case ConnectorKind::Jira:
+        return jira_sources(session, target);
+    case ConnectorKind::Slack:
+        return slack_sources(session, target);
+    default:
+        return std::vector<Source>();
+    }
+}
+
+} // namespace vembra::connectors

@@ -1,0 +1,395 @@
+#include "commands/registry.h"
+#include "connectors/credentials.h"
+#include "daemon/capture/connected_services.h"
+#include "daemon/runtime/runtime_state.h"
+#include "net/http_client.h"
+#include "records/record.h"
+#include "storage/program/settings.h"
+#include "support/http_server.h"
+#include "support/in_parallel.h"
+#include "support/kept_events.h"
+#include "support/stopped_clock.h"
+#include "support/temporary_home.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+#include <nlohmann/json.hpp>
+
+using namespace vembra;
+using connectors::ConnectorKind;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using Json = nlohmann::json;
+
+namespace {
+// A program whose services are all one server on this machine.
+struct ConnectorCommands : testing::Test {
+    Json call(std::string_view command, Json const& arguments = Json::object())
+    {
+        auto const answered = commands::registry().call({*daemon, events}, command, arguments.dump());
+        return answered ? Json::parse(*answered) : Json(answered.error().message);
+    }
+    Json connect(std::string const& kind, Json const& secret)
+    {
+        return call("configure_connector",
+            {{"kind", kind}, {"secret", secret.is_string() ? secret.get<std::string>() : secret.dump()}});
+    }
+    Json sync(std::string const& kind) { return call("sync_connector", {{"kind", kind}}); }
+    Json status(ConnectorKind kind) { return call("list_connectors_status")[size_t(kind)]; }
+    // The text of all that a question leads to.
+    std::string found_for(std::string const& question)
+    {
+        return call("hybrid_rag_search", {{"query", question}, {"vaultId", "personal"}, {"limit", 8}}).dump();
+    }
+    // An issue or a pull request of the code host.
+    static Json entry(int number, std::string const& text, std::string const& changed)
+    {
+        return {{"number", number}, {"title", "Ferry times " + std::to_string(number)}, {"state", "open"},
+            {"body", text}, {"html_url", "https://github.com/ann/notes/issues/" + std::to_string(number)},
+            {"updated_at", changed}};
+    }
+    void connect_code_host()
+    {
+        connect("github", {{"accessToken", "ghp_secret"}, {"workspaceName", "ann/notes"}});
+        service.set("/repos/ann/notes/pulls", {.body = "[]"});
+        service.set("/repos/ann/notes/issues", {.body = "[]"});
+    }
+
+    test::TemporaryHome home;
+    test::HttpServer service;
+    test::KeptEvents events;
+    test::StoppedClock clock {1'798'800'000'000}; // 1 January 2027, 10:40
+    std::string const url = service.url();
+    std::shared_ptr<daemon::DaemonRuntimeState> daemon = daemon::DaemonRuntimeState::open(
+        {.database = home.path() / "data" / "vembra.db"}, clock,
+        {.client = {},
+            .endpoints = {.github = url,
+                .notion = url,
+                .linear = url,
+                .atlassian = url,
+                .slack = url,
+                .google = url,
+                .microsoft = url,
+                .account_portal = url}}).value();
+};
+} // namespace
+
+TEST_F(ConnectorCommands, an_issue_of_a_code_host_answers_a_question)
+{
+    EXPECT_EQ(sync("github"), "Connector Github is not configured yet.");
+    connect_code_host();
+    EXPECT_EQ(status(ConnectorKind::Github)["detail"], "ann/notes");
+    constexpr char QUESTION[] = "When does the evening ferry leave?";
+
+    service.set("/repos/ann/notes/issues",
+        {.body = Json {entry(7, "The evening ferry leaves at 19:40.", "2027-01-01T10:00:00Z")}.dump()});
+    EXPECT_EQ(sync("github"), 1);
+    EXPECT_THAT(found_for(QUESTION), HasSubstr("19:40"));
+    EXPECT_EQ(sync("github"), 0);
+
+    service.set("/repos/ann/notes/issues",
+        {.body = Json {entry(7, "The evening ferry leaves at 20:15.", "2027-01-02T10:00:00Z")}.dump()});
+    EXPECT_EQ(sync("github"), 1);
+    EXPECT_THAT(found_for(QUESTION), AllOf(HasSubstr("20:15"), Not(HasSubstr("19:40"))));
+    EXPECT_EQ(status(ConnectorKind::Github)["items"], 1);
+
+    service.set("/repos/ann/notes/issues", {.body = "[]"});
+    EXPECT_EQ(sync("github"), 1);
+    EXPECT_THAT(found_for(QUESTION), Not(HasSubstr("20:15")));
+}
+
+TEST_F(ConnectorCommands, what_the_user_erases_stays_away)
+{
+    connect_code_host();
+    service.set("/repos/ann/notes/issues", {.body = Json {entry(7, "A secret party", "2027-01-01T10:00:00Z")}.dump()});
+    ASSERT_EQ(sync("github"), 1);
+    EXPECT_EQ(call("preview_connector_items", {{"kind", "github"}})["documents"].size(), 1u);
+    ASSERT_TRUE(call("forget_connector_items", {{"kind", "github"}}).is_array());
+    EXPECT_EQ(sync("github"), 1); // it is still connected
+    ASSERT_TRUE(call("gdpr_purge_data", {{"projectName", "ann/notes"}}).is_object());
+    EXPECT_EQ(sync("github"), 0);
+    service.set("/repos/ann/notes/issues", {.body = Json {entry(8, "A party", "2027-01-02T10:00:00Z")}.dump()});
+    EXPECT_EQ(sync("github"), 1);
+    call("add_privacy_rule", {{"kind", "urlDomain"}, {"pattern", "github.com"}, {"purgeExisting", true}});
+    EXPECT_EQ(sync("github"), 0);
+    EXPECT_EQ(status(ConnectorKind::Github)["items"], 0);
+}
+
+TEST_F(ConnectorCommands, a_service_that_was_away_for_a_week_leaves_no_gap)
+{
+    connect_code_host();
+    service.set("/repos/ann/notes/issues", {.body = Json {entry(1, "one", "2027-01-01T10:00:01Z")}.dump()});
+    ASSERT_EQ(sync("github"), 1);
+
+    service.set("/repos/ann/notes/issues", {.status = 503});
+    EXPECT_EQ(sync("github"), "GitHub HTTP 503 Service Unavailable");
+    EXPECT_THAT(status(ConnectorKind::Github)["problem"].get<std::string>(), HasSubstr("can't be reached"));
+
+    // Forty issues since, on three pages, and the second page fails the first time.
+    bool is_broken = true;
+    service.answer_with("/repos/ann/notes/issues", [&](std::string const& request) -> test::HttpServer::Answer {
+        int const page = request[request.find("&page=") + 6] - '0';
+        if (page == 2 && std::exchange(is_broken, false))
+            return {.status = 500};
+        Json entries = Json::array();
+        for (int number = 41 - 15 * (page - 1); number > 0 && entries.size() < 15; --number)
+            entries.push_back(entry(number, "text", "2027-01-01T10:00:" + std::to_string(number + 10) + "Z"));
+        return {.body = entries.dump()};
+    });
+    EXPECT_EQ(sync("github"), "GitHub HTTP 500 Internal Server Error");
+    EXPECT_EQ(sync("github"), 41 - 15);
+    EXPECT_EQ(status(ConnectorKind::Github)["items"], 41);
+}
+
+TEST_F(ConnectorCommands, a_refused_token_is_told_and_never_seen)
+{
+    connect_code_host();
+    service.set("/repos/ann/notes/issues", {.status = 401, .body = "ghp_secret"});
+    EXPECT_EQ(sync("github"), "GitHub HTTP 401 Unauthorized");
+    EXPECT_THAT(status(ConnectorKind::Github)["problem"].get<std::string>(), HasSubstr("Connect it again"));
+    int const asked = service.requests();
+    clock.ms += DAY_MS;
+    daemon::fetch_from_services(*daemon);
+    EXPECT_EQ(service.requests(), asked); // or the account may be locked
+
+    std::string const stored = storage::get_setting(daemon->storage(), "connector_secret_v1:Github").value().value();
+    EXPECT_THAT(stored, testing::MatchesRegex("[0-9a-f]+"));
+    EXPECT_THAT(stored, Not(HasSubstr(hex_encode(bytes_of("ghp_secret")))));
+    EXPECT_THAT(call("list_connectors_status").dump(), Not(HasSubstr("ghp_secret")));
+    EXPECT_EQ(call("disconnect_connector", {{"kind", "github"}})[2]["configured"], false);
+}
+
+TEST_F(ConnectorCommands, a_token_that_ends_is_renewed_once)
+{
+    std::atomic<int> renewals = 0;
+    service.answer_with("/api/connectors/oauth/refresh", [&](std::string const& request) -> test::HttpServer::Answer {
+        EXPECT_THAT(request, AllOf(HasSubstr("\"refreshToken\":\"first\""), Not(HasSubstr("Authorization"))));
+        ++renewals;
+        return {.body = R"({"accessToken": "new", "refreshToken": "second", "expiresIn": 3600})"};
+    });
+    int64_t const now = clock.ms / 1000;
+    connect("notion", {{"accessToken", "old"}, {"refreshToken", "first"}, {"expiresAtUnix", now + 121}});
+    EXPECT_EQ(daemon->connectors().load_fresh_credentials(ConnectorKind::Notion)->access_token, "old");
+    connect("notion", {{"accessToken", "old"}, {"refreshToken", "first"}, {"expiresAtUnix", now + 119}});
+    test::in_parallel(8, [&](size_t) {
+        EXPECT_EQ(daemon->connectors().load_fresh_credentials(ConnectorKind::Notion)->access_token, "new");
+    });
+    EXPECT_EQ(renewals, 1);
+}
+
+// A service that answers one channel a minute, and 15 messages each time.
+TEST_F(ConnectorCommands, a_chat_that_wants_pauses_is_read_channel_by_channel)
+{
+    connect("slack", "xoxb-1");
+    service.set("/api/conversations.list",
+        {.body = R"({"ok": true, "channels": [{"id": "C1", "name": "boats"}, {"id": "C2", "name": "birds"}]})"});
+    int allowed = 1;
+    auto messages = [](std::string const& text) {
+        return Json {
+            {"ok", true}, {"messages", {{{"ts", "100.2"}, {"text", text}}, {{"ts", "100.1"}, {"text", "Hello"}}}}};
+    };
+    Json boats = messages("The heron boat is leaking");
+    service.answer_with("/api/conversations.history", [&](std::string const& request) -> test::HttpServer::Answer {
+        if (allowed-- <= 0)
+            return {.status = 429, .headers = "Retry-After: 30\r\n"};
+        return {
+            .body =
+                (request.find("channel=C1") == request.npos ? messages("A heron stood on the pier") : boats).dump()};
+    });
+    EXPECT_EQ(sync("slack"), 2);
+    EXPECT_THAT(found_for("heron"), AllOf(HasSubstr("leaking"), Not(HasSubstr("pier"))));
+    allowed = 1;
+    EXPECT_TRUE(daemon->connectors().due().empty());
+    clock.ms += 31 * SECOND_MS;
+    daemon::fetch_from_services(*daemon);
+    EXPECT_THAT(found_for("heron"), AllOf(HasSubstr("leaking"), HasSubstr("pier")));
+
+    // What is changed or deleted there changes and goes here.
+    boats["messages"] = {{{"ts", "100.2"}, {"text", "The heron boat is dry"}}};
+    boats["messages"].push_back({{"ts", "100.0"}, {"text", "Ahoy"}});
+    allowed = 2;
+    clock.ms += HOUR_MS;
+    EXPECT_EQ(sync("slack"), 3);
+    EXPECT_THAT(found_for("heron"), AllOf(HasSubstr("dry"), Not(HasSubstr("leaking"))));
+    allowed = 0;
+    EXPECT_EQ(sync("slack"), "Slack history HTTP 429 Too Many Requests");
+}
+
+TEST_F(ConnectorCommands, each_service_is_read_in_its_own_way)
+{
+    connect("notion", "secret_1");
+    service.set("/v1/search", {.body = R"({"results": [{"id": "p1", "url": "https://notion.so/p1",
+        "last_edited_time": "2027-01-01T10:00:00.000Z", "properties": {"Name": {"type": "title",
+        "title": [{"plain_text": "Kite "}, {"plain_text": "plans"}]}}}]})"});
+    service.set("/v1/blocks/p1/children", {.body = R"({"results": [
+        {"id": "b1", "type": "heading_2", "heading_2": {"rich_text": [{"plain_text": "Plan"}]}},
+        {"id": "b2", "type": "to_do", "to_do": {"checked": true, "rich_text": [{"plain_text": "Buy kite silk"}]},
+         "has_children": true}, {"id": "b3", "type": "paragraph", "paragraph": {"rich_text": []}},
+        {"id": "b4", "type": "divider", "divider": {}}]})"});
+    service.set("/v1/blocks/b2/children", {.body = R"({"results": [{"id": "b5", "type": "bulleted_list_item",
+        "bulleted_list_item": {"rich_text": [{"plain_text": "the red one"}]}}]})"});
+    EXPECT_EQ(sync("notion"), 1);
+    EXPECT_THAT(
+        found_for("kite silk"), AllOf(HasSubstr("Kite plans"), HasSubstr("[x] Buy"), HasSubstr("- the red one")));
+
+    connect("linear", "lin_api_1");
+    service.answer_with("/graphql", [&](std::string const& request) -> test::HttpServer::Answer {
+        EXPECT_THAT(request, HasSubstr("\r\nAuthorization: lin_api_1\r\n"));
+        return {.body = R"({"data": {"issues": {"nodes": [{"identifier": "ENG-1", "title": "Mend the winch",
+            "description": "It squeaks", "url": "https://linear.app/ENG-1", "updatedAt": "2027", "state": {"name": "Todo"}}]}}})"};
+    });
+    EXPECT_EQ(sync("linear"), 1);
+    EXPECT_THAT(found_for("winch"), HasSubstr("squeaks"));
+
+    connect(
+        "jira", {{"accessToken", "ann@example.org:key"}, {"cloudId", "c1"}, {"workspaceUrl", "https://ann.example/"}});
+    service.answer_with(
+        "/ex/jira/c1/rest/api/3/search/jql", [&](std::string const& request) -> test::HttpServer::Answer {
+            EXPECT_THAT(request, HasSubstr("\r\nAuthorization: Basic YW5uQGV4YW1wbGUub3JnOmtleQ==\r\n"));
+            EXPECT_THAT(request, HasSubstr("jql=project%20%3D%20%22OPS%22%20ORDER%20BY%20updated%20DESC&"));
+            return {
+                .body =
+                    R"({"issues": [{"key": "OPS-1", "fields": {"summary": "Lamp room", "updated": "2027", "description":
+            {"type": "doc", "content": [{"type": "paragraph", "content": [{"type": "text", "text": "The lantern flickers"}]}]}}}]})"};
+        });
+    EXPECT_EQ(call("sync_connector", {{"kind", "jira"}, {"targetOverride", "O\"P\\S"}}), 1);
+    EXPECT_THAT(found_for("lantern"), HasSubstr("https://ann.example/browse/OPS-1"));
+}
+
+TEST_F(ConnectorCommands, meetings_of_both_calendars_stand_in_the_day)
+{
+    connect("google_calendar", "g");
+    connect("outlook_calendar", "o");
+    auto const at = [&](int minutes) { // as both services write it
+        CivilTime const time = civil_from_utc_ms(clock.ms + minutes * MINUTE_MS);
+        char text[32];
+        std::snprintf(
+            text, sizeof text, "%04d-%02d-%02dT%02d:%02d:00", time.year, time.month, time.day, time.hour, time.minute);
+        return std::string(text);
+    };
+    service.set("/calendar/v3/calendars/primary/events",
+        {.body = Json {{"items",
+                           {{{"id", "1"}, {"summary", "Boat talk"}, {"start", {{"dateTime", at(2) + "Z"}}},
+                                {"end", {{"dateTime", at(30) + "Z"}}},
+                                {"attendees", {{{"displayName", "Bo"}}, {{"email", "cy@example.org"}}}}},
+                               {{"id", "2"}, {"summary", "Holiday"}, {"start", {{"date", "2027-01-01"}}}}}}}
+                     .dump()});
+    service.set("/v1.0/me/calendarView",
+        {.body = Json {{"value",
+                           {{{"id", "3"}, {"subject", "Lamp talk"}, {"start", {{"dateTime", at(5) + ".0000000"}}}},
+                               {{"id", "4"}, {"subject", "Free"}, {"isAllDay", true},
+                                   {"start", {{"dateTime", "2027-01-01T00:00:00"}}}}}}}
+                     .dump()});
+    EXPECT_EQ(sync("google_calendar"), 1);
+    EXPECT_EQ(sync("outlook_calendar"), 1);
+    Json const meetings = call("get_day", {{"timeMs", clock.ms.load()}})["meetings"];
+    ASSERT_EQ(meetings.size(), 2u);
+    EXPECT_EQ(meetings[0]["attendees"], Json({"Bo", "cy@example.org"}));
+    EXPECT_EQ(meetings[1]["endMs"].get<int64_t>() - meetings[1]["startMs"].get<int64_t>(), 30 * MINUTE_MS);
+    EXPECT_EQ(call("get_morning_brief")["upcomingMeeting"]["title"], "Boat talk");
+
+    clock.ms += 40 * MINUTE_MS; // what is over stays in the day, what was cancelled goes
+    service.set("/calendar/v3/calendars/primary/events", {.body = "{}"});
+    EXPECT_EQ(sync("google_calendar"), 0);
+    EXPECT_EQ(call("get_day", {{"timeMs", clock.ms.load()}})["meetings"].size(), 2u);
+    call("forget_connector_items", {{"kind", "google_calendar"}});
+    EXPECT_EQ(call("get_day", {{"timeMs", clock.ms.load()}})["meetings"].size(), 1u);
+}
+
+TEST_F(ConnectorCommands, notes_are_the_files_that_they_are)
+{
+    std::filesystem::path const folder = home.path() / "notes";
+    std::filesystem::create_directories(folder / ".obsidian");
+    std::ofstream(folder / ".obsidian/hidden.md") << "A hidden puffin";
+    std::ofstream(folder / "Birds.md") << "# Birds\n\nThe puffin nests in May.\n";
+    std::ofstream(home.path() / "outside.md") << "An outside puffin";
+    std::filesystem::create_symlink(home.path() / "outside.md", folder / "link.md");
+    EXPECT_EQ(call("sync_connector", {{"kind", "obsidian"}}), "Connector Obsidian is not configured yet.");
+    connect("obsidian", folder.string());
+    call("ingest_document_path", {{"filePath", (folder / "Birds.md").string()}});
+    EXPECT_EQ(sync("obsidian"), 0); // it is there already
+    EXPECT_EQ(status(ConnectorKind::Obsidian)["items"], 1);
+    EXPECT_THAT(found_for("puffin"), AllOf(HasSubstr("May"), Not(HasSubstr("hidden")), Not(HasSubstr("outside"))));
+
+    std::ofstream(folder / "Birds.md") << "# Birds\n\nThe puffin nests in June.\n";
+    EXPECT_EQ(sync("obsidian"), 1);
+    EXPECT_THAT(found_for("puffin"), AllOf(HasSubstr("June"), Not(HasSubstr("May"))));
+    std::filesystem::remove(folder / "Birds.md");
+    EXPECT_EQ(sync("obsidian"), 1);
+    EXPECT_THAT(found_for("puffin"), Not(HasSubstr("June")));
+    std::filesystem::remove_all(folder);
+    EXPECT_THAT(sync("obsidian").get<std::string>(), HasSubstr("Obsidian vault folder does not exist: "));
+}
+
+TEST_F(ConnectorCommands, a_sign_in_in_the_browser_connects_once)
+{
+    connectors::SignIns& sign_ins = daemon->sign_ins();
+    std::string const address = sign_ins.begin(daemon->connectors(), " GCal ").value();
+    EXPECT_THAT(address,
+        AllOf(HasSubstr("/api/connectors/oauth/authorize?provider=google_calendar&state=conn.google_calendar."),
+            HasSubstr("&redirect_uri=vembra%3A%2F%2Fauth%2Fcallback")));
+    size_t const at = address.find("state=") + 6;
+    std::string const state = address.substr(at, address.find('&', at) - at);
+    service.answer_with("/api/connectors/oauth/exchange", [&](std::string const& request) -> test::HttpServer::Answer {
+        EXPECT_THAT(request, AllOf(HasSubstr("\"code\":\"c1\""), HasSubstr("\"codeVerifier\":\"")));
+        return {.body = R"({"accessToken": "t", "expiresIn": 3600, "workspaceName": "Ann"})"};
+    });
+    EXPECT_EQ(sign_ins.finish(daemon->connectors(), {state, "c1", {}}).value(), ConnectorKind::GoogleCalendar);
+    EXPECT_EQ(status(ConnectorKind::GoogleCalendar)["detail"], "Ann");
+    constexpr char USED[] = "Connector OAuth state was missing, expired, or already used.";
+    EXPECT_EQ(sign_ins.finish(daemon->connectors(), {state, "c1", {}}).error().message, USED);
+
+    std::vector<std::string> states;
+    for (int i = 0; i < 17; ++i) {
+        clock.ms += 1;
+        std::string const begun = sign_ins.begin(daemon->connectors(), "slack").value();
+        states.push_back(begun.substr(begun.find("conn."), begun.find("&code_ch") - begun.find("conn.")));
+    }
+    EXPECT_EQ(sign_ins.finish(daemon->connectors(), {states[0], "c", {}}).error().message, USED);
+    EXPECT_EQ(sign_ins.finish(daemon->connectors(), {states[1], {}, "access_denied"}).error().message,
+        "Connector authorization rejected: access_denied");
+    clock.ms += 10 * MINUTE_MS;
+    EXPECT_EQ(sign_ins.finish(daemon->connectors(), {states[2], "c", {}}).error().message, USED);
+}
+
+TEST_F(ConnectorCommands, what_goes_out_was_shown_and_is_written_once)
+{
+    connect("github", {{"accessToken", "t"}, {"workspaceName", "ann/notes"}});
+    Json request = {{"kind", "draft_pr"}, {"vaultId", "personal"}, {"title", "Winch"},
+        {"content", "Grease it. password: hunter2hunter2"}, {"citations", {"a", "b"}}};
+    int const before = service.requests();
+    Json const draft = call("execute_writeback", {{"req", request}});
+    EXPECT_EQ(service.requests(), before);
+    EXPECT_THAT(
+        draft["formattedMarkdown"].get<std::string>(), AllOf(HasSubstr("Grease it."), Not(HasSubstr("hunter2"))));
+    EXPECT_TRUE(draft["formattedMarkdown"].get<std::string>().ends_with("\n\nSources:\n- a\n- b"));
+
+    // The issue is made, and the answer gets lost.
+    std::vector<Json> made;
+    bool loses_answer = true;
+    service.set("/repos/ann/notes/pulls", {.body = "[]"});
+    service.answer_with("/repos/ann/notes/issues", [&](std::string const& asked) -> test::HttpServer::Answer {
+        if (asked.starts_with("GET"))
+            return {.body = Json(made).dump()};
+        Json issue = Json::parse(asked.substr(asked.find("\r\n\r\n")));
+        EXPECT_EQ(issue["body"], draft["formattedMarkdown"]);
+        EXPECT_EQ(issue["title"], draft["title"]);
+        issue.update({{"number", 1}, {"html_url", "https://github.com/ann/notes/issues/1"}, {"updated_at", "2027"}});
+        made.push_back(issue);
+        if (std::exchange(loses_answer, false))
+            return {.status = 502};
+        return {.status = 201, .body = issue.dump()};
+    });
+    request["confirmExecute"] = true;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(call("execute_writeback", {{"req", request}})["targetUri"], "https://github.com/ann/notes/issues/1");
+    EXPECT_EQ(made.size(), 1u);
+
+    // A note never takes another one's place.
+    request.update({{"kind", "save_obsidian"}, {"title", "a/b:c"}, {"targetPath", home.path().string()}});
+    EXPECT_THAT(call("execute_writeback", {{"req", request}})["targetUri"].get<std::string>(),
+        testing::EndsWith("/Vembra/a-b-c.md"));
+    EXPECT_THAT(call("execute_writeback", {{"req", request}})["targetUri"].get<std::string>(),
+        testing::EndsWith("/Vembra/a-b-c 2.md"));
+}

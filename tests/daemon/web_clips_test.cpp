@@ -1,0 +1,115 @@
+#include "connectors/credentials.h"
+#include "daemon/capture/web_clips.h"
+#include "daemon/runtime/runtime_state.h"
+#include "net/http_client.h"
+#include "storage/documents/documents.h"
+#include "storage/program/privacy_rules.h"
+#include "support/in_parallel.h"
+#include "support/loopback_client.h"
+#include "support/temporary_home.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <nlohmann/json.hpp>
+
+using namespace vembra;
+using Json = nlohmann::json;
+
+namespace {
+struct WebClips : testing::Test {
+    Json clip(std::string const& body, std::vector<net::HttpHeader> headers = {}, std::string const& method = "POST")
+    {
+        if (std::ranges::none_of(headers, [](auto const& header) { return header.name == "Authorization"; }))
+            headers.push_back({"Authorization", "Bearer " + token});
+        auto const response = client->send({.url = fmt::format("http://127.0.0.1:{}/v1/clip", receiver->port()),
+            .method = method,
+            .headers = headers,
+            .body = body});
+        if (!response)
+            return response.error().message;
+        Json answer = response->body.empty() ? Json::object() : Json::parse(response->body, nullptr, false);
+        answer["status"] = response->status;
+        answer["origin"] = response->header("Access-Control-Allow-Origin");
+        return answer;
+    }
+    static std::string page(std::string const& url, std::string const& text)
+    {
+        return Json {{"canonicalUrl", url}, {"title", "Ferries"}, {"extractedText", text}}.dump();
+    }
+
+    test::TemporaryHome home;
+    std::shared_ptr<daemon::DaemonRuntimeState> daemon =
+        daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
+    std::string const token = connectors::pair_clipper(daemon->storage()).value();
+    std::unique_ptr<daemon::ClipReceiver> receiver = daemon::ClipReceiver::start(*daemon, 0).value();
+    std::shared_ptr<net::HttpClient> client = net::make_http_client();
+};
+} // namespace
+
+TEST_F(WebClips, come_from_the_paired_extension_only)
+{
+    std::string const good =
+        page("https://example.org/ferries", "The last one leaves at nine.\u200b password: hunter2hunter2");
+    Json const kept = clip(good, {{"Origin", "chrome-extension://abc"}});
+    EXPECT_EQ(kept["status"], 200);
+    EXPECT_EQ(kept["origin"], "chrome-extension://abc");
+    EXPECT_EQ(kept["chunks"], 1);
+    EXPECT_EQ(clip(good)["artifactId"], kept["artifactId"]);
+    auto const stored =
+        storage::load_artifact_chunks_v2(daemon->storage(), kept["artifactId"].get<std::string>()).value();
+    ASSERT_EQ(stored.size(), 1u);
+    EXPECT_TRUE(stored[0].raw_text.starts_with("The last one leaves at nine. "));
+    EXPECT_THAT(stored[0].raw_text, testing::Not(testing::HasSubstr("hunter2")));
+
+    struct {
+        int status;
+        std::string body;
+        std::vector<net::HttpHeader> headers = {};
+        std::string method = "POST";
+    } const refused[] = {
+        {401, good, {{"Authorization", "Bearer " + token.substr(0, 63)}}},
+        {403, good, {{"Host", "evil.example"}}},
+        {403, good, {{"Origin", "https://evil.example"}}},
+        {403, good, {{"Origin", "null"}}},
+        {403, good, {{"Origin", "chrome-extension://"}}},
+        {405, "", {}, "GET"},
+        {400, "{}"},
+        {400, "nonsense"},
+        {400, page("https://example.org", " \u200b\ue000 ")},
+        {413, page("https://example.org", std::string(262'144, 'a'))},
+        {403, page("file:///etc/passwd", "root")},
+        {403, page("example.org", "no scheme")},
+        {403, page("https://www.paypal.com/activity", "money")},
+    };
+    for (auto const& [status, body, headers, method] : refused)
+        EXPECT_EQ(clip(body, headers, method)["status"], status) << body.substr(0, 80);
+    EXPECT_EQ(clip("", {{"Origin", "moz-extension://x"}, {"Authorization", ""}}, "OPTIONS")["status"], 204);
+
+    storage::add_privacy_rule(daemon->storage(), rules::PrivacyRuleKind::UrlDomain, "example.org", 1).value();
+    ASSERT_TRUE(daemon->privacy_gate().load_rules());
+    EXPECT_EQ(clip(good)["error"], "Blocked by user custom privacy rules");
+    connectors::pair_clipper(daemon->storage()).value();
+    EXPECT_EQ(clip(good)["status"], 401);
+}
+
+TEST_F(WebClips, two_hundred_at_once_leave_the_program_well)
+{
+    std::atomic<int> kept = 0;
+    test::in_parallel(200, [&](size_t i) {
+        std::string const good =
+            page(fmt::format("https://example.org/{}", i), fmt::format("Page {} tells of boats.", i));
+        if (i % 4 == 0) {
+            kept += clip(good)["status"] == 200;
+        } else if (i % 4 == 1) { // breaks off in the middle
+            test::LoopbackClient(receiver->port())
+                .send(fmt::format(
+                    "POST /v1/clip HTTP/1.1\r\nHost: localhost\r\nContent-Length: {}\r\n\r\n{{", good.size()));
+        } else if (i % 4 == 2) {
+            test::LoopbackClient(receiver->port()).send("\x16\x03\x01 no HTTP at all\r\n\r\n");
+        } else {
+            clip(std::string(100'000, '['));
+        }
+    });
+    EXPECT_EQ(kept, 50);
+    EXPECT_EQ(storage::list_document_artifacts(daemon->storage(), VaultId::personal(), 500)->size(), 50u);
+}

@@ -1,0 +1,155 @@
+// An answer becomes a ticket, a message or a note elsewhere. What would leave is shown word for word before it does.
+import { signal } from "@preact/signals";
+import { useEffect } from "preact/hooks";
+import { Beside } from "../parts/beside";
+import { Line } from "../parts/line";
+import { plain } from "../parts/quote";
+import { nameOf } from "../parts/sources";
+import { call } from "../program";
+import type { ConnectorStatus, WriteBackRequest, WriteBackResponse } from "../program_types";
+import type { Exchange } from "./conversation";
+import { loadServices, services } from "./services";
+
+interface Way {
+  kind: WriteBackRequest["kind"];
+  verb: string;
+  target?: string; // that has to be named
+}
+const WAYS: Partial<Record<ConnectorStatus["kind"], Way>> = {
+  github: { kind: "draft_pr", verb: "Make an issue" },
+  obsidian: { kind: "save_obsidian", verb: "Save as a note" },
+  notion: { kind: "notion_page", verb: "Make a page" },
+  linear: { kind: "linear_ticket", verb: "Make a ticket" },
+  jira: { kind: "jira_issue", verb: "Make an issue" },
+  slack: { kind: "slack_follow_up", verb: "Post it", target: "Channel" },
+};
+
+export const passedOn = signal<Exchange | null>(null);
+const chosen = signal<ConnectorStatus["kind"] | null>(null);
+const title = signal("");
+const target = signal("");
+const draft = signal<{ request: WriteBackRequest; response: WriteBackResponse } | null>(null);
+const outcome = signal<WriteBackResponse | null>(null);
+const problem = signal("");
+const isSending = signal(false);
+
+const places = () => services.value.filter(({ kind, configured }) => configured && WAYS[kind]);
+loadServices();
+export const canPassOn = () => places().length > 0;
+
+export function passOn(exchange: Exchange) {
+  passedOn.value = exchange;
+  title.value = exchange.question;
+  outcome.value = null;
+  choose(chosen.value ?? places()[0].kind);
+}
+const close = () => {
+  passedOn.value = null;
+};
+
+/** Where no model has written an answer, the places that come nearest stand for it. */
+const MOST_PLACES = 3;
+const isOfPlaces = ({ shown }: Exchange) => shown?.layout === "places";
+const wordsOf = (exchange: Exchange) =>
+  isOfPlaces(exchange)
+    ? (exchange.shown?.quotes ?? [])
+        .slice(0, MOST_PLACES)
+        .map(({ text }) => plain(text))
+        .join("\n\n")
+    : exchange.shown?.text || exchange.text;
+
+async function write() {
+  const exchange = passedOn.value;
+  const way = chosen.value && WAYS[chosen.value];
+  if (!exchange || !way) return;
+  const { activeVaultId: vaultId } = await call("get_vault_state");
+  const request = {
+    kind: way.kind,
+    vaultId,
+    title: title.value,
+    content: wordsOf(exchange),
+    citations: [...new Set(exchange.citations.slice(0, isOfPlaces(exchange) ? MOST_PLACES : undefined).map(nameOf))],
+    channelId: way.target ? target.value : null,
+  } as WriteBackRequest;
+  problem.value = "";
+  try {
+    draft.value = { request, response: await call("execute_writeback", { req: request }) };
+  } catch (error) {
+    draft.value = null;
+    problem.value = (error as Error).message;
+  }
+}
+
+function choose(kind: ConnectorStatus["kind"]) {
+  chosen.value = kind;
+  write();
+}
+
+async function send(request: WriteBackRequest) {
+  isSending.value = true;
+  problem.value = "";
+  try {
+    outcome.value = await call("execute_writeback", { req: { ...request, confirmExecute: true } });
+  } catch (error) {
+    problem.value = (error as Error).message;
+  }
+  isSending.value = false;
+}
+
+export function PassOn() {
+  useEffect(() => close, []);
+  const way = chosen.value && WAYS[chosen.value];
+  const done = outcome.value;
+  if (done)
+    return (
+      <Beside name="Passed on" onClose={close}>
+        <p role="status">{done.message}</p>
+        {done.targetUri && (
+          <button
+            type="button"
+            class="row do"
+            onClick={() => call("open_target_path_or_url", { target: done.targetUri ?? "" })}
+          >
+            Open it
+          </button>
+        )}
+      </Beside>
+    );
+  return (
+    <Beside name="Pass it on" onClose={close}>
+      <section>
+        {places().map(({ kind, label }) => (
+          <label key={kind} class="row">
+            <input class="note" type="radio" name="way" checked={kind === chosen.value} onChange={() => choose(kind)} />
+            <span>{label}</span>
+          </label>
+        ))}
+      </section>
+      {way?.target ? (
+        <Line name={way.target} text={target} onWrite={write} />
+      ) : (
+        <Line name="Title" text={title} onWrite={write} />
+      )}
+      {draft.value && way && (
+        <section>
+          <h2 class="row grey">Word for word</h2>
+          {!way.target && way.kind !== "save_obsidian" && <p>{draft.value.response.title}</p>}
+          <p class="kept">{draft.value.response.formattedMarkdown}</p>
+          {(!way.target || target.value.trim()) && (
+            <div class="row">
+              <button
+                type="button"
+                class="do"
+                disabled={isSending.value}
+                onClick={() => draft.value && send(draft.value.request)}
+              >
+                {isSending.value ? "On its way …" : way.verb}
+              </button>
+            </div>
+          )}
+        </section>
+      )}
+      {problem.value && <p role="alert">{problem.value}</p>}
+    </Beside>
+  );
+}

@@ -1,0 +1,233 @@
+// What lies elsewhere: the services that the user has connected, and what they have brought.
+import { signal } from "@preact/signals";
+import type { FunctionComponent } from "preact";
+import { useEffect } from "preact/hooks";
+import { Beside } from "../parts/beside";
+import { longDay } from "../parts/dates";
+import { timeOfDay } from "../parts/durations";
+import { Line } from "../parts/line";
+import { close, Opens } from "../parts/opened";
+import { number } from "../parts/sizes";
+import { call, listen } from "../program";
+import type { ConnectorStatus } from "../program_types";
+import { forgetService } from "./forget";
+
+type Kind = ConnectorStatus["kind"];
+
+export const services = signal<ConnectorStatus[]>([]);
+const secret = signal("");
+const part = signal("");
+const problem = signal("");
+const outcome = signal("");
+const isBusy = signal(false);
+const clipperToken = signal("");
+
+export async function loadServices() {
+  services.value = await call("list_connectors_status");
+}
+listen("connectors-status-changed", (now) => {
+  services.value = now;
+});
+addEventListener("forgotten", loadServices);
+
+/** What a service is opened with by hand, and which part of it counts. */
+const KEYS: Partial<Record<Kind, { secret: string; help: string; part?: string; member?: string }>> = {
+  github: {
+    secret: "Token",
+    help: "A token that may read the issues and pull requests of a repository. GitHub makes one under Settings, Developer settings.",
+    part: "Repository, as owner/name",
+    member: "workspaceName",
+  },
+  notion: {
+    secret: "Secret of an integration",
+    help: "Notion makes one under Settings, Connections. It sees the pages that you share with it.",
+  },
+  linear: { secret: "Personal API key", help: "Linear makes one under Settings, Security & access." },
+  jira: {
+    secret: "E-mail:token",
+    help: "Your address and a token, with a colon between them. Atlassian makes tokens under Account settings, Security.",
+    part: "Site, as https://name.atlassian.net",
+    member: "workspaceUrl",
+  },
+  slack: {
+    secret: "Token",
+    help: "A token that may read the channels that you are in. Slack makes one for an app of yours.",
+  },
+  obsidian: {
+    secret: "Folder of your notes",
+    help: "Notes are read where they are. What you change there changes here.",
+  },
+};
+
+async function busily(work: () => Promise<void>) {
+  isBusy.value = true;
+  problem.value = "";
+  outcome.value = "";
+  await work().catch((error: Error) => {
+    problem.value = error.message;
+  });
+  isBusy.value = false;
+}
+
+const bring = (kind: Kind) =>
+  busily(async () => {
+    try {
+      const count = await call("sync_connector", { kind });
+      outcome.value = count === 0 ? "Nothing is new." : `${number(count)} new or changed.`;
+    } finally {
+      await loadServices();
+    }
+  });
+
+const connect = (kind: Kind) =>
+  busily(async () => {
+    const member = KEYS[kind]?.member;
+    const given = member
+      ? JSON.stringify({ accessToken: secret.value.trim(), [member]: part.value.trim() })
+      : secret.value;
+    services.value = await call("configure_connector", { kind, secret: given });
+    secret.value = "";
+    part.value = "";
+    await bring(kind);
+  });
+
+const disconnect = (kind: Kind) =>
+  busily(async () => {
+    services.value = await call("disconnect_connector", { kind });
+  });
+
+const isCalendar = (kind: Kind) => kind.endsWith("_calendar");
+const things = ({ kind, items }: ConnectorStatus) =>
+  `${number(items)} ${isCalendar(kind) ? "meeting" : "document"}${items === 1 ? "" : "s"}`;
+
+function lastGain({ broughtMs }: ConnectorStatus) {
+  if (!broughtMs) return "Has brought nothing yet.";
+  const day = longDay(broughtMs);
+  return `Brought something ${day === "today" ? `at ${timeOfDay(broughtMs)}` : day === "yesterday" ? day : `on ${day}`}.`;
+}
+
+export function Services() {
+  useEffect(() => {
+    loadServices();
+  }, []);
+  if (!services.value.length) return null;
+  return (
+    <section>
+      <h2 class="row grey">What lies elsewhere</h2>
+      {services.value.map((service) => (
+        <div key={service.kind} class="row">
+          <span>
+            {service.label}
+            {service.configured && <small>{service.problem ?? lastGain(service)}</small>}
+          </span>
+          <Opens what={pageOf(service.kind)}>{service.configured ? "Change" : "Connect"}</Opens>
+        </div>
+      ))}
+    </section>
+  );
+}
+
+const pages = new Map<Kind, FunctionComponent>();
+function pageOf(kind: Kind) {
+  const page = pages.get(kind) ?? (() => <Service kind={kind} />);
+  pages.set(kind, page);
+  return page;
+}
+
+function Service({ kind }: { kind: Kind }) {
+  useEffect(() => {
+    for (const text of [secret, part, problem, outcome, clipperToken]) text.value = "";
+  }, []);
+  const service = services.value.find((one) => one.kind === kind);
+  if (!service) return null;
+  const { label, configured, detail } = service;
+  const keys = KEYS[kind];
+  return (
+    <Beside name={label} onClose={close}>
+      {configured && (
+        <p>
+          {detail && `${detail}. `}
+          {service.problem ?? lastGain(service)}
+        </p>
+      )}
+      {kind === "mv3_clipper" && <Clipper />}
+      {!configured && keys && (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            connect(kind);
+          }}
+        >
+          <p class="grey">{keys.help}</p>
+          <Line key={kind} name={keys.secret} text={secret} isSecret={kind !== "obsidian"} />
+          {keys.part && <Line name={keys.part} text={part} />}
+          <div class="row">
+            {secret.value.trim() && (!keys.part || part.value.trim()) && (
+              <button type="submit" class="do" disabled={isBusy.value}>
+                Connect
+              </button>
+            )}
+          </div>
+        </form>
+      )}
+      {configured && kind !== "mv3_clipper" && (
+        <div class="row">
+          <button type="button" class="do" disabled={isBusy.value} onClick={() => bring(kind)}>
+            {isBusy.value ? "Looking …" : "Look for something new"}
+          </button>
+          <button type="button" class="do" onClick={() => disconnect(kind)}>
+            Disconnect
+          </button>
+        </div>
+      )}
+      {outcome.value && <p aria-live="polite">{outcome.value}</p>}
+      {problem.value && <p role="alert">{problem.value}</p>}
+      {service.items > 0 && (
+        <div class="row">
+          <span class="grey">{things(service)} of it</span>
+          <button type="button" class="do" onClick={() => forgetService(kind, label)}>
+            Forget
+          </button>
+        </div>
+      )}
+    </Beside>
+  );
+}
+
+/** What an extension must send, as a command that can be tried. */
+function Clipper() {
+  const pair = () =>
+    busily(async () => {
+      clipperToken.value = await call("pair_mv3_browser_clipper");
+      await loadServices();
+    });
+  const clip = {
+    canonicalUrl: "https://example.org/ferries",
+    title: "Ferries",
+    extractedText: "The last one leaves at nine.",
+  };
+  return (
+    <>
+      <p class="grey">
+        An extension of your browser can hand over the page in front of you. It sends the page’s address, title and text
+        to this machine, with a token that you give it.
+      </p>
+      <div class="row">
+        <button type="button" class="do" disabled={isBusy.value} onClick={pair}>
+          Make a token
+        </button>
+      </div>
+      {clipperToken.value && (
+        <>
+          <p class="grey">It is shown only now, and earlier ones end. This is what an extension sends:</p>
+          <p class="kept code">
+            {`curl http://127.0.0.1:39184/v1/clip -H 'Authorization: Bearer ${clipperToken.value}' -H 'Content-Type: application/json' -d '${JSON.stringify(clip)}'`}
+          </p>
+          <p class="grey">
+            “selectedHighlight” and “siteName” may come with it. Pages that Shield keeps out are refused.
+          </p>
+        </>
+      )}
+    </>
+  );
+}
