@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "commands/registry.h"
+#include "connectors/calendar.h"
 #include "daemon/capture/focus.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/care/backup.h"
@@ -125,6 +126,8 @@ Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
     tell_of_erasure(context);
     if (auto const state = daemon::vault_state(context.daemon.storage(), context.daemon.active_vault()))
         context.emit("vault-state-changed", *state); // no passphrase lies on the new key
+    for (auto const calendar : {connectors::CalendarProvider::Google, connectors::CalendarProvider::Outlook})
+        TRY(connectors::forget_events(context.daemon.storage(), context.daemon.active_vault_id(), calendar));
     return receipt;
 }
 

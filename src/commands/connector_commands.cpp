@@ -1,6 +1,7 @@
 #include "commands/connector_commands.h"
 
 #include "base/secret_bytes.h"
+#include "base/text.h"
 #include "commands/registry.h"
 #include "daemon/capture/connected_services.h"
 #include "daemon/runtime/runtime_state.h"
@@ -20,6 +21,12 @@ static Result<Statuses> configure_connector(Context const& context, ConnectorKin
 {
     WipedText const text(std::move(secret));
     TRY(context.daemon.connectors().connect(kind, text.text()));
+    return list_connectors_status(context);
+}
+
+static Result<Statuses> choose_connector_workspace(Context const& context, ConnectorKind kind, std::string workspace)
+{
+    TRY(context.daemon.connectors().choose_workspace(kind, text::trim(workspace)));
     return list_connectors_status(context);
 }
 
@@ -57,6 +64,8 @@ void add_connector_commands(CommandRegistry& commands)
 {
     commands.add("list_connectors_status", "List connectors", {}, list_connectors_status);
     commands.add("configure_connector", "Configure connector", {"kind", "secret"}, configure_connector);
+    commands.add(
+        "choose_connector_workspace", "Choose connector workspace", {"kind", "workspace"}, choose_connector_workspace);
     commands.add("disconnect_connector", "Disconnect connector", {"kind"}, disconnect_connector);
     commands.add("preview_connector_items", "Connector items preview", {"kind"}, preview_connector_items);
     commands.add("forget_connector_items", "Forget connector items", {"kind"}, forget_connector_items);

@@ -33,7 +33,7 @@ records::RecordTable const& ConnectorStatus::record()
     static records::RecordTable const table("ConnectorStatus", "",
         {field(&S::kind, "kind"), field(&S::label, "label"), field(&S::configured, "configured"),
             field(&S::detail, "detail"), field(&S::brought_ms, "brought_ms"), field(&S::items, "items"),
-            field(&S::problem, "problem")});
+            field(&S::problem, "problem"), field(&S::signs_in, "signs_in")});
     return table;
 }
 
@@ -70,12 +70,14 @@ static std::string in_words(ConnectorKind kind, Error const& error, bool is_refu
 
 std::vector<ConnectorStatus> Connectors::statuses(VaultId const& vault)
 {
+    bool const has_portal = !net::account_api_base_url(m_outside.endpoints).empty();
     std::vector<ConnectorStatus> statuses;
     for (int i = 0; i < KINDS; ++i) {
         auto const kind = ConnectorKind(i);
         ConnectorStatus& status = statuses.emplace_back();
         status.kind = kind;
         status.label = names_of(kind).label;
+        status.signs_in = has_portal && kind != ConnectorKind::Obsidian && kind != ConnectorKind::Mv3Clipper;
         if (kind == ConnectorKind::Mv3Clipper) {
             auto const token = clipper_token(*m_storage);
             status.configured = token && *token;
@@ -107,6 +109,14 @@ Result<void> Connectors::connect(ConnectorKind kind, std::string_view secret)
     state.problem.reset();
     state.next_ms = 0;
     return {};
+}
+
+Result<void> Connectors::choose_workspace(ConnectorKind kind, std::string_view name)
+{
+    ConnectorOAuthBundle credentials = TRY(load_fresh_credentials(kind));
+    credentials.workspace_name = name;
+    WipedText const json(records::serialize(credentials));
+    return connect(kind, json.text());
 }
 
 Result<void> Connectors::disconnect(ConnectorKind kind)
@@ -301,7 +311,7 @@ Result<void> Connectors::read(Pass& pass, Source const& source)
             newest = std::max(newest, item.changed);
             oldest = oldest.empty() ? item.changed : std::min(oldest, item.changed);
             oldest_id = oldest_id.empty() ? item.external_id : std::min(oldest_id, item.external_id);
-            auto const kept = ingest_synced_item(*m_storage, pass.vault, pass.kind, item, m_embedder.get());
+            auto const kept = ingest_synced_item(*m_storage, pass.vault, pass.kind, item, known, m_embedder.get());
             if (kept) {
                 pass.changes += *kept;
             } else {

@@ -34,6 +34,7 @@ struct ConnectorStatus {
     std::optional<int64_t> brought_ms; // when something new came last
     uint64_t items = 0; // that are kept of it
     std::optional<std::string> problem; // why nothing comes, and what helps
+    bool signs_in = false; // the account portal can connect it
 
     static records::RecordTable const& record();
 };
@@ -48,6 +49,7 @@ public:
 
     // By hand or after a sign-in. Whether the service takes it shows when something is fetched.
     Result<void> connect(ConnectorKind, std::string_view secret);
+    Result<void> choose_workspace(ConnectorKind, std::string_view name); // of what the sign-in opens
     Result<void> disconnect(ConnectorKind); // ends what is just being fetched
     // Erases what a vault has of it. With a preview it only tells what would go.
     Result<void> forget(ConnectorKind, VaultId const&, storage::ErasurePreview* preview = nullptr);

@@ -37,11 +37,11 @@ static std::string id_start(VaultId const& vault, ConnectorKind kind)
 }
 
 Result<bool> ingest_synced_item(storage::Storage& storage, VaultId const& vault, ConnectorKind kind,
-    SyncedItem const& item, vector::Embedder* embedder)
+    SyncedItem const& item, std::string_view known, vector::Embedder* embedder)
 {
     if (rules::is_privacy_blocked_window({}, item.title) || rules::is_url_blocked(item.url))
         return false;
-    bool const strict = keeps_personal_data_strictly(storage::vault_profile_in_force(storage, vault).compliance_mode);
+    bool const strict = storage::vault_profile_in_force(storage, vault).compliance_mode == ComplianceMode::HipaaStrict;
     std::string const content = cleaned(item.content, strict);
     std::string const key = fmt::format("{}|{}", names_of(kind).name, item.external_id);
 
@@ -63,6 +63,8 @@ Result<bool> ingest_synced_item(storage::Storage& storage, VaultId const& vault,
         if (stored && stored->content_blake3 == crypto::blake3_hex(bytes_of(content))
             && stored->title == artifact.title)
             return !TRY(storage::has_its_text(db, *stored));
+        if (!stored && item.changed < known)
+            return false;
         return !TRY(db.one<bool>(
             "SELECT EXISTS (SELECT 1 FROM sync_tombstones WHERE entity_id = ?1 AND origin_device_id <> ?2)",
             artifact.artifact_id, ORIGIN));
@@ -80,14 +82,15 @@ Result<std::vector<StoredItem>> list_synced_items(
     std::vector<StoredItem> items;
     TRY(storage.read(vault, [&](storage::Connection& db) {
         return db.each(
-            "SELECT artifact_id, metadata_json FROM document_artifacts WHERE artifact_id > ?1 AND artifact_id < ?2",
+            "SELECT artifact_id, metadata_json FROM document_artifacts "
+            "WHERE artifact_id > ?1 AND artifact_id < ?2 AND +vault_id = ?3",
             [&](storage::Row const& row) {
                 std::string external_id =
                     records::deserialize<ItemMetadata>(row.text(1)).value_or(ItemMetadata()).external_id;
                 if (external_id.starts_with(id_prefix))
                     items.push_back({std::string(row.text(0)), std::move(external_id)});
             },
-            first, first + "~");
+            first, first + "~", vault.text());
     }));
     return items;
 }

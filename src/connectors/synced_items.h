@@ -13,9 +13,10 @@ class Embedder;
 // once however often it comes.
 namespace vembra::connectors {
 
-// Stores an item, unless it is stored as it is, or the user has erased it or keeps it out. Whether something changed.
-Result<bool> ingest_synced_item(
-    storage::Storage&, VaultId const&, ConnectorKind, SyncedItem const&, vector::Embedder* = nullptr);
+// Stores an item, unless it is stored as it is, or the user has erased it or keeps it out. All that changed before
+// `known` was taken over once: what of it isn't there was erased. Whether something changed.
+Result<bool> ingest_synced_item(storage::Storage&, VaultId const&, ConnectorKind, SyncedItem const&,
+    std::string_view known = {}, vector::Embedder* = nullptr);
 
 // The items of a service whose own identifiers begin so, in no order.
 struct StoredItem {

@@ -210,7 +210,7 @@ TEST_F(ConnectorCommands, a_chat_that_wants_pauses_is_read_channel_by_channel)
     boats["messages"].push_back({{"ts", "100.0"}, {"text", "Ahoy"}});
     allowed = 2;
     clock.ms += HOUR_MS;
-    EXPECT_EQ(sync("slack"), 3);
+    EXPECT_EQ(sync("slack"), 2);
     EXPECT_THAT(found_for("heron"), AllOf(HasSubstr("dry"), Not(HasSubstr("leaking"))));
     allowed = 0;
     EXPECT_EQ(sync("slack"), "Slack history HTTP 429 Too Many Requests");

@@ -29,6 +29,10 @@ listen("connectors-status-changed", (now) => {
   services.value = now;
 });
 addEventListener("forgotten", loadServices);
+listen("connector-oauth-complete", ({ kind }) => bring(kind));
+listen("connector-oauth-error", (message) => {
+  problem.value = message;
+});
 
 /** What a service is opened with by hand, and which part of it counts. */
 const KEYS: Partial<Record<Kind, { secret: string; help: string; part?: string; member?: string }>> = {
@@ -91,6 +95,19 @@ const connect = (kind: Kind) =>
     await bring(kind);
   });
 
+const signIn = (kind: Kind) =>
+  busily(async () => {
+    await call("start_connector_oauth", { provider: kind });
+    outcome.value = "Your browser goes on from here.";
+  });
+
+const choosePart = (kind: Kind) =>
+  busily(async () => {
+    services.value = await call("choose_connector_workspace", { kind, workspace: part.value });
+    part.value = "";
+    await bring(kind);
+  });
+
 const disconnect = (kind: Kind) =>
   busily(async () => {
     services.value = await call("disconnect_connector", { kind });
@@ -118,9 +135,13 @@ export function Services() {
         <div key={service.kind} class="row">
           <span>
             {service.label}
-            {service.configured && <small>{service.problem ?? lastGain(service)}</small>}
+            {service.configured && (
+              <small>
+                {service.problem ?? lastGain(service)} <Opens what={pageOf(service.kind)}>Change</Opens>
+              </small>
+            )}
           </span>
-          <Opens what={pageOf(service.kind)}>{service.configured ? "Change" : "Connect"}</Opens>
+          {!service.configured && <Opens what={pageOf(service.kind)}>Connect</Opens>}
         </div>
       ))}
     </section>
@@ -151,6 +172,31 @@ function Service({ kind }: { kind: Kind }) {
         </p>
       )}
       {kind === "mv3_clipper" && <Clipper />}
+      {!configured && service.signsIn && (
+        <div class="row">
+          <button type="button" class="do" disabled={isBusy.value} onClick={() => signIn(kind)}>
+            Sign in with your browser
+          </button>
+        </div>
+      )}
+      {!configured && !service.signsIn && isCalendar(kind) && (
+        <p class="grey">Calendars are opened by a sign-in at the account portal, and this build of Vembra has none.</p>
+      )}
+      {configured && kind === "github" && !detail?.includes("/") && (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            choosePart(kind);
+          }}
+        >
+          <Line name="Repository, as owner/name" text={part} />
+          <div class="row">
+            <button type="submit" class="do">
+              Use it
+            </button>
+          </div>
+        </form>
+      )}
       {!configured && keys && (
         <form
           onSubmit={(event) => {

@@ -74,7 +74,7 @@ export function Today() {
         {suggestion.value && <Suggestion {...suggestion.value} />}
         {shown.meetings.length > 0 && <Meetings meetings={shown.meetings} />}
         {projects.value.length === 0 ? (
-          <p class="grey">Nothing yet. What you work on comes here by itself.</p>
+          shown.meetings.length === 0 && <p class="grey">Nothing yet. What you work on comes here by itself.</p>
         ) : (
           <section class="groups">
             <Band projects={projects.value} />
