@@ -126,7 +126,7 @@ std::optional<CalendarEventRecord> event_of(Json const& entry, CalendarProvider 
             break;
         }
     }
-    if (std::string url = text_at(entry, calendar.meeting_url); !url.empty())
+    if (std::string url = web_address(text_at(entry, calendar.meeting_url)); !url.empty())
         event.meeting_url = std::move(url);
     return event;
 }

@@ -44,7 +44,7 @@ std::optional<SyncedItem> item_of(Json const& entry, Listing const& listing, std
         .external_id = fmt::format("{}#{}", repository, number),
         .title = fmt::format("{} #{}: {}", listing.short_name, number, title),
         .content = std::move(content),
-        .url = text_at(entry, "/html_url"),
+        .url = web_address(text_at(entry, "/html_url")),
         .project = repository,
         .source_kind = records::DocumentSourceKind::Code,
         .changed = text_at(entry, "/updated_at"),

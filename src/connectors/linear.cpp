@@ -40,7 +40,7 @@ static std::optional<SyncedItem> item_of(Json const& issue)
         .external_id = id,
         .title = fmt::format("{}: {}", id, title),
         .content = std::move(content),
-        .url = text_at(issue, "/url"),
+        .url = web_address(text_at(issue, "/url")),
         .source_kind = records::DocumentSourceKind::StructuredData,
         .changed = text_at(issue, "/updatedAt"),
     };

@@ -22,7 +22,7 @@ static Wording wording(std::string_view what, std::string_view refused = {})
 
 static std::optional<std::string> address_at(Json const& answer, char const* pointer)
 {
-    std::string address = text_at(answer, pointer);
+    std::string address = web_address(text_at(answer, pointer));
     return address.empty() ? std::nullopt : std::optional(std::move(address));
 }
 

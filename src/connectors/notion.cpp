@@ -115,7 +115,7 @@ std::string title_of(Json const& page, std::string const& id)
 
 Result<SyncedItem> item_of(Session& session, Json const& page, std::string const& id)
 {
-    std::string const url = text_at(page, "/url");
+    std::string const url = web_address(text_at(page, "/url"));
     auto const text = render_block_children(session, id, 0);
     if (!text && is_passing(text.error()))
         return fail(text.error());

@@ -17,6 +17,11 @@ Wording wording_of_sync(std::string_view service)
     return {name + " sync failed: ", name + " HTTP ", name + " JSON: "};
 }
 
+std::string web_address(std::string address)
+{
+    return text::starts_with_any(address, {"https://", "http://"}) ? std::move(address) : "";
+}
+
 bool is_passing(Error const& error)
 {
     return is_one_of(
@@ -49,6 +54,8 @@ static ErrorCode code_of_status(int status)
 Result<net::Json> Session::ask(net::HttpRequest request, Wording const& wording)
 {
     request.time_limit = std::chrono::seconds(20);
+    for (net::HttpHeader& header : request.headers)
+        header.secret = true; // also without a token in the head: the body may hold one, and goes nowhere else
     if (!m_credentials.access_token.empty()
         && !std::ranges::any_of(request.headers, [](auto const& header) { return header.name == "Authorization"; }))
         request.headers.push_back({"Authorization", "Bearer " + m_credentials.access_token, true});

@@ -28,6 +28,9 @@ Wording wording_of_sync(std::string_view service);
 // Whether the same request may well succeed later, so that nothing may be concluded from it.
 bool is_passing(Error const&);
 
+// An address that a browser opens; empty for anything else, which could be a file or a command of this machine.
+std::string web_address(std::string);
+
 // One conversation with a service, with the user's token. An error says by its code what helps: ErrorCode::Locked a new
 // sign-in, Busy waiting, Network trying again.
 class Session {

@@ -270,8 +270,8 @@ TEST_F(ConnectorCommands, meetings_of_both_calendars_stand_in_the_day)
     };
     service.set("/calendar/v3/calendars/primary/events",
         {.body = Json {{"items",
-                           {{{"id", "1"}, {"summary", "Boat talk"}, {"start", {{"dateTime", at(2) + "Z"}}},
-                                {"end", {{"dateTime", at(30) + "Z"}}},
+                           {{{"id", "1"}, {"summary", "Boat talk"}, {"hangoutLink", "file:///bin/sh"},
+                                {"start", {{"dateTime", at(2) + "Z"}}}, {"end", {{"dateTime", at(30) + "Z"}}},
                                 {"attendees", {{{"displayName", "Bo"}}, {{"email", "cy@example.org"}}}}},
                                {{"id", "2"}, {"summary", "Holiday"}, {"start", {{"date", "2027-01-01"}}}}}}}
                      .dump()});
@@ -285,6 +285,7 @@ TEST_F(ConnectorCommands, meetings_of_both_calendars_stand_in_the_day)
     EXPECT_EQ(sync("outlook_calendar"), 1);
     Json const meetings = call("get_day", {{"timeMs", clock.ms.load()}})["meetings"];
     ASSERT_EQ(meetings.size(), 2u);
+    EXPECT_EQ(meetings[0]["meetingUrl"], nullptr); // strangers send invitations, too
     EXPECT_EQ(meetings[0]["attendees"], Json({"Bo", "cy@example.org"}));
     EXPECT_EQ(meetings[1]["endMs"].get<int64_t>() - meetings[1]["startMs"].get<int64_t>(), 30 * MINUTE_MS);
     EXPECT_EQ(call("get_morning_brief")["upcomingMeeting"]["title"], "Boat talk");

@@ -13,15 +13,28 @@ import { loadServices, services } from "./services";
 interface Way {
   kind: WriteBackRequest["kind"];
   verb: string;
-  target?: string; // that has to be named
+  place?: { name: string; member: keyof WriteBackRequest }; // where to; some services have a usual one
+  isMessage?: boolean; // without a title, and only to a place that is named
 }
 const WAYS: Partial<Record<ConnectorStatus["kind"], Way>> = {
-  github: { kind: "draft_pr", verb: "Make an issue" },
+  github: { kind: "draft_pr", verb: "Make an issue", place: { name: "Another repository", member: "targetRepo" } },
   obsidian: { kind: "save_obsidian", verb: "Save as a note" },
-  notion: { kind: "notion_page", verb: "Make a page" },
-  linear: { kind: "linear_ticket", verb: "Make a ticket" },
-  jira: { kind: "jira_issue", verb: "Make an issue" },
-  slack: { kind: "slack_follow_up", verb: "Post it", target: "Channel" },
+  notion: {
+    kind: "notion_page",
+    verb: "Make a page",
+    place: { name: "Page above it, or else the first that is shared", member: "parentPageId" },
+  },
+  linear: {
+    kind: "linear_ticket",
+    verb: "Make a ticket",
+    place: { name: "Team, or else the first", member: "targetProjectKey" },
+  },
+  jira: {
+    kind: "jira_issue",
+    verb: "Make an issue",
+    place: { name: "Key of a project, or else the first", member: "targetProjectKey" },
+  },
+  slack: { kind: "slack_follow_up", verb: "Post it", place: { name: "Channel", member: "channelId" }, isMessage: true },
 };
 
 export const passedOn = signal<Exchange | null>(null);
@@ -69,7 +82,7 @@ async function write() {
     title: title.value,
     content: wordsOf(exchange),
     citations: [...new Set(exchange.citations.slice(0, isOfPlaces(exchange) ? MOST_PLACES : undefined).map(nameOf))],
-    channelId: way.target ? target.value : null,
+    ...(way.place && target.value.trim() && { [way.place.member]: target.value.trim() }),
   } as WriteBackRequest;
   problem.value = "";
   try {
@@ -82,6 +95,7 @@ async function write() {
 
 function choose(kind: ConnectorStatus["kind"]) {
   chosen.value = kind;
+  target.value = "";
   write();
 }
 
@@ -118,24 +132,24 @@ export function PassOn() {
   return (
     <Beside name="Pass it on" onClose={close}>
       <section>
-        {places().map(({ kind, label }) => (
+        {places().map(({ kind, label, detail }) => (
           <label key={kind} class="row">
             <input class="note" type="radio" name="way" checked={kind === chosen.value} onChange={() => choose(kind)} />
-            <span>{label}</span>
+            <span>
+              {label}
+              {detail && <small>{detail}</small>}
+            </span>
           </label>
         ))}
       </section>
-      {way?.target ? (
-        <Line name={way.target} text={target} onWrite={write} />
-      ) : (
-        <Line name="Title" text={title} onWrite={write} />
-      )}
+      {!way?.isMessage && <Line name="Title" text={title} onWrite={write} />}
+      {way?.place && <Line name={way.place.name} text={target} onWrite={write} />}
       {draft.value && way && (
         <section>
           <h2 class="row grey">Word for word</h2>
-          {!way.target && way.kind !== "save_obsidian" && <p>{draft.value.response.title}</p>}
+          {!way.isMessage && way.kind !== "save_obsidian" && <p>{draft.value.response.title}</p>}
           <p class="kept">{draft.value.response.formattedMarkdown}</p>
-          {(!way.target || target.value.trim()) && (
+          {(!way.isMessage || target.value.trim()) && (
             <div class="row">
               <button
                 type="button"

@@ -123,6 +123,8 @@ function lastGain({ broughtMs }: ConnectorStatus) {
   return `Brought something ${day === "today" ? `at ${timeOfDay(broughtMs)}` : day === "yesterday" ? day : `on ${day}`}.`;
 }
 
+export const isAnyConnected = () => services.value.some(({ configured }) => configured);
+
 export function Services() {
   useEffect(() => {
     loadServices();
@@ -197,6 +199,7 @@ function Service({ kind }: { kind: Kind }) {
           </div>
         </form>
       )}
+      {!configured && keys && <p class="grey">{keys.help}</p>}
       {!configured && keys && (
         <form
           onSubmit={(event) => {
@@ -204,7 +207,6 @@ function Service({ kind }: { kind: Kind }) {
             connect(kind);
           }}
         >
-          <p class="grey">{keys.help}</p>
           <Line key={kind} name={keys.secret} text={secret} isSecret={kind !== "obsidian"} />
           {keys.part && <Line name={keys.part} text={part} />}
           <div class="row">

@@ -12,7 +12,7 @@ import { Assistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
 import { HowItOpens } from "./passphrase";
-import { Services } from "./services";
+import { isAnyConnected, Services } from "./services";
 
 type Tier = LlmSettings["activeTier"];
 
@@ -73,7 +73,13 @@ export function Settings() {
     <>
       <main>
         <div class="row">
-          <h1>{cloud ? `Questions go to ${cloud.name}.` : "Nothing leaves this machine."}</h1>
+          <h1>
+            {cloud
+              ? `Questions go to ${cloud.name}.`
+              : isAnyConnected()
+                ? "Questions stay on this machine."
+                : "Nothing leaves this machine."}
+          </h1>
         </div>
 
         <section>
