@@ -3,6 +3,8 @@
 #include "base/identifiers.h"
 #include "llm/answer/extractive_answer.h"
 #include "llm/answer/places.h"
+#include "llm/prompt/token_estimate.h"
+#include "rag/query/intents.h"
 #include "rules/directives.h"
 
 #include <fmt/format.h>
@@ -50,6 +52,19 @@ PromptInputs AnswerTurn::prompt_inputs() const
         .now_ms = engine.clock.now_ms(),
         .zone = engine.zone,
     };
+}
+
+std::vector<ChatTurn> AnswerTurn::conversation(size_t context_size, bool is_local) const
+{
+    bool const is_about_this_document = rag::is_current_document_query(request.question)
+        && request.found.task.archetype != rag::TaskArchetype::MetaRefinement
+        && constraints == rag::ConversationConstraints();
+    if (request.found.scope.active_window || is_about_this_document)
+        return {{"user", request.question}};
+    size_t passage_tokens = 0;
+    for (ChatCitation const& passage : passages)
+        passage_tokens += estimate_tokens(passage.snippet);
+    return select_history_turns(request.history, request.question, {context_size, passage_tokens, is_local});
 }
 
 Result<void> AnswerTurn::emit(std::string_view text)

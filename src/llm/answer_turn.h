@@ -32,6 +32,7 @@ struct AnswerTurn {
     uint64_t elapsed_ms() const;
     float temperature() const; // by the kind of answer, not by the settings
     PromptInputs prompt_inputs() const;
+    std::vector<ChatTurn> conversation(size_t context_size, bool is_local) const; // as far as the question needs it
 
     Result<void> emit(std::string_view text); // as it comes from a model; an error when the reader has left
     void say(std::string_view text); // all at once

@@ -4,7 +4,6 @@
 #include "llm/engines/cloud.h"
 #include "llm/engines/line_stream.h"
 #include "llm/engines/request_json.h"
-#include "llm/prompt/token_estimate.h"
 #include "net/account_portal.h"
 #include "net/url.h"
 #include "rules/secrets.h"
@@ -16,17 +15,6 @@ namespace vembra::llm {
 
 namespace {
 constexpr size_t CONTEXT_SIZE = 4096;
-
-std::vector<ChatTurn> conversation(AnswerTurn const& turn)
-{
-    if (turn.request.found.scope.active_window)
-        return {{"user", turn.request.question}};
-    size_t passage_tokens = 0;
-    for (records::ChatCitation const& passage : turn.passages)
-        passage_tokens += estimate_tokens(passage.snippet);
-    return select_history_turns(
-        turn.request.history, turn.request.question, {CONTEXT_SIZE, passage_tokens, /*is_local=*/false});
-}
 
 // The maker's service, for users who have an account there and no key of their own.
 Result<std::string> stream_managed_relay(
@@ -87,7 +75,8 @@ Result<void> answer_in_cloud(AnswerTurn& turn)
                 name_of(provider)));
 
     CloudRequest approved = TRY(CloudRequest::approve(turn.engine.storage, turn.engine.clock, turn.request.vault,
-        system_prompt_unbudgeted(turn.prompt_inputs(), turn.passages), conversation(turn)));
+        system_prompt_unbudgeted(turn.prompt_inputs(), turn.passages),
+        turn.conversation(CONTEXT_SIZE, /*is_local=*/false)));
     ModelRequest const request {
         "", turn.request.settings.active_model, approved.system_prompt(), approved.turns(), turn.temperature()};
     EmitText const emit = [&](std::string_view delta) { return turn.emit(approved.readable(delta)); };

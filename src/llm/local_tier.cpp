@@ -5,10 +5,8 @@
 #include "llm/local/hardware.h"
 #include "llm/local/model_files.h"
 #include "llm/prompt/fit.h"
-#include "llm/prompt/token_estimate.h"
 #include "net/reachable.h"
 #include "net/url.h"
-#include "rag/query/intents.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -30,6 +28,9 @@ constexpr char SETUP_GUIDE[] = "### 💡 Local Neural Engine Setup\n\n"
                                "API key in Settings.*";
 constexpr std::string_view HOW_TO_GET_A_MODEL =
     "\n\n*Answers come in whole sentences once Ollama runs or a model is downloaded under **Settings → AI**.*";
+constexpr std::string_view HOW_TO_RUN_THE_MODEL =
+    "\n\n*Answers come in whole sentences once the program that runs your model is here. Choose the model again under "
+    "**Settings → AI** to fetch it.*";
 constexpr std::string_view CONTEXT_NOTICE =
     "> ⚠️ **Context Notice**: Local neural context limit reached. Providing "
     "grounded extractive summary.\n\n";
@@ -46,7 +47,7 @@ public:
     Result<void> run()
     {
         m_context_size = std::max<size_t>(2048, planned_context());
-        m_turns = conversation();
+        m_turns = m_turn.conversation(m_context_size, /*is_local=*/true);
         fit();
         if (m_prompt.overflow)
             return answer_without(
@@ -75,20 +76,6 @@ private:
         if (auto const size = m_turn.bridge.own_server().context_size())
             return *size;
         return choose_llama_context_size(system_hardware_profile());
-    }
-
-    std::vector<ChatTurn> conversation() const
-    {
-        std::string const& question = m_turn.request.question;
-        bool const is_about_this_document = rag::is_current_document_query(question)
-            && m_turn.request.found.task.archetype != rag::TaskArchetype::MetaRefinement
-            && m_turn.constraints == rag::ConversationConstraints();
-        if (m_turn.request.found.scope.active_window || is_about_this_document)
-            return {{"user", question}};
-        size_t passage_tokens = 0;
-        for (records::ChatCitation const& passage : m_turn.passages)
-            passage_tokens += estimate_tokens(passage.snippet);
-        return select_history_turns(m_turn.request.history, question, {m_context_size, passage_tokens, true});
     }
 
     void fit()
@@ -242,7 +229,10 @@ private:
             m_turn.say(fmt::format(SETUP_GUIDE, error.message, DEFAULT_MODEL_FILE));
             return {};
         }
-        answer_from_passages("", error.code == ErrorCode::NotFound ? HOW_TO_GET_A_MODEL : "");
+        answer_from_passages("",
+            error.code != ErrorCode::NotFound      ? ""
+                : list_local_gguf_models().empty() ? HOW_TO_GET_A_MODEL
+                                                   : HOW_TO_RUN_THE_MODEL);
         if (!m_turn.stats.diagnostic_message)
             m_turn.stats.diagnostic_message =
                 fmt::format("Local LLM unavailable ({}); served grounded extractive synthesis.", error.message);

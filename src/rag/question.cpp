@@ -97,9 +97,20 @@ bool asks_for_all_of_time(ScopeDirectives const& scope)
         || ((scope.start_ms || scope.activity_only) && !names_documents && says_nothing_else);
 }
 
+// "Who wrote the offer?" looks for the offer, and not for who else wrote something.
+void drop_authorship(std::string_view question, QuestionWords& words)
+{
+    constexpr std::string_view CUES[] = {"who wrote", "written by", "author", "authors"};
+    constexpr std::string_view ASKING[] = {"wrote", "written", "author", "authors"};
+    auto const is_asking = [&](QuestionWord const& word) { return is_one_of(word.written, ASKING); };
+    if (contains_any_phrase_bounded(question, CUES) && !std::ranges::all_of(words, is_asking))
+        std::erase_if(words, is_asking);
+}
+
 void look_up(Question& question, VaultReader& vault)
 {
-    QuestionWords const all = words_of(question.search_text);
+    QuestionWords all = words_of(question.search_text);
+    drop_authorship(question.search_text, all);
     question.words = all;
     if (question.scope.start_ms || question.is_about_own_work)
         drop_time_and_work(question.is_about_own_work, question.words);
@@ -162,6 +173,7 @@ Question part_of(Question const& whole, VaultReader& vault, std::string_view par
     question.scope.clean_query = part;
     question.scope.doc_scopes = infer_doc_scopes(part);
     question.scope.file_scopes.clear();
+    question.this_document.reset();
     drop_unknown_documents(question.scope, question.lowered, vault);
     look_up(question, vault);
     return question;

@@ -29,6 +29,7 @@ struct Question {
     std::vector<std::string> names; // of documents; those of directives needn't exist
     DocumentNames named; // the documents that it speaks of
     DocumentNames files; // those that it is restricted to
+    std::optional<std::string> this_document; // which the user has before them, and no other
 
     bool asks_for_something() const; // that the memory may hold
     // The words that aren't names of documents, unless there are no others: those say where to look, not what for.

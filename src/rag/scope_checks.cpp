@@ -259,15 +259,17 @@ void note_matches(Question const& question, VaultReader& vault, RetrievalCandida
                return name_in_path(path, slashed(name));
            });
     candidate.matches_workspace = matches_workspace_scope(place, scope.workspace_scopes);
-    candidate.matches_active_window = scope.active_window && matches_active_window(question.foreground, place);
+    candidate.is_working_memory_anchor = matches_active_window(question.foreground, place);
+    candidate.matches_active_window = scope.active_window && candidate.is_working_memory_anchor;
     candidate.matches_filter_tokens = matches_branch_scope(candidate, scope.branch_scopes);
 }
 
 bool restricts_documents(Question const& question)
 {
     ScopeDirectives const& scope = question.scope;
-    return question.restricts_time || restricts_type(scope) || scope.active_window || !scope.file_scopes.empty()
-        || !scope.project_scopes.empty() || !scope.workspace_scopes.empty() || !scope.branch_scopes.empty();
+    return question.this_document || question.restricts_time || restricts_type(scope) || scope.active_window
+        || !scope.file_scopes.empty() || !scope.project_scopes.empty() || !scope.workspace_scopes.empty()
+        || !scope.branch_scopes.empty();
 }
 
 bool is_of_time(Question const& question, records::DocumentArtifact const& document)
@@ -286,7 +288,8 @@ bool is_wanted(Question const& question, RetrievalCandidate const& candidate)
     if (question.restricts_time && time > 0 && !candidate.artifact_id
         && ((scope.start_ms && time < *scope.start_ms) || (scope.end_ms && time > *scope.end_ms)))
         return false;
-    return (question.files.empty() || question.files.match(candidate.file_path_or_url, candidate.title))
+    return (!question.this_document || candidate.artifact_id == question.this_document)
+        && (question.files.empty() || question.files.match(candidate.file_path_or_url, candidate.title))
         && (scope.project_scopes.empty() || candidate.matches_project)
         && (scope.workspace_scopes.empty() || candidate.matches_workspace)
         && (scope.branch_scopes.empty() || candidate.matches_filter_tokens)

@@ -28,6 +28,7 @@ constexpr Head HEADS[] = {
     {"records", heads::find_records},
     {"sessions", heads::find_sessions},
     {"named documents", heads::find_in_named_documents},
+    {"authors", heads::find_by_author},
     {"passages", heads::find_passages},
     {"unasked records", heads::find_unasked},
     {"documents of a kind", heads::find_documents_of_kind},

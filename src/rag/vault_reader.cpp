@@ -86,6 +86,19 @@ bool VaultReader::has_document(std::span<std::string const> names)
         [&](DocumentArtifact const& document) { return wanted.match(document.file_path_or_url, document.title); });
 }
 
+std::vector<std::pair<std::string, std::string>> VaultReader::authors()
+{
+    return read_rows([&](storage::Connection& db) -> Result<std::vector<std::pair<std::string, std::string>>> {
+        std::vector<std::pair<std::string, std::string>> authors;
+        TRY(db.each(
+            "SELECT a.artifact_id, person.value FROM document_artifacts a, json_each(CASE WHEN "
+            "json_valid(a.metadata_json) THEN a.metadata_json ELSE '{}' END, '$.authorsOrCreators') person "
+            "WHERE a.vault_id = ?1 ORDER BY a.last_accessed_ms DESC",
+            [&](storage::Row const& row) { authors.emplace_back(row.text(0), row.text(1)); }, m_vault.text()));
+        return authors;
+    });
+}
+
 bool VaultReader::has_folder(std::string_view path)
 {
     std::string const folder = normalize_scope_path(path) + "/";

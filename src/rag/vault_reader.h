@@ -39,6 +39,8 @@ public:
     std::vector<records::DocumentArtifact> const& documents();
     DocumentNames document_names(std::span<std::string const> names); // as they are meant among these documents
     bool has_document(std::span<std::string const> names);
+    // The documents' identifiers with the names of those who wrote them, as far as that was found out.
+    std::vector<std::pair<std::string, std::string>> authors();
     bool has_folder(std::string_view path); // whether something known lies in it
     std::optional<records::DocumentArtifact> document(std::string_view artifact_id);
     std::optional<records::DocumentChunkV2> passage(std::string_view chunk_id);

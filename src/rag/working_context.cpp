@@ -88,8 +88,10 @@ void take_working_context(Question& question, VaultReader& vault)
 {
     ScopeDirectives& scope = question.scope;
     if (scope.doc_scopes.empty() && scope.file_scopes.empty() && is_current_document_query(question.text)) {
-        if (DocumentArtifact const* const document = focused_document(question, vault))
+        if (DocumentArtifact const* const document = focused_document(question, vault)) {
             scope.doc_scopes = {document->artifact_id};
+            question.this_document = document->artifact_id;
+        }
     }
     if (scope.current_workspace && scope.workspace_scopes.empty())
         scope.workspace_scopes = current_project(question, vault);

@@ -60,6 +60,12 @@ std::string alphanumeric_key(std::string_view value)
     return key;
 }
 
+// They stay small within a title.
+constexpr std::string_view SMALL_WORDS[] = {"a", "an", "and", "at", "by", "for", "from", "in", "of", "on", "or", "the",
+    "to", "with", "am", "auf", "aus", "bei", "das", "dem", "den", "der", "des", "die", "ein", "eine", "einen", "einer",
+    "für", "im", "mit", "nach", "oder", "über", "um", "und", "vom", "von", "zu", "zum", "zur", "con", "de", "del", "el",
+    "la", "las", "los", "para", "por", "y", "au", "aux", "du", "et", "le", "les", "ou", "pour", "sur"};
+
 std::string capitalised(std::string_view word)
 {
     if (std::ranges::any_of(word.substr(1), text::is_ascii_upper))
@@ -96,8 +102,12 @@ std::string document_title_from_path(std::string_view path)
     std::ranges::replace_if(
         spaced, [](char c) { return c == '_' || c == '-'; }, ' ');
     std::vector<std::string> words;
-    for (std::string_view const word : text::words(spaced))
-        words.push_back(capitalised(word));
+    std::vector<std::string_view> const written = text::words(spaced);
+    for (size_t i = 0; i < written.size(); ++i) {
+        bool const is_within = i > 0 && i + 1 < written.size() && !written[i - 1].ends_with(':');
+        words.push_back(
+            is_within && is_one_of(written[i], SMALL_WORDS) ? std::string(written[i]) : capitalised(written[i]));
+    }
     return words.empty() ? name->stem : text::join(words, " ");
 }
 

@@ -227,6 +227,19 @@ TEST_F(AnswerTest, a_cloud_sees_placeholders_and_the_user_sees_the_values)
     EXPECT_EQ(std::ranges::count(audit_events(), "CLOUD_LLM_DISPATCH_APPROVED"), 3);
 }
 
+TEST_F(AnswerTest, a_question_about_this_document_takes_no_conversation_along)
+{
+    server.set("/v1/chat/completions", {.body = completion({"A lease [1]."})});
+    request.history = {{.role = "user", .content = "Who was on the roof?"}};
+    request.question = "What is this document about?";
+    request.settings.active_tier = records::ModelTier::ByokCloud;
+    request.settings.active_provider = LlmProvider::OpenAi;
+    request.cloud_key = SecretBytes(bytes_of("sk-secret-key-of-the-user"));
+    ASSERT_TRUE(answer());
+    EXPECT_THAT(server.last_request(), HasSubstr("What is this document about?"));
+    EXPECT_THAT(server.last_request(), Not(HasSubstr("on the roof")));
+}
+
 TEST_F(AnswerTest, a_vault_under_strict_rules_sends_nothing)
 {
     server.set("/v1/chat/completions", {.body = completion({"never"})});

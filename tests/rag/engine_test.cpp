@@ -3,6 +3,7 @@
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
 #include "storage/documents/embeddings.h"
+#include "storage/knowledge/decisions.h"
 #include "support/documents.h"
 #include "support/embedding_model.h"
 #include "support/stopped_clock.h"
@@ -200,6 +201,17 @@ TEST_F(Engine, finds_by_meaning_what_is_said_in_other_words)
     };
     EXPECT_TRUE(ask_with(nullptr).passages.empty());
     EXPECT_EQ(titles(ask_with(&embedder)), std::vector<std::string> {"garage.txt"});
+
+    records::DecisionOrNote const decision {.id = "d", .title = "Garage", .content = "A new vehicle comes in May."};
+    ASSERT_TRUE(storage::save_decision_or_note(*m_storage, decision));
+    auto const embedding = embedder.embed_one(decision.content).value();
+    storage::Int8EmbeddingRow const row {.target_id = decision.id,
+        .target_kind = records::EmbeddingTargetKind::Decision,
+        .model_name = "cars",
+        .embedding = embedding,
+        .summary_text = decision.content};
+    ASSERT_TRUE(storage::upsert_int8_embeddings(*m_storage, {&row, 1}));
+    EXPECT_THAT(titles(ask_with(&embedder)), testing::UnorderedElementsAre("garage.txt", "Decision: Garage"));
 }
 
 TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)

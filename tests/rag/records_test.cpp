@@ -160,7 +160,7 @@ TEST_F(Records, the_document_in_front_of_the_user_is_meant_by_this_document)
     for (std::string_view question : {"What is this document about?", "what does this document say about pets"}) {
         rag::RetrievalResult const result = ask_there(question);
         ASSERT_FALSE(result.passages.empty()) << question;
-        EXPECT_EQ(result.passages[0].title, "Lease") << question;
+        EXPECT_THAT(result.passages, testing::Each(testing::Field(&ChatCitation::title, "Lease"))) << question;
     }
 }
 
@@ -180,4 +180,5 @@ TEST_F(Records, what_the_graph_ties_to_the_question_is_found_too)
     EXPECT_EQ(result.graph_entities.size(), 2);
     EXPECT_THAT(result.passages, testing::Contains(testing::Field(&ChatCitation::title, "Quay Print")));
     EXPECT_TRUE(ask("how does the boiler work").graph_entities.empty());
+    EXPECT_FALSE(ask("what do posters cost in @doc:quay-print").graph_entities.empty());
 }

@@ -77,6 +77,17 @@ TEST_F(ChunkSearch, a_hit_tells_its_place_and_shows_its_words)
     EXPECT_GT(hits[0].score, 0);
 }
 
+TEST_F(ChunkSearch, short_and_joined_words_find_other_spellings_only_where_none_has_their_own)
+{
+    store("invoices", "Two invoices are open, and the model was gpt4.");
+    store("models", "We tried PHI 3 on the phone.");
+    EXPECT_EQ(found("inv"), "invoices");
+    EXPECT_EQ(found("GPT 4"), "invoices");
+    EXPECT_EQ(found("phi3"), "models");
+    store("minutes", "INV is the number of the committee.");
+    EXPECT_EQ(found("inv"), "minutes");
+}
+
 TEST_F(ChunkSearch, a_quoted_phrase_must_stand_somewhere_in_the_passage)
 {
     std::string const far = std::string(900, 'x') + " alpha. " + std::string(900, 'y');

@@ -6,6 +6,7 @@
 #include "llm/documents/analysis.h"
 #include "llm/documents/overview.h"
 #include "platform/files.h"
+#include "resolver/document_title.h"
 #include "storage/documents/documents.h"
 #include "storage/vaults/vault_profiles.h"
 
@@ -106,9 +107,10 @@ static Result<std::optional<StoredDocument>> load_document(storage::Storage& sto
 static Result<void> publish(
     DaemonRuntimeState& daemon, StoredDocument const& document, records::NeuralDocumentIntelligence& record)
 {
-    // What a document calls itself is better than any guess.
+    // What a document calls itself is better than any guess, and a model's guess than the name of its file.
     records::DocumentArtifact const& artifact = document.artifact;
-    if (artifact.title != llm::humanize_title(text::file_name(artifact.file_path_or_url)))
+    bool const is_named_by_file = artifact.title == resolver::document_title_from_path(artifact.file_path_or_url);
+    if (!is_named_by_file || record.is_extractive_fallback)
         record.document_title = artifact.title;
     return llm::publish_overview(daemon.storage(), &daemon.embedder(), daemon.clock(), artifact.artifact_id, record);
 }

@@ -7,6 +7,7 @@
 #include "records/record.h"
 #include "rules/personal_data.h"
 #include "storage/documents/documents.h"
+#include "storage/search/chunk_search.h"
 #include "storage/vaults/vault_profiles.h"
 
 #include <algorithm>
@@ -164,8 +165,10 @@ Result<PassageByteContext> get_passage_by_byte_range(
     if (!document)
         return fail(ErrorCode::NotFound, fmt::format("No document artifact found with id '{}'", artifact_id));
     std::vector<Piece> pieces;
-    for (auto& chunk : TRY(storage::load_artifact_chunks_v2(storage, artifact_id)))
-        pieces.push_back({std::move(chunk.raw_text), chunk.byte_start, chunk.byte_end, chunk.page_number});
+    for (auto& chunk : TRY(storage::load_artifact_chunks_v2(storage, artifact_id))) {
+        if (!storage::is_written_overview(chunk.chunk_id))
+            pieces.push_back({std::move(chunk.raw_text), chunk.byte_start, chunk.byte_end, chunk.page_number});
+    }
 
     PassageByteContext result {
         .artifact_id = document->artifact_id,

@@ -222,13 +222,33 @@ static std::string prose_of(std::string_view excerpt)
     return prose;
 }
 
+// What stands beneath a heading like "## Abstract"; empty without one.
+static std::string_view section_with_summary(std::string_view text)
+{
+    constexpr std::string_view HEADINGS[] = {
+        "abstract", "summary", "executive summary", "zusammenfassung", "résumé", "resumen"};
+    std::optional<size_t> start;
+    for (std::string_view const line : text::lines(text)) {
+        auto const at = size_t(line.data() - text.data());
+        if (!line.starts_with('#'))
+            continue;
+        if (start)
+            return text.substr(*start, at - *start);
+        if (is_one_of(text::lower(text::trim_chars(line, "#*: ")), HEADINGS))
+            start = at + line.size();
+    }
+    return start ? text.substr(*start) : std::string_view();
+}
+
 std::string extract_executive_summary(
     std::string_view excerpt, std::string_view title, records::DocumentSourceKind kind)
 {
     constexpr size_t LONGEST = 650; // characters
     constexpr size_t SHORTEST = 50;
     std::string const text = prepare_analysis_text(excerpt, READ_AT_MOST);
-    std::string summary = from_sentences(prose_of(text), title);
+    std::string summary = from_sentences(prose_of(section_with_summary(text)), title);
+    if (summary.empty())
+        summary = from_sentences(prose_of(text), title);
     if (summary.empty())
         summary = from_lines(text);
     if (text::char_len(summary) > LONGEST) {

@@ -6,6 +6,7 @@
 #include "llm/documents/document_type.h"
 #include "llm/documents/executive_summary.h"
 #include "llm/documents/phrases.h"
+#include "resolver/document_title.h"
 #include "resolver/person_names.h"
 #include "resolver/title_from_text.h"
 #include "rules/text_quality.h"
@@ -182,6 +183,14 @@ bool stands_over_text(std::string_view title, std::string_view text)
     return next.size() > title.size() && rest.front() == '\n' && !text::is_lower(text::character_at(next, 0).value);
 }
 
+std::string humanize_title(std::string_view name)
+{
+    name = text::trim(name);
+    bool const is_file = text::ends_with_any(text::lower(name), FILE_ENDINGS) || !text::contains(name, ' ')
+        || text::contains(name, '/') || text::contains(name, '\\');
+    return is_file ? resolver::document_title_from_path(name) : std::string(name);
+}
+
 std::string title_of(Document const& document)
 {
     std::string const usual = humanize_title(document.name);
@@ -203,16 +212,29 @@ std::string title_of(Document const& document)
 
 // Authors
 
+// "J." or "J.R.R."
+bool is_initials(std::string_view word)
+{
+    for (size_t at = 0; at < word.size(); at += 2) {
+        if (!text::is_ascii_upper(word[at]) || word.substr(at + 1, 1) != ".")
+            return false;
+    }
+    return !word.empty();
+}
+
 // Two to four words that all look like parts of a name.
 void add_person(std::vector<std::string>& people, std::string_view text)
 {
     std::string letters;
     for (auto const& [c, at, length] : text::characters(text)) {
-        if (text::is_letter(c) || text::is_white_space(c) || c == '-' || c == '\'')
+        if (text::is_letter(c) || text::is_white_space(c) || c == '-' || c == '\'' || c == '.')
             text::append(letters, c);
     }
-    auto const words = text::words(letters);
-    if (words.size() >= 2 && words.size() <= 4 && std::ranges::all_of(words, resolver::is_person_name_word))
+    std::vector<std::string_view> words = text::words(letters);
+    for (std::string_view& word : words)
+        word = is_initials(word) ? word : text::trim_chars(word, ".");
+    auto const is_name = [](std::string_view word) { return is_initials(word) || resolver::is_person_name_word(word); };
+    if (words.size() >= 2 && words.size() <= 4 && std::ranges::all_of(words, is_name) && !is_initials(words.back()))
         add_new(people, text::join(words, " "));
 }
 
@@ -396,20 +418,6 @@ std::string build_clean_excerpt(std::string_view text, records::DocumentSourceKi
             break;
     }
     return text::join(kept, "\n");
-}
-
-std::string humanize_title(std::string_view name)
-{
-    name = text::trim(name);
-    bool const is_file = text::ends_with_any(text::lower(name), FILE_ENDINGS) || !text::contains(name, ' ')
-        || text::contains(name, '/') || text::contains(name, '\\');
-    if (!is_file)
-        return std::string(name);
-    std::string_view stem = text::file_name(name);
-    if (size_t const dot = stem.rfind('.'); dot != stem.npos && dot > 0)
-        stem = stem.substr(0, dot);
-    std::string const title = in_title_case(text::replace_all(text::replace_all(stem, "_", " "), "-", " "));
-    return title.empty() ? std::string(stem) : title;
 }
 
 std::optional<std::string> heading_title_candidate(std::string_view line)

@@ -17,7 +17,6 @@ records::NeuralDocumentIntelligence extract_metadata_heuristics(
 // The readable lines of a document, up to about `most_characters`.
 std::string build_clean_excerpt(std::string_view text, records::DocumentSourceKind, size_t most_characters);
 
-std::string humanize_title(std::string_view name); // "quarterly_report-final.pdf" is "Quarterly Report Final"
 std::optional<std::string> heading_title_candidate(std::string_view line); // of Markdown
 
 } // namespace vembra::llm

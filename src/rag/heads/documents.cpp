@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/query/document_names.h"
+#include "rag/query/phrases.h"
 #include "rag/query/source_kinds.h"
 #include "rag/scope_checks.h"
 #include "rag/search.h"
@@ -41,14 +42,29 @@ void add_best_passages(Search& search, storage::QuestionWords const& words, std:
     search.add(candidates_of(search.vault.rank_passages({.words = words, .documents = std::move(documents)})));
 }
 
+// What a document says of itself: its opening, then what it calls its abstract or summary, then what follows.
+std::vector<records::DocumentChunkV2> first_to_read(Search& search, std::string const& document)
+{
+    constexpr size_t MOST_READ = 200;
+    constexpr std::string_view SUMMARIES[] = {
+        "abstract", "summary", "overview", "zusammenfassung", "überblick", "résumé", "resumen"};
+    std::vector<records::DocumentChunkV2> passages = search.vault.first_passages_of(document, MOST_READ);
+    std::erase_if(passages, [](auto const& passage) { return storage::is_written_overview(passage.chunk_id); });
+    std::ranges::stable_sort(passages, {}, [&](records::DocumentChunkV2 const& passage) {
+        bool const is_summary = text::contains_any(text::lower(passage.section_heading.value_or("")), SUMMARIES);
+        return passage.chunk_index == 0 ? 0 : is_summary ? 1 : 2;
+    });
+    passages.resize(std::min(passages.size(), PASSAGES_OF_DOCUMENT));
+    return passages;
+}
+
 void add_first_passages(Search& search, DocumentIds const& documents)
 {
     std::vector<RetrievalCandidate> first;
     for (DocumentArtifact const& document : search.vault.documents()) {
         if (first.size() >= search.top_k || !is_one_of(document.artifact_id, documents))
             continue;
-        for (records::DocumentChunkV2 const& passage :
-            search.vault.first_passages_of(document.artifact_id, PASSAGES_OF_DOCUMENT))
+        for (records::DocumentChunkV2 const& passage : first_to_read(search, document.artifact_id))
             first.push_back(candidate_of(document, passage));
     }
     search.add(std::move(first));
@@ -89,11 +105,36 @@ void find_in_named_documents(Search& search)
     });
     if (documents.empty())
         return;
+    // "Summarize this document": the whole of it is asked for.
+    if (question.task.archetype == TaskArchetype::SummaryGlobal)
+        add_first_passages(search, documents);
     size_t const before = search.candidates.size();
     if (!question.lists)
         add_best_passages(search, question.subject(), documents);
     if (search.candidates.size() == before)
         add_first_passages(search, documents);
+}
+
+// What somebody wrote goes before what speaks of them.
+void find_by_author(Search& search)
+{
+    constexpr std::string_view CUES[] = {"by", "wrote", "author", "authors", "von"};
+    if (!contains_any_phrase_bounded(search.question.text, CUES))
+        return;
+    DocumentIds written;
+    for (auto const& [id, author] : search.vault.authors()) {
+        storage::QuestionWord const family_name = storage::phrase_word(author.substr(author.rfind(' ') + 1));
+        if (!storage::find_words({&family_name, 1}, search.question.search_text).empty())
+            add_new(written, id);
+    }
+    std::vector<RetrievalCandidate> openings;
+    for (DocumentArtifact const& document : search.vault.documents()) {
+        if (openings.size() == search.top_k || !is_one_of(document.artifact_id, written))
+            continue;
+        for (records::DocumentChunkV2 const& passage : search.vault.first_passages_of(document.artifact_id, 1))
+            openings.push_back(candidate_of(document, passage));
+    }
+    search.add(std::move(openings));
 }
 
 void find_documents_of_kind(Search& search)

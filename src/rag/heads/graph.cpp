@@ -1,5 +1,6 @@
 #include "rag/heads/graph.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
 #include "rag/search.h"
@@ -63,6 +64,22 @@ std::vector<std::string> seeds_of(Search const& search, KnownGraph const& known)
         storage::QuestionWord const name = storage::phrase_word(entity.canonical_name);
         if (!storage::find_words({&name, 1}, search.question.search_text).empty())
             seeds.push_back(entity.entity_id);
+    }
+    if (!seeds.empty())
+        return seeds;
+    // A document or decision may be named in other words than those of its whole title.
+    for (RetrievalCandidate const& candidate : search.candidates) {
+        bool const is_named = candidate.artifact_id
+            ? search.question.named.match(candidate.file_path_or_url, candidate.title)
+            : candidate.source_kind == "Decision";
+        if (!is_named)
+            continue;
+        std::string const id =
+            candidate.artifact_id ? std::string(DOCUMENT) + *candidate.artifact_id : candidate.item_id;
+        auto const entity = std::ranges::find_if(known.entities,
+            [&](records::KgEntity const& one) { return text::equals_ignoring_ascii_case(one.entity_id, id); });
+        if (entity != known.entities.end())
+            add_new(seeds, entity->entity_id);
     }
     return seeds;
 }

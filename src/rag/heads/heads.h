@@ -10,6 +10,7 @@ namespace vembra::rag::heads {
 
 void find_passages(Search&); // that hold the words of the question
 void find_in_named_documents(Search&);
+void find_by_author(Search&); // "papers by Tolkien"
 void find_documents_of_kind(Search&); // "the spreadsheet"
 void find_overviews(Search&); // for a summary of everything
 void find_sessions(Search&); // windows that the user had in front of them

@@ -1,7 +1,9 @@
 #include "base/text.h"
 #include "rag/heads/heads.h"
+#include "rag/heads/records.h"
 #include "rag/scope_checks.h"
 #include "rag/search.h"
+#include "storage/search/readable_rows.h"
 #include "storage/search/vector_search.h"
 #include "vector/embedder.h"
 
@@ -23,7 +25,8 @@ struct KindName {
     std::string_view name;
 };
 constexpr KindName KINDS[] = {{EmbeddingTargetKind::FocusBlock, "FocusBlock"},
-    {EmbeddingTargetKind::Session, "Session"}, {EmbeddingTargetKind::DocumentChunk, "DocumentChunk"}};
+    {EmbeddingTargetKind::Session, "Session"}, {EmbeddingTargetKind::DocumentChunk, "DocumentChunk"},
+    {EmbeddingTargetKind::Decision, "Decision"}, {EmbeddingTargetKind::Meeting, "Meeting"}};
 
 // Passages outside of the question's scope don't use up the places of those inside.
 vector::HnswIndex::Accept accepted_rows(Search& search)
@@ -78,6 +81,29 @@ RetrievalCandidate activity(SessionEmbeddingHit const& hit, std::string_view kin
     return candidate;
 }
 
+template <typename Record> std::optional<RetrievalCandidate> record(Search& search, std::string const& id)
+{
+    auto const found = search.vault.read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return storage::load_readable<Record>(db, cipher, "WHERE id = ?1 AND vault_id = ?2", id, cipher.vault().text());
+    });
+    return found.empty() ? std::nullopt : std::optional(record_candidate(search, found[0]));
+}
+
+// Nothing when it is gone.
+std::optional<RetrievalCandidate> candidate_for(Search& search, SessionEmbeddingHit const& hit, std::string_view kind)
+{
+    switch (hit.target_kind) {
+    case EmbeddingTargetKind::DocumentChunk:
+        return passage(search, hit);
+    case EmbeddingTargetKind::Decision:
+        return record<records::DecisionOrNote>(search, hit.target_id);
+    case EmbeddingTargetKind::Meeting:
+        return record<records::MeetingRecord>(search, hit.target_id);
+    default:
+        return activity(hit, kind);
+    }
+}
+
 void add(Search& search, SessionEmbeddingHit const& hit, uint64_t& rank)
 {
     auto const kind = std::ranges::find(KINDS, hit.target_kind, &KindName::kind);
@@ -92,13 +118,14 @@ void add(Search& search, SessionEmbeddingHit const& hit, uint64_t& rank)
     }
     if (similarity < LEAST_SIMILARITY)
         return;
-    RetrievalCandidate candidate =
-        hit.target_kind == EmbeddingTargetKind::DocumentChunk ? passage(search, hit) : activity(hit, kind->name);
-    candidate.item_id = item_id;
-    candidate.confidence = similarity;
-    candidate.timestamp_ms = epoch_ms(hit.start_time);
-    candidate.vector_rank = ++rank;
-    search.candidates.insert(std::move(candidate));
+    auto candidate = candidate_for(search, hit, kind->name);
+    if (!candidate)
+        return;
+    candidate->item_id = item_id;
+    candidate->confidence = similarity;
+    candidate->timestamp_ms = epoch_ms(hit.start_time);
+    candidate->vector_rank = ++rank;
+    search.candidates.insert(std::move(*candidate));
 }
 } // namespace
 

@@ -1,3 +1,4 @@
+#include "rag/heads/records.h"
 #include "base/lists.h"
 #include "base/text.h"
 #include "rag/heads/activity.h"
@@ -10,6 +11,7 @@
 #include "records/meetings.h"
 #include "records/projects.h"
 #include "rules/meeting_notes.h"
+#include "storage/activity/projects.h"
 #include "storage/search/readable_rows.h"
 
 #include <algorithm>
@@ -17,6 +19,34 @@
 #include <map>
 
 namespace vembra::rag::heads {
+
+static std::string link(Search const& search, std::string_view kind, std::string_view id)
+{
+    return fmt::format("vembra://vault/{}/{}/{}", search.vault.vault().text(), kind, id);
+}
+
+RetrievalCandidate record_candidate(Search const& search, records::DecisionOrNote const& one)
+{
+    bool const is_note = text::equals_ignoring_ascii_case(one.category, "note");
+    return {.item_id = text::ascii_lower("decision:" + one.id),
+        .source_kind = "Decision",
+        .title = (is_note ? "Note: " : "Decision: ") + one.title,
+        .file_path_or_url = link(search, "decisions", one.id),
+        .snippet = fmt::format("**{}**: {}", one.title, one.content),
+        .locator_label = "Category: " + one.category,
+        .project_name = one.project_name,
+        .timestamp_ms = epoch_ms(one.created_at)};
+}
+
+RetrievalCandidate record_candidate(Search const& search, records::MeetingRecord const& one)
+{
+    return {.item_id = text::ascii_lower("meeting:" + one.id),
+        .source_kind = "Meeting",
+        .title = "Meeting: " + one.title,
+        .file_path_or_url = link(search, "meetings", one.id),
+        .snippet = one.blended_summary_md,
+        .timestamp_ms = epoch_ms(one.started_at_ms)};
+}
 
 namespace {
 using Candidates = std::vector<RetrievalCandidate>;
@@ -32,26 +62,12 @@ std::vector<Record> read(Search& search, std::string_view conditions, Args const
     });
 }
 
-std::string link(Search const& search, std::string_view kind, std::string_view id)
-{
-    return fmt::format("vembra://vault/{}/{}/{}", search.vault.vault().text(), kind, id);
-}
-
 Candidates decisions(Search& search)
 {
     Candidates found;
     for (records::DecisionOrNote const& one :
-        read<records::DecisionOrNote>(search, "WHERE vault_id = ?1 ORDER BY created_at DESC LIMIT ?2", MOST_READ)) {
-        bool const is_note = text::equals_ignoring_ascii_case(one.category, "note");
-        found.push_back({.item_id = text::ascii_lower("decision:" + one.id),
-            .source_kind = "Decision",
-            .title = (is_note ? "Note: " : "Decision: ") + one.title,
-            .file_path_or_url = link(search, "decisions", one.id),
-            .snippet = fmt::format("**{}**: {}", one.title, one.content),
-            .locator_label = "Category: " + one.category,
-            .project_name = one.project_name,
-            .timestamp_ms = epoch_ms(one.created_at)});
-    }
+        read<records::DecisionOrNote>(search, "WHERE vault_id = ?1 ORDER BY created_at DESC LIMIT ?2", MOST_READ))
+        found.push_back(record_candidate(search, one));
     return found;
 }
 
@@ -216,10 +232,42 @@ bool wants_projects(Question const& question)
         || contains_any_phrase_bounded(question.text, std::array<std::string_view, 2> {"architecture", "tech stack"});
 }
 
+bool wants_tracked_projects(Question const& question)
+{
+    constexpr std::string_view CUES[] = {"projects", "repositories", "repos"};
+    return !restricts_documents(question) && contains_any_phrase_bounded(question.text, CUES);
+}
+
 bool wants_schema(Question const& question)
 {
     constexpr std::string_view CUES[] = {"migration", "migrations", "schema", "schemas"};
     return contains_any_phrase_bounded(question.text, CUES);
+}
+
+// The folders and repositories that the user works in.
+Candidates tracked_projects(Search& search)
+{
+    Candidates found;
+    for (records::ProjectRecord const &one :
+        search.vault.read_rows([](storage::Connection&db, storage::ColumnCipher const&cipher) {
+            return storage::list_projects(db, cipher);
+        })) {
+        bool const is_repository = one.last_branch || one.git_remote;
+        std::vector<std::string> lines = {one.name};
+        for (std::optional<std::string> const& line : {one.root_path, one.git_remote}) {
+            if (line)
+                lines.push_back(*line);
+        }
+        found.push_back({.item_id = text::ascii_lower("project:" + one.id),
+            .source_kind = "Project",
+            .title = "Project: " + one.name,
+            .file_path_or_url = one.root_path.value_or(fmt::format("vembra://project/{}", one.name)),
+            .snippet = text::join(lines, "\n"),
+            .locator_label =
+                is_repository ? fmt::format("Repository, branch {}", one.last_branch.value_or("unknown")) : "Folder",
+            .project_name = one.name});
+    }
+    return found;
 }
 
 // What the user or the program wrote down in short records.
@@ -237,6 +285,7 @@ constexpr RecordKind KINDS[] = {
     {wants_knowledge, facts, false, 0.5, 3},
     {wants_knowledge, playbooks, false, 0.5, 2},
     {wants_projects, projects, true, 0.3, 4},
+    {wants_tracked_projects, tracked_projects, true, 0.3, 12},
     {wants_schema, schema_versions, false, 0.5, 1},
 };
 } // namespace
@@ -258,6 +307,8 @@ void find_unasked(Search& search)
         return;
     add_best(search, decisions(search), LEAST_SHARE, MOST);
     add_best(search, sessions_about(search), LEAST_SHARE, MOST);
+    if (search.candidates.empty()) // then a project of that name is the nearest
+        add_best(search, tracked_projects(search), LEAST_SHARE, MOST);
 }
 
 } // namespace vembra::rag::heads

@@ -16,6 +16,7 @@ constexpr double RANK_CONSTANT = 60;
 constexpr double PLACES_BY_WORDS = 1;
 constexpr double PLACES_BY_MEANING = 4;
 constexpr double PLACES_BY_GRAPH = 4;
+constexpr double IN_FRONT = 1.05; // what the user has before them goes before its near equals
 constexpr double DAILY_DECAY = 0.0693; // half after ten days
 constexpr std::string_view NEWEST[] = {"latest", "newest", "most recent", "recently", "recent"};
 
@@ -83,7 +84,8 @@ std::vector<TdRrfScoreDetail> fuse(Question const& question, CandidateSet const&
         row.rrf_base_score = std::max({row.fts_reciprocal, row.vector_reciprocal, row.graph_reciprocal});
         for (Match const& match : MATCHES)
             row.scope_multiplier *= candidate.*match.flag ? match.factor : 1;
-        row.final_score = row.recency_decay * row.rrf_base_score * row.scope_multiplier;
+        row.final_score = row.recency_decay * row.rrf_base_score * row.scope_multiplier
+            * (row.is_working_memory_anchor ? IN_FRONT : 1);
     }
     std::ranges::stable_sort(rows, std::greater(), &TdRrfScoreDetail::final_score);
     return rows;

@@ -107,7 +107,7 @@ Result<Hits> scan_latest(Connection& db, ColumnCipher const& cipher, std::span<Q
 // What was written about a document repeats its sentences: it counts only where none of its own passages was found.
 Hits without_repetitions(Hits hits)
 {
-    auto const is_overview = [](DocumentSearchHit const& hit) { return hit.chunk_id.ends_with("#intel_overview"); };
+    auto const is_overview = [](DocumentSearchHit const& hit) { return is_written_overview(hit.chunk_id); };
     std::set<std::string> documents; // with a passage of their own
     for (DocumentSearchHit const& hit : hits) {
         if (!is_overview(hit))
@@ -118,6 +118,11 @@ Hits without_repetitions(Hits hits)
     return hits;
 }
 } // namespace
+
+bool is_written_overview(std::string_view chunk_id)
+{
+    return chunk_id.ends_with("#intel_overview");
+}
 
 Result<std::vector<DocumentSearchHit>> rank_passages(Connection& db, VaultId const& vault, PassageQuery const& query)
 {

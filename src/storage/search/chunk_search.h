@@ -11,6 +11,8 @@ namespace vembra::storage {
 
 using records::DocumentSearchHit;
 
+bool is_written_overview(std::string_view chunk_id); // by the program: it has no place in the document
+
 // The passages of a vault that answer a question in a person's own words, best first: at most `limit`, which counts as
 // 1 when it is 0 and as 50 when it is more. A question without a word to look for finds nothing. Each shows its place
 // that fits the question, with the words asked for between <b> and </b>.

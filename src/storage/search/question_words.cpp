@@ -155,6 +155,48 @@ Result<int64_t> count_passages(Connection& db, QuestionWord const& word)
         "SELECT COUNT(*) FROM document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH ?1", word.term());
 }
 
+// "GPT4" for a passage's "GPT 4"; as it is where letters and digits don't meet just once.
+std::vector<std::string> letters_and_digits(std::string const& token)
+{
+    auto const is_other = [&](char c) { return text::is_ascii_digit(c) != text::is_ascii_digit(token[0]); };
+    auto const second = std::ranges::find_if(token, is_other);
+    if (second == token.end() || !std::all_of(second, token.end(), is_other))
+        return {token};
+    return {std::string(token.begin(), second), std::string(second, token.end())};
+}
+
+bool is_number(QuestionWord const& word)
+{
+    return word.tokens.size() == 1 && std::ranges::all_of(word.tokens[0], text::is_ascii_digit);
+}
+
+// What a word may stand for that no passage has: a name that is written in one or in two parts, or the beginning of the
+// word that is being typed. Within a question a short word begins too many others.
+Result<void> widen(Connection& db, QuestionWords& words, size_t at)
+{
+    QuestionWord& word = words[at];
+    if (word.tokens.size() != 1 || is_number(word))
+        return {};
+    std::string const& token = word.tokens[0];
+    bool const is_last = at + 1 == words.size();
+    std::vector<QuestionWord> others;
+    if (auto parts = letters_and_digits(token); parts.size() > 1)
+        others.push_back({.tokens = std::move(parts)});
+    if (!is_last && is_number(words[at + 1]))
+        others.push_back({.tokens = {token + words[at + 1].tokens[0]}});
+    if (is_last && !word.has_forms && token.size() > 1)
+        others.push_back({.tokens = {token}, .has_forms = true});
+    for (QuestionWord& other : others) {
+        other.passages = TRY(count_passages(db, other));
+        if (other.passages == 0)
+            continue;
+        other.written = word.written;
+        word = std::move(other);
+        return {};
+    }
+    return {};
+}
+
 bool may_be_slip(QuestionWord const& word)
 {
     return word.tokens.size() == 1 && word.has_forms && text::char_len(word.written) >= SHORTEST_CORRECTED
@@ -229,8 +271,11 @@ Result<void> weigh(Connection& db, QuestionWords& words)
     // In a memory of three passages, a word that all of them hold still says something.
     constexpr double FEWEST = 20;
     auto const all = FEWEST + double(TRY(db.one<int64_t>("SELECT COALESCE(MAX(rowid), 0) FROM document_chunks_v2")));
-    for (QuestionWord& word : words) {
+    for (size_t at = 0; at < words.size(); ++at) {
+        QuestionWord& word = words[at];
         word.passages = TRY(count_passages(db, word));
+        if (word.passages == 0)
+            TRY(widen(db, words, at));
         if (word.passages == 0 && may_be_slip(word)) {
             if (std::string const nearest = TRY(nearest_word(db, word.written)); !nearest.empty()) {
                 size_t const slips = text::within_edit_distance(word.written, nearest, 1) ? 1 : 2;
