@@ -4,6 +4,7 @@
 #include "commands/registry.h"
 #include "daemon/capture/focus.h"
 #include "daemon/capture/tracker.h"
+#include "daemon/care/compliance_status.h"
 #include "daemon/reports/open_loops.h"
 #include "daemon/reports/reports.h"
 #include "daemon/runtime/runtime_state.h"
@@ -44,17 +45,23 @@ Result<std::vector<records::WorkAction>> get_recent_work_actions(
         context.daemon.storage(), context.daemon.active_vault_id(), session_id, limit.value_or(DEFAULT_LIMIT));
 }
 
-Result<uint64_t> reindex_session_embeddings(Context const& context)
+Result<daemon::ComplianceStatusSnapshot> reindex_session_embeddings(Context const& context)
 {
-    return TRY(daemon::rebuild_focus_blocks_with_embeddings(context.daemon, context.daemon.active_vault_id()));
+    TRY(daemon::rebuild_focus_blocks_with_embeddings(context.daemon, context.daemon.active_vault_id()));
+    auto status = TRY(daemon::ComplianceStatusSnapshot::build_for_active_vault(context.daemon));
+    context.emit("compliance-state-changed", status);
+    return status;
 }
 
 Result<std::vector<daemon::OpenLoopItem>> list_open_loops(
     Context const& context, std::optional<std::string> vault_id, std::optional<uint64_t> limit)
 {
     constexpr uint64_t DEFAULT_LIMIT = 20;
-    return daemon::collect_open_loops(context.daemon.storage(),
+    auto found = daemon::collect_open_loops(context.daemon.storage(),
         vault_id ? VaultId(*vault_id) : context.daemon.active_vault_id(), limit.value_or(DEFAULT_LIMIT));
+    if (!found && found.error().code == ErrorCode::Locked) // the window tells of that itself
+        return std::vector<daemon::OpenLoopItem>();
+    return found;
 }
 
 Result<daemon::StandupReport> generate_live_standup(Context const& context)

@@ -252,11 +252,11 @@ TEST(DecisionSuggestion, comes_after_an_hour_with_many_changes_and_then_rests)
     repository.write("mill.rs", code);
     repository.git("add .");
     repository.git("commit -qm turn");
+    runtime->upsert_project_git_metadata("Mill", repository.folder()); // which the windows don't tell
     records::ActivitySession session {.id = "s",
         .vault_id = "personal",
         .app_name = "code",
         .project_name = "Mill",
-        .workspace_path = repository.folder(),
         .end_time = 3'600'000,
         .duration_seconds = 3599};
 

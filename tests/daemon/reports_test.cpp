@@ -2,8 +2,10 @@
 
 #include "daemon/reports/open_loops.h"
 #include "daemon/runtime/runtime_state.h"
+#include "storage/activity/projects.h"
 #include "storage/activity/sessions.h"
 #include "storage/knowledge/decisions.h"
+#include "storage/meetings/meetings.h"
 #include "support/git_repository.h"
 #include "support/sessions.h"
 #include "support/stopped_clock.h"
@@ -16,6 +18,7 @@ using namespace vembra::daemon;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 namespace {
 struct Reports : ::testing::Test {
@@ -94,8 +97,15 @@ TEST_F(Reports, the_handoff_tells_what_is_left_open)
     EXPECT_THAT(report.markdown_content, HasSubstr("- [roof] Who receives the crates?\n"));
     EXPECT_THAT(report.markdown_content, Not(HasSubstr("slate")));
     EXPECT_THAT(report.slack_content, HasSubstr("_Today's Focus Time: 10m_"));
+    EXPECT_THAT(report.teams_content, StartsWith("{\n  \"type\": \"AdaptiveCard\",\n  \"$schema\""));
 
+    std::string const project = storage::upsert_personal_project(runtime->storage(), {.name = "roof"}).value();
+    ASSERT_TRUE(storage::create_meeting(
+        runtime->storage(), {.id = "m", .vault_id = "personal", .project_id = project, .title = "On the roof"}));
+    ASSERT_TRUE(storage::replace_meeting_action_items(runtime->storage(), vault, "m",
+        {{.id = "i", .vault_id = "personal", .description = "Order slate", .status = "open", .created_at_ms = 1}}));
     auto const loops = collect_open_loops(runtime->storage(), vault, 5).value();
-    ASSERT_EQ(loops.size(), 1u);
+    ASSERT_EQ(loops.size(), 2u);
     EXPECT_EQ(loops[0].title, "Ask for the skylights");
+    EXPECT_EQ(loops[1].project_name, "roof");
 }

@@ -7,6 +7,7 @@
 #include "records/knowledge.h"
 #include "records/meetings.h"
 #include "records/projects.h"
+#include "records/record.h"
 #include "rules/privacy.h"
 #include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
@@ -288,6 +289,10 @@ TEST_F(Purge, forgets_a_time_and_what_tells_of_it)
     EXPECT_EQ(preview->answers, 1U);
     EXPECT_EQ(preview->decisions, 1U);
     EXPECT_EQ(gone(), "") << "It was only told";
+    auto const told = [&](std::optional<int64_t> since_ms) {
+        return records::serialize(preview_purge(*storage, {}, since_ms, "", std::nullopt).value());
+    };
+    EXPECT_EQ(told(std::nullopt), told(0)) << "Everything is counted, and not tried out";
 
     ASSERT_TRUE(gdpr_purge(*storage, {}, 2000, "", "", 2100));
     EXPECT_EQ(gone(), "a_new d_new doc_new e_new f_new fact_new m_new meet_new p_new q_new r_new s_long s_new t_new");

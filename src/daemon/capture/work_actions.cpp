@@ -104,6 +104,12 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
     return recorded;
 }
 
+void tell_of_edits(DaemonRuntimeState& daemon)
+{
+    daemon.events().emit("work-actions-updated", "true");
+    daemon.events().emit("recent-activity-updated", "true");
+}
+
 // After a start of the program, what it has recorded before must not be recorded again.
 WorkActionRecorder::KnownFiles WorkActionRecorder::recorded_earlier(Workplace const& place)
 {

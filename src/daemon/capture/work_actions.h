@@ -47,4 +47,6 @@ private:
     LruCache<std::string, KnownFiles> m_known {128}; // by workspace
 };
 
+void tell_of_edits(DaemonRuntimeState&); // the user interface reads them anew
+
 } // namespace vembra::daemon

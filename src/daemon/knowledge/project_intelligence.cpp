@@ -130,7 +130,11 @@ void ProjectIntelligence::extract_all(
         m_daemon.storage().read(vault, [](storage::Connection& db, storage::ColumnCipher const& cipher) {
             return storage::list_projects(db, cipher);
         });
-    for (size_t i = 0; projects && i < projects->size() && open.key->holds_key() && !stop.stop_requested(); ++i) {
+    auto const goes_on = [&] { // a pause ends it as well
+        return open.key->holds_key() && !stop.stop_requested() && !m_daemon.activity().is_paused()
+            && !m_daemon.storage_health().is_degraded();
+    };
+    for (size_t i = 0; projects && i < projects->size() && goes_on(); ++i) {
         records::ProjectRecord const& project = (*projects)[i];
         std::string const key = fmt::format("{}::{}", vault.text(), project.name);
         if (m_described.find(key) == project.total_duration_seconds)

@@ -34,6 +34,9 @@ static bool store_project(storage::Storage& storage, storage::ProjectSighting co
 void DaemonRuntimeState::upsert_project_git_metadata(
     std::string const& project_name, std::filesystem::path const& workspace_path)
 {
+    std::error_code error;
+    if (std::filesystem::is_directory(workspace_path, error)) // windows that name the project are in that folder
+        m_resolver_caches.workspace_names.put(project_name, workspace_path, std::chrono::steady_clock::now());
     storage::ProjectSighting project {
         .name = project_name, .root_path = text::repaired(workspace_path.native()), .time_ms = m_clock.now_ms()};
     if (auto const repository = resolver::git::inspect_repository(m_resolver_caches, workspace_path)) {

@@ -9,13 +9,15 @@ namespace vembra::daemon {
 
 using nlohmann::json;
 
-static std::string indented(json const& value)
+using nlohmann::ordered_json;
+
+template <typename Json> static std::string indented(Json const& value)
 {
-    return value.dump(2, ' ', false, json::error_handler_t::replace);
+    return value.dump(2, ' ', false, Json::error_handler_t::replace);
 }
 
 struct AdaptiveCard::Body {
-    json elements = json::array();
+    ordered_json elements = ordered_json::array();
 };
 
 AdaptiveCard::AdaptiveCard(std::string_view title, std::string_view subtitle)
@@ -28,20 +30,22 @@ AdaptiveCard::~AdaptiveCard() = default;
 
 void AdaptiveCard::add(std::string_view heading, Facts const& facts, Accent accent)
 {
-    json block {{"type", "TextBlock"}, {"weight", "Bolder"}, {"text", heading}};
+    ordered_json block {{"type", "TextBlock"}, {"weight", "Bolder"}, {"text", heading}};
     if (accent == Accent::Yes)
         block["color"] = "Accent";
-    json list = json::array();
+    ordered_json list = ordered_json::array();
     for (auto const& [title, value] : facts)
         list.push_back({{"title", title}, {"value", value}});
     m_body->elements.push_back(std::move(block));
     m_body->elements.push_back({{"type", "FactSet"}, {"facts", std::move(list)}});
 }
 
-std::string AdaptiveCard::text() const
+std::string AdaptiveCard::text(Keys keys) const
 {
-    return indented({{"type", "AdaptiveCard"}, {"$schema", "http://adaptivecards.io/schemas/adaptive-card.json"},
-        {"version", "1.4"}, {"body", m_body->elements}});
+    ordered_json const card {{"type", "AdaptiveCard"},
+        {"$schema", "http://adaptivecards.io/schemas/adaptive-card.json"}, {"version", "1.4"},
+        {"body", m_body->elements}};
+    return keys == Keys::Sorted ? indented(json(card)) : indented(card);
 }
 
 std::string standup_json(StandupReport const& report, std::vector<records::ActivitySession> const& today)

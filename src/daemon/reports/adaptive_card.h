@@ -21,7 +21,8 @@ public:
     AdaptiveCard(std::string_view title, std::string_view subtitle);
     ~AdaptiveCard();
     void add(std::string_view heading, Facts const&, Accent = Accent::No);
-    std::string text() const;
+    enum class Keys { AsGiven, Sorted };
+    std::string text(Keys) const;
 
 private:
     struct Body;

@@ -319,7 +319,7 @@ std::string card_of(Handoff const& handoff)
         if (!facts->empty())
             card.add(heading, *facts);
     }
-    return card.text();
+    return card.text(AdaptiveCard::Keys::AsGiven);
 }
 
 std::string json_of(Handoff const& handoff, StandupReport const& report)

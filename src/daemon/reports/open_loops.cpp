@@ -40,14 +40,15 @@ Result<std::vector<OpenLoopItem>> collect_open_loops(storage::Storage& storage, 
             items.push_back({note.id, unless_blank(note.title, note.content), "You", "decision", note.project_name,
                 note.created_at});
     }
-    auto const actions = TRY(storage.read(vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
-        return storage::list_open_action_items(db, cipher, limit);
+    TRY(storage.read(vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) -> Result<bool> {
+        for (records::MeetingActionItemRecord const& action : TRY(storage::list_open_action_items(db, cipher, limit))) {
+            if (!text::trim(action.description).empty())
+                items.push_back({action.id, action.description,
+                    unless_blank(action.owner_label.value_or(""), "Unassigned"), "meeting",
+                    TRY(storage::project_of_meeting(db, vault, action.meeting_id)), action.created_at_ms});
+        }
+        return true;
     }));
-    for (records::MeetingActionItemRecord const& action : actions) {
-        if (!text::trim(action.description).empty())
-            items.push_back({action.id, action.description, unless_blank(action.owner_label.value_or(""), "Unassigned"),
-                "meeting", std::nullopt, action.created_at_ms});
-    }
     std::ranges::stable_sort(items, std::greater(), &OpenLoopItem::created_at_ms);
     items.resize(std::min(items.size(), limit));
     return items;

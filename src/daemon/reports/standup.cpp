@@ -172,7 +172,7 @@ std::string card_of(StandupReport const& report, std::vector<ActivitySession> co
             facts.emplace_back("Active", resolver::window_parser::strip_title_markers(session.window_title));
         card.add("Today (In-Progress)", facts, AdaptiveCard::Accent::Yes);
     }
-    return card.text();
+    return card.text(AdaptiveCard::Keys::Sorted);
 }
 
 } // namespace

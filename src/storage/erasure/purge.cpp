@@ -443,15 +443,21 @@ struct PurgeChoice {
 };
 } // namespace
 
-// With a preview it is only tried out, so that what is told is what would go.
-static Result<GdprPurgeReceipt> purge(
-    Storage& storage, VaultId const& vault, PurgeChoice const& chosen, ErasurePreview* preview = nullptr)
+static Result<void> look_for_legal_hold(Storage& storage, VaultId const& vault)
 {
     if (TRY(storage.read_system([&](Connection& system) { return is_legal_hold_active(system, vault); })))
         return fail(ErrorCode::Invalid,
             fmt::format("LEGAL_HOLD_ACTIVE: Cannot execute gdpr_cascading_purge on vault '{}' while an active legal "
                         "hold is enforced.",
                 vault.text()));
+    return {};
+}
+
+// With a preview it is only tried out, so that what is told is what would go.
+static Result<GdprPurgeReceipt> purge(
+    Storage& storage, VaultId const& vault, PurgeChoice const& chosen, ErasurePreview* preview = nullptr)
+{
+    TRY(look_for_legal_hold(storage, vault));
     GdprPurgeReceipt receipt {.vault_id = vault.text()};
     if (!TRY(storage.has_database(vault)))
         return receipt;
@@ -488,9 +494,38 @@ Result<GdprPurgeReceipt> gdpr_purge(Storage& storage, VaultId const& vault, std:
     return receipt;
 }
 
+// All of a vault is counted: to try it out would write its whole file anew, and a full disk has no room for that.
+static Result<ErasurePreview> preview_everything(Storage& storage, VaultId const& vault)
+{
+    TRY(look_for_legal_hold(storage, vault));
+    return storage.read(vault, [&](Connection& db) -> Result<ErasurePreview> {
+        ErasurePreview all;
+        TRY(db.each(
+            "SELECT (SELECT COUNT(*) FROM activity_sessions WHERE vault_id = ?1), "
+            "(SELECT COALESCE(SUM(duration_seconds), 0) FROM activity_sessions WHERE vault_id = ?1), "
+            "(SELECT COUNT(*) FROM chat_messages WHERE vault_id = ?1 AND role = 'assistant'), "
+            "(SELECT COUNT(*) FROM decisions_and_notes WHERE vault_id = ?1), "
+            "(SELECT COUNT(*) FROM meetings WHERE vault_id = ?1)",
+            [&](Row const& row) {
+                all.sessions = row.get<uint64_t>(0);
+                all.seconds = row.get<int64_t>(1);
+                all.answers = row.get<uint64_t>(2);
+                all.decisions = row.get<uint64_t>(3);
+                all.meetings = row.get<uint64_t>(4);
+            },
+            vault.text()));
+        TRY(db.each(
+            "SELECT title FROM document_artifacts WHERE vault_id = ?1 ORDER BY last_accessed_ms DESC",
+            [&](Row const& row) { all.documents.emplace_back(row.text(0)); }, vault.text()));
+        return all;
+    });
+}
+
 Result<ErasurePreview> preview_purge(Storage& storage, VaultId const& vault, std::optional<int64_t> since_ms,
     std::string_view project, std::optional<int64_t> until_ms)
 {
+    if (!since_ms && !until_ms && text::trim(project).empty())
+        return preview_everything(storage, vault);
     ErasurePreview preview;
     TRY(purge(storage, vault, {since_ms, until_ms, project, ""}, &preview));
     return preview;

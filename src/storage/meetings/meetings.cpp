@@ -47,13 +47,19 @@ static Result<std::vector<MeetingActionItemRecord>> list_action_items(
         cipher.vault().text());
 }
 
+Result<std::optional<std::string>> project_of_meeting(Connection& db, VaultId const& vault, std::string_view meeting_id)
+{
+    return db.first<std::string>("SELECT p.name FROM meetings m JOIN projects p ON p.id = m.project_id AND "
+                                 "p.vault_id = m.vault_id WHERE m.id = ?1 AND m.vault_id = ?2",
+        meeting_id, vault.text());
+}
+
 Result<MeetingDetailPayload> with_details(Connection& db, ColumnCipher const& cipher, MeetingRecord meeting)
 {
     MeetingDetailPayload detail {.meeting = std::move(meeting)};
     detail.utterances = TRY(list_meeting_utterances(db, cipher, detail.meeting.id));
     detail.action_items = TRY(list_action_items(db, cipher, detail.meeting.id));
-    detail.project_name = TRY(db.first<std::string>(
-        "SELECT name FROM projects WHERE id = ?1 AND vault_id = ?2", detail.meeting.project_id, cipher.vault().text()));
+    detail.project_name = TRY(project_of_meeting(db, cipher.vault(), detail.meeting.id));
     return detail;
 }
 

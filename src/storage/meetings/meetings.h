@@ -77,6 +77,7 @@ Result<std::vector<MeetingSummary>> list_meetings(Connection&, ColumnCipher cons
 Result<std::optional<MeetingRecord>> get_meeting(Connection&, ColumnCipher const&, std::string_view meeting_id);
 Result<std::vector<MeetingUtteranceRecord>> list_meeting_utterances(
     Connection&, ColumnCipher const&, std::string_view meeting_id);
+Result<std::optional<std::string>> project_of_meeting(Connection&, VaultId const&, std::string_view meeting_id);
 
 Result<std::vector<MeetingActionItemRecord>> list_open_action_items(
     Connection&, ColumnCipher const&, size_t limit); // of all meetings, newest first
