@@ -5,8 +5,10 @@ import { render } from "preact";
 import { useLayoutEffect } from "preact/hooks";
 import { Companion } from "./companion";
 import { FirstStart, isFirstStart } from "./first";
+import { followLinks } from "./links";
 import { Ask, Conversations } from "./places/ask";
 import { Forget } from "./places/forget";
+import { HandedKeys } from "./places/handed_keys";
 import { CallOffer, Meetings } from "./places/meetings";
 import { Memory } from "./places/memory";
 import { Locked, vault } from "./places/passphrase";
@@ -56,6 +58,7 @@ function Window() {
       <View />
       {!isLocked && <Forget />}
       {!isLocked && <CallOffer />}
+      <HandedKeys />
       {failure.value && !vault.value?.isVaultLocked && (
         <p role="alert">
           {failure.value}{" "}
@@ -74,6 +77,8 @@ function Window() {
     </>
   );
 }
+if (windowName === "main") followLinks();
+
 const WINDOWS = { main: Window, widget: Companion, spotlight: SpotlightWindow };
 const Shown = WINDOWS[windowName];
 render(<Shown />, document.body);

@@ -225,14 +225,17 @@ Result<SnipCaptureResult> capture(daemon::DaemonRuntimeState& daemon, KindOfCapt
         note.id};
 }
 
+Result<std::string> text_of_picture(Bytes& picture)
+{
+    auto text = picture.empty() ? Result<std::string>("") : ingestor::recognize_image_text(picture);
+    wipe(picture); // the picture is never kept
+    return text;
+}
+
 Result<SnipCaptureResult> capture_ocr_snip(Context const& context, OcrSnipRequest request)
 {
-    auto captured = capture(context.daemon, SNIP, request, request.target_vault_id, [&]() -> Result<std::string> {
-        auto text =
-            request.image_bytes.empty() ? Result<std::string>("") : ingestor::recognize_image_text(request.image_bytes);
-        wipe(request.image_bytes); // the picture is never kept
-        return text;
-    });
+    auto captured = capture(
+        context.daemon, SNIP, request, request.target_vault_id, [&] { return text_of_picture(request.image_bytes); });
     if (captured) {
         captured->provenance.raw_image_retained = request.pin_image;
         context.emit("ocr-snip-captured", captured->provenance);
@@ -314,6 +317,21 @@ Result<std::string> pair_mv3_browser_clipper(Context const& context)
     return connectors::pair_clipper(context.daemon.storage());
 }
 } // namespace
+
+Result<std::string> keep_copied(Context const& context, Bytes picture, std::string text)
+{
+    bool const is_picture = !picture.empty();
+    if (is_picture)
+        text = TRY(text_of_picture(picture));
+    if (text::trim(text).empty())
+        return fail(ErrorCode::NotFound,
+            is_picture ? "No text was found in the picture that you copied." : "You have copied no text or picture.");
+    auto const kept = TRY(capture(context.daemon, is_picture ? SNIP : CLIPBOARD, {},
+        context.daemon.active_vault_id().text(), [&] { return Result<std::string>(std::move(text)); }));
+    if (is_picture)
+        context.emit("ocr-snip-captured", kept.provenance);
+    return kept.persisted_record_id;
+}
 
 void add_capture_commands(CommandRegistry& commands)
 {

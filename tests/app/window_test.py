@@ -56,6 +56,8 @@ with Desktop(sys.argv[1]) as desktop:
     wait_until(lambda: len(page.text().split("The roof repair starts on 7 April")) > 2)
     assert "Grounded" not in page.text() and "Source file" not in page.text()
     page.write("nav section button + button", DELETE)
+    page.waits_for("answers")
+    page.click("Forget")
     wait_until(lambda: "roof repair" not in page.text())
 
     # Who writes a letter asks without leaving it, and takes the answer along.
@@ -96,6 +98,9 @@ with Desktop(sys.argv[1]) as desktop:
     page.write("Filter", ESCAPE)
     desktop.press("ctrl+v")
     wait_until(lambda: "exhibition-labels, 55" in page.run("return document.activeElement.value"))
+    page.write("Filter", ESCAPE)
+    page.click("Keep what you copied")
+    page.waits_for("Decided today")
 
     # A time is forgotten once its user has seen what will be gone.
     page.click("Today")
@@ -146,6 +151,8 @@ with Desktop(sys.argv[1]) as desktop:
     # A second start hands over what it was started for, and ends.
     desktop.run(desktop.bin / "vembra", "vembra://tab/docs")
     page.waits_for("Add a folder")
+    desktop.run(desktop.bin / "vembra", "vembra://project/museum")
+    page.waits_for("Forget this project")
 
     page.click("Settings")
     page.click("Set a passphrase")

@@ -2,10 +2,12 @@
 
 import { signal } from "@preact/signals";
 import { Line } from "../parts/line";
+import { call } from "../program";
 import type { ChatThreadDe as ChatThread } from "../program_types";
 import { focusPlace } from "../state";
 import { Answer, NothingKept } from "./answer";
-import { ask, exchanges, isWriting, loadThreads, open, openThread, remove, stop, threads } from "./conversation";
+import { ask, exchanges, isWriting, loadThreads, open, openThread, stop, threads } from "./conversation";
+import { ask as askToForget } from "./forget";
 import { keepsNothing } from "./memory";
 import { PassOn, passedOn } from "./pass_on";
 import { closeSource, Source, source } from "./source";
@@ -48,6 +50,18 @@ function show(thread: ChatThread | null) {
   focusPlace();
 }
 
+function forget({ id, title }: ChatThread) {
+  closeSource();
+  askToForget({
+    name: `Forget “${title}”?`,
+    look: async () => {
+      const messages = await call("get_chat_thread_messages", { threadId: id });
+      return { answers: messages.filter(({ role }) => role !== "user").length };
+    },
+    forget: () => call("delete_chat_thread", { threadId: id }),
+  });
+}
+
 /** Earlier conversations, beneath the places. */
 export function Conversations() {
   const shown = showsEarlier.value ? threads.value : threads.value.slice(0, 5);
@@ -84,7 +98,7 @@ function Conversation({ thread }: { thread: ChatThread }) {
       aria-current={isOpen ? "page" : undefined}
       onClick={() => show(thread)}
       onKeyDown={(event) => {
-        if (event.key === "Delete") remove(thread);
+        if (event.key === "Delete") forget(thread);
       }}
     >
       {thread.title}

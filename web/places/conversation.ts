@@ -86,12 +86,6 @@ export async function rename(thread: ChatThread, title: string) {
   await loadThreads();
 }
 
-export async function remove(thread: ChatThread) {
-  await call("delete_chat_thread", { threadId: thread.id });
-  if (openThread.value?.id === thread.id) await open(null);
-  await loadThreads();
-}
-
 export const lastQuestion = () => exchanges.value.at(-1)?.question;
 export const stop = () => giveUp?.abort();
 

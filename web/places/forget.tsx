@@ -28,7 +28,7 @@ place.subscribe(() => {
   wish.value = null;
 });
 
-async function ask(asked: Wish) {
+export async function ask(asked: Wish) {
   wish.value = asked;
   preview.value = null;
   problem.value = "";

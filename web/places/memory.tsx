@@ -68,7 +68,13 @@ const sentences = computed(() => {
 });
 
 const shownWhole = signal(""); // the kind of which all rows are shown
-const openedDocument = signal<{ document: Dated; chunks: DocumentChunkV2[]; chunkId?: string } | null>(null);
+interface Opened {
+  document: Dated;
+  chunks: DocumentChunkV2[];
+  chunkId?: string;
+  holders: number[]; // processes that have its file open
+}
+const openedDocument = signal<Opened | null>(null);
 const openedDecision = signal<DecisionOrNote | null>(null);
 export const isAdding = signal(false);
 const problems = signal<string[]>([]);
@@ -110,9 +116,18 @@ function close() {
 }
 
 async function open(document: Dated, chunkId?: string) {
-  const chunks = await passagesOf(document.artifactId);
+  const [chunks, holders] = await Promise.all([
+    passagesOf(document.artifactId),
+    call("find_processes_locking_file", { filePath: document.filePathOrUrl }).catch(() => []), // no file any more
+  ]);
   close();
-  openedDocument.value = { document, chunks, chunkId };
+  openedDocument.value = { document, chunks, chunkId, holders };
+}
+
+export async function openDecision(id: string) {
+  await load(); // it may have been written just now
+  close();
+  openedDecision.value = decisions.value.find((one) => one.id === id) ?? null;
 }
 
 const documentOf = ({ artifactId }: DocumentSearchResult) =>
@@ -127,6 +142,15 @@ export async function add(filePaths: string[]) {
   } finally {
     isAdding.value = false;
     await load();
+  }
+}
+/** A text, or the text in a picture. */
+async function keepCopied() {
+  problems.value = [];
+  try {
+    await openDecision(await call("keep_copied"));
+  } catch (error) {
+    problems.value = [(error as Error).message];
   }
 }
 listen("files-dropped", (paths) => {
@@ -178,7 +202,13 @@ export function Memory() {
             {problem}
           </p>
         ))}
-        <Kind name="Decisions" items={foundDecisions.value} row={DecisionRow} />
+        <Kind name="Decisions" items={foundDecisions.value} row={DecisionRow}>
+          {!isFiltered && !keepsNothing.value && (
+            <button type="button" class="do" onClick={keepCopied}>
+              Keep what you copied
+            </button>
+          )}
+        </Kind>
         <Kind name="People" items={foundPeople.value} row={PersonRow} />
         {sentences.value.length > 0 && (
           <section>
@@ -303,7 +333,7 @@ function SentenceRow({ passage, text }: { passage: DocumentSearchResult; text: s
   );
 }
 
-function OpenedDocument({ document, chunks, chunkId }: NonNullable<typeof openedDocument.value>) {
+function OpenedDocument({ document, chunks, chunkId, holders }: Opened) {
   const wanted = useRef<HTMLParagraphElement>(null);
   useLayoutEffect(() => wanted.current?.scrollIntoView({ block: "center" }), [document, chunkId]);
   const pages = Math.max(0, ...chunks.map(({ pageNumber }) => pageNumber ?? 0));
@@ -312,6 +342,7 @@ function OpenedDocument({ document, chunks, chunkId }: NonNullable<typeof opened
     <Beside name={document.title} verbs={<OpenButton target={document.filePathOrUrl} />} onClose={close}>
       <p class="grey">
         {about.filter(Boolean).join(", ")}, kept since {longDay(document.firstSeenMs)}
+        {holders.length > 0 && `, open now in process ${holders.join(", ")}`}
       </p>
       {chunks.map((chunk, index) => (
         <p

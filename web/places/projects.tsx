@@ -6,7 +6,13 @@ import { duration } from "../parts/durations";
 import { OpenButton } from "../parts/open_button";
 import { number } from "../parts/sizes";
 import { call, listen } from "../program";
-import type { DecisionOrNote, NeuralWorkspaceIntelligence, OpenLoopItem, ProjectRecord } from "../program_types";
+import type {
+  DecisionOrNote,
+  GitRepoContext,
+  NeuralWorkspaceIntelligence,
+  OpenLoopItem,
+  ProjectRecord,
+} from "../program_types";
 import { keepFresh } from "../state";
 import { type DayDocument, projectsOfDay } from "./day";
 import { forgetProject } from "./forget";
@@ -14,7 +20,13 @@ import { forgetProject } from "./forget";
 const MOST_SESSIONS = 1000;
 const lately = signal<Map<string, DayDocument[]>>(new Map()); // what was worked on for each, the newest first
 const projects = signal<ProjectRecord[] | null>(null);
-const opened = signal<{ project: ProjectRecord; decisions: DecisionOrNote[]; openEnds: OpenLoopItem[] } | null>(null);
+interface Opened {
+  project: ProjectRecord;
+  decisions: DecisionOrNote[];
+  openEnds: OpenLoopItem[];
+  repository: GitRepoContext | null;
+}
+const opened = signal<Opened | null>(null);
 const isDescribing = signal(false);
 const problem = signal("");
 
@@ -41,14 +53,21 @@ const isOf = (project: ProjectRecord) => (item: { projectName: string | null }) 
   item.projectName?.trim().toLowerCase() === project.name.toLowerCase();
 
 async function open(project: ProjectRecord) {
-  const [decisions, openEnds] = await Promise.all([
+  const [decisions, openEnds, repository] = await Promise.all([
     call("list_decisions", { projectName: project.name, limit: 20 }),
     call("list_open_loops", { limit: 200 }),
+    project.rootPath ? call("inspect_git_workspace", { path: project.rootPath }) : null,
   ]);
   const ends = openEnds.filter(isOf(project));
   const isOpenEnd = new Set(ends.map(({ id }) => id));
-  opened.value = { project, decisions: decisions.filter(({ id }) => !isOpenEnd.has(id)), openEnds: ends };
+  opened.value = { project, decisions: decisions.filter(({ id }) => !isOpenEnd.has(id)), openEnds: ends, repository };
   problem.value = "";
+}
+
+export async function openProject(name: string) {
+  await load();
+  const named = projects.value?.find((one) => one.name.toLowerCase() === name.toLowerCase());
+  if (named) await open(named);
 }
 
 async function describe(project: ProjectRecord) {
@@ -135,7 +154,19 @@ function ProjectRow(project: ProjectRecord) {
   );
 }
 
-function OpenedProject({ project, decisions, openEnds }: NonNullable<typeof opened.value>) {
+/** As it is now, or as it was last seen. */
+function linesOfRepository({ lastBranch, gitRemote }: ProjectRecord, now: GitRepoContext | null) {
+  const branch = now?.branchName ?? lastBranch;
+  const staged = now?.stagedFiles.length ?? 0;
+  return [
+    branch && `On the branch ${branch}`,
+    now?.lastCommitMessage && `Last commit: ${now.lastCommitMessage}`,
+    staged > 0 && `Ready to commit: ${staged === 1 ? "one file" : `${number(staged)} files`}`,
+    now?.gitRemote ?? gitRemote,
+  ];
+}
+
+function OpenedProject({ project, decisions, openEnds, repository }: Opened) {
   const about = described(project);
   const documents = (lately.value.get(project.name) ?? []).slice(0, 8);
   const verbs = (
@@ -169,10 +200,7 @@ function OpenedProject({ project, decisions, openEnds }: NonNullable<typeof open
       <Dated name="Decided" items={decisions.map(({ id, title, createdAt }) => ({ id, title, at: createdAt }))} />
       {about && <Listed name="Files" items={about.componentsOrArtifacts} />}
       {about && <Listed name="Made with" items={[about.techStackAndTools.join(", ")]} />}
-      <Listed
-        name="Repository"
-        items={[project.lastBranch && `On the branch ${project.lastBranch}`, project.gitRemote]}
-      />
+      <Listed name="Repository" items={linesOfRepository(project, repository)} />
       <section>
         <button type="button" class="row do" onClick={() => forgetProject(project.name)}>
           Forget this project
@@ -199,7 +227,7 @@ function Dated({ name, items }: { name: string; items: { id: string; title: stri
   );
 }
 
-function Listed({ name, items: all }: { name: string; items: (string | null)[] }) {
+function Listed({ name, items: all }: { name: string; items: (string | false | null | undefined)[] }) {
   const items = all.filter(Boolean);
   if (items.length === 0) return null;
   return (

@@ -3,7 +3,7 @@ import { signal } from "@preact/signals";
 import { Fragment } from "preact";
 import { Beside } from "../parts/beside";
 import { longWeekday, shortDay } from "../parts/dates";
-import { duration } from "../parts/durations";
+import { duration, timeOfDay } from "../parts/durations";
 import { call } from "../program";
 import type { OpenLoopItem } from "../program_types";
 import { type DayProject, projectsOfDay } from "./day";
@@ -11,16 +11,35 @@ import { type DayProject, projectsOfDay } from "./day";
 interface Report {
   days: { name: string; projects: DayProject[] }[];
   openEnds: OpenLoopItem[];
+  lists: { name: string; items: string[] }[];
 }
-const NAMES = ["Hand-off", "Stand-up"] as const;
+const NAMES = ["Hand-off", "Stand-up", "Brief"] as const;
 type Name = (typeof NAMES)[number];
 
 const name = signal<Name>("Hand-off");
 const report = signal<Report | null>(null);
 const isCopied = signal(false);
 
+/** What helps at the start of a day, or before a meeting. */
+async function loadBrief(): Promise<Report> {
+  const brief = await call("get_morning_brief");
+  const { upcomingMeeting: meeting, attendees } = brief;
+  const lists = [
+    { name: "Next meeting", items: meeting ? [`${timeOfDay(meeting.startMs)} ${meeting.title}`, ...attendees] : [] },
+    {
+      name: "Go on with",
+      items: brief.resumableWorkspaces.map(({ name, gitBranch }) =>
+        gitBranch ? `${name}, branch ${gitBranch}` : name,
+      ),
+    },
+    { name: "Opened last", items: brief.topRecentDocsAndPrs },
+  ];
+  return { days: [], openEnds: brief.openCommitments, lists: lists.filter(({ items }) => items.length > 0) };
+}
+
 /** A stand-up also tells of the last day before on which something was done. */
 async function load(wanted: Name, timeMs: number): Promise<Report> {
+  if (wanted === "Brief") return loadBrief();
   const day = await call("get_day", { timeMs });
   const days = [{ timeMs, sessions: day.sessions }];
   if (wanted === "Stand-up" && day.earlierMs !== null)
@@ -28,17 +47,21 @@ async function load(wanted: Name, timeMs: number): Promise<Report> {
   return {
     days: days.map((one) => ({ name: longWeekday(new Date(one.timeMs)), projects: projectsOfDay(one.sessions) })),
     openEnds: day.laterMs === null ? await call("list_open_loops") : [],
+    lists: [],
   };
 }
 
 const titlesOf = ({ documents }: DayProject) => documents.map(({ title }) => title).join(", ");
 
-function textOf({ days, openEnds }: Report) {
+function textOf({ days, openEnds, lists }: Report) {
   const parts = days.flatMap((day) => [
     day.name,
     ...day.projects.map((project) => `${project.name}, ${duration(project.seconds)}\n${titlesOf(project)}`),
   ]);
-  if (openEnds.length > 0) parts.push(["Open ends", ...openEnds.map(({ title }) => `- ${title}`)].join("\n"));
+  const open = { name: "Open ends", items: openEnds.map(({ title }) => title) };
+  for (const { name, items } of [...lists, open]) {
+    if (items.length > 0) parts.push([name, ...items.map((item) => `- ${item}`)].join("\n"));
+  }
   return parts.join("\n\n");
 }
 
@@ -53,8 +76,8 @@ export async function showReport(timeMs: number, wanted = name.value) {
   if (wanted === name.value) report.value = loaded;
 }
 
-async function copyShown({ days, openEnds }: Report) {
-  await copy(Promise.resolve(textOf({ days, openEnds })));
+async function copyShown(shown: Report) {
+  await copy(Promise.resolve(textOf(shown)));
   isCopied.value = true;
   setTimeout(() => {
     isCopied.value = false;
@@ -90,6 +113,18 @@ export function Report({ timeMs }: { timeMs: number }) {
             </p>
           ))}
         </Fragment>
+      ))}
+      {shown.lists.map(({ name, items }) => (
+        <section key={name}>
+          <h2 class="row grey">{name}</h2>
+          <ul>
+            {items.map((item) => (
+              <li key={item} class="row">
+                {item}
+              </li>
+            ))}
+          </ul>
+        </section>
       ))}
       {shown.openEnds.length > 0 && (
         <section>

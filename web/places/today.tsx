@@ -9,11 +9,18 @@ import type { ActivitySession, AdrSuggestionEvent, CalendarEventRecord, WorkActi
 import { focusPlace, keepFresh } from "../state";
 import { type DayDocument, type DayProject, projectsOfDay } from "./day";
 import { forgetTime, KeepOut } from "./forget";
+import { Nudges } from "./nudges";
 import { Report, showReport } from "./report";
+import { SessionCard, type SessionCardDetails } from "./session_card";
 
 const day = signal<(WorkDay & { timeMs: number }) | null>(null);
 const projects = computed(() => projectsOfDay(day.value?.sessions ?? []));
-const opened = signal<{ document: DayDocument; actions: WorkAction[] } | null>(null);
+interface Opened {
+  document: DayDocument;
+  actions: WorkAction[];
+  card: SessionCardDetails; // of the last time
+}
+const opened = signal<Opened | null>(null);
 const pointedAt = signal<DayDocument | null>(null);
 const outcome = signal(""); // of going on with earlier work
 
@@ -48,14 +55,19 @@ async function goOn({ id }: ActivitySession) {
   outcome.value = (await call("restore_session_context", { sessionId: id })).message;
 }
 
+// What was read at that time is opened again, too.
+listen("vembra://restore-document", ({ filePath }) => call("open_target_path_or_url", { target: filePath }));
+
 async function open(document: DayDocument) {
   outcome.value = "";
-  const lists = await Promise.all(
-    document.sessions.map(({ id }) => call("get_recent_work_actions", { sessionId: id, limit: 20 })),
-  );
-  opened.value = { document, actions: lists.flat().sort((a, b) => a.timestampMs - b.timestampMs) };
+  const [card, ...lists] = await Promise.all([
+    call("get_session_card_details", { sessionId: lastOf(document).id }),
+    ...document.sessions.map(({ id }) => call("get_recent_work_actions", { sessionId: id, limit: 20 })),
+  ]);
+  opened.value = { document, card, actions: lists.flat().sort((a, b) => a.timestampMs - b.timestampMs) };
 }
 
+const lastOf = ({ sessions }: DayDocument) => sessions.at(-1) ?? sessions[0];
 const isSame = (a: DayDocument | undefined, b: DayDocument) => a?.title === b.title && a.project === b.project;
 const isChosen = (document: DayDocument) => isSame(pointedAt.value ?? opened.value?.document, document);
 
@@ -66,6 +78,7 @@ export function Today() {
   return (
     <>
       <main>
+        <Nudges />
         <div class="row">
           <h1>{longWeekday(new Date(shown.timeMs))}</h1>
           {shown.earlierMs !== null && <Day timeMs={shown.earlierMs} autofocus />}
@@ -231,9 +244,9 @@ function DocumentRow({ document }: { document: DayDocument }) {
   );
 }
 
-function OpenedDocument({ document, actions }: { document: DayDocument; actions: WorkAction[] }) {
+function OpenedDocument({ document, actions, card }: Opened) {
   const [first] = document.sessions;
-  const last = document.sessions.at(-1) ?? first;
+  const last = lastOf(document);
   return (
     <Beside
       name={document.title}
@@ -264,6 +277,7 @@ function OpenedDocument({ document, actions }: { document: DayDocument; actions:
           </ul>
         </section>
       )}
+      <SessionCard title={document.title} card={card} />
       <KeepOut target={last.filePath || last.browserUrl} program={last.appName} />
       <button type="button" class="row do" onClick={() => forgetTime(last.startTime, last.endTime)}>
         Forget this time

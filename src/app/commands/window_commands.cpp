@@ -5,10 +5,12 @@
 #include "app/commands/server_info.h"
 #include "app/commands/window_events.h"
 #include "app/shell/ask_key.h"
+#include "app/shell/clipboard.h"
 #include "app/shell/desktop_open.h"
 #include "app/shell/main_thread.h"
 #include "app/shell/shell.h"
 #include "app/start/autostart.h"
+#include "commands/capture_commands.h"
 #include "commands/open_target.h"
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
@@ -138,6 +140,12 @@ Result<AutostartStatus> set_autostart_enabled(Context const&, bool enabled)
     return set_autostart(enabled);
 }
 
+Result<std::string> keep_copied(Context const& context)
+{
+    Copied copied = read_clipboard();
+    return commands::keep_copied(context, std::move(copied.picture), std::move(copied.text));
+}
+
 Result<std::vector<VembraNavigationPayload>> take_pending_deep_links(Context const& context)
 {
     std::vector<VembraNavigationPayload> result;
@@ -170,6 +178,7 @@ commands::CommandRegistry const& page_commands()
         result.add("set_ask_key", "Ask key", {}, set_ask_key);
         result.add("get_autostart_status", "Autostart status", {}, get_autostart_status);
         result.add("set_autostart_enabled", "Set autostart", {"enabled"}, set_autostart_enabled);
+        result.add("keep_copied", "Keep what was copied", {}, keep_copied);
         result.add("take_pending_deep_links", "Links", {}, take_pending_deep_links);
         return result;
     }();

@@ -22,7 +22,6 @@ struct Shortcut {
 static constexpr Shortcut SHORTCUTS[] = {
     {"Alt+Space", XK_space, Mod1Mask, "open-spotlight", "hybrid_rag_search"},
     {"Alt+Shift+M", XK_m, Mod1Mask | ShiftMask, "toggle-meeting-shortcut", "start_meeting_capture"},
-    {"Alt+Shift+S", XK_s, Mod1Mask | ShiftMask, "trigger-ocr-snip", "capture_ocr_snip"},
 };
 static constexpr unsigned LOCKS = LockMask | Mod2Mask; // Caps Lock and Num Lock don't matter
 
