@@ -16,6 +16,7 @@ import { Projects } from "./places/projects";
 import { Settings } from "./places/settings";
 import { Shield } from "./places/shield";
 import { Today } from "./places/today";
+import { Vaults } from "./places/vaults";
 import { listen, windowName } from "./program";
 import { Spotlight, SpotlightWindow } from "./spotlight";
 import { focusPlace, type Place, place } from "./state";
@@ -53,6 +54,7 @@ function Window() {
             {name}
           </a>
         ))}
+        <Vaults />
         {place.value === "ask" && !isLocked && <Conversations />}
       </nav>
       <View />

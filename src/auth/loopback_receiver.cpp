@@ -5,6 +5,7 @@
 #include "net/http_server.h"
 #include "net/url.h"
 #include "platform/environment.h"
+#include "platform/loopback_port.h"
 
 #include <condition_variable>
 #include <deque>
@@ -31,7 +32,9 @@ public:
             .port = port,
             .is_localhost = true,
             .refuse = [](IncomingRequest const& request) -> std::optional<HttpResponse> {
-                if (net::is_loopback_host(request.header("Host").value_or("localhost")))
+                // Others may know the state: the browser was started with it.
+                if (net::is_loopback_host(request.header("Host").value_or("localhost"))
+                    && platform::is_own_connection(request.client_port, request.server_port))
                     return std::nullopt;
                 return HttpResponse {.status = 403};
             },

@@ -265,7 +265,8 @@ Result<std::optional<GitRepoContext>> inspect_git_workspace(Context const& conte
 {
     std::string const asked(text::trim(path.value_or("")));
     if (auto const repository = inspect(context, asked)) {
-        context.daemon.upsert_project_git_metadata(repository->project_name, repository->repo_root);
+        context.daemon.upsert_project_git_metadata(
+            repository->project_name, repository->repo_root, context.daemon.active_vault_id());
         return repository;
     }
     if (asked.empty()) {

@@ -37,12 +37,13 @@ ChatMessage new_message(
 }
 
 // The project that a note belongs to when the user doesn't say so.
-std::optional<std::string> project_of(daemon::DaemonRuntimeState& daemon, std::string_view message)
+std::optional<std::string> project_of(
+    daemon::DaemonRuntimeState& daemon, VaultId const& vault, std::string_view message)
 {
     auto const scope = rag::parse_scope_directives(message, daemon.clock().now_ms(), TimeZone::local());
     if (!scope.project_scopes.empty())
         return scope.project_scopes.front();
-    return daemon::latest_project(daemon, daemon.active_vault_id());
+    return daemon::latest_project(daemon, vault);
 }
 
 std::string recorded_at(int64_t time_ms)
@@ -58,8 +59,9 @@ Result<ChatMessage> keep_record(Context const& context, ChatThread const& thread
 {
     daemon::DaemonRuntimeState& daemon = context.daemon;
     constexpr uint64_t TOKENS = 45;
-    records::DecisionOrNote const record = TRY(
-        daemon::record_decision_or_note(daemon, project_of(daemon, message), typed.title, typed.body, typed.category));
+    VaultId const vault(thread.vault_id);
+    records::DecisionOrNote const record = TRY(daemon::record_decision_or_note(
+        daemon, vault, project_of(daemon, vault, message), typed.title, typed.body, typed.category));
     ChatMessage answer = new_message(daemon, thread, "assistant",
         fmt::format(
             "### 🏛️ Decision Recorded Successfully\n\n- **Title:** {}\n- **Category:** `{}`\n- **Project:** `{}`\n"

@@ -37,7 +37,8 @@ bool is_any(records::ActivitySession const&)
 void let_go_of_work(
     daemon::DaemonRuntimeState& daemon, std::function<bool(records::ActivitySession const&)> const& is_to_be_erased)
 {
-    (void)daemon.load_vault_again(); // so that long work finds its key gone
+    daemon.lock_left_vaults(); // so that long work finds its key gone
+    (void)daemon.load_vault_again();
     daemon.activity().flush();
     daemon.activity().wait();
     daemon.worker().wait();
@@ -118,8 +119,10 @@ Result<storage::ErasurePreview> preview_purge(Context const& context, std::optio
 
 Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
 {
+    VaultId const vault = context.daemon.active_vault_id();
     let_go_of_work(context.daemon, is_any);
-    auto shredded = storage::crypto_shred(context.daemon.storage(), context.daemon.active_vault_id());
+    auto shredded = storage::crypto_shred(context.daemon.storage(), vault);
+    context.daemon.lock_left_vaults(); // the user may have switched meanwhile
     (void)context.daemon.load_vault_again(); // with its new key; a vault may be left without one
     context.daemon.activity().forget(is_any); // those that began meanwhile are gone, too
     auto receipt = TRY(std::move(shredded));

@@ -47,15 +47,16 @@ Result<ingestor::IngestRequest> request_for(
     daemon::DaemonRuntimeState& daemon, VaultId const& active, std::filesystem::path const& path)
 {
     auto const repository = resolver::git::inspect_repository(daemon.resolver_caches(), path);
+    VaultId const vault = TRY(enterprise::router::vault_for(daemon.storage(), daemon.clock(), active,
+        {.title = path.filename(),
+            .workspace_path = repository ? repository->root_path : path.string(),
+            .git_origin = repository ? repository->remote_url : std::nullopt},
+        path.string()));
     if (repository)
-        daemon.upsert_project_git_metadata(repository->repository_name, repository->root_path);
+        daemon.upsert_project_git_metadata(repository->repository_name, repository->root_path, vault);
     return ingestor::IngestRequest {
         .path = path,
-        .vault = TRY(enterprise::router::vault_for(daemon.storage(), daemon.clock(), active,
-            {.title = path.filename(),
-                .workspace_path = repository ? repository->root_path : path.string(),
-                .git_origin = repository ? repository->remote_url : std::nullopt},
-            path.string())),
+        .vault = vault,
         .project_name = repository ? std::optional(repository->repository_name) : std::nullopt,
         .now_ms = daemon.clock().now_ms(),
     };

@@ -74,8 +74,9 @@ Result<records::DecisionOrNote> record_decision(Context const& context, std::opt
     std::string title, std::string content, std::optional<std::string> category,
     std::optional<std::vector<std::string>> tags)
 {
-    return daemon::record_decision_or_note(context.daemon, project_name, title, content, category.value_or("decision"),
-        tags.value_or(std::vector<std::string>()));
+    VaultId const vault = TRY(context.daemon.open_vault()).id;
+    return daemon::record_decision_or_note(context.daemon, vault, project_name, title, content,
+        category.value_or("decision"), tags.value_or(std::vector<std::string>()));
 }
 
 Result<void> delete_decision(Context const& context, std::string id)
@@ -105,15 +106,16 @@ Result<NeuralWorkspaceIntelligence> analyze_workspace_intelligence(Context const
 
 Result<std::vector<ProjectIntelligenceRecord>> list_all_project_intelligence(Context const& context)
 {
-    return context.daemon.storage().read(VaultId::personal(), storage::list_project_intelligence);
+    return context.daemon.storage().read(context.daemon.active_vault_id(), storage::list_project_intelligence);
 }
 
 Result<std::optional<ProjectIntelligenceRecord>> get_project_intelligence(
     Context const& context, std::string project_name)
 {
-    return context.daemon.storage().read(VaultId::personal(), [&](Connection& db, ColumnCipher const& cipher) {
-        return storage::get_project_intelligence(db, cipher, project_name);
-    });
+    return context.daemon.storage().read(
+        context.daemon.active_vault_id(), [&](Connection& db, ColumnCipher const& cipher) {
+            return storage::get_project_intelligence(db, cipher, project_name);
+        });
 }
 } // namespace
 

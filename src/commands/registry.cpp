@@ -1,6 +1,7 @@
 #include "commands/registry.h"
 
 #include "base/text.h"
+#include "commands/account_commands.h"
 #include "commands/activity_commands.h"
 #include "commands/assistant_commands.h"
 #include "commands/capture_commands.h"
@@ -133,6 +134,7 @@ CommandRegistry const& registry()
 {
     static CommandRegistry const commands = [] {
         CommandRegistry result;
+        add_account_commands(result);
         add_activity_commands(result);
         add_assistant_commands(result);
         add_capture_commands(result);

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/session_state.h"
 #include "daemon/runtime/vault_bridge/messages.h"
 #include "storage/databases/care.h"
 #include "storage/program/audit_log.h"
@@ -22,6 +23,8 @@ static void tell_of_change(
     Context const& context, VaultId const& vault, std::string_view event, std::string const& summary)
 {
     storage::note_audit_event(context.daemon.storage(), vault, event, summary);
+    if (auto const session = daemon::auth_session_state(context.daemon))
+        context.emit("auth-state-changed", *session);
     if (auto const state = get_vault_state(context))
         context.emit("vault-state-changed", *state);
 }

@@ -26,6 +26,7 @@ inline constexpr std::string_view EMBEDDED_TEXT = "vembra.embed.text.v1|";
 inline constexpr std::string_view FOCUS_BLOCK = "vembra.focus_block.v1|";
 // Before the vault and the vector length that an index snapshot belongs to.
 inline constexpr std::string_view INDEX_SNAPSHOT = "vembra.hnsw.snapshot.v1|";
+inline constexpr std::string_view EMAIL_CHALLENGE = "vembra.auth.magic.link.mac.v1"; // of codes sent by e-mail
 inline constexpr std::string_view PROTECTED_SECRET_KEY = "vembra.protected.secret.v1"; // from the user's master key
 
 // How the install entropy is filed in the user's key ring, and what stood in its place before there was one.

@@ -1,5 +1,8 @@
 #pragma once
 
+#include "base/result.h"
+
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -35,6 +38,13 @@ struct Endpoints {
     std::string google = "https://www.googleapis.com";
     std::string microsoft = "https://graph.microsoft.com";
 
+    // Where people sign in, and who tells about them then.
+    std::string google_accounts = "https://accounts.google.com";
+    std::string google_tokens = "https://oauth2.googleapis.com";
+    std::string google_userinfo = "https://openidconnect.googleapis.com";
+    std::string microsoft_login = "https://login.microsoftonline.com";
+    std::string email_service = "https://api.resend.com"; // sends codes to who signs in with an e-mail address
+
     // The maker's own sites. They are named by the build that is published; without them nothing is asked there.
     std::string account_portal;
     std::string maker_releases;
@@ -46,6 +56,7 @@ class HttpClient;
 struct Outside {
     std::shared_ptr<HttpClient> client; // the usual one when empty
     Endpoints endpoints = {};
+    std::function<Result<void>(std::string const& address)> open_browser = {}; // the desktop's own when empty
 };
 
 } // namespace vembra::net

@@ -271,6 +271,9 @@ private:
         m_stream.expires_after(m_site.patience);
         co_await http::async_read_header(m_stream, m_buffer, parser, asio::use_awaitable);
         IncomingRequest request = head_of(parser.get());
+        error_code gone;
+        request.client_port = m_stream.socket().remote_endpoint(gone).port();
+        request.server_port = m_stream.socket().local_endpoint(gone).port();
         if (!m_is_let_in && m_guesses.are_many()) {
             asio::steady_timer pause(m_stream.get_executor(), m_site.caution);
             co_await pause.async_wait(asio::use_awaitable);

@@ -22,6 +22,8 @@ struct IncomingRequest {
     std::string query;
     std::vector<HttpHeader> headers;
     std::string body;
+    uint16_t client_port = 0; // with the server's own, this tells which program of this machine asks
+    uint16_t server_port = 0;
 
     std::optional<std::string_view> header(std::string_view name) const; // the first one of that name
 };

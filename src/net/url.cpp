@@ -71,6 +71,14 @@ std::string percent_encoded(std::string_view text)
     return result;
 }
 
+std::string query_of(std::initializer_list<std::pair<std::string_view, std::string_view>> parameters)
+{
+    std::string query;
+    for (auto const& [name, value] : parameters)
+        query += (query.empty() ? "" : "&") + std::string(name) + "=" + percent_encoded(value);
+    return query;
+}
+
 std::string percent_decoded(std::string_view text)
 {
     std::string result;

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace vembra::net {
 
@@ -23,5 +25,7 @@ std::string form_decoded(std::string_view); // the same, where "+" stands for a 
 // Where a service's path lies below its address: whatever slashes or version the user left at the end of that.
 std::string join_url(std::string_view base, std::string_view path);
 std::string percent_encoded(std::string_view); // as one component of a path
+// "code=a%20b&state=c", for addresses and for forms.
+std::string query_of(std::initializer_list<std::pair<std::string_view, std::string_view>> parameters);
 
 } // namespace vembra::net

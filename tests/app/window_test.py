@@ -155,6 +155,11 @@ with Desktop(sys.argv[1]) as desktop:
     page.waits_for("Forget this project")
 
     page.click("Settings")
+    page.click("Sign in")
+    page.click("As the owner of this computer")
+    page.waits_for("Signed in as the owner of this computer")
+    page.click("Sign out")
+    page.waits_for("Nobody is signed in")
     page.click("Set a passphrase")
     page.write("New passphrase", PASSPHRASE)
     page.write("Once more", PASSPHRASE + ENTER)

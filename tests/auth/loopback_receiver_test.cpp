@@ -7,6 +7,9 @@
 #include <future>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <thread>
+#include <unistd.h>
 
 using namespace vembra;
 using namespace vembra::auth::pkce;
@@ -78,6 +81,21 @@ TEST(LoopbackReceiver, what_else_asks_does_not_end_the_wait)
     EXPECT_THAT(slow.read(), HasSubstr("Vembra Authentication Complete"));
     EXPECT_EQ(waiting.code.get(), "a+b %zz");
     EXPECT_FALSE(LoopbackClient(waiting.port).is_connected());
+}
+
+// Whoever sees how the browser was started knows the state.
+TEST(LoopbackReceiver, another_user_of_the_machine_answers_nothing)
+{
+    if (::getuid() != 0)
+        GTEST_SKIP() << "only root can be somebody else";
+    Waiting waiting = wait_for_code();
+    std::thread([&] {
+        constexpr uid_t NOBODY = 65534;
+        ::syscall(SYS_setresuid, NOBODY, NOBODY, NOBODY); // of this thread alone
+        EXPECT_THAT(ask(waiting.port, "/?code=theirs&state=expected"), StartsWith("HTTP/1.1 403"));
+    }).join();
+    EXPECT_THAT(ask(waiting.port, "/?code=ours&state=expected"), StartsWith("HTTP/1.1 200"));
+    EXPECT_EQ(waiting.code.get(), "ours");
 }
 
 TEST(LoopbackReceiver, the_user_hears_how_the_sign_in_ended)

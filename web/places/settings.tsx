@@ -8,6 +8,7 @@ import { size } from "../parts/sizes";
 import { Version } from "../parts/version";
 import { call, listen } from "../program";
 import type { AskKey, AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
+import { Account } from "./account";
 import { Assistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
@@ -89,6 +90,7 @@ export function Settings() {
 
         <Assistants />
         <Services />
+        <Account />
 
         <section>
           <h2 class="row grey">Vembra</h2>

@@ -3,6 +3,7 @@
 #include "app/shell/main_thread.h"
 #include "app/shell/shell.h"
 #include "base/work_pool.h"
+#include "commands/account_commands.h"
 #include "commands/deep_link_route.h"
 #include "daemon/runtime/runtime_state.h"
 #include "records/record.h"
@@ -89,7 +90,7 @@ struct Navigation {
     {
         return unsupported(asked.host + asked.path);
     }
-    // Nobody signs in to this program yet.
+    // They lead nowhere, but complete a sign-in.
     Result<VembraNavigationPayload> operator()(links::AuthVerify const&) const { return unsupported("auth/verify"); }
     Result<VembraNavigationPayload> operator()(links::AuthCallback const&) const
     {
@@ -123,6 +124,10 @@ Result<void> follow_link(daemon::DaemonRuntimeState& daemon, Shell& shell, std::
     bool const is_for_service = callback && connectors::SignIns::is_for_services(callback->state.value_or(""));
     if (is_for_service)
         finish_sign_in(daemon, *callback);
+    if (std::holds_alternative<links::AuthVerify>(route) || (callback && !is_for_service)) {
+        run_on_main([&shell] { shell.show_main_window(); });
+        return commands::follow_auth_link(daemon, link);
+    }
     VembraNavigationPayload const payload = is_for_service
         ? VembraNavigationPayload {.uri = std::string(commands::link_for_log(link)),
             .route = "settings",

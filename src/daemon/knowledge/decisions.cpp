@@ -53,11 +53,10 @@ static Result<size_t> harvest(DaemonRuntimeState& daemon, DecisionOrNote const& 
         daemon.storage(), vault, std::move(draft.entities), std::move(draft.relations), &daemon.embedder());
 }
 
-Result<DecisionOrNote> record_decision_or_note(DaemonRuntimeState& daemon, std::optional<std::string> project_name,
-    std::string const& title, std::string const& content, std::string const& category,
-    std::vector<std::string> const& tags)
+Result<DecisionOrNote> record_decision_or_note(DaemonRuntimeState& daemon, VaultId const& vault,
+    std::optional<std::string> project_name, std::string const& title, std::string const& content,
+    std::string const& category, std::vector<std::string> const& tags)
 {
-    VaultId const vault = TRY(daemon.open_vault()).id;
     PrivacyGate& gate = daemon.privacy_gate();
     DecisionOrNote const decision = storage::new_decision_or_note(
         vault.text(), std::move(project_name), gate.redact(title), gate.redact(content), text::trim(category), tags);

@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 #include "records/knowledge.h"
+#include "records/vault_id.h"
 
 #include <optional>
 #include <string>
@@ -11,9 +12,9 @@ namespace vembra::daemon {
 
 class DaemonRuntimeState;
 
-// Keeps a decision or note of the user in the active vault, so that it is found by its words and by its meaning.
-Result<records::DecisionOrNote> record_decision_or_note(DaemonRuntimeState&, std::optional<std::string> project_name,
-    std::string const& title, std::string const& content, std::string const& category,
-    std::vector<std::string> const& tags = {});
+// Keeps a decision or note of the user, so that it is found by its words and by its meaning.
+Result<records::DecisionOrNote> record_decision_or_note(DaemonRuntimeState&, VaultId const&,
+    std::optional<std::string> project_name, std::string const& title, std::string const& content,
+    std::string const& category, std::vector<std::string> const& tags = {});
 
 } // namespace vembra::daemon

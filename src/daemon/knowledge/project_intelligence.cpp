@@ -94,10 +94,15 @@ std::optional<NeuralWorkspaceIntelligence> ProjectIntelligence::ask_model(
 
 Result<NeuralWorkspaceIntelligence> ProjectIntelligence::extract(std::string_view project_name, std::stop_token stop)
 {
+    return extract_in(TRY(m_daemon.open_vault()), project_name, stop);
+}
+
+Result<NeuralWorkspaceIntelligence> ProjectIntelligence::extract_in(
+    ActiveVault const& open, std::string_view project_name, std::stop_token const& stop)
+{
     std::string const name(text::trim(project_name));
     if (!resolver::is_plausible_project_name(name))
         return fail(ErrorCode::Invalid, fmt::format("'{}' is not a valid project name", name));
-    ActiveVault const open = TRY(m_daemon.open_vault());
     VaultId const& vault = open.id;
     auto const bundle = TRY(gather_context(vault, name));
     auto record = ask_model(bundle, stop);
@@ -139,7 +144,7 @@ void ProjectIntelligence::extract_all(
         std::string const key = fmt::format("{}::{}", vault.text(), project.name);
         if (m_described.find(key) == project.total_duration_seconds)
             continue;
-        auto const record = extract(project.name, stop);
+        auto const record = extract_in(open, project.name, stop);
         if (!record) {
             log::warn(TARGET, "Failed background workspace intelligence update for '{}': {}", project.name,
                 record.error().message);

@@ -9,6 +9,7 @@
 namespace vembra::daemon {
 
 class DaemonRuntimeState;
+struct ActiveVault;
 
 // Works out what projects are about, from what was done in them.
 class ProjectIntelligence {
@@ -27,6 +28,8 @@ public:
         std::function<void(records::NeuralWorkspaceIntelligence const&)> const& tell, std::stop_token const&);
 
 private:
+    Result<records::NeuralWorkspaceIntelligence> extract_in(
+        ActiveVault const&, std::string_view project_name, std::stop_token const&);
     Result<llm::WorkspaceContextBundle> gather_context(VaultId const&, std::string const& project_name);
     std::optional<records::NeuralWorkspaceIntelligence> ask_model(
         llm::WorkspaceContextBundle const&, std::stop_token const&);

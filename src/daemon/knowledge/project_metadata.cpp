@@ -32,7 +32,7 @@ static bool store_project(storage::Storage& storage, storage::ProjectSighting co
 }
 
 void DaemonRuntimeState::upsert_project_git_metadata(
-    std::string const& project_name, std::filesystem::path const& workspace_path)
+    std::string const& project_name, std::filesystem::path const& workspace_path, VaultId const& vault)
 {
     std::error_code error;
     if (std::filesystem::is_directory(workspace_path, error)) // windows that name the project are in that folder
@@ -43,11 +43,10 @@ void DaemonRuntimeState::upsert_project_git_metadata(
         project.git_remote = repository->remote_url;
         project.last_branch = repository->branch;
     }
-    std::string const vault = active_vault_id().text();
 
     // Thousands of files may come from one folder at once.
     constexpr int64_t NOTED_FOR_NS = 15 * SECOND_MS * 1'000'000;
-    std::string const note = text::join(std::array {vault, project_name, *project.root_path,
+    std::string const note = text::join(std::array {vault.text(), project_name, *project.root_path,
                                             project.git_remote.value_or(""), project.last_branch.value_or("")},
         "\n");
     int64_t const now = m_clock.monotonic_ns();
@@ -57,7 +56,7 @@ void DaemonRuntimeState::upsert_project_git_metadata(
         if (noted_at && now - *noted_at < NOTED_FOR_NS)
             return;
     }
-    if (store_project(*m_storage, project, vault)) {
+    if (store_project(*m_storage, project, vault.text())) {
         std::lock_guard const lock(m_noted_projects_mutex);
         m_noted_projects.put(note, now);
     }

@@ -7,6 +7,7 @@
 #include "ingestor/passage_vectors.h"
 #include "platform/core_dumps.h"
 #include "storage/databases/care.h"
+#include "storage/vaults/vault_profiles.h"
 
 #include <chrono>
 #include <condition_variable>
@@ -41,13 +42,24 @@ static void keep_databases_whole(storage::Storage& storage, std::stop_token cons
     }
 }
 
+// Whoever signed in for an organisation works in its vault, once that is here.
+static VaultId first_vault(storage::Storage& storage)
+{
+    auto const account = auth::manager::load_active_auth_account(storage);
+    if (!account)
+        log::warn(TARGET, "Failed to read active auth account: {}", account.error().message);
+    VaultId const vault(account && *account ? (*account)->vault_id : "");
+    return vault.is_organisation() && storage::get_vault_profile(storage, vault) ? vault : VaultId::personal();
+}
+
 DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage, Clock& clock, net::Outside outside)
     : m_storage(std::move(storage))
     , m_clock(clock)
     , m_started_at_ms(clock.now_ms())
     , m_started_at_ns(clock.monotonic_ns())
     , m_storage_health(*m_storage, clock)
-    , m_active_vault(load_vault(*m_storage, VaultId::personal()))
+    , m_accounts(*m_storage, clock, outside)
+    , m_active_vault(load_vault(*m_storage, first_vault(*m_storage)))
     , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
           vector::EmbeddingOptions::from_environment(), outside.client, outside.endpoints, clock))
     , m_reranker(vector::EmbeddingOptions::from_environment().models_folder, clock)
@@ -113,6 +125,26 @@ Result<ActiveVault> DaemonRuntimeState::open_vault()
         });
     bool const is_replaced = is_same ? !*is_same : is_same.error().code == ErrorCode::Locked;
     return is_replaced ? replace_vault(known) : known;
+}
+
+ActiveVault DaemonRuntimeState::switch_vault(VaultId const& vault)
+{
+    ActiveVault loaded = load_vault(*m_storage, vault);
+    std::lock_guard const lock(m_vault_mutex);
+    std::erase_if(m_left_keys, [](auto const& key) { return key.expired(); });
+    m_left_keys.push_back(m_active_vault.key);
+    m_active_vault = loaded;
+    return loaded;
+}
+
+void DaemonRuntimeState::lock_left_vaults()
+{
+    std::lock_guard const lock(m_vault_mutex);
+    for (auto const& key : m_left_keys) {
+        if (auto const held = key.lock())
+            held->lock();
+    }
+    m_left_keys.clear();
 }
 
 Result<ActiveVault> DaemonRuntimeState::replace_vault(ActiveVault const& known)

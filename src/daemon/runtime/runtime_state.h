@@ -1,5 +1,6 @@
 #pragma once
 
+#include "auth/manager.h"
 #include "base/background_job.h"
 #include "base/events.h"
 #include "base/lru_cache.h"
@@ -51,6 +52,7 @@ public:
     connectors::Connectors& connectors() { return m_connectors; }
     connectors::SignIns& sign_ins() { return m_sign_ins; }
     WriteBacks& write_backs() { return m_write_backs; }
+    auth::manager::AuthManager& accounts() { return m_accounts; }
     Clock& clock() { return m_clock; }
     EventHub& events() { return m_events; } // for what nobody called for; commands tell their caller's sink
     resolver::git::ResolverCaches& resolver_caches() { return m_resolver_caches; }
@@ -88,12 +90,17 @@ public:
     Result<ActiveVault> open_vault();
     // Reads its key anew. Whoever still works with the one from before no longer holds it.
     Result<ActiveVault> load_vault_again() { return replace_vault(active_vault()); }
+    // Makes another vault the active one, whether its key can be had or not. What began before keeps to its own.
+    ActiveVault switch_vault(VaultId const&);
+    // Takes the key also from what still works on vaults that the user has left.
+    void lock_left_vaults();
     // Documents that were stored without a model, or came from elsewhere, get their vectors, behind everybody's back.
     void embed_missing_documents();
 
     // Notes a project with its folder and what the repository there tells. Failures are logged: they must not keep
     // anybody from the work that the project was met in.
-    void upsert_project_git_metadata(std::string const& project_name, std::filesystem::path const& workspace_path);
+    void upsert_project_git_metadata(std::string const& project_name, std::filesystem::path const& workspace_path,
+        VaultId const& = VaultId::personal());
 
 private:
     DaemonRuntimeState(std::shared_ptr<storage::Storage>, Clock&, net::Outside);
@@ -106,8 +113,10 @@ private:
     std::atomic<bool> m_is_ending = false;
     EventHub m_events;
     StorageHealth m_storage_health;
+    auth::manager::AuthManager m_accounts;
     mutable std::mutex m_vault_mutex;
     ActiveVault m_active_vault;
+    std::vector<std::weak_ptr<storage::VaultKeyRing>> m_left_keys; // of vaults that were active before
     std::shared_ptr<vector::LocalEmbeddingEngine> m_embedder;
     vector::CrossEncoder m_reranker;
     rag::KgGraphCache m_graphs;

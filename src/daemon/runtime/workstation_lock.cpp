@@ -15,6 +15,7 @@ bool zeroize_vault_key_on_lock(DaemonRuntimeState& daemon)
 {
     daemon.activity().flush(); // what it still has to write may need the key
     bool const was_open = daemon.active_vault().key->lock();
+    daemon.lock_left_vaults();
     if (was_open) {
         note_audit_event(daemon.storage(), daemon.active_vault_id(), "WORKSTATION_LOCK_KEY_ZEROIZED",
             "OS workstation locked: zeroized 256-bit vault DEK from process RAM");

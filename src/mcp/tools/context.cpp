@@ -93,7 +93,7 @@ Result<ToolAnswer> get_project_context(ToolCall const& call)
     text += fmt::format("- **Total Sessions:** {}\n- **Total Duration:** {}\n", project->session_count,
         duration(project->total_duration_seconds));
     if (project->root_path) {
-        if (auto const workspace = inspect_project(call.daemon, project->name, *project->root_path))
+        if (auto const workspace = inspect_project(call.daemon, call.vault, project->name, *project->root_path))
             text += repository_details(workspace->repository)
                 + changes_in(call.daemon.resolver_caches(), workspace->repository.root_path);
     }

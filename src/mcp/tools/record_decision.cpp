@@ -94,7 +94,7 @@ Result<ToolAnswer> record_decision(ToolCall const& call)
 {
     Decision const decision = TRY(read_decision(call.arguments));
     auto const stored = daemon::record_decision_or_note(
-        call.daemon, decision.project, decision.title, decision.content, decision.category, decision.tags);
+        call.daemon, call.vault, decision.project, decision.title, decision.content, decision.category, decision.tags);
     if (!stored)
         return fail(stored.error().prefixed("Failed to persist and index decision: "));
     // Nothing of the text itself: whoever made the assistant write it mustn't speak through the program.

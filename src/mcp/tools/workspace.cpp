@@ -18,13 +18,13 @@ std::vector<ProjectRecord> known_projects(daemon::DaemonRuntimeState& daemon, Va
     return daemon.storage().read(vault, storage::list_projects).value_or(std::vector<ProjectRecord>());
 }
 
-std::optional<Workspace> inspect_project(
-    daemon::DaemonRuntimeState& daemon, std::string const& project_name, std::string const& root_path)
+std::optional<Workspace> inspect_project(daemon::DaemonRuntimeState& daemon, VaultId const& vault,
+    std::string const& project_name, std::string const& root_path)
 {
     auto repository = resolver::git::inspect_repository(daemon.resolver_caches(), root_path);
     if (!repository)
         return std::nullopt;
-    daemon.upsert_project_git_metadata(project_name, root_path);
+    daemon.upsert_project_git_metadata(project_name, root_path, vault);
     return Workspace {project_name, std::move(*repository)};
 }
 
@@ -38,13 +38,13 @@ std::optional<Workspace> find_workspace(
             return session.workspace_path.has_value() && session.project_name.has_value();
         });
         if (latest != sessions.end())
-            return inspect_project(daemon, *latest->project_name, *latest->workspace_path);
+            return inspect_project(daemon, vault, *latest->project_name, *latest->workspace_path);
     }
     for (ProjectRecord const& project : known_projects(daemon, vault)) {
         if (project.root_path
             && (wanted.empty() || *project.root_path == wanted
                 || text::equals_ignoring_ascii_case(project.name, wanted)))
-            return inspect_project(daemon, project.name, *project.root_path);
+            return inspect_project(daemon, vault, project.name, *project.root_path);
     }
     return std::nullopt;
 }

@@ -19,7 +19,7 @@ struct Workspace {
 
 // The repository of a known project, whose row is refreshed on the way. Nothing where there is none.
 std::optional<Workspace> inspect_project(
-    daemon::DaemonRuntimeState&, std::string const& project_name, std::string const& root_path);
+    daemon::DaemonRuntimeState&, VaultId const&, std::string const& project_name, std::string const& root_path);
 
 // The same for a project's name or folder, or without one for where the user worked last. Only what the memory knows is
 // looked at: an assistant can't have other folders read.

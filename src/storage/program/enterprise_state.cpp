@@ -19,6 +19,29 @@ static ByodPolicyMode parse_byod_policy_mode(std::string_view text)
     return ByodPolicyMode::AttestedByod;
 }
 
+records::RecordTable const& OrgPolicyManifest::record()
+{
+    using M = OrgPolicyManifest;
+    using records::field;
+    static records::RecordTable const table("OrgPolicyManifest", "",
+        {
+            field(&M::manifest_id, "manifest_id"),
+            field(&M::tenant_id, "tenant_id"),
+            field(&M::organization_name, "organization_name"),
+            field(&M::allowed_domains, "allowed_domains"),
+            field(&M::enforce_hipaa, "enforce_hipaa"),
+            field(&M::enforce_gdpr, "enforce_gdpr"),
+            field(&M::enforce_soc2, "enforce_soc2"),
+            field(&M::allow_cloud_sync, "allow_cloud_sync"),
+            field(&M::restricted_repo_patterns, "restricted_repo_patterns"),
+            field(&M::restricted_path_prefixes, "restricted_path_prefixes"),
+            field(&M::public_key_hex, "public_key_hex"),
+            field(&M::signature_hex, "signature_hex"),
+            field(&M::enrolled_at_ms, "enrolled_at_ms").never_null(),
+        });
+    return table;
+}
+
 static uint64_t epoch(int64_t stored)
 {
     return uint64_t(std::max<int64_t>(stored, 0));
@@ -63,11 +86,15 @@ static std::vector<std::string> texts_in(std::string_view json)
 Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& system)
 {
     std::vector<OrgPolicyManifest> manifests;
-    TRY(system.each("SELECT tenant_id, allowed_domains, restricted_repo_patterns, restricted_path_prefixes, "
-                    "enforce_hipaa, enforce_gdpr, enforce_soc2 FROM org_policy_manifests ORDER BY enrolled_at_ms DESC",
+    TRY(system.each("SELECT manifest_id, tenant_id, organization_name, allowed_domains, enforce_hipaa, enforce_gdpr, "
+                    "enforce_soc2, allow_cloud_sync, restricted_repo_patterns, restricted_path_prefixes, "
+                    "public_key_hex, signature_hex, enrolled_at_ms FROM org_policy_manifests "
+                    "ORDER BY enrolled_at_ms DESC",
         [&](Row const& row) {
-            manifests.push_back({row.get<std::string>(0), texts_in(row.text(1)), texts_in(row.text(2)),
-                texts_in(row.text(3)), row.get<bool>(4), row.get<bool>(5), row.get<bool>(6)});
+            manifests.push_back({row.get<std::string>(0), row.get<std::string>(1), row.get<std::string>(2),
+                texts_in(row.text(3)), row.get<bool>(4), row.get<bool>(5), row.get<bool>(6), row.get<bool>(7),
+                texts_in(row.text(8)), texts_in(row.text(9)), row.get<std::string>(10), row.get<std::string>(11),
+                row.integer(12)});
         }));
     return manifests;
 }

@@ -11,6 +11,10 @@
 #include <vector>
 
 // What an organisation has decided about its data on this device, as far as the store must obey it.
+namespace vembra::records {
+class RecordTable;
+}
+
 namespace vembra::storage {
 
 class Connection;
@@ -35,13 +39,21 @@ struct LocalEnterpriseState {
 
 // What an organisation counts as its own, from the moment the device joined it.
 struct OrgPolicyManifest {
+    std::string manifest_id;
     std::string tenant_id;
+    std::string organization_name;
     std::vector<std::string> allowed_domains;
-    std::vector<std::string> restricted_repo_patterns; // host and owner
-    std::vector<std::string> restricted_path_prefixes;
     bool enforce_hipaa = false;
     bool enforce_gdpr = false;
     bool enforce_soc2 = false;
+    bool allow_cloud_sync = true;
+    std::vector<std::string> restricted_repo_patterns; // host and owner
+    std::vector<std::string> restricted_path_prefixes;
+    std::string public_key_hex; // of whoever signed it
+    std::string signature_hex;
+    int64_t enrolled_at_ms = 0;
+
+    static records::RecordTable const& record();
 };
 
 // Of the organisation that was heard from last; the defaults when the device knows none. All of these take a connection

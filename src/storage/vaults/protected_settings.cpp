@@ -15,7 +15,7 @@ static constexpr std::string_view PREFIX = "dpapi:v1:";
 Result<std::optional<SecretBytes>> get_protected_setting(Storage& storage, std::string_view key)
 {
     std::optional<std::string> const value = TRY(get_setting(storage, key));
-    if (!value)
+    if (!value || value->empty()) // a secret that was taken away leaves its name
         return std::nullopt;
     std::string_view digits = *value;
     if (digits.starts_with(PREFIX))

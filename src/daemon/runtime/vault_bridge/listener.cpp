@@ -1,5 +1,6 @@
 #include "daemon/runtime/vault_bridge/listener.h"
 
+#include "auth/accounts.h"
 #include "base/text.h"
 #include "base/work_pool.h"
 #include "daemon/runtime/runtime_state.h"
@@ -56,6 +57,23 @@ static BridgeResponse refusal(std::string_view code, std::string message)
     return {.ok = false, .code = std::string(code), .error = std::move(message)};
 }
 
+// The personal vault is open to its user; any other one to whoever signed in for it.
+static std::optional<BridgeResponse> refuse_strangers(storage::Storage& storage, VaultId const& vault)
+{
+    if (vault.is_personal())
+        return std::nullopt;
+    auto const account = auth::manager::load_active_auth_account(storage);
+    if (!account)
+        return refusal("BRIDGE_UNAVAILABLE", "Failed to check active auth account: " + account.error().message);
+    if (!*account)
+        return refusal("UNAUTHORIZED",
+            fmt::format("Organization vault '{}' requires an active authenticated session", vault.text()));
+    if (VaultId((*account)->vault_id) != vault)
+        return refusal("UNAUTHORIZED",
+            fmt::format("Vault '{}' is not authorized for active vault '{}'", vault.text(), (*account)->vault_id));
+    return std::nullopt;
+}
+
 BridgeResponse VaultBridgeListener::answer(std::string_view text, uint32_t process)
 {
     if (!process)
@@ -76,9 +94,8 @@ BridgeResponse VaultBridgeListener::answer(std::string_view text, uint32_t proce
     storage::Storage& storage = m_daemon.storage();
     if (auto const profile = storage::get_vault_profile(storage, vault); !profile)
         return refusal("UNAUTHORIZED", fmt::format("Vault '{}' is not registered: {}", id, profile.error().message));
-    if (!vault.is_personal()) // nobody can sign in yet
-        return refusal(
-            "UNAUTHORIZED", fmt::format("Organization vault '{}' requires an active authenticated session", id));
+    if (auto const refused = refuse_strangers(storage, vault))
+        return *refused;
 
     bool const is_redeemed = request->op == REDEEM;
     if (!is_redeemed && request->op != MINT)
