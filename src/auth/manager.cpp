@@ -6,19 +6,55 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <future>
+#include <utility>
 
 namespace vembra::auth::manager {
+
+// Nobody who signs out or ends the program has to wait for a service that doesn't answer.
+class AuthManager::Client : public net::HttpClient {
+public:
+    explicit Client(std::shared_ptr<net::HttpClient> client)
+        : m_client(client ? std::move(client) : net::make_http_client())
+    {
+    }
+    Result<net::HttpResponse> send(net::HttpRequest const& request, std::stop_token) override
+    {
+        std::unique_lock lock(m_mutex);
+        std::stop_token stop = m_stop.get_token();
+        lock.unlock();
+        return m_client->send(request, std::move(stop));
+    }
+    void give_up()
+    {
+        std::lock_guard const lock(m_mutex);
+        std::exchange(m_stop, {}).request_stop();
+    }
+
+private:
+    std::shared_ptr<net::HttpClient> const m_client;
+    std::mutex m_mutex;
+    std::stop_source m_stop;
+};
 
 AuthManager::AuthManager(storage::Storage& storage, Clock const& clock, net::Outside outside)
     : m_storage(storage)
     , m_clock(clock)
     , m_outside(std::move(outside))
+    , m_client(new Client(m_outside.client))
 {
-    if (!m_outside.client)
-        m_outside.client = net::make_http_client();
     if (!m_outside.open_browser)
         m_outside.open_browser = platform::open_address;
     forget_session_after_uninstall(storage);
+}
+
+AuthManager::~AuthManager()
+{
+    stop_waiting_for_browser();
+}
+
+net::HttpClient& AuthManager::client() const
+{
+    return *m_client;
 }
 
 Result<void> AuthManager::sign_in_with_browser(std::string const& key, std::string_view provider,
@@ -54,6 +90,7 @@ void AuthManager::stop_waiting_for_browser()
         for (auto& [key, wait] : m_waits)
             waits.push_back(&wait);
     }
+    m_client->give_up();
     for (BackgroundJob* const wait : waits)
         wait->stop();
     std::lock_guard const lock(m_pending_mutex); // nor does a link complete it later

@@ -31,10 +31,11 @@ struct PendingPortalOAuth {
 class AuthManager {
 public:
     AuthManager(storage::Storage&, Clock const&, net::Outside);
+    ~AuthManager();
 
     storage::Storage& storage() const { return m_storage; }
     Clock const& clock() const { return m_clock; }
-    net::HttpClient& client() const { return *m_outside.client; }
+    net::HttpClient& client() const; // its requests end when the user gives up or signs out
     net::Endpoints const& endpoints() const { return m_outside.endpoints; }
 
     // Opens the page on which somebody signs in, and runs `listen` until the browser is back. There is one such wait
@@ -49,11 +50,13 @@ public:
     std::mutex& verification() { return m_verification; } // so that attempts at a code are counted one by one
 
 private:
+    class Client;
     void drop_expired(); // under the lock
 
     storage::Storage& m_storage;
     Clock const& m_clock;
     net::Outside m_outside;
+    std::unique_ptr<Client> const m_client;
     std::mutex m_verification;
     std::mutex m_pending_mutex;
     std::map<std::string, PendingPortalOAuth> m_pending;

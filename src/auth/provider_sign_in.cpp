@@ -203,9 +203,9 @@ Result<std::string> start(
     address += provider.key == GOOGLE.key ? "&access_type=offline&prompt=consent" : "&response_mode=query";
     auto const listen = [&provider, sign_in, ended = std::move(ended)](std::stop_token stop) {
         auto const code = pkce::run_loopback_receiver(std::move(sign_in->listener), sign_in->pkce.state, stop);
-        if (stop.stop_requested())
-            return;
-        ended(code ? provider.finish(*sign_in, *code) : fail(code.error()));
+        auto account = code ? provider.finish(*sign_in, *code) : fail(code.error());
+        if (account || account.error().code != ErrorCode::Cancelled)
+            ended(std::move(account));
     };
     TRY(sign_in->manager.sign_in_with_browser(std::string(provider.key), provider.name, address, listen));
     return address;

@@ -1,4 +1,5 @@
 #include "auth/accounts.h"
+#include "auth/manager.h"
 
 #include "net/http_client.h"
 #include "storage/databases/connection.h"
@@ -7,8 +8,10 @@
 #include "support/temporary_storage.h"
 
 #include <fstream>
+#include <future>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace vembra;
 using namespace vembra::auth;
@@ -133,4 +136,16 @@ TEST_F(Accounts, registrations_are_found_where_their_files_were_put)
     ::setenv("VEMBRA_MS_TENANT_ID", "example.org", true);
     EXPECT_EQ(oidc::microsoft_tenant(), "example.org");
     ::unsetenv("VEMBRA_MS_TENANT_ID");
+}
+
+TEST_F(Accounts, nobody_waits_for_a_service_that_says_nothing)
+{
+    server.set("/v1/userinfo", {.silent = true});
+    AuthManager manager(*storage, system_clock(), {});
+    auto answer = std::async(
+        std::launch::async, [&] { return manager.client().send({.url = server.url("/v1/userinfo")}).error().code; });
+    while (server.requests() == 0)
+        std::this_thread::yield();
+    manager.stop_waiting_for_browser();
+    EXPECT_EQ(answer.get(), ErrorCode::Cancelled);
 }
