@@ -77,12 +77,12 @@ void EchoCanceller::look_for_echo()
     auto const lines_of = [&](SampleRing const& side) {
         Samples sound(TRANSFORM);
         side.read(begin, std::span(sound).first(WINDOW));
-        std::vector<kiss_fft_cpx> lines(TRANSFORM / 2 + 1);
+        WipedVector<kiss_fft_cpx> lines(TRANSFORM / 2 + 1);
         kiss_fftr(forth.get(), sound.data(), lines.data());
         return lines;
     };
-    std::vector<kiss_fft_cpx> const output = lines_of(m_output);
-    std::vector<kiss_fft_cpx> answer = lines_of(m_microphone);
+    WipedVector<kiss_fft_cpx> const output = lines_of(m_output);
+    WipedVector<kiss_fft_cpx> answer = lines_of(m_microphone);
     double energy = 0;
     for (kiss_fft_cpx const line : output)
         energy += line.r * line.r + line.i * line.i;
@@ -122,6 +122,13 @@ void EchoCanceller::look_for_echo()
 }
 
 void EchoCanceller::process(int64_t at, std::span<float> samples)
+{
+    constexpr size_t MOMENT = RATE / 50;
+    for (size_t done = 0; done < samples.size(); done += MOMENT)
+        process_moment(at + int64_t(done), samples.subspan(done, std::min(MOMENT, samples.size() - done)));
+}
+
+void EchoCanceller::process_moment(int64_t at, std::span<float> samples)
 {
     constexpr float STEP = 0.35F;
     constexpr float MOST_WEIGHT = 4;

@@ -44,6 +44,7 @@ public:
 private:
     static constexpr size_t TAPS = 1'024; // 64 ms
     void look_for_echo();
+    void process_moment(int64_t at, std::span<float>);
 
     SampleRing m_output;
     SampleRing m_microphone;

@@ -52,7 +52,8 @@ struct AsrPipeline::State final : platform::AudioReceiver {
     Diarizer diarizer;
 
     std::mutex mutable mutex;
-    std::condition_variable_any changed;
+    std::condition_variable_any hears_more; // the listener waits for it
+    std::condition_variable_any says_more; // and the writer for this
     std::deque<AudioFrame> heard;
     bool is_all_heard = false;
     std::deque<HeardSpeech> said;
@@ -85,7 +86,7 @@ void AsrPipeline::State::hear(AudioFrame frame)
     if (is_all_said)
         return; // nobody listens any more
     heard.push_back(std::move(frame));
-    changed.notify_all();
+    hears_more.notify_one();
 }
 
 void AsrPipeline::State::tell(AudioSource source, std::optional<Error> trouble)
@@ -144,7 +145,7 @@ void AsrPipeline::State::listen(std::stop_token stop)
     }
     std::lock_guard const lock(mutex);
     is_all_said = true;
-    changed.notify_all();
+    says_more.notify_one();
 }
 
 void AsrPipeline::State::find_speech(std::stop_token stop)
@@ -155,7 +156,7 @@ void AsrPipeline::State::find_speech(std::stop_token stop)
         AudioFrame frame;
         {
             std::unique_lock lock(mutex);
-            if (!changed.wait(lock, stop, [&] { return !heard.empty() || is_all_heard; }) || stop.stop_requested())
+            if (!hears_more.wait(lock, stop, [&] { return !heard.empty() || is_all_heard; }) || stop.stop_requested())
                 return;
             is_over = heard.empty();
             if (!is_over) {
@@ -169,8 +170,8 @@ void AsrPipeline::State::find_speech(std::stop_token stop)
             behind_ms += speech.segment.end_ms - speech.segment.start_ms;
             said.push_back(std::move(speech));
         }
-        if (!said.empty())
-            changed.notify_all();
+        if (!segments.empty())
+            says_more.notify_one();
     }
 }
 
@@ -185,7 +186,7 @@ void AsrPipeline::State::write(std::stop_token stop)
         HeardSpeech speech;
         {
             std::unique_lock lock(mutex);
-            changed.wait(lock, stop, [&] { return !said.empty() || is_all_said; });
+            says_more.wait(lock, stop, [&] { return !said.empty() || is_all_said; });
             if (stop.stop_requested() || said.empty())
                 return;
             speech = std::move(said.front());
@@ -281,7 +282,7 @@ void AsrPipeline::stop()
     {
         std::lock_guard const lock(m_state->mutex);
         m_state->is_all_heard = true;
-        m_state->changed.notify_all();
+        m_state->hears_more.notify_one();
     }
     if (m_state->listener.joinable())
         m_state->listener.join();

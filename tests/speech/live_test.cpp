@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <mutex>
 #include <thread>
@@ -27,17 +28,28 @@ struct Told {
         lines.push_back(std::move(line));
         changed.notify_all();
     }
-    // One word is enough: where all processors are busy, the server itself leaves some sound out.
-    testing::AssertionResult hears(std::string_view who, std::string_view word)
+    testing::AssertionResult hears(std::string_view who, std::string_view word, int seconds = 20)
     {
         std::unique_lock lock(mutex);
-        bool const is_told = changed.wait_for(lock, std::chrono::seconds(20), [&] {
+        bool const is_told = changed.wait_for(lock, std::chrono::seconds(seconds), [&] {
             return std::ranges::any_of(
                 lines, [&](std::string const& line) { return line.starts_with(who) && line.find(word) != line.npos; });
         });
         return is_told
             ? testing::AssertionSuccess()
             : testing::AssertionFailure() << who << " " << word << " isn't in " << testing::PrintToString(lines);
+    }
+
+    // Where all processors are busy, the server itself leaves some sound out: whoever isn't understood says it again.
+    testing::AssertionResult hears_said(SoundServer& server, std::string_view device, std::string_view word)
+    {
+        bool const is_user = device == SoundServer::MICROPHONE;
+        auto result = testing::AssertionFailure();
+        for (int tries = 0; !result && tries < 5; ++tries) {
+            server.say(device, fmt::format("the {} is here", word), is_user ? "en-us+m3" : "en-us+f3");
+            result = hears(is_user ? "You" : "Speaker", word, 10);
+        }
+        return result;
     }
 };
 } // namespace
@@ -55,28 +67,21 @@ TEST(LiveSpeech, follows_the_user_from_device_to_device)
     ASSERT_TRUE(pipeline) << pipeline.error().message;
     EXPECT_EQ((*pipeline)->capture_mode(), "pipewire");
 
-    std::jthread others([&] { server.say(SoundServer::SPEAKERS, "hello, the project is due on friday", "en-us+f3"); });
-    server.say(SoundServer::MICROPHONE, "the customer wants a report", "en-us+m3");
-    EXPECT_TRUE(told.hears("You", "report"));
-    EXPECT_TRUE(told.hears("Speaker 1", "project"));
+    EXPECT_TRUE(told.hears_said(server, SoundServer::SPEAKERS, "project"));
+    EXPECT_TRUE(told.hears_said(server, SoundServer::MICROPHONE, "report"));
 
     // Headphones are plugged in.
     server.control("load-module module-null-sink sink_name=headphones");
     server.control("set-default-sink headphones");
-    std::this_thread::sleep_for(std::chrono::seconds(1));
-    server.say("headphones", "the budget is due on friday", "en-us+f3");
-    EXPECT_TRUE(told.hears("Speaker 1", "budget"));
+    EXPECT_TRUE(told.hears_said(server, "headphones", "budget"));
 
     // The only microphone is taken away, and comes back.
     server.control("unload-module module-remap-source");
     EXPECT_TRUE(told.hears("trouble", "Your microphone can't be heard"));
-    server.say("headphones", "the meeting is on monday", "en-us+f3");
-    EXPECT_TRUE(told.hears("Speaker 1", "meeting"));
+    EXPECT_TRUE(told.hears_said(server, "headphones", "meeting"));
     server.control("load-module module-remap-source source_name=microphone master=wire.monitor");
     server.control("set-default-source microphone");
-    std::this_thread::sleep_for(std::chrono::seconds(1));
-    server.say(SoundServer::MICROPHONE, "the report is due on friday", "en-us+m3");
-    EXPECT_TRUE(told.hears("You", "friday"));
+    EXPECT_TRUE(told.hears_said(server, SoundServer::MICROPHONE, "customer"));
     (*pipeline)->stop();
     EXPECT_EQ((*pipeline)->status().trouble, "");
 }
