@@ -74,6 +74,10 @@ TEST_F(IngestorTest, takes_personal_data_out_where_the_vaults_rules_say_so_or_ca
     };
     EXPECT_TRUE(is_kept("UPDATE vault_profiles SET compliance_mode = 'soc2Audit'"));
     EXPECT_FALSE(is_kept("UPDATE vault_profiles SET compliance_mode = 'HIPAA'"));
+    ASSERT_TRUE(storage->write_system(
+        [](Connection& db) { return db.execute("UPDATE vault_profiles SET compliance_mode = 'standard'"); }));
+    auto const unchanged = chunks(ingest(storage.home() / "note.txt").value().value());
+    EXPECT_NE(unchanged[0].raw_text.find("ann@example.org"), std::string::npos);
     EXPECT_FALSE(is_kept("ALTER TABLE vault_profiles RENAME COLUMN compliance_mode TO lost"));
 }
 
