@@ -11,6 +11,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <map>
+#include <thread>
 
 using namespace vembra;
 using storage::Connection;
@@ -284,9 +285,12 @@ TEST_F(IngestorTest, a_new_file_under_the_name_of_a_moved_one_takes_only_its_nam
 TEST_F(IngestorTest, what_was_taken_out_of_a_file_goes_whatever_copies_lie_around)
 {
     auto const plan = write("plan.md", "The rent is 900.");
+    auto const let_time_pass = [] { std::this_thread::sleep_for(std::chrono::milliseconds(30)); }; // for the files' own
     std::filesystem::copy_file(plan, storage.home() / "older copy.md"); // nobody adds it
-    now = now_ms() + 20;
+    let_time_pass();
+    now = now_ms();
     ingest(plan).value();
+    let_time_pass();
     std::filesystem::copy_file(plan, storage.home() / "newer copy.md");
     write("plan.md", "About tulips.");
     ingest(plan).value();
