@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "commands/registry.h"
+#include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/workstation_lock.h"
 #include "storage/activity/sessions.h"
@@ -60,6 +61,8 @@ TEST(VaultCommands, a_locked_memory_tells_nothing_of_what_it_holds)
     storage::note_audit_event(daemon->storage(), {}, "ASKED", "query='zanzibar'");
     ASSERT_TRUE(storage::save_activity_session(daemon->storage(),
         {.id = "s1", .vault_id = "personal", .app_name = "gedit", .window_title = "Zanzibar", .start_time = now_ms()}));
+    daemon->activity().tick(
+        collector::ForegroundSample {.title = "Hotels in Zanzibar", .app_name = "gedit", .sampled_at_ms = now_ms()});
     test::KeptEvents events;
     std::vector<records::RecordTable const*> met;
     std::string const types = commands::registry().script_types(met);
@@ -68,11 +71,11 @@ TEST(VaultCommands, a_locked_memory_tells_nothing_of_what_it_holds)
         for (std::string_view line : text::lines(types)) {
             std::string const name(text::split(line, "\"").at(1));
             if (!text::starts_with_any(name,
-                    std::array<std::string_view, 6> {
-                        "get_", "list_", "search_", "generate_", "export_gdpr", "preview_"}))
+                    std::array<std::string_view, 7> {
+                        "get_", "list_", "search_", "generate_", "export_gdpr", "explain_", "preview_"}))
                 continue;
             auto const answer = commands::registry().call({*daemon, events}, name,
-                R"({"limit": 10, "query": "zanzibar", "question": "zanzibar", "vaultId": "personal"})");
+                R"({"limit": 10, "query": "zanzibar", "question": "zanzibar", "pattern": "zanz", "vaultId": "personal"})");
             if (answer && text::contains_ignoring_ascii_case(*answer, "zanzibar"))
                 commands.insert(name);
         }
