@@ -28,6 +28,7 @@ public:
     ~Service() { g_dbus_connection_close_sync(m_bus.get(), nullptr, nullptr); }
 
     std::atomic<bool> says = false;
+    std::atomic<bool> is_busy = false; // and doesn't answer in time
 
 private:
     static GDBusMessage* answer(GDBusConnection* bus, GDBusMessage* question, gboolean incoming, gpointer self)
@@ -35,6 +36,8 @@ private:
         if (!incoming || g_dbus_message_get_message_type(question) != G_DBUS_MESSAGE_TYPE_METHOD_CALL)
             return question;
         bool const truth = static_cast<Service*>(self)->says;
+        if (static_cast<Service*>(self)->is_busy)
+            return g_object_unref(question), nullptr;
         Owned<GDBusMessage> const reply(g_dbus_message_new_method_reply(question));
         bool const is_property = std::string_view(g_dbus_message_get_member(question)) == "Get";
         g_dbus_message_set_body(reply.get(),
@@ -58,6 +61,8 @@ TEST(Desktop, knows_a_locked_screen_whoever_locked_it)
         auto const desktop = open_desktop();
         EXPECT_FALSE(desktop->is_locked()) << name;
         locker.says = true;
+        EXPECT_TRUE(desktop->is_locked()) << name;
+        locker.is_busy = true;
         EXPECT_TRUE(desktop->is_locked()) << name;
         ::unsetenv("DBUS_SYSTEM_BUS_ADDRESS");
     }
