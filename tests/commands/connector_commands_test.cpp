@@ -199,6 +199,8 @@ TEST_F(ConnectorCommands, a_chat_that_wants_pauses_is_read_channel_by_channel)
     });
     EXPECT_EQ(sync("slack"), 2);
     EXPECT_THAT(found_for("heron"), AllOf(HasSubstr("leaking"), Not(HasSubstr("pier"))));
+    // It comes by itself, whatever may be noted of the desktop.
+    call("set_content_capture_mode", {{"mode", "metadataOnly"}});
     allowed = 1;
     EXPECT_TRUE(daemon->connectors().due().empty());
     clock.ms += 31 * SECOND_MS;

@@ -1,5 +1,4 @@
 #include "daemon/capture/capture_source.h"
-#include "daemon/capture/connected_services.h"
 #include "daemon/capture/content_capture.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
@@ -154,10 +153,6 @@ TEST_F(Capture, keeps_no_text_by_itself_while_only_names_may_be_noted)
         runtime->activity().wait();
     }
     EXPECT_FALSE(capture_focused_content(*runtime, {"The kingfisher sat on the fence", "Birds", "evince"}).value());
-    std::filesystem::create_directory(home.path() / "notes");
-    std::ofstream(home.path() / "notes/birds.md") << "A kingfisher lives here.\n";
-    ASSERT_TRUE(runtime->connectors().connect(connectors::ConnectorKind::Obsidian, (home.path() / "notes").native()));
-    fetch_from_services(*runtime);
     std::string memory = records::serialize(runtime->projects().extract("engine", {}).value()); // its introduction
     for (auto const& session : runtime->activity().recent_sessions())
         memory += records::serialize(session);
