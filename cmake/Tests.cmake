@@ -52,6 +52,9 @@ set_tests_properties(the_window_is_used_like_a_person_would PROPERTIES SKIP_RETU
 add_test(NAME the_window_lasts
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/app/week_test.py ${CMAKE_RUNTIME_OUTPUT_DIRECTORY} 30000 5)
 set_tests_properties(the_window_lasts PROPERTIES SKIP_RETURN_CODE 77 TIMEOUT 600)
+add_test(NAME two_desktops_share_a_memory
+    COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/app/computers_test.py ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
+set_tests_properties(two_desktops_share_a_memory PROPERTIES SKIP_RETURN_CODE 77 TIMEOUT 300)
 add_test(NAME a_language_model_reads_what_was_found
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/app/reader_test.py ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
 set_tests_properties(a_language_model_reads_what_was_found PROPERTIES SKIP_RETURN_CODE 77 TIMEOUT 300)

@@ -15,6 +15,7 @@
 #include "commands/search_commands.h"
 #include "commands/session_commands.h"
 #include "commands/storage_commands.h"
+#include "commands/sync_commands.h"
 #include "commands/thread_commands.h"
 #include "commands/update_commands.h"
 #include "commands/user_keys.h"
@@ -151,6 +152,7 @@ CommandRegistry const& registry()
         add_session_commands(result);
         add_speech_commands(result);
         add_storage_commands(result);
+        add_sync_commands(result);
         add_thread_commands(result);
         add_update_commands(result);
         add_user_key_commands(result);

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "commands/registry.h"
 #include "connectors/calendar.h"
+#include "daemon/care/computer_names.h"
 #include "daemon/knowledge/work_span.h"
 #include "daemon/reports/open_loops.h"
 #include "daemon/runtime/runtime_state.h"
@@ -141,11 +142,12 @@ std::string_view file_chip_role(std::string_view file_name)
 }
 
 // This device has no name of its own among the records that it made itself.
-std::string card_device_name(std::optional<std::string> const& origin)
+std::string card_device_name(daemon::DaemonRuntimeState& daemon, std::optional<std::string> const& origin)
 {
-    std::string_view const device = text::trim(origin ? std::string_view(*origin) : "");
-    return device.empty() || text::starts_with_any(device, {"dev_", "local"}) ? platform::device_name()
-                                                                              : std::string(device);
+    std::string const device(text::trim(origin ? std::string_view(*origin) : ""));
+    if (device.empty() || device.starts_with("local") || device == daemon.hlc().device_id())
+        return platform::device_name();
+    return daemon::sync::known_computer_name(daemon.storage(), daemon.active_vault_id(), device).value_or(device);
 }
 
 Result<SessionCardDetails> get_session_card_details(Context const& context, std::string session_id)
@@ -158,7 +160,7 @@ Result<SessionCardDetails> get_session_card_details(Context const& context, std:
         .session_id = session_id,
         .start_time = span.start_time,
         .end_time = span.end_time,
-        .device_name = card_device_name(span.origin_device_id),
+        .device_name = card_device_name(context.daemon, span.origin_device_id),
         .title = span.project_name.value_or(span.is_session && has_headline ? span.headline : span.app_name),
         .description = has_headline ? span.headline
             : span.is_session       ? fmt::format("Active development work in {}", span.app_name)

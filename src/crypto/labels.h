@@ -20,6 +20,8 @@ inline constexpr std::string_view ISOLATED_DATABASE_KEY = "vembra.isolated.vault
 inline constexpr std::string_view SPACE_DATABASE_KEY = "vembra.spaces.database.v1"; // from a space key
 inline constexpr std::string_view VAULT_KEY_CHECK = "vembra.vault.key.check.v1"; // tells a vault's key from others
 
+inline constexpr std::string_view COMPUTER_NAME = "vembra.sync.computer.name.v1"; // from a vault's archive key
+
 // Before the text whose digest tells whether it has already been embedded.
 inline constexpr std::string_view EMBEDDED_TEXT = "vembra.embed.text.v1|";
 // Before the vault, start and first session that a focus block's identifier is made of.

@@ -202,7 +202,12 @@ void SyncEngine::replace_provider(VaultId const& vault, std::shared_ptr<SyncProv
 
 Result<void> SyncEngine::join(VaultId const& vault, std::string_view passphrase)
 {
-    return join_devices(m_state->context(vault, TRY(m_state->ready_provider(vault)), false), passphrase);
+    TRY(join_devices(m_state->context(vault, TRY(m_state->ready_provider(vault)), false), passphrase));
+    m_state->change(vault, [](State::Place& place) {
+        place.state.unopened_devices.clear();
+        place.state.last_error.reset();
+    });
+    return {};
 }
 
 } // namespace vembra::sync

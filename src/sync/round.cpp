@@ -520,7 +520,16 @@ Result<RoundOutcome> Round::run()
     m_outcome.report.latest_hlc = m_storage.hlc().latest();
     TRY(load_keys());
     std::vector<std::string> const others = TRY(list_others());
-    TRY(refuse_strangers(others));
+    if (auto const refused = refuse_strangers(others); !refused) {
+        bool const is_for_keys = refused.error().code == ErrorCode::Locked;
+        for (std::string const& device : is_for_keys ? others : std::vector<std::string>()) {
+            auto const key = key_of(device);
+            if (key && *key && !has_key((*key)->key_check))
+                m_outcome.unopened_devices.push_back(device);
+        }
+        m_outcome.failure = refused.error();
+        return std::move(m_outcome);
+    }
     for (std::string const& device : others) {
         auto const pulled = pull(device, {});
         if (!pulled && pulled.error().code == ErrorCode::Cancelled)
@@ -546,7 +555,7 @@ Result<void> Round::join(std::string_view passphrase)
         auto const key = storage::open_archive_key(*sealed, passphrase);
         if (key)
             return storage::take_over_archive_key(m_storage, m_vault, std::move(*sealed), *key);
-        joined = fail(key.error());
+        joined = fail(ErrorCode::Invalid, "It doesn't open with this passphrase.");
     }
     return joined;
 }

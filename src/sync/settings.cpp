@@ -17,9 +17,19 @@ template <typename T> static Result<T> load(storage::Storage& storage, std::stri
     return read;
 }
 
+static std::string configuration_key(VaultId const& vault)
+{
+    return "sync_config_" + vault.text();
+}
+
 Result<records::SyncConfiguration> load_sync_configuration(storage::Storage& storage, VaultId const& vault)
 {
-    return load<records::SyncConfiguration>(storage, "sync_config_" + vault.text());
+    return load<records::SyncConfiguration>(storage, configuration_key(vault));
+}
+
+Result<bool> is_synchronised(storage::Storage& storage, VaultId const& vault)
+{
+    return TRY(storage::get_setting(storage, configuration_key(vault))).has_value();
 }
 
 records::SyncConfiguration load_sync_configuration_or_default(storage::Storage& storage, VaultId const& vault)

@@ -73,8 +73,10 @@ TEST_F(TwoComputers, that_were_both_used_for_long_become_one_memory)
     EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
 
     EXPECT_THAT(desk.sync(), testing::HasSubstr("The passphrase chosen there joins the two"));
+    EXPECT_THAT(desk.engine.state({}).unopened_devices, testing::ElementsAre(laptop.storage->hlc().device_id()));
     EXPECT_FALSE(desk.engine.join({}, "six ferries leave for Zanzibar"));
     ASSERT_TRUE(desk.engine.join({}, PASSPHRASE));
+    EXPECT_TRUE(desk.engine.state({}).unopened_devices.empty());
     EXPECT_EQ(sync::count_unsent_changes(*desk.storage, {}).value(), 2);
     EXPECT_EQ(desk.sync(), "1 sent, 1 taken over");
     EXPECT_EQ(sync::count_unsent_changes(*desk.storage, {}).value(), 0);

@@ -3,6 +3,7 @@ import { signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useEffect } from "preact/hooks";
 import { Backups } from "../parts/backup";
+import { Computers, loadSharing, sharing } from "../parts/computers";
 import { close, isAnythingOpen, Opened, Opens, open } from "../parts/opened";
 import { size } from "../parts/sizes";
 import { Version } from "../parts/version";
@@ -32,6 +33,7 @@ export async function loadSettings() {
     call("get_autostart_status"),
     call("get_ask_key"),
     lookForModels(),
+    loadSharing(false),
   ]);
 }
 listen("llm-settings-changed", (now) => {
@@ -79,7 +81,9 @@ export function Settings() {
               ? `Questions go to ${cloud.name}.`
               : isAnyConnected()
                 ? "Questions stay on this machine."
-                : "Nothing leaves this machine."}
+                : sharing.value?.isConfigured
+                  ? "Nothing leaves this machine unsealed."
+                  : "Nothing leaves this machine."}
           </h1>
         </div>
 
@@ -108,6 +112,7 @@ export function Settings() {
           {askKey.value && <KeyToAsk {...askKey.value} />}
           {storage.value && <Place {...storage.value} />}
           <HowItOpens />
+          <Computers />
           <Backups />
           <Version />
         </section>

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/care/compliance.h"
+#include "daemon/care/sync_rounds.h"
 #include "daemon/meetings/meetings.h"
 #include "ingestor/passage_vectors.h"
 #include "platform/core_dumps.h"
@@ -67,9 +68,10 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_privacy_gate(*m_storage, clock)
     , m_capture_mode(*m_storage)
     , m_llm(m_storage, outside.client, outside.endpoints)
-    , m_connectors(m_storage, m_ingestor, m_embedder, std::move(outside))
+    , m_connectors(m_storage, m_ingestor, m_embedder, outside)
     , m_activity(std::make_unique<ActivityTracker>(*this))
     , m_meetings(std::make_unique<MeetingRuntimeState>(*this))
+    , m_sync_rounds(std::make_unique<SyncRounds>(*this, std::move(outside)))
 {
     if (m_active_vault.locked())
         log::info(TARGET, "Active vault '{}' is passphrase locked; starting in locked state without throwaway key",
@@ -88,7 +90,15 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
 
 DaemonRuntimeState::~DaemonRuntimeState()
 {
+    m_end.request_stop();
     m_embedder->downloads().stop(); // the arrival of a model would start new work
+}
+
+void DaemonRuntimeState::end()
+{
+    m_end.request_stop();
+    m_llm.stop();
+    m_sync_rounds->engine().cancel();
 }
 
 uint64_t DaemonRuntimeState::uptime_seconds() const

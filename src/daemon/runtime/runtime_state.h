@@ -25,14 +25,15 @@
 #include "vector/cross_encoder.h"
 #include "vector/local_embedding_engine.h"
 
-#include <atomic>
 #include <memory>
 #include <mutex>
+#include <stop_token>
 
 namespace vembra::daemon {
 
 class ActivityTracker;
 class MeetingRuntimeState;
+class SyncRounds;
 
 // What all work of a program shares. Each program builds it once.
 class DaemonRuntimeState {
@@ -63,6 +64,7 @@ public:
     ActivityTracker& activity() { return *m_activity; }
     WorkActionRecorder& work_actions() { return m_work_actions; }
     MeetingRuntimeState& meetings() { return *m_meetings; }
+    SyncRounds& sync_rounds() { return *m_sync_rounds; }
     DaemonWorker& worker() { return m_worker; } // for what takes longer than a tick
     rag::RagEngineContext rag_engine()
     {
@@ -76,12 +78,9 @@ public:
     int64_t started_at_ms() const { return m_started_at_ms; }
     uint64_t uptime_seconds() const;
     // Tells everybody that the program is about to end, so that nothing new begins.
-    void end()
-    {
-        m_is_ending = true;
-        m_llm.stop();
-    }
-    bool is_ending() const { return m_is_ending; }
+    void end();
+    bool is_ending() const { return m_end.stop_requested(); }
+    std::stop_token ending() const { return m_end.get_token(); }
 
     ActiveVault active_vault() const;
     VaultId active_vault_id() const { return active_vault().id; }
@@ -110,7 +109,7 @@ private:
     Clock& m_clock;
     int64_t const m_started_at_ms;
     int64_t const m_started_at_ns; // of the clock that never goes back
-    std::atomic<bool> m_is_ending = false;
+    std::stop_source m_end;
     EventHub m_events;
     StorageHealth m_storage_health;
     auth::manager::AuthManager m_accounts;
@@ -138,6 +137,7 @@ private:
     std::unique_ptr<ActivityTracker> m_activity;
     std::unique_ptr<MeetingRuntimeState> m_meetings;
     DaemonWorker m_worker;
+    std::unique_ptr<SyncRounds> m_sync_rounds;
 };
 
 } // namespace vembra::daemon

@@ -32,9 +32,19 @@ Result<void> set_protected_setting(Storage& storage, std::string_view key, ByteV
     return set_setting(storage, key, hex_encode(blob));
 }
 
+static std::string sync_secret_key(VaultId const& vault, std::string_view name)
+{
+    return fmt::format("sync_secret_{}_{}", vault.text(), name);
+}
+
+Result<void> protect_sync_secret(Storage& storage, VaultId const& vault, std::string_view name, std::string_view secret)
+{
+    return set_protected_setting(storage, sync_secret_key(vault, name), bytes_of(secret));
+}
+
 Result<std::optional<SecretBytes>> unprotect_sync_secret(Storage& storage, VaultId const& vault, std::string_view name)
 {
-    auto secret = get_protected_setting(storage, fmt::format("sync_secret_{}_{}", vault.text(), name));
+    auto secret = get_protected_setting(storage, sync_secret_key(vault, name));
     if (!secret)
         return fail(secret.error().prefixed(fmt::format("Failed to unprotect sync secret '{}': ", name)));
     if (*secret && !text::is_valid(text_of((*secret)->view())))

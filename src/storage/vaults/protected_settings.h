@@ -17,5 +17,6 @@ Result<void> set_protected_setting(Storage&, std::string_view key, ByteView secr
 
 // A password of a sync provider: "webdav_password" or "s3_secret_key".
 Result<std::optional<SecretBytes>> unprotect_sync_secret(Storage&, VaultId const&, std::string_view name);
+Result<void> protect_sync_secret(Storage&, VaultId const&, std::string_view name, std::string_view secret);
 
 } // namespace vembra::storage

@@ -1,0 +1,67 @@
+#include "daemon/care/computer_names.h"
+
+#include "base/text.h"
+#include "crypto/aead.h"
+#include "crypto/hash.h"
+#include "crypto/labels.h"
+#include "platform/device_name.h"
+#include "records/record.h"
+#include "storage/program/settings.h"
+#include "storage/storage.h"
+#include "storage/vaults/archive_keys.h"
+#include "storage/vaults/wrapped_key.h"
+
+#include <fmt/format.h>
+
+namespace vembra::daemon::sync {
+
+static constexpr std::string_view NAME_FILE = "computer.name";
+
+static std::string setting_of(VaultId const& vault, std::string_view device_id)
+{
+    return fmt::format("sync_computer_name_{}_{}", vault.text(), device_id);
+}
+
+Result<void> leave_own_name(storage::Storage& storage, VaultId const& vault, vembra::sync::SyncProvider& store)
+{
+    std::string const& device = storage.hlc().device_id();
+    std::string const name = platform::device_name();
+    auto const keys = TRY(storage::archive_keys(storage, vault));
+    std::string const told_setting = "sync_told_name_" + vault.text();
+    std::string const told = fmt::format("{} {} {}", storage::check_of_key(keys.front()), name,
+        records::serialize(vembra::sync::load_sync_configuration_or_default(storage, vault)));
+    if (TRY(storage::get_setting(storage, told_setting)) == told)
+        return {};
+    SecretBytes const key = crypto::derive_key(crypto::labels::COMPUTER_NAME, keys.front().view());
+    Bytes const sealed = TRY(crypto::aead_seal_with_aad(key.view(), bytes_of(name), bytes_of(device)));
+    TRY(store.upload_segment(vault.text(), device, NAME_FILE, sealed));
+    return storage::set_setting(storage, told_setting, told);
+}
+
+std::optional<std::string> known_computer_name(
+    storage::Storage& storage, VaultId const& vault, std::string_view device_id)
+{
+    return storage::get_setting(storage, setting_of(vault, device_id)).value_or(std::nullopt);
+}
+
+std::optional<std::string> computer_name(
+    storage::Storage& storage, VaultId const& vault, std::string_view device_id, vembra::sync::SyncProvider& store)
+{
+    if (auto known = known_computer_name(storage, vault, device_id))
+        return known;
+    auto const sealed = store.download_segment(vault.text(), device_id, NAME_FILE);
+    auto const keys = storage::archive_keys(storage, vault);
+    if (!sealed || !keys)
+        return std::nullopt;
+    for (SecretBytes const& archive_key : *keys) {
+        SecretBytes const key = crypto::derive_key(crypto::labels::COMPUTER_NAME, archive_key.view());
+        auto const name = crypto::decrypt_aead_frame(key.view(), *sealed, bytes_of(device_id));
+        if (!name || !text::is_valid(text_of(*name)))
+            continue;
+        (void)storage::set_setting(storage, setting_of(vault, device_id), text_of(*name)); // or it is read once more
+        return std::string(text_of(*name));
+    }
+    return std::nullopt;
+}
+
+} // namespace vembra::daemon::sync

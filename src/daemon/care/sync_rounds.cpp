@@ -1,0 +1,183 @@
+#include "daemon/care/sync_rounds.h"
+
+#include "base/log.h"
+#include "daemon/care/computer_names.h"
+#include "daemon/care/sync_provider.h"
+#include "daemon/runtime/runtime_state.h"
+#include "net/http_client.h"
+#include "platform/device_name.h"
+#include "storage/vaults/vault_keys.h"
+
+#include <algorithm>
+
+namespace vembra::daemon {
+
+using records::SyncConfiguration;
+using records::SyncSchedule;
+using vembra::sync::SyncResultReport;
+
+static constexpr std::string_view TARGET = "sync";
+
+namespace {
+class EndingClient : public net::HttpClient {
+public:
+    EndingClient(std::shared_ptr<net::HttpClient> client, std::stop_token end)
+        : m_client(std::move(client))
+        , m_end(std::move(end))
+    {
+    }
+    Result<net::HttpResponse> send(net::HttpRequest const& request, std::stop_token) override
+    {
+        return m_client->send(request, m_end);
+    }
+
+private:
+    std::shared_ptr<net::HttpClient> const m_client;
+    std::stop_token const m_end;
+};
+} // namespace
+
+SyncRounds::SyncRounds(DaemonRuntimeState& daemon, net::Outside outside)
+    : m_daemon(daemon)
+    , m_outside {std::make_shared<EndingClient>(std::move(outside.client), daemon.ending()),
+          std::move(outside.endpoints)}
+    , m_engine(daemon.storage(), {.build_provider = [&daemon](VaultId const& vault) {
+        return sync::build_sync_provider(
+            daemon, vault, vembra::sync::load_sync_configuration_or_default(daemon.storage(), vault));
+    }})
+{
+}
+
+static int64_t monotonic_ms(DaemonRuntimeState& daemon)
+{
+    return daemon.clock().monotonic_ns() / 1'000'000;
+}
+
+// Nothing for a vault that the user keeps on this computer.
+static std::optional<SyncConfiguration> configuration_of(DaemonRuntimeState& daemon, VaultId const& vault)
+{
+    auto const configuration = vembra::sync::load_sync_configuration(daemon.storage(), vault);
+    bool const is_shared = configuration && vembra::sync::is_synchronised(daemon.storage(), vault).value_or(false);
+    return is_shared ? std::optional(*configuration) : std::nullopt;
+}
+
+static int64_t period_of(SyncSchedule schedule)
+{
+    switch (schedule) {
+    case SyncSchedule::Periodic5Min:
+        return 5 * MINUTE_MS;
+    case SyncSchedule::Periodic15Min:
+        return 15 * MINUTE_MS;
+    case SyncSchedule::Periodic1Hour:
+        return HOUR_MS;
+    case SyncSchedule::ManualOnly:
+    case SyncSchedule::OnIdleOrLock:
+        break;
+    }
+    return 0;
+}
+
+void SyncRounds::keep_schedule()
+{
+    VaultId const vault = m_daemon.active_vault_id();
+    auto const configuration = configuration_of(m_daemon, vault);
+    int64_t const period_ms = configuration ? period_of(configuration->schedule) : 0;
+    int64_t const now_ms = monotonic_ms(m_daemon);
+    {
+        std::lock_guard const lock(m_mutex);
+        if (m_vault != vault || m_period_ms != period_ms) {
+            m_vault = vault;
+            m_period_ms = period_ms;
+            m_due_ms = now_ms + period_ms;
+            m_failures = 0;
+        }
+        if (period_ms == 0 || now_ms < m_due_ms)
+            return;
+        m_due_ms = now_ms + period_ms; // should the round never begin
+    }
+    begin(vault, "Background cloud sync pass failed; backing off");
+}
+
+void SyncRounds::begin_on_lock()
+{
+    VaultId const vault = m_daemon.active_vault_id();
+    auto const configuration = configuration_of(m_daemon, vault);
+    bool const is_closed = m_daemon.storage().keys().needs_passphrase(vault).value_or(false); // until it is typed
+    if (!configuration || !configuration->auto_sync_on_lock || is_closed)
+        return;
+    begin(vault, "Auto-sync on workstation lock failed");
+}
+
+void SyncRounds::begin(VaultId const& vault, std::string_view failure)
+{
+    m_round.start([this, vault, failure](std::stop_token const& stop) {
+        std::stop_callback const cancel(stop, [this] { m_engine.cancel(); });
+        if (auto const done = run(vault, m_daemon.events(), Devices::Known); !done)
+            log::warn(TARGET, "{}: {}", failure, done.error().message);
+    });
+}
+
+Result<SyncResultReport> SyncRounds::run_now(EventSink& events)
+{
+    return run(m_daemon.active_vault_id(), events, Devices::Asked);
+}
+
+Result<SyncResultReport> SyncRounds::run(VaultId const& vault, EventSink& events, Devices devices)
+{
+    if (m_daemon.is_ending())
+        return fail(ErrorCode::Cancelled, "The program is about to end");
+    auto report = m_engine.sync_now(vault);
+    plan_next(!report);
+    if (auto const store = report ? m_engine.provider(vault) : nullptr)
+        (void)sync::leave_own_name(m_daemon.storage(), vault, *store); // or after the next round
+    if (report && report->pulled_segments > 0) {
+        m_daemon.embed_missing_documents();
+        for (std::string_view changed : {"work-actions-updated", "recent-activity-updated", "sessions-updated"})
+            events.emit(changed, "true");
+    }
+    if (!report || report->pushed_segments + report->pulled_segments > 0)
+        devices = Devices::Asked;
+    sync::SyncStatusSnapshot now = status(devices);
+    now.state = report ? "synced" : "offline";
+    now.error = report ? std::nullopt : std::optional(report.error().message);
+    events.emit("sync-status-changed", records::serialize(now));
+    return report;
+}
+
+void SyncRounds::plan_next(bool has_failed)
+{
+    constexpr int64_t LONGEST_REST_MS = 5 * MINUTE_MS;
+    std::lock_guard const lock(m_mutex);
+    m_failures = has_failed ? m_failures + 1 : 0;
+    m_due_ms = monotonic_ms(m_daemon)
+        + (m_failures == 0       ? m_period_ms
+                : m_failures < 3 ? m_failures * MINUTE_MS
+                                 : LONGEST_REST_MS);
+}
+
+// Before the store was asked for the first time, those are known that were heard from.
+static std::vector<sync::StoredDevice> known_devices(DaemonRuntimeState& daemon, VaultId const& vault)
+{
+    std::vector<sync::StoredDevice> devices = {{daemon.hlc().device_id(), platform::device_name()}};
+    auto const heard_from = vembra::sync::list_sync_peers(daemon.storage(), vault);
+    for (vembra::sync::SyncPeer const& peer : heard_from.value_or(std::vector<vembra::sync::SyncPeer>()))
+        devices.push_back({peer.device_id, sync::known_computer_name(daemon.storage(), vault, peer.device_id)});
+    return devices;
+}
+
+sync::SyncStatusSnapshot SyncRounds::status(Devices which)
+{
+    VaultId const vault = m_daemon.active_vault_id();
+    if (which == Devices::Asked) {
+        auto devices = sync::list_stored_devices(m_daemon, vault);
+        std::lock_guard const lock(m_mutex);
+        m_devices = {vault, std::move(devices)};
+    }
+    std::unique_lock lock(m_mutex);
+    auto const told = m_devices;
+    lock.unlock();
+    return sync::build_sync_status_snapshot(
+        m_daemon, vault, told && told->first == vault ? told->second : known_devices(m_daemon, vault));
+}
+
+} // namespace vembra::daemon
