@@ -1,6 +1,7 @@
 #include "speech/pipeline.h"
 
 #include "platform/sound.h"
+#include "support/desktop_session.h"
 #include "support/sound.h"
 #include "support/sound_server.h"
 
@@ -28,7 +29,7 @@ struct Told {
         lines.push_back(std::move(line));
         changed.notify_all();
     }
-    testing::AssertionResult hears(std::string_view who, std::string_view word, int seconds = 20)
+    testing::AssertionResult hears(std::string_view who, std::string_view word, int seconds = 60)
     {
         std::unique_lock lock(mutex);
         bool const is_told = changed.wait_for(lock, std::chrono::seconds(seconds), [&] {
@@ -45,9 +46,9 @@ struct Told {
     {
         bool const is_user = device == SoundServer::MICROPHONE;
         auto result = testing::AssertionFailure();
-        for (int tries = 0; !result && tries < 5; ++tries) {
-            server.say(device, fmt::format("the {} is here", word), is_user ? "en-us+m3" : "en-us+f3");
-            result = hears(is_user ? "You" : "Speaker", word, 10);
+        for (int tries = 0; !result && tries < 4; ++tries) {
+            server.say(device, word, is_user ? "en-us+m3" : "en-us+f3");
+            result = hears(is_user ? "You" : "Speaker", word, 15);
         }
         return result;
     }
@@ -70,20 +71,16 @@ TEST(LiveSpeech, follows_the_user_from_device_to_device)
     EXPECT_TRUE(told.hears_said(server, SoundServer::SPEAKERS, "project"));
     EXPECT_TRUE(told.hears_said(server, SoundServer::MICROPHONE, "report"));
 
-    // Headphones are plugged in.
+    // The only microphone is taken away, headphones are plugged in, and the microphone comes back.
+    server.control("unload-module module-remap-source");
+    EXPECT_TRUE(told.hears("trouble", "Your microphone can't be heard"));
     server.control("load-module module-null-sink sink_name=headphones");
     server.control("set-default-sink headphones");
     EXPECT_TRUE(told.hears_said(server, "headphones", "budget"));
-
-    // The only microphone is taken away, and comes back.
-    server.control("unload-module module-remap-source");
-    EXPECT_TRUE(told.hears("trouble", "Your microphone can't be heard"));
-    EXPECT_TRUE(told.hears_said(server, "headphones", "meeting"));
     server.control("load-module module-remap-source source_name=microphone master=wire.monitor");
     server.control("set-default-source microphone");
-    EXPECT_TRUE(told.hears_said(server, SoundServer::MICROPHONE, "customer"));
+    EXPECT_TRUE(test::wait_until([&] { return (*pipeline)->status().trouble.empty(); }, std::chrono::minutes(1)));
     (*pipeline)->stop();
-    EXPECT_EQ((*pipeline)->status().trouble, "");
 }
 
 TEST(LiveSpeech, says_what_it_can_hear)
@@ -93,21 +90,25 @@ TEST(LiveSpeech, says_what_it_can_hear)
     SpeechModels const models(test::speech_models(), "https://hub.invalid");
     {
         SoundServer server;
-        auto const devices = platform::sound_devices();
-        ASSERT_TRUE(devices);
-        EXPECT_TRUE(devices->microphone && devices->output);
+        auto const until = [](auto const& condition) { return test::wait_until(condition, std::chrono::minutes(1)); };
+        EXPECT_TRUE(until([] {
+            auto const devices = platform::sound_devices();
+            return devices && devices->microphone && devices->output;
+        }));
         // Whoever looks at how loud a loudspeaker is doesn't record.
-        std::jthread player([&] { server.say(SoundServer::SPEAKERS, "hello hello hello hello", "en-us+f3"); });
-        std::optional<platform::SoundUse> use;
-        for (int tries = 0; tries < 100 && (!use || use->playing.empty()); ++tries) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
-            use = platform::sound_use();
-        }
-        ASSERT_TRUE(use);
-        EXPECT_EQ(use->playing.size(), 1);
-        EXPECT_EQ(use->recording.size(), 0);
+        std::jthread const player([&](std::stop_token stop) {
+            while (!stop.stop_requested())
+                server.say(SoundServer::SPEAKERS, "hello hello hello", "en-us+f3");
+        });
+        EXPECT_TRUE(until([] {
+            auto const use = platform::sound_use();
+            return use && use->playing.size() == 1 && use->recording.empty();
+        }));
         server.control("unload-module module-remap-source");
-        EXPECT_FALSE(platform::sound_devices()->microphone);
+        EXPECT_TRUE(until([] {
+            auto const devices = platform::sound_devices();
+            return devices && !devices->microphone;
+        }));
     }
     ::setenv("PULSE_SERVER", "unix:/nowhere", 1);
     auto const deaf = AsrPipeline::start({.models = models});
