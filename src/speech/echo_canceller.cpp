@@ -37,15 +37,19 @@ void EchoCanceller::hear_output(int64_t at, std::span<float const> samples)
 {
     constexpr float SPEECH = 0.01F;
     m_output.write(at, samples);
-    if (std::ranges::any_of(samples, [](float sample) { return std::abs(sample) > SPEECH; }))
-        m_output_speech += int64_t(samples.size());
+    if (std::ranges::none_of(samples, [](float sample) { return std::abs(sample) > SPEECH; }))
+        return;
+    m_output_speech += int64_t(samples.size());
+    m_output_spoke = m_output.end();
 }
 
 void EchoCanceller::hear_microphone(int64_t at, std::span<float const> samples)
 {
     constexpr int64_t ENOUGH = RATE;
     m_microphone.write(at, samples);
-    if (m_output_speech >= ENOUGH && m_microphone.end() >= m_next_look)
+    // A short word is all that there is when nothing follows it.
+    bool const is_all = m_output_speech > 0 && m_microphone.end() > m_output_spoke + ENOUGH;
+    if ((m_output_speech >= ENOUGH || is_all) && m_microphone.end() >= m_next_look)
         look_for_echo();
 }
 

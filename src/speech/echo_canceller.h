@@ -55,6 +55,7 @@ private:
 
     bool m_is_settled = false;
     int64_t m_output_speech = 0; // samples since the echo was looked for
+    int64_t m_output_spoke = 0; // when it last did
     int64_t m_next_look = 0;
     int m_failures = 0;
 };
