@@ -44,6 +44,9 @@ find_package(Python3 COMPONENTS Interpreter REQUIRED)
 add_test(NAME folders_use_only_the_folders_above_them
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/include_direction.py ${CMAKE_SOURCE_DIR})
 
+add_test(NAME computers_hold_the_same_whatever_their_store_does COMMAND sync-month 2 3 1)
+set_tests_properties(computers_hold_the_same_whatever_their_store_does PROPERTIES TIMEOUT 300)
+
 add_test(NAME the_page_is_laid_out_and_has_no_common_mistakes
     COMMAND node_modules/.bin/biome check --error-on-warnings WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}/web)
 add_test(NAME the_window_is_used_like_a_person_would

@@ -5,7 +5,7 @@
 #include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
 #include "storage/conversations/chats.h"
-#include "storage/documents/documents.h"
+#include "storage/documents/passages.h"
 #include "storage/erasure/erasure.h"
 #include "storage/knowledge/memories.h"
 #include "storage/meetings/meetings.h"
@@ -167,10 +167,21 @@ template <typename T> Result<uint64_t> Merging::write(std::vector<T> const& reco
         written += TRY(write_one(record));
     return written;
 }
+template <> Result<uint64_t> Merging::write(std::vector<DocumentArtifact> const& documents)
+{
+    std::vector<storage::RecordRow> rows;
+    rows.reserve(documents.size()); // a row looks into itself
+    for (DocumentArtifact const& document : documents) {
+        rows.push_back(TRY(storage::row_of(DocumentArtifact::record(), vault(), nullptr, &document)));
+        TRY(storage::stamp_row(m_db, DocumentArtifact::record(), rows.back()));
+    }
+    TRY(storage::upsert_all(m_db, DocumentArtifact::record(), rows));
+    return documents.size();
+}
 template <> Result<uint64_t> Merging::write(std::vector<DocumentChunkV2> const& passages)
 {
     TRY(storage::insert_placeholder_artifacts(m_db, passages, vault()));
-    TRY(storage::save_document_chunks_v2(m_storage, passages)); // all at once, which indexes them faster
+    TRY(storage::write_document_chunks(m_db, m_cipher, passages)); // all at once, which indexes them faster
     return passages.size();
 }
 
@@ -282,7 +293,8 @@ MergedChanges& MergedChanges::operator+=(MergedChanges const& more)
     return *this;
 }
 
-Result<MergedChanges> merge_changes(Storage& storage, VaultId const& vault, VbzPayload const& changes)
+Result<MergedChanges> merge_changes(Storage& storage, VaultId const& vault, VbzPayload const& changes,
+    std::function<Result<void>(Connection&)> const& also)
 {
     auto sessions = TRY(decode_columnar_sessions(changes.sessions, changes.dictionary, vault.text()));
     UnpackedDecisions carried = apply_memory_carriers(changes.decisions_and_notes);
@@ -290,7 +302,9 @@ Result<MergedChanges> merge_changes(Storage& storage, VaultId const& vault, VbzP
     for (MeetingDetailPayload& meeting : meetings)
         storage::redact_meeting(storage, vault, meeting);
     storage.hlc().pass(changes.end_hlc); // what is stamped here from now on is newer
-    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) {
+    return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<MergedChanges> {
+        if (also)
+            TRY(also(db));
         return Merging(storage, db, cipher, changes).run(std::move(sessions), std::move(carried), std::move(meetings));
     });
 }

@@ -5,10 +5,12 @@
 #include "records/vault_id.h"
 
 #include <cstdint>
+#include <functional>
 
 namespace vembra::storage {
+class Connection;
 class Storage;
-}
+} // namespace vembra::storage
 
 namespace vembra::sync {
 
@@ -33,7 +35,9 @@ struct MergedChanges {
 };
 
 // What another computer or a backup tells of a vault joins what is stored there, whatever vault the records themselves
-// name. A record that was changed or deleted here later stays so. All of it is stored, or nothing.
-Result<MergedChanges> merge_changes(storage::Storage&, VaultId const&, records::VbzPayload const&);
+// name. A record that was changed or deleted here later stays so. All of it is stored, with what `also` writes, or
+// nothing. (Within another write it would take much longer: the engine then keeps all that could be undone at hand.)
+Result<MergedChanges> merge_changes(storage::Storage&, VaultId const&, records::VbzPayload const&,
+    std::function<Result<void>(storage::Connection&)> const& also = {});
 
 } // namespace vembra::sync

@@ -122,6 +122,7 @@ private:
     bool has_key(std::string const& check) const { return is_one_of(check, m_key_checks); }
     Result<std::optional<SealedArchiveKey>> key_of(std::string const& device);
     Result<void> refuse_strangers(std::vector<std::string> const& others);
+    Result<void> withdraw();
 
     Result<void> pull(std::string const& device, std::vector<std::string> const& known);
     Result<bool> take_over(std::string const& device, RemoteSegment const&); // whether it is done with
@@ -165,7 +166,9 @@ template <typename Ask> auto Round::ask(Ask const& ask) -> decltype(ask(std::dec
         return answer;
     log::warn(TARGET, "The store refused its token; asking once more with a new one: {}", answer.error().message);
     if (auto const renewed = m_context.renew_token(); !renewed)
-        return renewed.error().code == ErrorCode::NotFound ? std::move(answer) : fail(renewed.error());
+        return renewed.error().code == ErrorCode::NotFound
+            ? std::move(answer)
+            : fail(renewed.error().prefixed("HTTP 401 Unauthorized and token refresh failed: "));
     return ask(*m_context.provider);
 }
 
@@ -202,7 +205,7 @@ Result<std::optional<SealedArchiveKey>> Round::key_of(std::string const& device)
 // Two memories that were never joined would each wait for the other's passphrase. So who comes second joins first.
 Result<void> Round::refuse_strangers(std::vector<std::string> const& others)
 {
-    if (!m_sent.files.empty() || m_vault.is_isolated())
+    if (m_vault.is_isolated() || (m_sealed_key && m_sent.key_check == m_key_checks.front()))
         return {};
     bool is_strange = false;
     for (std::string const& device : others) {
@@ -211,12 +214,27 @@ Result<void> Round::refuse_strangers(std::vector<std::string> const& others)
             return {};
         is_strange |= key.has_value();
     }
+    if (!m_sealed_key)
+        TRY(withdraw());
     if (is_strange)
         return fail(ErrorCode::Locked,
             "Another computer keeps its memory there already. The passphrase chosen there joins the two.");
     if (!m_sealed_key)
         return fail(ErrorCode::Locked, "Choose a passphrase first: other computers open this memory with it");
     return {};
+}
+
+// The memory that was sent has been erased here, with its key.
+Result<void> Round::withdraw()
+{
+    if (m_sent.key_file.empty())
+        return {};
+    for (SentFile const& file : std::exchange(m_sent.files, {}))
+        m_sent.replaced.push_back(file.name);
+    TRY(remove_replaced());
+    TRY(ask([&](SyncProvider& store) { return store.delete_segment(m_vault.text(), m_device, KEY_FILE); }));
+    m_sent.key_file.clear();
+    return save_sent();
 }
 
 Result<VbzPayload> Round::open(std::string const& device, ByteView bytes)
@@ -282,18 +300,25 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
     if (present.front() != m_keys.front())
         return fail(ErrorCode::Cancelled, "The memory was erased, or has got another key, while it was synchronised");
 
-    MergedChanges const merged =
-        TRY(m_storage.write(m_vault, [&](Connection& db, storage::ColumnCipher const&) -> Result<MergedChanges> {
-            MergedChanges const merged = TRY(merge_changes(m_storage, m_vault, *payload));
-            TRY(storage::sync::clear_segment_quarantine(db, m_vault, device, segment.file_name));
-            if (device != m_device) {
-                auto const before = TRY(storage::sync::read_peer_cursor(db, device, m_vault));
-                TRY(storage::sync::upsert_peer_cursor(
-                    db, device, m_vault, std::max(before.value_or(""), payload->end_hlc), now));
-            }
-            return merged;
-        }));
-    if (merged.waiting > 0) {
+    auto const merged = merge_changes(m_storage, m_vault, *payload, [&](Connection& db) -> Result<void> {
+        TRY(storage::sync::clear_segment_quarantine(db, m_vault, device, segment.file_name));
+        if (device == m_device)
+            return {};
+        auto const before = TRY(storage::sync::read_peer_cursor(db, device, m_vault));
+        return storage::sync::upsert_peer_cursor(
+            db, device, m_vault, std::max(before.value_or(""), payload->end_hlc), now);
+    });
+    if (!merged) {
+        // What this vault can't take now it may take later. Records that it never takes mustn't keep others away.
+        constexpr ErrorCode REFUSALS[] = {
+            ErrorCode::Invalid, ErrorCode::Unreadable, ErrorCode::Database, ErrorCode::Failed};
+        if (is_one_of(merged.error().code, REFUSALS)) {
+            TRY(put_aside(device, segment, merged.error()));
+            return false;
+        }
+        return fail(merged.error());
+    }
+    if (merged->waiting > 0) {
         add_new(m_waiting, WaitingFile {device, segment.file_name});
         TRY(storage::set_setting(m_storage, m_waiting_setting, records::serialize(m_waiting)));
     }
@@ -304,9 +329,9 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
     SyncResultReport& report = m_outcome.report;
     ++report.pulled_segments;
     report.bytes_downloaded += bytes->size();
-    report.merged_sessions += uint32_t(merged.sessions);
-    report.merged_focus_blocks += uint32_t(merged.focus_blocks);
-    report.applied_tombstones += uint32_t(merged.tombstones);
+    report.merged_sessions += uint32_t(merged->sessions);
+    report.merged_focus_blocks += uint32_t(merged->focus_blocks);
+    report.applied_tombstones += uint32_t(merged->tombstones);
     note("SYNC_INBOUND_PULL",
         fmt::format("Pulled peer .vbz segment '{}' from {}: {} sessions, {} blocks", segment.file_name, device,
             payload->sessions.ids.size(), payload->focus_blocks.size()));
@@ -439,6 +464,8 @@ Result<void> Round::send(OutboundChanges changes)
     m_sent.files.push_back({name, bundle.archive.size(), payload.start_hlc, m_storage.clock().now_ms()});
     TRY(save_sent());
     TRY(note_as_sent(m_storage, m_vault, changes.positions));
+    TRY(m_storage.write(
+        m_vault, [&](Connection& db) { return storage::sync::mark_oplog_synced(db, m_vault, payload.end_hlc); }));
 
     ++m_outcome.report.pushed_segments;
     m_outcome.report.bytes_uploaded += bundle.archive.size();

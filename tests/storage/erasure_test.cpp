@@ -58,11 +58,12 @@ TEST(Erasure, deletions_of_other_devices_are_followed_unless_the_record_is_newer
         return records::SyncTombstoneRecord {
             .vault_id = " ", .origin_device_id = "dev_2", .hlc_timestamp = stamp, .entity_type = kind, .entity_id = id};
     };
-    auto const followed = sync::store_inbound_tombstones(*storage,
-        {deletion("doc_1", "Document_Artifacts", "h2"), deletion("doc_again", "document", "h2"),
-            deletion("doc_2", "document", far_future), deletion("x", "activity-session", "h2")});
-    ASSERT_TRUE(followed) << followed.error().message;
-    EXPECT_EQ(*followed, 4U);
+    std::vector const deletions {deletion("doc_1", "Document_Artifacts", "h2"), deletion("doc_again", "document", "h2"),
+        deletion("doc_2", "document", far_future), deletion("x", "activity-session", "h2")};
+    uint64_t followed = 0;
+    ASSERT_TRUE(storage->write(
+        {}, [&](Connection& db) { return sync::apply_tombstones(db, {}, deletions, now_ms(), followed); }));
+    EXPECT_EQ(followed, 4U);
     auto const left = storage->read({},
         [](Connection& db) { return db.one<std::string>("SELECT GROUP_CONCAT(artifact_id) FROM document_artifacts"); });
     EXPECT_EQ(left.value(), "doc_2,doc_again");

@@ -1,29 +1,61 @@
 #include "sync/engine.h"
 
-#include "storage/activity/sessions.h"
+#include "platform/files.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
 #include "storage/storage.h"
 #include "storage/vaults/archive_keys.h"
 #include "support/documents.h"
+#include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 #include "sync/stores/folder.h"
+#include "sync/stores/segment_names.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 using namespace vembra;
 using namespace vembra::storage;
+namespace fs = std::filesystem;
 
 namespace {
 
 constexpr std::string_view PASSPHRASE = "seven ferries leave for Zanzibar";
 
+// Notes what it is asked for.
+struct Folder : sync::LocalFileSystemSyncProvider {
+    using LocalFileSystemSyncProvider::LocalFileSystemSyncProvider;
+    Result<std::vector<std::string>> list_devices(std::string_view vault) override
+    {
+        asked += "devices ";
+        return LocalFileSystemSyncProvider::list_devices(vault);
+    }
+    Result<std::vector<sync::RemoteSegment>> list_segments(std::string_view vault, std::string_view device) override
+    {
+        asked += "files ";
+        return LocalFileSystemSyncProvider::list_segments(vault, device);
+    }
+    Result<void> upload_segment(
+        std::string_view vault, std::string_view device, std::string_view name, ByteView bytes) override
+    {
+        asked += "upload ";
+        return LocalFileSystemSyncProvider::upload_segment(vault, device, name, bytes);
+    }
+    Result<Bytes> download_segment(std::string_view vault, std::string_view device, std::string_view name) override
+    {
+        asked += "download ";
+        return LocalFileSystemSyncProvider::download_segment(vault, device, name);
+    }
+    std::string asked;
+};
+
 struct Computer {
-    Computer(std::filesystem::path const& home, std::string const& name)
-        : storage(Storage::open({.database = home / name / "vembra.db"}).value())
-        , engine(*storage, {.build_provider = [home](VaultId const&) -> Result<std::shared_ptr<sync::SyncProvider>> {
-            return std::make_shared<sync::LocalFileSystemSyncProvider>(home / "shared");
+    Computer(std::filesystem::path const& home, std::string const& name, Clock const& clock)
+        : folder(std::make_shared<Folder>(home / "shared"))
+        , storage(Storage::open({.database = home / name / "vembra.db", .clock = &clock}).value())
+        , engine(*storage, {.build_provider = [this](VaultId const&) -> Result<std::shared_ptr<sync::SyncProvider>> {
+            return folder;
         }})
     {
     }
@@ -52,14 +84,40 @@ struct Computer {
                 + " taken over";
     }
 
+    std::shared_ptr<Folder> folder;
     std::shared_ptr<Storage> storage;
     sync::SyncEngine engine;
 };
 
 struct TwoComputers : testing::Test {
+    void join()
+    {
+        ASSERT_TRUE(put_archive_key_under_passphrase(*laptop.storage, {}, PASSPHRASE));
+        ASSERT_EQ(laptop.sync(), "1 sent, 0 taken over");
+        ASSERT_TRUE(desk.engine.join({}, PASSPHRASE));
+        ASSERT_EQ(desk.sync(), "0 sent, 1 taken over");
+    }
+    // What lies in the store.
+    std::vector<fs::path> files(std::string_view extension = ".vbz")
+    {
+        std::vector<fs::path> found;
+        for (auto const& entry : fs::recursive_directory_iterator(home.path() / "shared")) {
+            if (entry.path().extension() == extension)
+                found.push_back(entry.path());
+        }
+        std::ranges::sort(found);
+        return found;
+    }
+    static std::string content(fs::path const& path)
+    {
+        auto const bytes = platform::read_file(path).value().value();
+        return std::string(text_of(bytes));
+    }
+
     test::TemporaryHome home;
-    Computer laptop {home.path(), "laptop"};
-    Computer desk {home.path(), "desk"};
+    test::StoppedClock clock {now_ms()};
+    Computer laptop {home.path(), "laptop", clock};
+    Computer desk {home.path(), "desk", clock};
 };
 
 } // namespace
@@ -95,4 +153,77 @@ TEST_F(TwoComputers, that_were_both_used_for_long_become_one_memory)
     EXPECT_EQ(laptop.documents(), "Harbours ");
     for (Computer* computer : {&laptop, &desk})
         EXPECT_EQ(computer->sync(), "0 sent, 0 taken over");
+
+    // Where there is nothing new, nothing is written, and the other computer's files are listed once.
+    laptop.folder->asked.clear();
+    EXPECT_EQ(laptop.sync(), "0 sent, 0 taken over");
+    EXPECT_EQ(laptop.folder->asked, "devices files ");
+}
+
+TEST_F(TwoComputers, have_a_store_whose_owner_learns_nothing_and_changes_nothing)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    fs::path const first = files().front();
+    fs::path const folder = first.parent_path();
+    for (fs::path const& path : files(".vbzkey"))
+        EXPECT_THAT(content(path), testing::Not(testing::HasSubstr(PASSPHRASE)));
+    EXPECT_THAT(content(first), testing::Not(testing::AnyOf(testing::HasSubstr("Ferries"), testing::HasSubstr("ann"))));
+
+    // What was forgotten doesn't come back with an old file, under whatever name.
+    ASSERT_TRUE(laptop.storage->write({}, [&](Connection& db) -> Result<void> {
+        TRY(erase_record(db, {}, RecordKind::Document, "doc_1", TRY(deletion_now(*laptop.storage, db, "test"))));
+        return {};
+    }));
+    EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
+    EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
+    std::string const stamp = protocol::format_hlc(uint64_t(clock.ms), 0, "0a0a0a0a");
+    fs::copy_file(first, folder / sync::new_segment_file_name(stamp, 7).value());
+    EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
+    EXPECT_EQ(desk.documents(), "");
+
+    // Files in the place of another computer's, cut off, changed or foreign ones are put aside. The others are read.
+    laptop.add_document("doc_2", "Harbours");
+    EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
+    fs::create_directories(folder.parent_path() / "dev_000000000000");
+    fs::copy_file(first, folder.parent_path() / "dev_000000000000" / first.filename());
+    std::string const whole = content(first);
+    int number = 10;
+    for (std::string const& damaged : {whole.substr(0, whole.size() / 2),
+             whole.substr(0, 100) + "x" + whole.substr(101), std::string("no archive"), std::string()})
+        ASSERT_TRUE(platform::replace_file(
+            folder / sync::new_segment_file_name(stamp, uint64_t(++number)).value(), bytes_of(damaged)));
+    EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
+    EXPECT_EQ(desk.documents(), "Harbours ");
+    desk.folder->asked.clear();
+    EXPECT_EQ(desk.sync(), "0 sent, 0 taken over");
+    EXPECT_EQ(desk.folder->asked, "devices files files ") << "what is put aside isn't fetched each time";
+}
+
+TEST_F(TwoComputers, send_again_what_the_store_has_lost)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    for (fs::path const& path : files())
+        fs::resize_file(path, 10);
+    clock.ms += DAY_MS;
+    EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
+    EXPECT_EQ(files().size(), 1U);
+    Computer tablet {home.path(), "tablet", clock};
+    ASSERT_TRUE(tablet.engine.join({}, PASSPHRASE));
+    EXPECT_EQ(tablet.sync(), "0 sent, 1 taken over");
+    EXPECT_EQ(tablet.documents(), "Ferries ");
+}
+
+TEST_F(TwoComputers, keep_few_files_however_often_they_meet)
+{
+    laptop.add_document("doc_0", "Ferries");
+    join();
+    for (int i = 1; i < 40; ++i) {
+        laptop.add_document(fmt::format("doc_{}", i), "Ferries");
+        EXPECT_THAT(laptop.sync(), testing::HasSubstr("1 sent"));
+    }
+    EXPECT_LE(files().size(), 15U);
+    EXPECT_THAT(desk.sync(), testing::StartsWith("0 sent"));
+    EXPECT_EQ(desk.documents(), laptop.documents());
 }

@@ -7,6 +7,7 @@
 #include "storage/erasure/erasure.h"
 #include "storage/program/audit_log.h"
 #include "sync/merge_changes.h"
+#include "sync/outbound.h"
 
 #include <fmt/format.h>
 #include <map>
@@ -268,6 +269,7 @@ Result<BackupImportReceipt> import_vbz_backup(
         TRY(earlier.keep(vault, payload));
         receipt.origin_device_id = payload.origin_device_id;
         merged += TRY(vembra::sync::merge_changes(storage, vault, payload));
+        TRY(vembra::sync::read_again_from(storage, vault, payload.start_hlc)); // the user's other devices may lack it
         (void)daemon.hlc().receive(payload.end_hlc); // an archive of a device with a wrong clock is as good as others
     }
     daemon.embed_missing_documents();

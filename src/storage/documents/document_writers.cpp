@@ -1,6 +1,6 @@
 #include "records/record.h"
 #include "storage/databases/record_rows.h"
-#include "storage/documents/documents.h"
+#include "storage/documents/passages.h"
 #include "storage/erasure/erasure.h"
 
 #include <map>
@@ -59,6 +59,17 @@ static Result<void> insert_legacy_chunks(
     return count_chunks(db, chunks);
 }
 
+template <typename Chunk>
+static std::vector<Chunk const*> chunks_without(std::set<std::string> const& left_out, std::vector<Chunk> const& chunks)
+{
+    std::vector<Chunk const*> result;
+    for (Chunk const& chunk : chunks) {
+        if (!left_out.contains(chunk.chunk_id))
+            result.push_back(&chunk);
+    }
+    return result;
+}
+
 template <typename Chunk> static auto by_vault(std::vector<Chunk> const& chunks)
 {
     std::map<VaultId, std::vector<Chunk const*>> result;
@@ -80,6 +91,12 @@ Result<void> save_document_chunks_v2(Storage& storage, std::vector<DocumentChunk
             vault, [&](Connection& db, ColumnCipher const& cipher) { return insert_chunks(db, cipher, chunks); }));
     }
     return {};
+}
+
+Result<void> write_document_chunks(
+    Connection& db, ColumnCipher const& cipher, std::vector<DocumentChunkV2> const& chunks)
+{
+    return insert_chunks(db, cipher, chunks_without({}, chunks));
 }
 
 Result<void> save_legacy_document_chunks(Storage& storage, std::vector<LegacyDocumentChunk> const& all)
@@ -136,17 +153,6 @@ static Result<std::set<std::string>> delete_stale_chunks(Connection& db, ColumnC
         }
     }
     return unchanged;
-}
-
-template <typename Chunk>
-static std::vector<Chunk const*> chunks_without(std::set<std::string> const& left_out, std::vector<Chunk> const& chunks)
-{
-    std::vector<Chunk const*> result;
-    for (Chunk const& chunk : chunks) {
-        if (!left_out.contains(chunk.chunk_id))
-            result.push_back(&chunk);
-    }
-    return result;
 }
 
 static Result<void> write_document(Connection& db, ColumnCipher const& cipher, DocumentArtifact const& artifact,

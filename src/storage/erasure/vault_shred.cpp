@@ -163,7 +163,9 @@ Result<void> Shredder::empty(Connection& db, SecretBytes const& audit_key)
             if (table.count)
                 m_receipt.*table.count += uint64_t(deleted);
         }
-        TRY(db.run("DELETE FROM sync_oplog WHERE vault_id = ?1", id));
+        // An empty memory has told nothing and heard of nobody.
+        for (char const* state : {"sync_oplog", "sync_cursors", "sync_outbound_cursors", "sync_segment_quarantine"})
+            TRY(db.run(fmt::format("DELETE FROM {} WHERE vault_id = ?1", state), id));
     }
     // The words of deleted rows stay in an index until it is merged. This one is empty now, and so made anew at once.
     for (char const* index : FULL_TEXT_TABLES) {

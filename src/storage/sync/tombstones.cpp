@@ -3,11 +3,9 @@
 #include "base/log.h"
 #include "protocol/hlc.h"
 #include "storage/erasure/erasure.h"
-#include "storage/storage.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <map>
 
 namespace vembra::storage::sync {
 
@@ -110,10 +108,38 @@ static Result<void> keep_whole(Connection& db, RecordKind kind, SyncTombstoneRec
     return {};
 }
 
+// What came to a record after its deletion elsewhere doesn't go with it.
+static Result<void> detach_newer_parts(Connection& db, SyncTombstoneRecord const& deletion)
+{
+    for (std::string_view const sql :
+        {"UPDATE work_actions SET session_id = NULL WHERE session_id = ?1 AND hlc_timestamp > ?2",
+            "UPDATE kg_relations SET origin_artifact_id = NULL WHERE origin_artifact_id = ?1 AND hlc_timestamp > ?2"})
+        TRY(db.run(sql, deletion.entity_id, deletion.hlc_timestamp));
+    return {};
+}
+
+// A document that was stored again elsewhere may come after its new passages. Until then something stands for it.
+static Result<bool> is_replaced_by_placeholder(Connection& db, SyncTombstoneRecord const& deletion)
+{
+    if (!TRY(db.run("UPDATE document_artifacts SET hlc_timestamp = '', origin_device_id = 'remote_sync' "
+                    "WHERE artifact_id = ?1 AND hlc_timestamp <= ?2 AND EXISTS (SELECT 1 FROM document_chunks_v2 c "
+                    "WHERE c.artifact_id = ?1 AND c.hlc_timestamp > ?2)",
+            deletion.entity_id, deletion.hlc_timestamp)))
+        return false;
+    TRY(Erasure(db, std::nullopt)
+            .erase(RecordKind::Passage,
+                "SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1 AND hlc_timestamp <= ?2",
+                deletion.entity_id, deletion.hlc_timestamp));
+    return true;
+}
+
 static Result<void> follow(Connection& db, VaultId const& vault, RecordKind kind, SyncTombstoneRecord const& deletion)
 {
     if (kind == RecordKind::ChatThread)
         TRY(keep_continued_thread(db, deletion));
+    TRY(detach_newer_parts(db, deletion));
+    if (kind == RecordKind::Document && TRY(is_replaced_by_placeholder(db, deletion)))
+        return {};
     if (!TRY(erase_unless_newer(db, vault, kind, deletion.entity_id, deletion.hlc_timestamp)))
         TRY(keep_whole(db, kind, deletion));
     return {};
@@ -136,18 +162,6 @@ Result<void> apply_tombstones(Connection& db, VaultId const& vault, std::span<Sy
         ++followed;
     }
     return {};
-}
-
-Result<uint64_t> store_inbound_tombstones(Storage& storage, std::vector<SyncTombstoneRecord> const& tombstones)
-{
-    std::map<VaultId, std::vector<SyncTombstoneRecord>> by_vault;
-    for (SyncTombstoneRecord const& tombstone : tombstones)
-        by_vault[VaultId(tombstone.vault_id)].push_back(tombstone);
-    uint64_t followed = 0;
-    for (auto const& [vault, its_own] : by_vault)
-        TRY(storage.write(vault,
-            [&](Connection& db) { return apply_tombstones(db, vault, its_own, storage.clock().now_ms(), followed); }));
-    return followed;
 }
 
 bool apply_inbound_tombstone(std::string_view record_id, std::optional<std::string_view> stamp,

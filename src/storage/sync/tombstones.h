@@ -6,10 +6,6 @@
 
 #include <span>
 
-namespace vembra::storage {
-class Storage;
-}
-
 // Deletions that travel between devices and in archives.
 namespace vembra::storage::sync {
 
@@ -26,7 +22,6 @@ Result<std::vector<SyncTombstoneRecord>> load_tombstones_by_entity_ids(
 // counts.
 Result<void> apply_tombstones(
     Connection&, VaultId const&, std::span<SyncTombstoneRecord const>, int64_t now_ms, uint64_t& followed);
-Result<uint64_t> store_inbound_tombstones(Storage&, std::vector<SyncTombstoneRecord> const&); // of any vaults
 
 // Whether a record that comes from another device was deleted since. A record that belongs to another one (a passage to
 // its document, a message to its thread) is deleted with that.
