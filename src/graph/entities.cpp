@@ -2,6 +2,7 @@
 
 #include "base/time.h"
 #include "crypto/labels.h"
+#include "protocol/hlc.h"
 #include "storage/databases/save_records.h"
 #include "vector/embedder.h"
 
@@ -16,6 +17,19 @@ using records::KgEntity;
 using storage::ColumnCipher;
 using storage::Connection;
 
+// Entities travel without a clock stamp, and the later one wins by its time. So what is written here now has to be
+// later than what is replaced, or was deleted before, though another computer's clock may be ahead.
+static Result<void> pass_earlier_versions(Connection& db, std::optional<KgEntity> const& stored, KgEntity& entity)
+{
+    if (stored && stored->updated_at_ms > entity.updated_at_ms)
+        entity.updated_at_ms = stored->updated_at_ms + 1;
+    auto const deleted = TRY(
+        db.first<std::string>("SELECT MAX(hlc_timestamp) FROM sync_tombstones WHERE entity_id = ?1", entity.entity_id));
+    if (auto const stamp = protocol::parse_hlc(deleted.value_or("")))
+        entity.updated_at_ms = std::max(entity.updated_at_ms, int64_t(stamp->physical_ms) + 1);
+    return {};
+}
+
 // Gives it the identifier under which it is stored.
 static Result<int64_t> merge_entity(Connection& db, ColumnCipher const& cipher, KgEntity& entity)
 {
@@ -26,6 +40,8 @@ static Result<int64_t> merge_entity(Connection& db, ColumnCipher const& cipher, 
         entity.entity_id = stored->entity_id;
         entity.canonical_name = stored->canonical_name; // as it was first written
     }
+    if (!entity.updated_at_hlc)
+        TRY(pass_earlier_versions(db, stored, entity));
     return storage::upsert(db, cipher, entity);
 }
 

@@ -27,7 +27,7 @@ TEST(Entities, one_of_the_same_name_and_type_is_the_stored_one)
     EXPECT_EQ(all[0].canonical_name, "Graph Engine");
     EXPECT_EQ(all[0].summary, "finds");
     EXPECT_EQ(all[0].created_at_ms, 1'700'000'000'000);
-    EXPECT_EQ(all[0].updated_at_ms, 6);
+    EXPECT_EQ(all[0].updated_at_ms, 1'700'000'000'001) << "other devices take the later one";
 
     // Under its own identifier it may get another name, type and vault, and stays readable.
     ASSERT_TRUE(upsert({"a", "team-x", "Search", "Module", std::nullopt, std::nullopt, 7, 1'700'000'000'000}));

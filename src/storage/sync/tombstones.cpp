@@ -140,6 +140,16 @@ static Result<void> follow(Connection& db, VaultId const& vault, RecordKind kind
     TRY(detach_newer_parts(db, deletion));
     if (kind == RecordKind::Document && TRY(is_replaced_by_placeholder(db, deletion)))
         return {};
+    if (kind == RecordKind::KgEntity) { // the later one wins by its time
+        auto const stamp = protocol::parse_hlc(deletion.hlc_timestamp);
+        auto const changed_ms =
+            TRY(db.first<int64_t>("SELECT updated_at_ms FROM kg_entities WHERE entity_id = ?1", deletion.entity_id));
+        if (stamp && changed_ms && *changed_ms <= int64_t(stamp->physical_ms)) {
+            TRY(erase_record(db, vault, kind, deletion.entity_id));
+            return {};
+        }
+        return keep_whole(db, kind, deletion);
+    }
     if (!TRY(erase_unless_newer(db, vault, kind, deletion.entity_id, deletion.hlc_timestamp)))
         TRY(keep_whole(db, kind, deletion));
     return {};
