@@ -49,12 +49,14 @@ function OneNudge({ about, text, target, onDone }: Nudge & { onDone: () => void 
     <div class="row">
       <span>
         {about}
-        <small>{text}</small>
+        <small>
+          {text} {target && <OpenButton target={target} />}
+          {target && "\u2002"}
+          <button type="button" class="do" onClick={onDone}>
+            All right
+          </button>
+        </small>
       </span>
-      {target && <OpenButton target={target} />}
-      <button type="button" class="do" onClick={onDone}>
-        All right
-      </button>
     </div>
   );
 }

@@ -78,12 +78,12 @@ export function Today() {
   return (
     <>
       <main>
-        <Nudges />
         <div class="row">
           <h1>{longWeekday(new Date(shown.timeMs))}</h1>
           {shown.earlierMs !== null && <Day timeMs={shown.earlierMs} autofocus />}
           {shown.laterMs !== null && <Day timeMs={shown.laterMs} autofocus={shown.earlierMs === null} />}
         </div>
+        <Nudges />
         {suggestion.value && <Suggestion {...suggestion.value} />}
         {shown.meetings.length > 0 && <Meetings meetings={shown.meetings} />}
         {projects.value.length === 0 ? (
