@@ -53,8 +53,8 @@ Result<std::vector<MeetingSummary>> list_meetings(Context const& context, std::o
 
 Result<MeetingDetailPayload> get_meeting_detail(Context const& context, std::string meeting_id)
 {
-    auto detail =
-        TRY(storage::read_meeting_detail(context.daemon.storage(), context.daemon.active_vault_id(), meeting_id));
+    auto detail = TRY(storage::read_meeting_detail(
+        context.daemon.storage(), context.daemon.meetings().vault_of(meeting_id), meeting_id));
     if (!detail)
         return fail(ErrorCode::NotFound, fmt::format("Meeting '{}' not found", meeting_id));
     return std::move(*detail);

@@ -134,11 +134,11 @@ export function CallOffer() {
   const now = seenCall.value;
   if (!now || running.value) return null;
   return (
-    <p role="status">
-      You are in a call in {now.displayLabel}.{" "}
+    <div class="row" role="status">
+      <span>You are in a call in {now.displayLabel}.</span>
       <button type="button" class="do" onClick={() => start(now.suggestedTitle)}>
         Write it down
-      </button>{" "}
+      </button>
       <button
         type="button"
         class="do"
@@ -148,7 +148,7 @@ export function CallOffer() {
       >
         Not now
       </button>
-    </p>
+    </div>
   );
 }
 
@@ -221,21 +221,60 @@ function Running(now: RunningMeeting) {
   return (
     <>
       <div class="row">
-        <h1>{now.title}</h1>
+        <h1>
+          <button
+            type="button"
+            onClick={() => {
+              title.value = now.title;
+              isNaming.value = true;
+            }}
+          >
+            {now.title}
+          </button>
+        </h1>
         <button type="button" class="do" disabled={isEnding.value} onClick={() => stop(now)}>
           {isEnding.value ? "Writing the note …" : "End and write the note"}
         </button>
       </div>
+      {isNaming.value && <Title {...now} />}
+      {now.hasCallEnded && (
+        <p role="status">The call has ended.{now.isHeard && " What is said is still written down."}</p>
+      )}
       <p class="grey">
         Since {timeOfDay(now.startedAtMs)}.{" "}
         {now.isHeard ? "What is said is written down, and no sound is kept." : <Hearing />}
       </p>
       {now.trouble && <p role="alert">{now.trouble}</p>}
-      <Said utterances={said.value} />
+      <section>
+        <Said utterances={said.value} />
+      </section>
       <div ref={end} />
     </>
   );
 }
+
+const isNaming = signal(false);
+const title = signal("");
+
+const Title = ({ id }: RunningMeeting) => (
+  <form
+    onSubmit={(event) => {
+      event.preventDefault();
+      isNaming.value = false;
+      const userBulletsMd = markdownOf(notes.value);
+      attempt(() => call("save_meeting_bullets", { meetingId: id, title: title.value.trim(), userBulletsMd }));
+    }}
+  >
+    <Line
+      name="What is it about?"
+      text={title}
+      autofocus
+      onEscape={() => {
+        isNaming.value = false;
+      }}
+    />
+  </form>
+);
 
 const naming = signal<MeetingUtteranceRecord | null>(null);
 const name = signal("");
@@ -251,15 +290,15 @@ async function nameSpeaker({ meetingId, speakerId }: MeetingUtteranceRecord) {
 }
 
 const Said = ({ utterances }: { utterances: MeetingUtteranceRecord[] }) => (
-  <section aria-live="polite">
+  <ul aria-live="polite">
     {utterances.map((one, index) => (
-      <p key={one.id}>
+      <li key={one.id} class="row">
         <span class="note">{minute(one.startOffsetMs)}</span>
         {one.speakerId !== utterances[index - 1]?.speakerId && <Speaker {...one} />}
-        {one.text}
-      </p>
+        <span>{one.text}</span>
+      </li>
     ))}
-  </section>
+  </ul>
 );
 
 /** Who is chosen can be given a name, and is called so everywhere in the meeting. */
@@ -283,17 +322,15 @@ function Speaker(one: MeetingUtteranceRecord) {
       </form>
     );
   return (
-    <>
-      <button
-        type="button"
-        onClick={() => {
-          naming.value = one;
-          name.value = "";
-        }}
-      >
-        <b>{one.speakerLabel}</b>
-      </button>{" "}
-    </>
+    <button
+      type="button"
+      onClick={() => {
+        naming.value = one;
+        name.value = "";
+      }}
+    >
+      <b>{one.speakerLabel}</b>
+    </button>
   );
 }
 
@@ -357,8 +394,8 @@ function Finished(detail: MeetingDetailPayload) {
         opened.value = null;
       }}
     >
-      <p class="grey">
-        <span class="name">{longDay(meeting.startedAtMs)}</span>, {timeOfDay(meeting.startedAtMs)} to{" "}
+      <p class="grey name">
+        {longDay(meeting.startedAtMs)}, {timeOfDay(meeting.startedAtMs)} to{" "}
         {timeOfDay(meeting.endedAtMs ?? meeting.startedAtMs)}
         {projectName && `, for ${projectName}`}
       </p>
@@ -366,9 +403,13 @@ function Finished(detail: MeetingDetailPayload) {
       {decisions.length > 0 && (
         <section>
           <h2 class="row grey">Decided</h2>
-          {decisions.map((decision) => (
-            <p key={decision}>{decision}</p>
-          ))}
+          <ul>
+            {decisions.map((decision) => (
+              <li key={decision} class="row">
+                {decision}
+              </li>
+            ))}
+          </ul>
         </section>
       )}
       {actionItems.length > 0 && (
@@ -382,12 +423,14 @@ function Finished(detail: MeetingDetailPayload) {
       {own.length > 0 && (
         <section>
           <h2 class="row grey">Your notes</h2>
-          {own.map((note, index) => (
-            <p key={index}>
-              <span class="note">{note.minute}</span>
-              {note.text}
-            </p>
-          ))}
+          <ul>
+            {own.map((note, index) => (
+              <li key={index} class="row">
+                <span class="note">{note.minute}</span>
+                {note.text}
+              </li>
+            ))}
+          </ul>
         </section>
       )}
       {utterances.length > 0 && (

@@ -162,12 +162,10 @@ void Shell::show_state(WorkstreamLoop::Shown const& now)
 {
     m_tray.set_tooltip(now.tooltip);
     m_tray.show_tracking(now.is_paused, now.can_pause);
-    // The window itself offers it, too.
-    if (!now.call.empty() && now.call != m_offered_call && !gtk_window_is_active(GTK_WINDOW(m_window)))
-        WorkPool::shared().post([call = now.call] {
-            notify("You are in a call in " + call, "Vembra can write it down. Its window has the button.");
-        });
-    m_offered_call = now.call;
+    // The window itself says it, too.
+    if (!now.notice.empty() && now.notice != m_notice && !gtk_window_is_active(GTK_WINDOW(m_window)))
+        WorkPool::shared().post([title = now.notice, text = now.notice_text] { notify(title, text); });
+    m_notice = now.notice;
 }
 
 void Shell::tell_dashboard(std::string event, std::string json)

@@ -54,7 +54,7 @@ private:
     GtkWidget* m_window;
     PassingPage m_page;
     std::optional<Point> m_place;
-    std::string m_offered_call;
+    std::string m_notice; // the last one
     bool m_has_ask_key = false;
     bool m_is_page_listening = false;
     std::vector<std::pair<std::string, std::string>> m_waiting;

@@ -34,7 +34,8 @@ records::RecordTable const& RunningMeeting::record()
     using records::field;
     static records::RecordTable const table("RunningMeeting", "",
         {field(&M::id, "id"), field(&M::title, "title"), field(&M::started_at_ms, "started_at_ms"),
-            field(&M::capture_mode, "capture_mode"), field(&M::is_heard, "is_heard"), field(&M::trouble, "trouble")});
+            field(&M::capture_mode, "capture_mode"), field(&M::is_heard, "is_heard"), field(&M::trouble, "trouble"),
+            field(&M::has_call_ended, "has_call_ended")});
     return table;
 }
 
@@ -114,6 +115,7 @@ Result<MeetingRecord> MeetingRuntimeState::start(
     std::optional<Active> earlier(std::move(active));
     {
         std::lock_guard const lock(m_mutex);
+        earlier->call = m_last_call;
         m_active.swap(earlier);
     }
     tell();
@@ -333,6 +335,7 @@ void MeetingRuntimeState::look_after_running()
         if (m_active && m_active->meeting.id == active->meeting.id)
             m_active.reset();
     }
+    notice_end_of_call(*active);
     int64_t const now = m_daemon.clock().now_ms();
     if (now - m_noted_at_ms >= BETWEEN_NOTES_MS) {
         m_noted_at_ms = now;
@@ -340,6 +343,21 @@ void MeetingRuntimeState::look_after_running()
             log::warn(TARGET, "Failed to note that a meeting goes on: {}", noted.error().message);
     }
     tell();
+}
+
+// Who leaves a call may forget that somebody still listens.
+void MeetingRuntimeState::notice_end_of_call(Active const& active)
+{
+    auto const sound = active.call && !active.meeting.has_call_ended ? platform::sound_use() : std::nullopt;
+    if (!sound)
+        return;
+    auto const programs = collector::sounding_programs(*sound, m_daemon.activity().last_sample());
+    if (collector::find_call(programs, active.call, m_daemon.clock().now_ms()))
+        return;
+    std::lock_guard const lock(m_mutex);
+    m_last_call.reset();
+    if (m_active && m_active->meeting.id == active.meeting.id)
+        m_active->meeting.has_call_ended = true;
 }
 
 void MeetingRuntimeState::leave()

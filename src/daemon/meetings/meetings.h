@@ -32,6 +32,7 @@ struct RunningMeeting {
     std::string capture_mode;
     bool is_heard = false; // otherwise only the user's notes are kept
     std::string trouble; // what the user should know; empty when all is well
+    bool has_call_ended = false; // and the meeting goes on
 
     static records::RecordTable const& record();
 };
@@ -56,6 +57,8 @@ public:
     Result<uint64_t> rename_speaker(
         std::string const& meeting_id, std::string const& speaker_id, std::string_view label);
     std::optional<RunningMeeting> running() const;
+    // The vault that the user works in, unless it is the running meeting.
+    VaultId vault_of(std::string const& meeting_id) const;
 
     // Looks for a call, and tells the window of a new one. Nothing while a meeting is written down, or while nothing
     // may be noted.
@@ -79,6 +82,7 @@ private:
         std::shared_ptr<Transcript> transcript;
         std::shared_ptr<speech::AsrPipeline> pipeline; // none where only notes are kept
         std::string speech_trouble;
+        std::optional<collector::DetectedCallPayload> call; // that it is about
         bool is_ending = false;
     };
     struct Unread { // by a language model
@@ -88,8 +92,8 @@ private:
     };
     std::shared_ptr<speech::AsrPipeline> listen(
         std::string const& meeting_id, int64_t started_at_ms, std::shared_ptr<Transcript> const&, std::string& trouble);
-    VaultId vault_of(std::string const& meeting_id) const;
     void tell();
+    void notice_end_of_call(Active const&);
     Result<records::MeetingDetailPayload> stop_running(std::optional<std::string> const& notes);
     Result<records::MeetingDetailPayload> finish(
         VaultId const&, std::string const& meeting_id, std::optional<std::string> const& notes, int64_t ended_at_ms);
