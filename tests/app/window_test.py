@@ -187,6 +187,20 @@ with Desktop(sys.argv[1]) as desktop:
     page.click("Shield")
     page.waits_for("“salary” in the title")
 
+    # Without any model a meeting keeps the user's own notes, which answer with their minute.
+    page.click("Meetings")
+    page.write("Start one", ENTER)
+    page.write("Write a note", "Greta will varnish the oars" + ENTER)
+    page.click("End and write the note")
+    page.waits_for("Open ends")
+    page.click("Ask")
+    page.write("Ask", "Who varnishes the oars?" + ENTER)
+    page.waits_for("You: Greta will varnish the oars")
+    page.click("Open")
+    page.click("Forget")
+    page.waits_for("meeting")
+    page.write("Keep", ENTER)
+
     # The memory's passphrase opens its backups, too.
     page.click("Settings")
     page.write("Make one", ENTER)

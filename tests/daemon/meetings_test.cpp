@@ -8,13 +8,17 @@
 #include "storage/vaults/vault_keys.h"
 #include "support/http_server.h"
 #include "support/kept_events.h"
+#include "support/server_process.h"
 #include "support/small_disk.h"
+#include "support/sound.h"
+#include "support/sound_server.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace vembra;
 using namespace vembra::daemon;
@@ -168,4 +172,48 @@ TEST(MeetingNote, is_written_anew_by_a_language_model_and_holds_only_what_was_sa
     EXPECT_THAT(note, testing::Not(HasSubstr("unicorn")));
     ASSERT_EQ(detail.action_items.size(), 1u);
     EXPECT_EQ(detail.action_items[0].owner_label, "Ann");
+}
+
+TEST(Call, between_two_voices_is_noticed_and_written_down_and_its_end_is_noticed)
+{
+    if (!test::SoundServer::is_installed())
+        GTEST_SKIP() << "pulseaudio or espeak-ng is missing";
+    auto const models = test::speech_models();
+    test::SoundServer sound;
+    test::TemporaryHome const home;
+    Program program(home.path());
+    MeetingRuntimeState& meetings = program.meetings();
+    meetings.use_speech(
+        [&] { return speech::PipelineOptions {.models = speech::SpeechModels(models, "https://hub.invalid")}; });
+    auto const until = [](auto const& condition) {
+        for (int tries = 0; tries < 400 && !condition(); ++tries)
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        return condition();
+    };
+    EXPECT_FALSE(meetings.detect_call());
+    std::filesystem::copy("/usr/bin/pacat", home.path() / "zoom");
+    auto call =
+        std::make_unique<test::ServerProcess>(home.path() / "zoom", std::vector<std::string> {"--record", "/dev/null"});
+    ASSERT_TRUE(until([&] { return meetings.detect_call().has_value(); }));
+    meetings.detect_call();
+    EXPECT_EQ(program.told("meeting-call-detected").size(), 1u);
+
+    auto const meeting = meetings.start(meetings.last_call()->suggested_title);
+    ASSERT_TRUE(meeting) << meeting.error().message;
+    EXPECT_EQ(meeting->title, "Zoom Meeting");
+    EXPECT_EQ(meeting->capture_mode, "pipewire");
+    EXPECT_TRUE(meetings.running()->is_heard);
+    sound.say(test::SoundServer::SPEAKERS, "hello, the budget report is due on monday", "en-us+f3");
+    sound.say(test::SoundServer::MICROPHONE, "hello, the customer wants a project", "en-us+m3");
+    call.reset();
+    EXPECT_TRUE(until([&] {
+        meetings.look_after_running();
+        return meetings.running()->has_call_ended;
+    }));
+
+    auto const note = meetings.stop();
+    ASSERT_TRUE(note) << note.error().message;
+    EXPECT_FALSE(note->utterances.empty()); // a busy machine leaves some sound out
+    for (records::MeetingUtteranceRecord const& said : note->utterances)
+        EXPECT_EQ(said.speaker_label, said.channel == "mic" ? "You" : "Speaker 1");
 }
