@@ -241,8 +241,8 @@ function Running(now: RunningMeeting) {
         <p role="status">The call has ended.{now.isHeard && " What is said is still written down."}</p>
       )}
       <p class="grey">
-        Since {timeOfDay(now.startedAtMs)}.{" "}
-        {now.isHeard ? "What is said is written down, and no sound is kept." : <Hearing />}
+        Since {timeOfDay(now.startedAtMs)}. {now.isHeard && "What is said is written down, and no sound is kept."}
+        {!now.isHeard && !canHear.value && <Hearing />}
       </p>
       {now.trouble && <p role="alert">{now.trouble}</p>}
       <section>
