@@ -191,6 +191,15 @@ std::shared_ptr<SyncProvider> SyncEngine::provider(VaultId const& vault)
     return m_state->provider_of(vault).value_or(nullptr);
 }
 
+void SyncEngine::forget_tokens()
+{
+    std::lock_guard const lock(m_state->mutex);
+    for (auto const& [vault, place] : m_state->places) {
+        if (place.provider)
+            place.provider->set_access_token(std::nullopt);
+    }
+}
+
 void SyncEngine::replace_provider(VaultId const& vault, std::shared_ptr<SyncProvider> provider)
 {
     m_state->change(vault, [&](State::Place& place) {

@@ -78,6 +78,7 @@ public:
     SyncState state(VaultId const&) const;
 
     std::shared_ptr<SyncProvider> provider(VaultId const&); // null when the settings name none that can be built
+    void forget_tokens(); // nobody is signed in any more
     void replace_provider(VaultId const&, std::shared_ptr<SyncProvider>); // a pass that runs ends with the old one
 
     // Becomes one memory with the computers that left their files in the store. What is here stays, and they get it.

@@ -1,5 +1,6 @@
 #include "daemon/care/sync_rounds.h"
 
+#include "auth/accounts.h"
 #include "base/log.h"
 #include "daemon/care/computer_names.h"
 #include "daemon/care/sync_provider.h"
@@ -14,6 +15,7 @@ namespace vembra::daemon {
 
 using records::SyncConfiguration;
 using records::SyncSchedule;
+using vembra::sync::SyncPorts;
 using vembra::sync::SyncResultReport;
 
 static constexpr std::string_view TARGET = "sync";
@@ -41,11 +43,31 @@ SyncRounds::SyncRounds(DaemonRuntimeState& daemon, net::Outside outside)
     : m_daemon(daemon)
     , m_outside {std::make_shared<EndingClient>(std::move(outside.client), daemon.ending()),
           std::move(outside.endpoints)}
-    , m_engine(daemon.storage(), {.build_provider = [&daemon](VaultId const& vault) {
-        return sync::build_sync_provider(
-            daemon, vault, vembra::sync::load_sync_configuration_or_default(daemon.storage(), vault));
-    }})
+    , m_engine(daemon.storage(),
+          {.build_provider =
+                  [&daemon](VaultId const& vault) {
+                      return sync::build_sync_provider(
+                          daemon, vault, vembra::sync::load_sync_configuration_or_default(daemon.storage(), vault));
+                  },
+              .access_token = [this](records::SyncProviderKind store,
+                                  SyncPorts::Token which) { return token_for(store, which); }})
 {
+}
+
+// Of the account that was signed in with last.
+Result<std::string> SyncRounds::token_for(records::SyncProviderKind store, SyncPorts::Token which)
+{
+    using records::AuthProvider;
+    auto const account =
+        store == records::SyncProviderKind::GoogleDrive ? AuthProvider::Google : AuthProvider::Microsoft;
+    if (which == SyncPorts::Token::Renewed)
+        return std::string(TRY(auth::manager::refresh_access_token(m_daemon.storage(), *m_outside.client,
+                                   m_outside.endpoints, account, m_daemon.clock().now_ms()))
+                               .text());
+    auto const stored = TRY(auth::manager::load_access_token_for_provider(m_daemon.storage(), account));
+    if (!stored)
+        return fail(ErrorCode::NotFound, "Nobody is signed in there");
+    return std::string(stored->text());
 }
 
 static int64_t monotonic_ms(DaemonRuntimeState& daemon)

@@ -33,6 +33,7 @@ public:
     sync::SyncStatusSnapshot status(Devices);
 
 private:
+    Result<std::string> token_for(records::SyncProviderKind, vembra::sync::SyncPorts::Token);
     void begin(VaultId const&, std::string_view failure);
     Result<vembra::sync::SyncResultReport> run(VaultId const&, EventSink&, Devices);
     void plan_next(bool has_failed);

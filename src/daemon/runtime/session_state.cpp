@@ -1,6 +1,7 @@
 #include "daemon/runtime/session_state.h"
 
 #include "daemon/capture/tracker.h"
+#include "daemon/care/sync_rounds.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/vault_bridge/messages.h"
 #include "storage/program/audit_log.h"
@@ -66,6 +67,7 @@ Result<void> sign_out(DaemonRuntimeState& daemon)
     storage.keys().forget_all();
     call_keys_back(storage.database_path());
     std::string const user = TRY(auth::manager::clear_persisted_session(storage));
+    daemon.sync_rounds().engine().forget_tokens();
     daemon.switch_vault(VaultId::personal());
     storage::note_audit_event(storage, VaultId::personal(), "AUTH_LOGOUT",
         fmt::format(
