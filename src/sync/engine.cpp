@@ -7,6 +7,8 @@
 #include "sync/round.h"
 
 #include <atomic>
+#include <exception>
+#include <fmt/format.h>
 #include <map>
 #include <mutex>
 
@@ -152,7 +154,11 @@ Result<SyncResultReport> SyncEngine::sync_now(VaultId const& vault)
     });
 
     auto outcome = [&]() -> Result<RoundOutcome> {
-        return run_sync_round(m_state->context(vault, TRY(m_state->ready_provider(vault)), checks_own_files));
+        try {
+            return run_sync_round(m_state->context(vault, TRY(m_state->ready_provider(vault)), checks_own_files));
+        } catch (std::exception const& error) { // the memory may not suffice; the next pass has to begin all the same
+            return fail(ErrorCode::Failed, fmt::format("Synchronising failed: {}", error.what()));
+        }
     }();
     if (outcome)
         outcome->report.duration_ms = uint64_t((clock.monotonic_ns() - started_ns) / 1'000'000);

@@ -45,7 +45,8 @@ public:
 
 private:
     VaultId const& vault() const { return m_cipher.vault(); }
-    Result<bool> is_stored(std::string_view thing, std::string_view id);
+    // What is newer than the deletion of what it belongs to waits for that: somebody went on with it.
+    Result<bool> is_stored(std::string_view thing, std::string_view id, std::string_view stamp = "");
     Result<void> drop_unless_stored(std::string_view thing, std::optional<std::string>& id);
     Result<void> find_project(std::optional<std::string>& id, std::optional<std::string> const& name);
 
@@ -77,11 +78,12 @@ private:
     MergedChanges m_merged;
 };
 
-Result<bool> Merging::is_stored(std::string_view thing, std::string_view id)
+Result<bool> Merging::is_stored(std::string_view thing, std::string_view id, std::string_view stamp)
 {
     if (TRY(m_db.first<int64_t>(thing, id)))
         return true;
-    if (!TRY(m_db.first<int64_t>("SELECT 1 FROM sync_tombstones WHERE entity_id = ?1", id)))
+    if (!TRY(m_db.first<int64_t>(
+            "SELECT 1 FROM sync_tombstones WHERE entity_id = ?1 AND hlc_timestamp >= ?2", id, stamp)))
         ++m_merged.waiting;
     return false;
 }
@@ -110,7 +112,7 @@ Result<bool> Merging::fit(WorkAction& action)
 }
 Result<bool> Merging::fit(ChatMessage& message)
 {
-    return is_stored(THREAD, message.thread_id);
+    return is_stored(THREAD, message.thread_id, message.hlc_timestamp);
 }
 Result<bool> Merging::fit(KgEntity& entity)
 {

@@ -34,7 +34,7 @@ std::string own_changes_after(RecordTable const& table, ChangeCursor const& curs
     if (table.table == MeetingRecord::record().table)
         left_out = "AND deleted_at_ms IS NULL";
     if (table.table == DocumentArtifact::record().table) // what stands for a document that hasn't come yet
-        left_out = "AND hlc_timestamp <> ''";
+        left_out = "AND hlc_timestamp <> '' AND origin_device_id IS NOT 'remote_sync'";
     std::string const own = fmt::format(
         "AND substr(COALESCE({}, ''), {}) NOT IN ({}) {}", table.stamp->column, NODE_AT, HEARD_FROM, left_out);
     return storage::changes_after(table, cursor, own);

@@ -37,6 +37,7 @@ struct SentFile {
     uint64_t size = 0;
     std::string start_hlc; // nothing older is in it
     int64_t sent_at_ms = 0;
+    std::optional<int64_t> read_back_ms = std::nullopt; // when it was found to lie there as it was sent
 
     static RecordTable const& record()
     {
@@ -47,6 +48,7 @@ struct SentFile {
                 field(&F::size, "size"),
                 field(&F::start_hlc, "start_hlc"),
                 field(&F::sent_at_ms, "sent_at_ms"),
+                field(&F::read_back_ms, "read_back_ms"),
             });
         return table;
     }
@@ -127,12 +129,14 @@ private:
     Result<void> pull(std::string const& device, std::vector<std::string> const& known);
     Result<bool> take_over(std::string const& device, RemoteSegment const&); // whether it is done with
     Result<void> take_over_waiting();
+    Result<void> look_again_for(WaitingFile const&);
     Result<VbzPayload> open(std::string const& device, ByteView);
     Result<void> put_aside(std::string const& device, RemoteSegment const&, Error const&);
 
     Result<void> save_sent() { return storage::set_setting(m_storage, m_sent_setting, records::serialize(m_sent)); }
     Result<void> leave_key_file();
     Result<void> check_own_files();
+    Result<bool> is_whole(SentFile&);
     void fold_small_files();
     Result<void> begin_again();
     Result<void> push();
@@ -270,6 +274,11 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
             return storage::sync::is_segment_quarantined(db, m_vault, device, segment.file_name, now);
         })))
         return false;
+    constexpr uint64_t MOST_BYTES_IN_FILE = 80 * 1024 * 1024; // no archive of a payload that may be opened is larger
+    if (segment.size > MOST_BYTES_IN_FILE) {
+        TRY(put_aside(device, segment, Error(ErrorCode::TooLarge, "It is too large")));
+        return false;
+    }
     auto const bytes =
         ask([&](SyncProvider& store) { return store.download_segment(m_vault.text(), device, segment.file_name); });
     if (!bytes && bytes.error().code == ErrorCode::NotFound)
@@ -343,9 +352,26 @@ Result<void> Round::take_over_waiting()
 {
     if (m_waiting.empty() || m_outcome.report.pulled_segments == 0)
         return {};
-    for (WaitingFile const& file : std::exchange(m_waiting, {}))
-        TRY(take_over(file.device_id, {.file_name = file.name}));
-    return storage::set_setting(m_storage, m_waiting_setting, records::serialize(m_waiting));
+    std::vector<WaitingFile> const waiting = m_waiting;
+    for (WaitingFile const& file : waiting) {
+        std::erase(m_waiting, file); // comes back if it has to wait longer
+        auto const is_done = take_over(file.device_id, {.file_name = file.name});
+        if (!is_done || !*is_done)
+            TRY(look_again_for(file));
+        TRY(storage::set_setting(m_storage, m_waiting_setting, records::serialize(m_waiting)));
+        if (!is_done)
+            return fail(is_done.error());
+    }
+    return {};
+}
+
+// It can't be read just now, or has been replaced. The next listing tells.
+Result<void> Round::look_again_for(WaitingFile const& file)
+{
+    std::string const setting = "sync_peer_seen_" + m_vault.text() + "_" + file.device_id;
+    auto seen = TRY(load_state<std::vector<std::string>>(m_storage, setting));
+    std::erase(seen, file.name);
+    return storage::set_setting(m_storage, setting, records::serialize(seen));
 }
 
 Result<void> Round::pull(std::string const& device, std::vector<std::string> const& known)
@@ -393,6 +419,23 @@ Result<void> Round::leave_key_file()
     return save_sent();
 }
 
+// Changed bytes leave the size as it was, so each file is read back once.
+Result<bool> Round::is_whole(SentFile& file)
+{
+    if (file.read_back_ms)
+        return true;
+    auto const bytes =
+        ask([&](SyncProvider& store) { return store.download_segment(m_vault.text(), m_device, file.name); });
+    if (!bytes && bytes.error().code == ErrorCode::NotFound)
+        return true; // not listed yet
+    if (!bytes)
+        return fail(bytes.error());
+    if (!open(m_device, *bytes))
+        return false;
+    file.read_back_ms = m_storage.clock().now_ms();
+    return true;
+}
+
 // A store may lose files, or cut them off. What lies there under this computer's name and was never sent from here is
 // of an earlier state of this memory, or of a copy of it.
 Result<void> Round::check_own_files()
@@ -406,15 +449,15 @@ Result<void> Round::check_own_files()
             : found->size == 0 || found->size == file.size;
     };
     std::vector<std::string> known = m_sent.replaced;
-    for (SentFile const& file : m_sent.files) {
+    for (SentFile& file : m_sent.files) {
         known.push_back(file.name);
-        if (is_there(file))
+        if (is_there(file) && TRY(is_whole(file)))
             continue;
         log::warn(TARGET, "The store has lost '{}'; what was in it is sent again", file.name);
         m_sent.again_from = std::min(m_sent.again_from.value_or(file.start_hlc), file.start_hlc);
     }
     TRY(pull(m_device, known));
-    if (auto const key = TRY(key_of(m_device)); m_sealed_key && (!key || key->key_check != m_sealed_key->key_check))
+    if (auto const key = TRY(key_of(m_device)); m_sealed_key && (!key || records::serialize(*key) != m_sent.key_file))
         m_sent.key_file.clear();
     return save_sent();
 }

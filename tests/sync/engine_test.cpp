@@ -8,12 +8,14 @@
 #include "support/documents.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
+#include "sync/merge_changes.h"
 #include "sync/stores/folder.h"
 #include "sync/stores/segment_names.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <new>
 
 using namespace vembra;
 using namespace vembra::storage;
@@ -29,6 +31,8 @@ struct Folder : sync::LocalFileSystemSyncProvider {
     Result<std::vector<std::string>> list_devices(std::string_view vault) override
     {
         asked += "devices ";
+        if (std::exchange(throws, false))
+            throw std::bad_alloc();
         return LocalFileSystemSyncProvider::list_devices(vault);
     }
     Result<std::vector<sync::RemoteSegment>> list_segments(std::string_view vault, std::string_view device) override
@@ -48,6 +52,7 @@ struct Folder : sync::LocalFileSystemSyncProvider {
         return LocalFileSystemSyncProvider::download_segment(vault, device, name);
     }
     std::string asked;
+    bool throws = false;
 };
 
 struct Computer {
@@ -204,15 +209,43 @@ TEST_F(TwoComputers, send_again_what_the_store_has_lost)
 {
     laptop.add_document("doc_1", "Ferries");
     join();
-    for (fs::path const& path : files())
-        fs::resize_file(path, 10);
-    clock.ms += DAY_MS;
-    EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
-    EXPECT_EQ(files().size(), 1U);
-    Computer tablet {home.path(), "tablet", clock};
-    ASSERT_TRUE(tablet.engine.join({}, PASSPHRASE));
-    EXPECT_EQ(tablet.sync(), "0 sent, 1 taken over");
-    EXPECT_EQ(tablet.documents(), "Ferries ");
+    int computers = 0;
+    for (bool const is_cut_off : {true, false}) {
+        for (fs::path const& path : files()) {
+            std::string damaged = content(path);
+            is_cut_off ? damaged.resize(10) : void(damaged[100] ^= 1);
+            ASSERT_TRUE(platform::replace_file(path, bytes_of(damaged)));
+        }
+        clock.ms += DAY_MS;
+        EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
+        EXPECT_EQ(files().size(), 1U);
+        Computer another {home.path(), fmt::format("another {}", ++computers), clock};
+        ASSERT_TRUE(another.engine.join({}, PASSPHRASE));
+        EXPECT_EQ(another.sync(), "0 sent, 1 taken over");
+        EXPECT_EQ(another.documents(), "Ferries ");
+    }
+}
+
+TEST_F(TwoComputers, begin_another_pass_after_one_that_ran_out_of_memory)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    laptop.folder->throws = true;
+    EXPECT_THAT(laptop.sync(), testing::HasSubstr("Synchronising failed"));
+    EXPECT_EQ(laptop.sync(), "0 sent, 0 taken over");
+}
+
+TEST_F(TwoComputers, wait_for_a_document_whose_passages_came_first)
+{
+    records::VbzPayload late;
+    late.document_chunks = {test::chunk("doc_1", 0, "Ferries")};
+    ASSERT_TRUE(sync::merge_changes(*desk.storage, {}, late));
+    desk.storage.reset();
+    auto const again = Storage::open({.database = home.path() / "desk/vembra.db", .clock = &clock}).value();
+    auto const stamp = again->read({}, [](Connection& db) {
+        return db.first<std::string>("SELECT hlc_timestamp FROM document_artifacts WHERE artifact_id = 'doc_1'");
+    });
+    EXPECT_EQ(stamp->value(), "") << "it would take the document's place on all computers";
 }
 
 TEST_F(TwoComputers, keep_few_files_however_often_they_meet)

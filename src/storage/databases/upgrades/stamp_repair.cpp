@@ -61,7 +61,9 @@ Result<std::vector<LegacyRow>> find_legacy_rows(
             table.stamp, table.time, table.device, table.table);
     std::vector<LegacyRow> rows;
     TRY(db.each(sql, [&](Row const& row) {
-        if (table.blank_is_none && text::trim(row.text(1)).empty())
+        // Nor has what stands for a document that hasn't come yet. With one it would take that one's place everywhere.
+        bool const may_be_blank = table.blank_is_none || row.get<std::string>(4) == "remote_sync";
+        if (may_be_blank && text::trim(row.text(1)).empty())
             return;
         int64_t const time = !row.is_null(2) ? row.integer(2) : !row.is_null(3) ? row.integer(3) : now_ms;
         rows.push_back(
