@@ -49,8 +49,8 @@ Result<std::vector<SyncPeer>> list_sync_peers(storage::Storage& storage, VaultId
     std::vector<SyncPeer> peers;
     TRY(storage.read(vault, [&](storage::Connection& db) {
         return db.each(
-            "SELECT peer_device_id, last_hlc_timestamp, updated_at_ms FROM sync_cursors WHERE vault_id = ?1 "
-            "ORDER BY updated_at_ms DESC, peer_device_id",
+            "SELECT peer_device_id, last_hlc_timestamp, ABS(updated_at_ms) FROM sync_cursors WHERE vault_id = ?1 "
+            "ORDER BY 3 DESC, peer_device_id",
             [&](storage::Row const& row) {
                 peers.push_back({row.get<std::string>(0), row.get<std::string>(1), row.integer(2)});
             },

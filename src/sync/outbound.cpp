@@ -25,7 +25,9 @@ constexpr size_t PAGE = 500;
 
 // A stamp ends with the first characters of its device's identifier.
 constexpr std::string_view NODE_AT = "19";
-constexpr std::string_view HEARD_FROM = "SELECT substr(peer_device_id, 5, 8) FROM sync_cursors WHERE vault_id = ?1";
+// What they have written is theirs to send, as long as their files lie in the store.
+constexpr std::string_view HEARD_FROM =
+    "SELECT substr(peer_device_id, 5, 8) FROM sync_cursors WHERE vault_id = ?1 AND updated_at_ms >= 0";
 
 // "WHERE …" for the vault ?1, the number ?2 of rows, and the cursor ?3 and ?4.
 std::string own_changes_after(RecordTable const& table, ChangeCursor const& cursor)

@@ -457,7 +457,7 @@ Result<void> Round::check_own_files()
         m_sent.again_from = std::min(m_sent.again_from.value_or(file.start_hlc), file.start_hlc);
     }
     TRY(pull(m_device, known));
-    if (auto const key = TRY(key_of(m_device)); m_sealed_key && (!key || records::serialize(*key) != m_sent.key_file))
+    if (auto const key = TRY(key_of(m_device)); m_sealed_key && (!key || key->key_check != m_sealed_key->key_check))
         m_sent.key_file.clear();
     return save_sent();
 }
@@ -608,6 +608,10 @@ Result<RoundOutcome> Round::run()
             m_outcome.failure = pulled.error();
     }
     TRY(take_over_waiting());
+    if (m_context.checks_own_files && TRY(m_storage.write(m_vault, [&](Connection& db) {
+            return storage::sync::note_absent_peers(db, m_vault, others);
+        })))
+        m_sent.again_from = ""; // nobody else tells a new computer what the absent one wrote
     TRY(push());
     if (auto const counted = count_traffic(); !counted)
         log::warn(TARGET, "Failed to update sync bandwidth stats: {}", counted.error().message);

@@ -226,6 +226,22 @@ TEST_F(TwoComputers, send_again_what_the_store_has_lost)
     }
 }
 
+TEST_F(TwoComputers, tell_a_new_one_what_an_absent_one_wrote)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    desk.add_document("doc_2", "Harbours");
+    EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
+    fs::remove_all(home.path() / "shared/personal/devices" / laptop.storage->hlc().device_id());
+    clock.ms += DAY_MS;
+    EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
+    Computer tablet {home.path(), "tablet", clock};
+    ASSERT_TRUE(tablet.engine.join({}, PASSPHRASE));
+    EXPECT_THAT(tablet.sync(), testing::HasSubstr("1 taken over"));
+    EXPECT_EQ(tablet.documents(), "Ferries Harbours ");
+    EXPECT_GT(sync::list_sync_peers(*desk.storage, {})->front().last_synced_at_ms, 0);
+}
+
 TEST_F(TwoComputers, begin_another_pass_after_one_that_ran_out_of_memory)
 {
     laptop.add_document("doc_1", "Ferries");

@@ -1,5 +1,6 @@
 #include "storage/sync/sync_state.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "storage/program/settings.h"
@@ -73,6 +74,26 @@ Result<void> upsert_peer_cursor(
                "last_hlc_timestamp = excluded.last_hlc_timestamp, updated_at_ms = excluded.updated_at_ms",
         peer_device_id, vault.text(), stamp, now_ms));
     return {};
+}
+
+Result<bool> note_absent_peers(Connection& db, VaultId const& vault, std::span<std::string const> present)
+{
+    std::vector<std::string> changed;
+    bool has_left = false;
+    TRY(db.each(
+        "SELECT peer_device_id, updated_at_ms FROM sync_cursors WHERE vault_id = ?1",
+        [&](Row const& row) {
+            bool const is_present = is_one_of(row.get<std::string>(0), present);
+            if (is_present == (row.integer(1) >= 0))
+                return;
+            changed.push_back(row.get<std::string>(0));
+            has_left |= !is_present;
+        },
+        vault.text()));
+    for (std::string const& device : changed)
+        TRY(db.run("UPDATE sync_cursors SET updated_at_ms = -updated_at_ms WHERE peer_device_id = ?1 AND vault_id = ?2",
+            device, vault.text()));
+    return has_left;
 }
 
 Result<std::optional<std::string>> read_peer_cursor(

@@ -4,6 +4,8 @@
 #include "records/vault_id.h"
 #include "storage/databases/record_rows.h"
 
+#include <span>
+
 namespace vembra::storage {
 class Storage;
 } // namespace vembra::storage
@@ -17,6 +19,10 @@ Result<std::optional<std::string>> max_local_hlc(Connection&);
 Result<std::optional<ChangeCursor>> load_outbound_cursor(Connection&, VaultId const&, std::string_view entity_kind);
 Result<void> upsert_outbound_cursor(
     Connection&, VaultId const&, std::string_view entity_kind, ChangeCursor const&, int64_t now_ms);
+
+// Those whose files have left the store, by the others' names; whether one has left since the last time. The time of an
+// absent one is kept as a negative number.
+Result<bool> note_absent_peers(Connection&, VaultId const&, std::span<std::string const> present);
 
 // How far the changes of another device have been taken over. Without a cursor the vault knows nothing of it.
 Result<void> upsert_peer_cursor(
