@@ -16,7 +16,8 @@ constexpr double RANK_CONSTANT = 60;
 constexpr double PLACES_BY_WORDS = 1;
 constexpr double PLACES_BY_MEANING = 4;
 constexpr double PLACES_BY_GRAPH = 4;
-constexpr double IN_FRONT = 1.05; // what the user has before them goes before its near equals
+constexpr double IN_FRONT =
+    1.005; // what the user has before them goes before its equals: a rank is worth three times as much
 constexpr double DAILY_DECAY = 0.0693; // half after ten days
 constexpr std::string_view NEWEST[] = {"latest", "newest", "most recent", "recently", "recent"};
 
