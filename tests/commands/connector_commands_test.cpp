@@ -318,6 +318,23 @@ TEST_F(ConnectorCommands, notes_are_the_files_that_they_are)
     std::ofstream(folder / "Birds.md") << "# Birds\n\nThe puffin nests in June.\n";
     EXPECT_EQ(sync("obsidian"), 1);
     EXPECT_THAT(found_for("puffin"), AllOf(HasSubstr("June"), Not(HasSubstr("May"))));
+
+    // Its time tells nothing of a folder's new name, or of a drive that is away for a while.
+    std::filesystem::create_directory(folder / "Sea");
+    std::ofstream(folder / "Sea/Gulls.md") << "# Gulls\n\nA gull took the sandwich.\n";
+    EXPECT_EQ(sync("obsidian"), 1);
+    std::filesystem::rename(folder / "Sea", folder / "Coast");
+    EXPECT_EQ(sync("obsidian"), 0);
+    EXPECT_THAT(found_for("sandwich"), HasSubstr("Coast/Gulls.md"));
+    std::filesystem::rename(folder, home.path() / "away");
+    std::filesystem::create_directory(folder);
+    EXPECT_THAT(sync("obsidian").get<std::string>(), HasSubstr("Obsidian vault folder is empty: "));
+    std::filesystem::remove(folder);
+    std::filesystem::rename(home.path() / "away", folder);
+    EXPECT_EQ(sync("obsidian"), 0);
+    EXPECT_THAT(found_for("sandwich"), HasSubstr("took"));
+    std::filesystem::remove_all(folder / "Coast");
+    EXPECT_EQ(sync("obsidian"), 1);
     std::filesystem::remove(folder / "Birds.md");
     EXPECT_EQ(sync("obsidian"), 1);
     EXPECT_THAT(found_for("puffin"), Not(HasSubstr("June")));
