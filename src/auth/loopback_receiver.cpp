@@ -184,7 +184,7 @@ static HttpResponse success_page(std::string_view title, std::string_view badge,
                     hint))));
 }
 
-static HttpResponse error_page(std::string_view description)
+static HttpResponse error_page(std::string_view description, std::string_view heading = "Authorization Cancelled")
 {
     return html_response(400,
         fmt::format(PAGE, fmt::arg("title", "Vembra - Auth Error"), fmt::arg("background", "#0f172a"),
@@ -192,7 +192,7 @@ static HttpResponse error_page(std::string_view description)
             fmt::arg("shape", "border-radius: 12px; padding: 32px; max-width: 480px"),
             fmt::arg("heading_style", "color: #ef4444"),
             fmt::arg(
-                "content", fmt::format("<h1>Authorization Cancelled</h1>\n<p>{}</p>", escaped_for_html(description)))));
+                "content", fmt::format("<h1>{}</h1>\n<p>{}</p>", heading, escaped_for_html(description)))));
 }
 
 static CallbackParameters parameters_of(std::string_view query)
@@ -288,16 +288,24 @@ Result<std::string> run_loopback_receiver(LoopbackListener listener, std::string
         [&](CallbackParameters parameters) { return examine_code(std::move(parameters), expected_state); });
 }
 
-Result<CallbackParameters> receive_loopback_parameters(
-    LoopbackListener listener, std::string_view web_site, std::stop_token stop, std::chrono::milliseconds patience)
+Result<void> receive_loopback_parameters(LoopbackListener listener, std::string_view web_site,
+    std::function<Result<void>(CallbackParameters const&)> const& complete, std::stop_token stop,
+    std::chrono::milliseconds patience)
 {
     HttpResponse const page =
         success_page("Vembra - Signed In", "Unified Account Connected", "Signed In to Vembra Desktop &amp; Web",
             fmt::format("Your account is now active on both this desktop app and {}.", escaped_for_html(web_site)),
             "You can close this browser tab and return to Vembra.");
-    return wait_for_browser<CallbackParameters>(listener, stop, patience,
-        "Portal sign-in timed out waiting for browser callback", [&](CallbackParameters parameters) {
-            return Outcome<CallbackParameters> {page, std::move(parameters)};
+    HttpResponse const elsewhere = success_page("Vembra", "Received", "Return to Vembra",
+        "It tells you there whether you are signed in.", "You can close this browser tab.");
+    return wait_for_browser<void>(listener, stop, patience, "Portal sign-in timed out waiting for browser callback",
+        [&](CallbackParameters const& parameters) {
+            auto const completed = complete(parameters);
+            if (completed)
+                return Outcome<void> {page, completed};
+            if (completed.error().code == ErrorCode::Cancelled)
+                return Outcome<void> {elsewhere, completed};
+            return Outcome<void> {error_page(completed.error().message, "You Are Not Signed In"), completed};
         });
 }
 

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <stop_token>
@@ -31,10 +32,12 @@ std::string loopback_redirect_uri(LoopbackListener const&); // "http://localhost
 Result<std::string> run_loopback_receiver(LoopbackListener, std::string_view expected_state, std::stop_token = {},
     std::chrono::milliseconds patience = std::chrono::seconds(120));
 
-// Whatever parameters the browser brings from the account portal, whose web site is named to the user. The caller has
-// to look whether they belong to its sign-in.
+// Hands over whatever parameters the browser brings from the account portal, whose web site is named to the user.
+// `complete` has to look whether they belong to its sign-in; the browser shows how that ends. ErrorCode::Cancelled says
+// that it goes on elsewhere.
 using CallbackParameters = std::map<std::string, std::string, std::less<>>;
-Result<CallbackParameters> receive_loopback_parameters(LoopbackListener, std::string_view web_site,
-    std::stop_token = {}, std::chrono::milliseconds patience = std::chrono::seconds(180));
+Result<void> receive_loopback_parameters(LoopbackListener, std::string_view web_site,
+    std::function<Result<void>(CallbackParameters const&)> const& complete, std::stop_token = {},
+    std::chrono::milliseconds patience = std::chrono::seconds(180));
 
 } // namespace vembra::auth::pkce

@@ -270,11 +270,9 @@ std::optional<std::string> parameter(pkce::CallbackParameters const& parameters,
     return found == parameters.end() ? std::nullopt : std::optional(found->second);
 }
 
-Result<AuthAccount> complete_portal_loopback_sign_in(PortalSignIn& sign_in, std::stop_token stop)
+Result<AuthAccount> complete_with(PortalSignIn const& sign_in, pkce::CallbackParameters const& brought)
 {
     AuthManager& manager = sign_in.manager;
-    std::string const web_site = net::parse_url(sign_in.pending.portal_base_url).value_or(net::Url()).host;
-    auto const brought = TRY(pkce::receive_loopback_parameters(std::move(sign_in.listener), web_site, std::move(stop)));
     if (auto const error = parameter(brought, "error"))
         return fail("OAuth sign-in error: " + *error);
     auto const state = parameter(brought, "desktop_state");
@@ -296,6 +294,18 @@ Result<AuthAccount> complete_portal_loopback_sign_in(PortalSignIn& sign_in, std:
     }
     return exchange_portal_oauth_code(manager, *code, sign_in.state, sign_in.pending,
         parameter(brought, "provider").value_or(sign_in.pending.provider), parameter(brought, "name"));
+}
+
+Result<AuthAccount> complete_portal_loopback_sign_in(PortalSignIn& sign_in, std::stop_token stop)
+{
+    std::string const web_site = net::parse_url(sign_in.pending.portal_base_url).value_or(net::Url()).host;
+    AuthAccount account;
+    auto const complete = [&](pkce::CallbackParameters const& brought) -> Result<void> {
+        account = TRY(complete_with(sign_in, brought));
+        return {};
+    };
+    TRY(pkce::receive_loopback_parameters(std::move(sign_in.listener), web_site, complete, std::move(stop)));
+    return account;
 }
 } // namespace
 

@@ -148,9 +148,16 @@ TEST(LoopbackReceiver, the_portal_brings_what_it_likes)
 {
     auto listener = bind_ephemeral_loopback_listener();
     uint16_t const port = listener->port;
-    auto received = std::async(
-        std::launch::async, [&] { return receive_loopback_parameters(std::move(*listener), "account.example.org"); });
+    CallbackParameters brought;
+    auto received = std::async(std::launch::async, [&] {
+        return receive_loopback_parameters(
+            std::move(*listener), "account.example.org", [&](CallbackParameters const& parameters) -> Result<void> {
+                brought = parameters;
+                return {};
+            });
+    });
     EXPECT_THAT(ask(port, "/callback?desktop_state=d&code=b&code=c&=x&flag"),
         HasSubstr("both this desktop app and account.example.org."));
-    EXPECT_EQ(received.get(), (CallbackParameters {{"code", "c"}, {"desktop_state", "d"}, {"flag", ""}}));
+    EXPECT_TRUE(received.get());
+    EXPECT_EQ(brought, (CallbackParameters {{"code", "c"}, {"desktop_state", "d"}, {"flag", ""}}));
 }

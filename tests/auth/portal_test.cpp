@@ -43,11 +43,11 @@ struct Portal : testing::Test {
         std::smatch found;
         return std::regex_search(opened, found, std::regex("[?&]" + name + "=([^&]*)")) ? found[1].str() : "";
     }
-    void come_back(std::string const& query)
+    std::string come_back(std::string const& query)
     {
         test::LoopbackClient client(uint16_t(std::stoi(parameter("desktop_port"))));
         client.send(fmt::format("GET /callback?{} HTTP/1.1\r\nConnection: close\r\n\r\n", query));
-        client.read();
+        return client.read();
     }
 };
 std::string const ANN = R"({"authenticated": true, "email": "Ann@Example.com ", "customerId": "c1",
@@ -102,7 +102,7 @@ TEST_F(Portal, one_way_back_from_the_browser_completes_a_sign_in)
     auto const account = complete_portal_deep_link(manager, link);
     ASSERT_TRUE(account) << account.error().message;
     EXPECT_THAT(complete_portal_deep_link(manager, link).error().message, HasSubstr("already consumed"));
-    come_back("code=again&desktop_state=" + parameter("desktop_state"));
+    EXPECT_THAT(come_back("code=again&desktop_state=" + parameter("desktop_state")), HasSubstr("Account Connected"));
     EXPECT_EQ(ended.get_future().get()->account_id, "c1");
     EXPECT_EQ(service.requests(), 1);
     EXPECT_EQ(start_portal_oauth_login(manager, "apple", {}).error().message,
@@ -127,7 +127,8 @@ TEST_F(Portal, what_others_send_through_the_browser_signs_nobody_in)
     for (auto const& [query, error] : attacks) {
         std::promise<Result<records::AuthAccount>> ended;
         ASSERT_TRUE(start_portal_oauth_login(manager, "google", [&](auto account) { ended.set_value(account); }));
-        come_back(fmt::format(fmt::runtime(query), parameter("desktop_state")));
+        EXPECT_THAT(come_back(fmt::format(fmt::runtime(query), parameter("desktop_state"))),
+            testing::AllOf(HasSubstr("You Are Not Signed In"), Not(HasSubstr("Account Connected"))));
         auto const account = ended.get_future().get();
         ASSERT_FALSE(account) << query;
         EXPECT_THAT(account.error().message, HasSubstr(error));
