@@ -23,6 +23,7 @@
 #include <array>
 #include <cerrno>
 #include <condition_variable>
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <limits>
 #include <mutex>
@@ -56,6 +57,12 @@ std::string head_text(HttpResponse const& response, std::string_view framing)
 std::string whole_text(HttpResponse const& response, std::string_view more = {})
 {
     return head_text(response, fmt::format("Content-Length: {}{}", response.body.size(), more)) + response.body;
+}
+
+// Programs that this one starts don't get it, or they would keep the port when this one ends.
+void keep_to_this_program(int socket)
+{
+    ::fcntl(socket, F_SETFD, FD_CLOEXEC);
 }
 
 // Whether somebody tries one secret after the other.
@@ -433,6 +440,7 @@ private:
     void listen(tcp::acceptor& acceptor, tcp::endpoint const& here)
     {
         acceptor.open(here.protocol());
+        keep_to_this_program(acceptor.native_handle());
         acceptor.set_option(tcp::acceptor::reuse_address(true));
         acceptor.bind(here);
         acceptor.listen();
@@ -461,6 +469,7 @@ private:
             if (has_room())
                 co_await acceptor.async_accept(socket, token);
             if (socket.is_open()) {
+                keep_to_this_program(socket.native_handle());
                 auto const connection = std::make_shared<Connection>(std::move(socket), m_site, m_guesses);
                 asio::co_spawn(m_context, serve(connection), asio::detached);
             } else if (acceptor.is_open()) {

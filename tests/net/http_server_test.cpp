@@ -2,9 +2,11 @@
 #include "support/loopback_client.h"
 
 #include <atomic>
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <future>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <thread>
 
 using namespace vembra;
@@ -194,6 +196,27 @@ TEST_F(Site, ends_after_what_it_was_asked)
     responder->answer({.status = 200, .body = "late"});
     EXPECT_TRUE(client.read().ends_with("late"));
     end.wait();
+}
+
+TEST_F(Site, programs_that_are_started_get_no_socket)
+{
+    LoopbackClient client(server->port());
+    client.send(post("/a", ""));
+    client.read("/a ");
+    int sockets = 0;
+    for (int file = 0; file < 1024; ++file) {
+        struct stat status { };
+        if (::fstat(file, &status) != 0 || !S_ISSOCK(status.st_mode))
+            continue;
+        sockaddr_in name {};
+        socklen_t length = sizeof name;
+        ::getsockname(file, reinterpret_cast<sockaddr*>(&name), &length);
+        if (ntohs(name.sin_port) != server->port())
+            continue;
+        ++sockets;
+        EXPECT_TRUE(::fcntl(file, F_GETFD) & FD_CLOEXEC);
+    }
+    EXPECT_EQ(sockets, 2); // the one that listens, and the one that is connected
 }
 
 TEST_F(Site, says_when_the_port_is_taken)
