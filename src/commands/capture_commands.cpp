@@ -6,7 +6,7 @@
 #include "base/text.h"
 #include "collector/open_documents.h"
 #include "commands/registry.h"
-#include "connectors/credentials.h"
+#include "connectors/connectors.h"
 #include "daemon/capture/capture_source.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
@@ -315,7 +315,7 @@ Result<std::vector<uint32_t>> find_processes_locking_file(Context const&, std::s
 
 Result<std::string> pair_mv3_browser_clipper(Context const& context)
 {
-    return connectors::pair_clipper(context.daemon.storage());
+    return context.daemon.connectors().pair_clipper();
 }
 } // namespace
 

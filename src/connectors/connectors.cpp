@@ -127,6 +127,30 @@ Result<void> Connectors::disconnect(ConnectorKind kind)
     return forget_connector_secret(*m_storage, kind);
 }
 
+Result<std::string> Connectors::pair_clipper()
+{
+    std::lock_guard const one_at_a_time(m_states[size_t(ConnectorKind::Mv3Clipper)].credentials);
+    std::string token = TRY(connectors::pair_clipper(*m_storage));
+    std::lock_guard const lock(m_clipper_mutex);
+    m_clipper_token = SecretBytes(bytes_of(token));
+    return token;
+}
+
+Result<void> Connectors::load_clipper_token()
+{
+    std::lock_guard const one_at_a_time(m_states[size_t(ConnectorKind::Mv3Clipper)].credentials);
+    auto token = TRY(clipper_token(*m_storage));
+    std::lock_guard const lock(m_clipper_mutex);
+    m_clipper_token = token ? std::move(*token) : SecretBytes();
+    return {};
+}
+
+bool Connectors::is_clipper_token(std::string_view shown) const
+{
+    std::lock_guard const lock(m_clipper_mutex);
+    return !m_clipper_token.empty() && m_clipper_token == bytes_of(shown);
+}
+
 Result<void> Connectors::forget(ConnectorKind kind, VaultId const& vault, storage::ErasurePreview* preview)
 {
     std::unique_lock lock(m_states[size_t(kind)].fetching, std::defer_lock);

@@ -63,6 +63,11 @@ public:
     // What the user signed in with, renewed when it is about to end.
     Result<ConnectorOAuthBundle> load_fresh_credentials(ConnectorKind);
 
+    // The browser's extension shows the token that the last pairing has given it.
+    Result<std::string> pair_clipper();
+    Result<void> load_clipper_token(); // of an earlier start
+    bool is_clipper_token(std::string_view) const; // never waits for a disk
+
     net::Outside const& outside() const { return m_outside; }
 
 private:
@@ -89,6 +94,8 @@ private:
         std::stop_source running {std::nostopstate};
     };
     std::array<State, KINDS> m_states;
+    mutable std::mutex m_clipper_mutex;
+    SecretBytes m_clipper_token; // empty before the first pairing
 };
 
 } // namespace vembra::connectors

@@ -11,9 +11,16 @@
 
 namespace vembra::connectors {
 
+std::string visible(std::string_view text)
+{
+    std::string const repaired = rules::strip_invisible_characters(text::repaired(text));
+    auto const is_seen = [](char32_t c) { return !text::is_control(c) || c == '\t' || c == '\n' || c == '\r'; };
+    return text::join(text::runs_of(repaired, is_seen), "");
+}
+
 std::string cleaned(std::string_view text, bool strict)
 {
-    return rules::redact_secrets_and_phi(rules::strip_invisible_characters(text::repaired(text)), strict);
+    return rules::redact_secrets_and_phi(visible(text), strict);
 }
 
 Result<size_t> store_outside_text(storage::Storage& storage, vector::Embedder* embedder,

@@ -15,7 +15,9 @@ class Embedder;
 
 namespace vembra::connectors {
 
-// A text as it may be kept: without secrets, personal data and characters that nobody sees.
+// Without characters that nobody sees, and what controls a terminal.
+std::string visible(std::string_view);
+// A text as it may be kept: visible, without secrets and personal data.
 std::string cleaned(std::string_view text, bool strict);
 
 // Stores a cleaned text as a document and gives the number of its passages. The caller gives the document's names,

@@ -1,4 +1,4 @@
-#include "connectors/credentials.h"
+#include "connectors/connectors.h"
 #include "daemon/capture/web_clips.h"
 #include "daemon/runtime/runtime_state.h"
 #include "net/http_client.h"
@@ -40,7 +40,7 @@ struct WebClips : testing::Test {
     test::TemporaryHome home;
     std::shared_ptr<daemon::DaemonRuntimeState> daemon =
         daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
-    std::string const token = connectors::pair_clipper(daemon->storage()).value();
+    std::string const token = daemon->connectors().pair_clipper().value();
     std::unique_ptr<daemon::ClipReceiver> receiver = daemon::ClipReceiver::start(*daemon, 0).value();
     std::shared_ptr<net::HttpClient> client = net::make_http_client();
 };
@@ -88,8 +88,24 @@ TEST_F(WebClips, come_from_the_paired_extension_only)
     storage::add_privacy_rule(daemon->storage(), rules::PrivacyRuleKind::UrlDomain, "example.org", 1).value();
     ASSERT_TRUE(daemon->privacy_gate().load_rules());
     EXPECT_EQ(clip(good)["error"], "Blocked by user custom privacy rules");
-    connectors::pair_clipper(daemon->storage()).value();
+    daemon->connectors().pair_clipper().value();
     EXPECT_EQ(clip(good)["status"], 401);
+    // Nobody reads what a stranger sends, who could keep others waiting with it.
+    test::LoopbackClient stranger(receiver->port());
+    stranger.send("POST /v1/clip HTTP/1.1\r\nHost: localhost\r\nContent-Length: 9\r\n\r\n");
+    EXPECT_THAT(stranger.read("\r\n\r\n"), testing::StartsWith("HTTP/1.1 401 "));
+}
+
+TEST_F(WebClips, are_named_without_what_controls_a_terminal)
+{
+    Json const page = {{"canonicalUrl", "https://example.org/\u001b[2Jfer\nries"}, {"title", "Fer\u0007ries\nat \u001bnight"},
+        {"extractedText", "The last one leaves at nine."}};
+    Json const kept = clip(page.dump());
+    EXPECT_EQ(kept["status"], 200);
+    auto const stored = storage::list_document_artifacts(daemon->storage(), VaultId::personal(), 1).value();
+    ASSERT_EQ(stored.size(), 1u);
+    EXPECT_EQ(stored[0].file_path_or_url, "https://example.org/[2Jferries");
+    EXPECT_EQ(stored[0].title, "Ferries at night");
 }
 
 TEST_F(WebClips, two_hundred_at_once_leave_the_program_well)
