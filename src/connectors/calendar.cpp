@@ -1,7 +1,6 @@
 #include "connectors/calendar.h"
 
 #include "base/lists.h"
-#include "base/pattern.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "connectors/service.h"
@@ -37,29 +36,6 @@ records::RecordTable const& CalendarEventRecord::record()
             field(&E::start_ms, "start_ms"), field(&E::end_ms, "end_ms"), field(&E::attendees, "attendees"),
             field(&E::meeting_url, "meeting_url").or_default()});
     return table;
-}
-
-// "2024-05-01T09:30:00.0000000+02:00". A day alone is no time.
-static std::optional<int64_t> moment(std::string_view text)
-{
-    static Pattern const form(
-        R"(^([0-9]{4})-([0-9]{2})-([0-9]{2})[Tt]([0-9]{2}):([0-9]{2}):([0-9]{2})(?:\.([0-9]+))?(?:[Zz]|([+-])([0-9]{2}):([0-9]{2}))$)");
-    auto const found = form.find(text);
-    if (!found)
-        return std::nullopt;
-    auto const part = [&](size_t group) { return text::number<int>((*found)[group]).value_or(0); };
-    std::string const fraction = std::string((*found)[7].substr(0, 3)) + "000";
-    CivilTime const civil {part(1), part(2), part(3), part(4), part(5), part(6),
-        text::number<int>(std::string_view(fraction).substr(0, 3)).value_or(0)};
-    int64_t const offset = (part(9) * 60 + part(10)) * MINUTE_MS;
-    return TimeZone::utc().ms(civil) - ((*found)[8] == "-" ? -offset : offset);
-}
-
-static std::string utc_text(int64_t ms)
-{
-    CivilTime const time = civil_from_utc_ms(ms);
-    return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}+00:00", time.year, time.month, time.day, time.hour,
-        time.minute, time.second);
 }
 
 namespace {
@@ -171,6 +147,10 @@ Result<uint64_t> fetch_events(
         {fmt::format("{} sync failed: ", calendar.name), fmt::format("{} HTTP ", calendar.name),
             std::string(calendar.json_error)}));
 
+    Json const& entries = part_at(answer, calendar.events);
+    if (!entries.is_array()) // which would look like a week without meetings
+        return fail(ErrorCode::Unreadable, fmt::format("{}the answer has no events", calendar.json_error));
+
     Events known = TRY(calendar_events(storage, vault));
     std::erase_if(known, [&](CalendarEventRecord const& event) { return event.provider != provider; });
     Events events;
@@ -179,9 +159,11 @@ Result<uint64_t> fetch_events(
             events.push_back(event);
     }
     uint64_t changes = 0;
-    for (Json const& entry : part_at(answer, calendar.events)) {
+    for (Json const& entry : entries) {
         if (auto event = event_of(entry, provider, calendar)) {
             changes += !is_one_of(*event, known);
+            // It may have been put off after its time.
+            std::erase_if(events, [&](CalendarEventRecord const& other) { return other.event_id == event->event_id; });
             events.push_back(std::move(*event));
         }
     }

@@ -325,14 +325,19 @@ Result<void> Connectors::read(Pass& pass, Source const& source)
     constexpr int MOST_PAGES = 50;
     std::string const row = row_of(pass.kind, source);
     auto const last = TRY(load_sync_state(*m_storage, pass.vault, row));
-    std::string const known = last ? last->cursor.value_or("") : "";
+    std::string known = last ? last->cursor.value_or("") : "";
+    // Whatever claims to be of a later time would hide all that comes until then.
+    std::string const latest = text_of_change(pass.kind, m_storage->clock().now_ms() + DAY_MS);
+    if (known > latest)
+        known.clear();
     std::string newest = known, oldest, oldest_id, from;
     bool are_kept = true;
     for (int pages = 1;; ++pages) {
         Source::Page const page = TRY(source.read(from, known));
         for (SyncedItem const& item : page.items) {
             pass.seen.insert(item.external_id);
-            newest = std::max(newest, item.changed);
+            if (item.changed <= latest)
+                newest = std::max(newest, item.changed);
             oldest = oldest.empty() ? item.changed : std::min(oldest, item.changed);
             oldest_id = oldest_id.empty() ? item.external_id : std::min(oldest_id, item.external_id);
             auto const kept = ingest_synced_item(*m_storage, pass.vault, pass.kind, item, known, m_embedder.get());

@@ -84,6 +84,14 @@ static void append_plain_text(Json const& node, std::string& text, int depth = 0
         text += '\n';
 }
 
+// The service tells times in the zone of the user's profile, which changes with summer and with travels.
+static std::string changed_at(Json const& issue)
+{
+    std::string told = text_at(issue, "/fields/updated");
+    auto const time = moment(told);
+    return time ? utc_text(*time) : std::move(told);
+}
+
 static std::optional<SyncedItem> item_of(Json const& issue, JiraSite const& site)
 {
     std::string const key(text::trim(text_at(issue, "/key")));
@@ -104,7 +112,7 @@ static std::optional<SyncedItem> item_of(Json const& issue, JiraSite const& site
         .url = site.address.empty() ? "jira://" + key : fmt::format("{}/browse/{}", site.address, key),
         .project = project.empty() ? std::nullopt : std::optional(project),
         .source_kind = records::DocumentSourceKind::StructuredData,
-        .changed = text_at(issue, "/fields/updated"),
+        .changed = changed_at(issue),
     };
 }
 

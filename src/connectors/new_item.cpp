@@ -1,6 +1,7 @@
 #include "connectors/new_item.h"
 
 #include "base/text.h"
+#include "base/time.h"
 #include "connectors/service.h"
 #include "net/json_request.h"
 #include "net/url.h"
@@ -18,6 +19,14 @@ static Wording wording(std::string_view what, std::string_view refused = {})
 {
     return {fmt::format("{} failed: ", what), fmt::format("{} HTTP ", refused.empty() ? what : refused),
         fmt::format("{} JSON: ", what)};
+}
+
+// The service has taken it, and doesn't say what it made of it.
+static Error unclear(ConnectorKind service)
+{
+    return {ErrorCode::Network,
+        fmt::format("{} didn't say whether it was created. Look there before you send it again.",
+            names_of(service).label)};
 }
 
 static std::optional<std::string> address_at(Json const& answer, char const* pointer)
@@ -53,6 +62,8 @@ static Result<CreatedItem> create_in_github(Session& session, NewItem const& ite
     request.headers.push_back({"User-Agent", "Vembra-Desktop/1.0"});
     request.headers.push_back({"Accept", "application/vnd.github+json"});
     Json const answer = TRY(session.ask(std::move(request), wording("GitHub write-back")));
+    if (!part_at(answer, "/number").is_number())
+        return fail(unclear(item.service));
     return CreatedItem {address_at(answer, "/html_url"), fmt::format("Created GitHub item in {}.", repository)};
 }
 
@@ -70,11 +81,12 @@ static Result<CreatedItem> create_in_linear(Session& session, NewItem const& ite
         {{"input", {{"teamId", team}, {"title", item.title}, {"description", item.text}}}},
         wording("Linear issueCreate")));
     Json const& issue = part_at(answer, "/data/issueCreate/issue");
-    if (issue.is_null())
-        return fail(fmt::format("Linear issueCreate rejected: {}", text_at(answer, "/errors/0/message")));
+    if (std::string const reason = text_at(answer, "/errors/0/message"); issue.is_null() && !reason.empty())
+        return fail("Linear issueCreate rejected: " + reason);
     std::string const identifier = text_at(issue, "/identifier");
-    return CreatedItem {address_at(issue, "/url"),
-        fmt::format("Created Linear issue {}.", identifier.empty() ? "Linear Issue" : identifier)};
+    if (identifier.empty())
+        return fail(unclear(item.service));
+    return CreatedItem {address_at(issue, "/url"), fmt::format("Created Linear issue {}.", identifier)};
 }
 
 static Result<CreatedItem> create_in_slack(Session& session, NewItem const& item)
@@ -84,6 +96,8 @@ static Result<CreatedItem> create_in_slack(Session& session, NewItem const& item
     Json const answer = TRY(session.ask(net::json_post(session.endpoints().slack + "/api/chat.postMessage",
                                             {{"channel", item.place}, {"text", item.text}}),
         wording("Slack postMessage", "Slack")));
+    if (!part_at(answer, "/ok").is_boolean())
+        return fail(unclear(item.service));
     if (part_at(answer, "/ok") != true) {
         std::string const error = text_at(answer, "/error");
         return fail(fmt::format("Slack chat.postMessage error: {}", error.empty() ? "unknown" : error));
@@ -109,9 +123,9 @@ static Result<CreatedItem> create_in_jira(Session& session, NewItem const& item)
         {"description", {{"type", "doc"}, {"version", 1}, {"content", Json::array({paragraph})}}}};
     Json const answer = TRY(ask_jira(
         session, net::json_post(site.api + "/rest/api/3/issue", {{"fields", fields}}), wording("Jira issue creation")));
-    std::string key = text_at(answer, "/key");
+    std::string const key = text_at(answer, "/key");
     if (key.empty())
-        key = "JIRA";
+        return fail(unclear(item.service));
     return CreatedItem {site.address.empty() ? "jira://" + key : fmt::format("{}/browse/{}", site.address, key),
         fmt::format("Created Jira issue {}.", key)};
 }
@@ -154,10 +168,12 @@ static Result<CreatedItem> create_in_notion(Session& session, NewItem const& ite
         {{"parent", {{"page_id", parent}}}, {"properties", {{"title", {{"title", Json::array({title})}}}}},
             {"children", notion_blocks(item.text)}},
         wording("Notion page creation")));
+    if (text_at(answer, "/id").empty())
+        return fail(unclear(item.service));
     return CreatedItem {address_at(answer, "/url"), "Created Notion page."};
 }
 
-Result<CreatedItem> create_item(Session& session, NewItem const& item)
+static Result<CreatedItem> create(Session& session, NewItem const& item)
 {
     switch (item.service) {
     case ConnectorKind::Github:
@@ -175,6 +191,14 @@ Result<CreatedItem> create_item(Session& session, NewItem const& item)
     }
 }
 
+Result<CreatedItem> create_item(Session& session, NewItem const& item)
+{
+    auto created = create(session, item);
+    if (!created && created.error().code == ErrorCode::Unreadable)
+        return fail(unclear(item.service));
+    return created;
+}
+
 // Services change blanks and marks of what they are given.
 static std::string only_words(std::string_view text)
 {
@@ -183,15 +207,25 @@ static std::string only_words(std::string_view text)
     return text::join(text::alphanumeric_runs(plain), " ");
 }
 
-Result<std::optional<CreatedItem>> find_created_item(Session& session, NewItem const& item)
+Result<std::optional<CreatedItem>> find_created_item(Session& session, NewItem const& item, int64_t since_ms)
 {
-    auto const sources = TRY(sources_of(item.service, session, item.site.empty() ? item.place : item.site));
+    constexpr int64_t CLOCKS_DIFFER_MS = 2 * MINUTE_MS;
+    bool const is_message = item.service == ConnectorKind::Slack;
     std::string const text = only_words(item.text), title = only_words(item.title);
+    if (text.empty())
+        return std::nullopt; // it would be found in everything
+    std::string const earliest = text_of_change(item.service, since_ms - CLOCKS_DIFFER_MS);
+    auto const sources = TRY(sources_of(item.service, session, item.site.empty() ? item.place : item.site));
     for (Source const& source : sources) {
         for (SyncedItem const& there : TRY(source.read("", "")).items) {
-            bool const has_title =
-                item.service == ConnectorKind::Slack || text::contains(only_words(there.title), title);
-            if (has_title && text::contains(only_words(there.content), text))
+            if (there.changed < earliest)
+                continue; // the same was written there before, too
+            // Messages are short, and part of many others. Theirs begins behind a line about it.
+            std::string_view const content = there.content;
+            bool const is_same = is_message
+                ? only_words(content.substr(std::min(content.find("\n\n"), content.size()))) == text
+                : text::contains(only_words(there.title), title) && text::contains(only_words(content), text);
+            if (is_same)
                 return CreatedItem {there.url, fmt::format("It is in {} already.", names_of(item.service).label)};
         }
     }

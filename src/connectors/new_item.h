@@ -28,7 +28,7 @@ struct CreatedItem {
 
 // Asks once. ErrorCode::Network leaves open whether the item is there.
 Result<CreatedItem> create_item(Session&, NewItem const&);
-// Whether the same was written there lately.
-Result<std::optional<CreatedItem>> find_created_item(Session&, NewItem const&);
+// Whether the same was written there since then.
+Result<std::optional<CreatedItem>> find_created_item(Session&, NewItem const&, int64_t since_ms);
 
 } // namespace vembra::connectors

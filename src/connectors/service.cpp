@@ -1,12 +1,14 @@
 #include "connectors/service.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "net/json_request.h"
 
 #include <algorithm>
 #include <condition_variable>
+#include <fmt/format.h>
 #include <mutex>
 
 namespace vembra::connectors {
@@ -20,6 +22,33 @@ Wording wording_of_sync(std::string_view service)
 std::string web_address(std::string address)
 {
     return text::starts_with_any(address, {"https://", "http://"}) ? std::move(address) : "";
+}
+
+std::optional<int64_t> moment(std::string_view text)
+{
+    static Pattern const form(
+        R"(^([0-9]{4})-([0-9]{2})-([0-9]{2})[Tt]([0-9]{2}):([0-9]{2}):([0-9]{2})(?:\.([0-9]+))?(?:[Zz]|([+-])([0-9]{2}):?([0-9]{2}))$)");
+    auto const found = form.find(text);
+    if (!found)
+        return std::nullopt;
+    auto const part = [&](size_t group) { return text::number<int>((*found)[group]).value_or(0); };
+    std::string const fraction = std::string((*found)[7].substr(0, 3)) + "000";
+    CivilTime const civil {part(1), part(2), part(3), part(4), part(5), part(6),
+        text::number<int>(std::string_view(fraction).substr(0, 3)).value_or(0)};
+    int64_t const offset = (part(9) * 60 + part(10)) * MINUTE_MS;
+    return TimeZone::utc().ms(civil) - ((*found)[8] == "-" ? -offset : offset);
+}
+
+std::string utc_text(int64_t ms)
+{
+    CivilTime const time = civil_from_utc_ms(ms);
+    return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}+00:00", time.year, time.month, time.day, time.hour,
+        time.minute, time.second);
+}
+
+std::string text_of_change(ConnectorKind kind, int64_t ms)
+{
+    return kind == ConnectorKind::Slack ? std::to_string(ms / SECOND_MS) : utc_text(ms);
 }
 
 bool is_passing(Error const& error)
@@ -75,7 +104,7 @@ Result<net::Json> Session::ask(net::HttpRequest request, Wording const& wording)
     }
     net::Json answer = net::Json::parse(response->body, nullptr, false);
     if (answer.is_discarded())
-        return fail(wording.unreadable + "the answer is no JSON");
+        return fail(ErrorCode::Unreadable, wording.unreadable + "the answer is no JSON");
     return answer;
 }
 

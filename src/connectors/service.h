@@ -31,6 +31,12 @@ bool is_passing(Error const&);
 // An address that a browser opens; empty for anything else, which could be a file or a command of this machine.
 std::string web_address(std::string);
 
+// "2024-05-01T09:30:00.0000000+02:00". A day alone is no time.
+std::optional<int64_t> moment(std::string_view);
+std::string utc_text(int64_t ms);
+// How a time compares with what SyncedItem::changed says.
+std::string text_of_change(ConnectorKind, int64_t ms);
+
 // One conversation with a service, with the user's token. An error says by its code what helps: ErrorCode::Locked a new
 // sign-in, Busy waiting, Network trying again.
 class Session {

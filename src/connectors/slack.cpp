@@ -1,6 +1,7 @@
 #include "connectors/service.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "net/json_request.h"
 #include "net/url.h"
@@ -34,6 +35,13 @@ static Result<void> check(Session& session, Json const& answer, std::string_view
     if (is_one_of(reason, {"not_in_channel", "channel_not_found"}))
         return fail(ErrorCode::NotFound, std::move(message));
     return fail(reason == "ratelimited" ? ErrorCode::Busy : ErrorCode::Failed, std::move(message));
+}
+
+// "1767225600.000100". Messages are told apart and put in order by it.
+static bool is_message_time(std::string_view text)
+{
+    static Pattern const form("[0-9]{10}\\.[0-9]{6}");
+    return form.matches_all_of(text);
 }
 
 static Result<std::vector<Channel>> list_channels(Session& session)
@@ -78,7 +86,7 @@ static Result<Source::Page> read_messages(Session& session, Channel const& chann
     for (Json const& message : part_at(answer, "/messages")) {
         std::string const time(text::trim(text_at(message, "/ts")));
         std::string const text(text::trim(text_at(message, "/text")));
-        if (time.empty() || text.empty())
+        if (!is_message_time(time) || text.empty())
             continue;
         std::string const user = text_at(message, "/user");
         page.items.push_back({

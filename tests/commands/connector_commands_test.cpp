@@ -99,6 +99,45 @@ TEST_F(ConnectorCommands, an_issue_of_a_code_host_answers_a_question)
     EXPECT_THAT(found_for(QUESTION), Not(HasSubstr("20:15")));
 }
 
+TEST_F(ConnectorCommands, times_are_compared_whatever_their_zone_and_whoever_tells_nonsense)
+{
+    connect_code_host();
+    auto const issues = [&](std::vector<Json> const& entries) {
+        service.set("/repos/ann/notes/issues", {.body = Json(entries).dump()});
+        return sync("github");
+    };
+    Json const first = entry(1, "One", "2027-01-01T09:00:00Z"), odd = entry(2, "Two", "zzzz");
+    EXPECT_EQ(issues({odd, first}), 2);
+    EXPECT_EQ(issues({entry(3, "Three", "2027-01-01T10:00:00Z"), odd, first}), 1);
+
+    connect("jira", {{"accessToken", "t"}, {"cloudId", "c1"}});
+    auto const tickets = [&](std::vector<std::pair<std::string, std::string>> const& changes) {
+        Json answer = {{"issues", Json::array()}};
+        for (auto const& [key, updated] : changes)
+            answer["issues"].push_back({{"key", key}, {"fields", {{"summary", key}, {"updated", updated}}}});
+        service.set("/ex/jira/c1/rest/api/3/search/jql", {.body = answer.dump()});
+        return sync("jira");
+    };
+    EXPECT_EQ(tickets({{"OPS-1", "2027-01-01T18:00:00.000+0900"}}), 1);
+    EXPECT_EQ(tickets({{"OPS-2", "2027-01-01T05:00:00.000-0500"}, {"OPS-1", "2027-01-01T04:00:00.000-0500"}}), 1);
+}
+
+TEST_F(ConnectorCommands, a_message_that_was_there_before_is_not_the_one_that_is_sent)
+{
+    connect("slack", "xoxb-1");
+    Json const history = {{"ok", true},
+        {"messages",
+            {{{"ts", "1798799990.000100"}, {"text", "No, the book is gone."}},
+                {{"ts", "1798700000.000100"}, {"text", "The notes are up."}}}}};
+    service.set("/api/conversations.history", {.body = history.dump()});
+    service.set("/api/chat.postMessage", {.status = 502});
+    for (char const* const text : {"The notes are up.", "The book", "\U0001F44D"}) {
+        Json const request = {{"kind", "slack_follow_up"}, {"vaultId", "personal"}, {"title", "x"}, {"content", text},
+            {"channelId", "C1"}, {"confirmExecute", true}};
+        EXPECT_THAT(call("execute_writeback", {{"req", request}}).dump(), HasSubstr("502")) << text;
+    }
+}
+
 TEST_F(ConnectorCommands, what_the_user_erases_stays_away)
 {
     connect_code_host();
@@ -187,7 +226,7 @@ TEST_F(ConnectorCommands, a_chat_that_wants_pauses_is_read_channel_by_channel)
     int allowed = 1;
     auto messages = [](std::string const& text) {
         return Json {
-            {"ok", true}, {"messages", {{{"ts", "100.2"}, {"text", text}}, {{"ts", "100.1"}, {"text", "Hello"}}}}};
+            {"ok", true}, {"messages", {{{"ts", "1798797600.000200"}, {"text", text}}, {{"ts", "1798797600.000100"}, {"text", "Hello"}}}}};
     };
     Json boats = messages("The heron boat is leaking");
     service.answer_with("/api/conversations.history", [&](std::string const& request) -> test::HttpServer::Answer {
@@ -208,12 +247,17 @@ TEST_F(ConnectorCommands, a_chat_that_wants_pauses_is_read_channel_by_channel)
     EXPECT_THAT(found_for("heron"), AllOf(HasSubstr("leaking"), HasSubstr("pier")));
 
     // What is changed or deleted there changes and goes here.
-    boats["messages"] = {{{"ts", "100.2"}, {"text", "The heron boat is dry"}}};
-    boats["messages"].push_back({{"ts", "100.0"}, {"text", "Ahoy"}});
+    boats["messages"] = {{{"ts", "1798797600.000200"}, {"text", "The heron boat is dry"}}};
+    boats["messages"].push_back({{"ts", "1798797600.000000"}, {"text", "Ahoy"}});
     allowed = 2;
     clock.ms += HOUR_MS;
     EXPECT_EQ(sync("slack"), 2);
     EXPECT_THAT(found_for("heron"), AllOf(HasSubstr("dry"), Not(HasSubstr("leaking"))));
+    // What makes no sense erases nothing.
+    boats["messages"] = {{{"ts", "0"}, {"text", "x"}}};
+    allowed = 2;
+    EXPECT_EQ(sync("slack"), 0);
+    EXPECT_THAT(found_for("heron"), HasSubstr("dry"));
     allowed = 0;
     EXPECT_EQ(sync("slack"), "Slack history HTTP 429 Too Many Requests");
 }
@@ -293,8 +337,14 @@ TEST_F(ConnectorCommands, meetings_of_both_calendars_stand_in_the_day)
     EXPECT_EQ(call("get_morning_brief")["upcomingMeeting"]["title"], "Boat talk");
 
     clock.ms += 40 * MINUTE_MS; // what is over stays in the day, what was cancelled goes
-    service.set("/calendar/v3/calendars/primary/events", {.body = "{}"});
+    service.set("/calendar/v3/calendars/primary/events", {.body = R"({"items": []})"});
     EXPECT_EQ(sync("google_calendar"), 0);
+    EXPECT_EQ(call("get_day", {{"timeMs", clock.ms.load()}})["meetings"].size(), 2u);
+    Json const put_off = {{"id", "1"}, {"summary", "Boat talk"}, {"start", {{"dateTime", at(60) + "Z"}}}};
+    service.set("/calendar/v3/calendars/primary/events", {.body = Json {{"items", {put_off}}}.dump()});
+    EXPECT_EQ(sync("google_calendar"), 1);
+    service.set("/calendar/v3/calendars/primary/events", {.body = R"({"error": {"code": 500}})"});
+    EXPECT_EQ(sync("google_calendar"), "Calendar JSON: the answer has no events");
     EXPECT_EQ(call("get_day", {{"timeMs", clock.ms.load()}})["meetings"].size(), 2u);
     call("forget_connector_items", {{"kind", "google_calendar"}});
     EXPECT_EQ(call("get_day", {{"timeMs", clock.ms.load()}})["meetings"].size(), 1u);
@@ -395,7 +445,8 @@ TEST_F(ConnectorCommands, what_goes_out_was_shown_and_is_written_once)
         Json issue = Json::parse(asked.substr(asked.find("\r\n\r\n")));
         EXPECT_EQ(issue["body"], draft["formattedMarkdown"]);
         EXPECT_EQ(issue["title"], draft["title"]);
-        issue.update({{"number", 1}, {"html_url", "https://github.com/ann/notes/issues/1"}, {"updated_at", "2027"}});
+        issue.update({{"number", 1}, {"html_url", "https://github.com/ann/notes/issues/1"},
+            {"updated_at", "2027-01-01T10:40:00Z"}});
         made.push_back(issue);
         if (std::exchange(loses_answer, false))
             return {.status = 502};
@@ -405,6 +456,14 @@ TEST_F(ConnectorCommands, what_goes_out_was_shown_and_is_written_once)
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(call("execute_writeback", {{"req", request}})["targetUri"], "https://github.com/ann/notes/issues/1");
     EXPECT_EQ(made.size(), 1u);
+
+    // Nobody knows what became of it.
+    service.answer_with("/repos/ann/notes/issues", [&](std::string const& asked) -> test::HttpServer::Answer {
+        return {.body = asked.starts_with("GET") ? Json(made).dump() : "{}"};
+    });
+    request["title"] = "Rope";
+    EXPECT_THAT(call("execute_writeback", {{"req", request}}).get<std::string>(),
+        HasSubstr("didn't say whether it was created"));
 
     // A note never takes another one's place.
     request.update({{"kind", "save_obsidian"}, {"title", "a/b:c"}, {"targetPath", home.path().string()}});

@@ -214,7 +214,7 @@ Result<WriteBackResponse> WriteBacks::send(
     if (auto const earlier = m_attempts.find(digest); earlier != m_attempts.end()) {
         if (earlier->second.made)
             return *earlier->second.made;
-        if (auto found = TRY(connectors::find_created_item(session, item)))
+        if (auto found = TRY(connectors::find_created_item(session, item, earlier->second.at_ms)))
             return made(std::move(*found));
     }
     auto created = connectors::create_item(session, item);
@@ -223,7 +223,7 @@ Result<WriteBackResponse> WriteBacks::send(
     if (created.error().code == ErrorCode::Network || created.error().code == ErrorCode::Cancelled) {
         // The answer got lost, and maybe only that.
         m_attempts[digest] = {now_ms, std::nullopt};
-        if (auto found = connectors::find_created_item(session, item); found && *found)
+        if (auto found = connectors::find_created_item(session, item, now_ms); found && *found)
             return made(std::move(**found));
     }
     return fail(created.error());
