@@ -191,8 +191,7 @@ static HttpResponse error_page(std::string_view description, std::string_view he
             fmt::arg("card", "#1e293b"), fmt::arg("accent", "#ef4444"),
             fmt::arg("shape", "border-radius: 12px; padding: 32px; max-width: 480px"),
             fmt::arg("heading_style", "color: #ef4444"),
-            fmt::arg(
-                "content", fmt::format("<h1>{}</h1>\n<p>{}</p>", heading, escaped_for_html(description)))));
+            fmt::arg("content", fmt::format("<h1>{}</h1>\n<p>{}</p>", heading, escaped_for_html(description)))));
 }
 
 static CallbackParameters parameters_of(std::string_view query)

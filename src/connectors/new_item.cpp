@@ -25,8 +25,8 @@ static Wording wording(std::string_view what, std::string_view refused = {})
 static Error unclear(ConnectorKind service)
 {
     return {ErrorCode::Network,
-        fmt::format("{} didn't say whether it was created. Look there before you send it again.",
-            names_of(service).label)};
+        fmt::format(
+            "{} didn't say whether it was created. Look there before you send it again.", names_of(service).label)};
 }
 
 static std::optional<std::string> address_at(Json const& answer, char const* pointer)

@@ -225,8 +225,9 @@ TEST_F(ConnectorCommands, a_chat_that_wants_pauses_is_read_channel_by_channel)
         {.body = R"({"ok": true, "channels": [{"id": "C1", "name": "boats"}, {"id": "C2", "name": "birds"}]})"});
     int allowed = 1;
     auto messages = [](std::string const& text) {
-        return Json {
-            {"ok", true}, {"messages", {{{"ts", "1798797600.000200"}, {"text", text}}, {{"ts", "1798797600.000100"}, {"text", "Hello"}}}}};
+        return Json {{"ok", true},
+            {"messages",
+                {{{"ts", "1798797600.000200"}, {"text", text}}, {{"ts", "1798797600.000100"}, {"text", "Hello"}}}}};
     };
     Json boats = messages("The heron boat is leaking");
     service.answer_with("/api/conversations.history", [&](std::string const& request) -> test::HttpServer::Answer {

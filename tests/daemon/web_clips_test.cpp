@@ -98,8 +98,8 @@ TEST_F(WebClips, come_from_the_paired_extension_only)
 
 TEST_F(WebClips, are_named_without_what_controls_a_terminal)
 {
-    Json const page = {{"canonicalUrl", "https://example.org/\u001b[2Jfer\nries"}, {"title", "Fer\u0007ries\nat \u001bnight"},
-        {"extractedText", "The last one leaves at nine."}};
+    Json const page = {{"canonicalUrl", "https://example.org/\u001b[2Jfer\nries"},
+        {"title", "Fer\u0007ries\nat \u001bnight"}, {"extractedText", "The last one leaves at nine."}};
     Json const kept = clip(page.dump());
     EXPECT_EQ(kept["status"], 200);
     auto const stored = storage::list_document_artifacts(daemon->storage(), VaultId::personal(), 1).value();
