@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/vault_bridge/client.h"
 #include "daemon/runtime/vault_bridge/listener.h"
@@ -9,6 +10,7 @@
 #include "support/temporary_home.h"
 
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace vembra;
 using namespace vembra::daemon;
@@ -115,4 +117,45 @@ TEST_F(VaultBridge, a_server_learns_that_the_key_was_replaced)
     auto const fetched = fetch_vault_key(server->storage(), {});
     ASSERT_TRUE(fetched) << fetched.error().message;
     EXPECT_EQ(server->open_vault()->key->get_dek().value(), storage.keys().of({}).value());
+}
+
+// The user locks the memory, or the desktop program is killed, just when a server gets the key.
+TEST(LentKeys, a_key_that_is_called_back_on_its_way_is_not_kept)
+{
+    test::TemporaryHome home;
+    std::filesystem::path const database = home.path() / "memory.db";
+    auto const desktop = DaemonRuntimeState::open({.database = database}).value();
+    ASSERT_TRUE(desktop->storage().keys().put_under_passphrase({}, PASSPHRASE));
+    std::string const key = hex_encode(desktop->storage().keys().of({}).value().view());
+    auto lender = platform::LocalListener::claim(bridge_name(database)).value();
+    ASSERT_TRUE(lender.listen());
+    ASSERT_TRUE(platform::replace_file(
+        bridge_token_file(database), desktop->storage().protector().protect(bytes_of("token")).value()));
+
+    auto const server = DaemonRuntimeState::open({.database = database}).value();
+    storage::VaultKeys& keys = server->storage().keys();
+    LentKeys const lent(*server);
+    std::jthread const lending([&] {
+        bool is_lent = false;
+        while (auto client = lender.accept()) {
+            auto const request = records::deserialize<BridgeRequest>(
+                text::trim(client->read_line(LONGEST_BRIDGE_MESSAGE, std::chrono::seconds(2))));
+            if (!request) // it only looks who is there
+                continue;
+            BridgeResponse answer {.ok = !is_lent, .capability_token = "ticket"};
+            if (request->op == REDEEM) {
+                is_lent = true;
+                answer.dek_hex = key;
+                uint64_t const before = keys.times_forgotten();
+                call_keys_back(database);
+                for (int tries = 0; tries < 5000 && keys.times_forgotten() == before; ++tries)
+                    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+            client->write(records::serialize(answer) + "\n");
+        }
+    });
+    auto const fetched = fetch_vault_key(server->storage(), {});
+    lender.stop();
+    EXPECT_FALSE(fetched);
+    EXPECT_FALSE(keys.held({}));
 }

@@ -143,7 +143,8 @@ TEST(VaultKeys, a_key_that_another_program_has_replaced_is_never_put_under_a_pas
     ASSERT_TRUE(crypto_shred(*storage, VaultId()));
     ASSERT_TRUE(storage->keys().put_under_passphrase(VaultId(), PASSPHRASE));
     EXPECT_EQ(other_program->keys().put_under_passphrase(VaultId(), LATER).error().code, ErrorCode::Locked);
-    EXPECT_EQ(storage->keys().remember_if_right(VaultId(), former.copy()).error().code, ErrorCode::Locked);
+    uint64_t const now = storage->keys().times_forgotten();
+    EXPECT_EQ(storage->keys().remember_if_right(VaultId(), former.copy(), now).error().code, ErrorCode::Locked);
     storage.reopen();
     EXPECT_TRUE(storage->keys().open_with_passphrase(VaultId(), PASSPHRASE));
 }

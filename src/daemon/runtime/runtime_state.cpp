@@ -8,6 +8,7 @@
 #include "ingestor/passage_vectors.h"
 #include "platform/core_dumps.h"
 #include "storage/databases/care.h"
+#include "storage/vaults/vault_keys.h"
 #include "storage/vaults/vault_profiles.h"
 
 #include <chrono>
@@ -159,10 +160,15 @@ void DaemonRuntimeState::lock_left_vaults()
 
 Result<ActiveVault> DaemonRuntimeState::replace_vault(ActiveVault const& known)
 {
+    uint64_t const times_forgotten = m_storage->keys().times_forgotten();
     ActiveVault loaded = load_vault(*m_storage, known.id);
     bool is_first = false; // otherwise all go on with what the first has loaded
     {
-        std::lock_guard const lock(m_vault_mutex);
+        std::unique_lock lock(m_vault_mutex);
+        if (m_storage->keys().times_forgotten() != times_forgotten) { // whoever forgot them didn't see this one
+            lock.unlock();
+            return replace_vault(known);
+        }
         is_first = m_active_vault.key == known.key;
         if (is_first)
             m_active_vault = loaded;

@@ -220,10 +220,13 @@ void VaultKeys::remember(VaultId const& vault, SecretBytes key)
     m_keys.insert_or_assign(vault, std::move(key));
 }
 
-Result<void> VaultKeys::remember_if_right(VaultId const& vault, SecretBytes key)
+Result<void> VaultKeys::remember_if_right(VaultId const& vault, SecretBytes key, uint64_t asked_at)
 {
     TRY(refuse_wrong_key(*m_system->reader(), vault, key));
-    remember(vault, std::move(key));
+    std::scoped_lock const lock(m_mutex);
+    if (m_times_forgotten != asked_at)
+        return fail(ErrorCode::Busy, "Keys were called back while this one was on its way");
+    m_keys.insert_or_assign(vault, std::move(key));
     return {};
 }
 

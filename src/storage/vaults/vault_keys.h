@@ -42,8 +42,11 @@ public:
 
     // What an unlock has brought stays in memory only, until it is forgotten.
     void remember(VaultId const&, SecretBytes key);
-    // The same for a key that another program gives. What a wrong one seals could never be read again.
-    Result<void> remember_if_right(VaultId const&, SecretBytes key);
+    // The same for a key that another program gives. What a wrong one seals could never be read again. `asked_at` is
+    // what times_forgotten() gave before it was asked for. ErrorCode::Busy when keys were forgotten while it was on its
+    // way.
+    Result<void> remember_if_right(VaultId const&, SecretBytes key, uint64_t asked_at);
+    uint64_t times_forgotten() const { return m_times_forgotten; }
     std::optional<SecretBytes> held(VaultId const&) const;
     void forget(VaultId const&);
     void forget_shared(); // of "personal" and the older vaults in its database

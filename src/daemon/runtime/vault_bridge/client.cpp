@@ -56,11 +56,9 @@ static Result<BridgeResponse> ask(std::string const& bridge, BridgeRequest const
         response->error.value_or("Vault is locked or unavailable"));
 }
 
-Result<void> fetch_vault_key(storage::Storage& storage, VaultId const& vault)
+static Result<void> borrow(storage::Storage& storage, VaultId const& vault)
 {
-    auto const needs_passphrase = storage.keys().needs_passphrase(vault);
-    if (!needs_passphrase || !*needs_passphrase || storage.keys().held(vault))
-        return {};
+    uint64_t const asked_at = storage.keys().times_forgotten();
     std::string const bridge = bridge_name(storage.database_path());
     BridgeRequest request {.token = TRY(read_token(storage)), .op = std::string(MINT), .vault_id = vault.text()};
     request.capability_token = TRY(ask(bridge, request)).capability_token;
@@ -69,9 +67,22 @@ Result<void> fetch_vault_key(storage::Storage& storage, VaultId const& vault)
     std::optional<Bytes> key = hex_decode(answer.dek_hex.value_or(""));
     if (!key || key->size() != 32)
         return failure("IO_ERROR", fmt::format("Invalid DEK length from bridge: {}", key ? key->size() : 0));
-    auto const taken = storage.keys().remember_if_right(vault, SecretBytes(ByteView(*key)));
+    auto const taken = storage.keys().remember_if_right(vault, SecretBytes(ByteView(*key)), asked_at);
     wipe(*key);
     return taken;
+}
+
+Result<void> fetch_vault_key(storage::Storage& storage, VaultId const& vault)
+{
+    auto const needs_passphrase = storage.keys().needs_passphrase(vault);
+    if (!needs_passphrase || !*needs_passphrase || storage.keys().held(vault))
+        return {};
+    // Who called it back while it was on its way may still lend it, or have ended.
+    constexpr int MOST_TRIES = 5;
+    Result<void> borrowed = borrow(storage, vault);
+    for (int tries = 1; tries < MOST_TRIES && !borrowed && borrowed.error().code == ErrorCode::Busy; ++tries)
+        borrowed = borrow(storage, vault);
+    return borrowed;
 }
 
 LentKeys::LentKeys(DaemonRuntimeState& daemon)
@@ -83,7 +94,8 @@ LentKeys::LentKeys(DaemonRuntimeState& daemon)
 {
 }
 
-// A desktop program that is killed can't call its keys back.
+// A desktop program that is killed can't call its keys back. One that ended before it was watched lends nothing more,
+// and let_go() comes after this.
 void LentKeys::follow_lender()
 {
     m_lender.reset();
@@ -95,12 +107,11 @@ void LentKeys::follow_lender()
 void LentKeys::let_go()
 {
     storage::VaultKeys& keys = m_daemon.storage().keys();
-    ActiveVault const active = m_daemon.active_vault();
-    auto const needs_passphrase = keys.needs_passphrase(active.id);
+    auto const needs_passphrase = keys.needs_passphrase(m_daemon.active_vault_id());
     if (needs_passphrase && !*needs_passphrase)
         return;
-    active.key->lock();
-    keys.forget_all();
+    keys.forget_all(); // first, or the vault would get it back from there
+    m_daemon.active_vault().key->lock();
 }
 
 } // namespace vembra::daemon
