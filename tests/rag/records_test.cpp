@@ -79,6 +79,7 @@ TEST_F(Records, are_found_by_questions_about_them)
         .title = "Roof",
         .started_at_ms = NOON - DAY_MS,
         .capture_mode = "mic_only",
+        .user_bullets_md = "- Pay the tiler\n- 02:05 Die Dachluke wird GRÜN",
         .hlc_timestamp = "h"});
     store(MeetingUtteranceRecord {.id = "u",
         .meeting_id = "m",
@@ -132,6 +133,8 @@ TEST_F(Records, are_found_by_questions_about_them)
         {"why is the paint blue", "Decision: Blue paint"},
         {"where is the tide table", "Firefox - Tide table of Husum"},
         {"when does the scaffolding arrive", "Meeting: Roof"},
+        {"who pays the tiler of the roof?", "Meeting: Roof"},
+        {"wird die Dachluke grün?", "Meeting: Roof"},
         {"What is the landlord called?", "Memory Fact: The landlord is called"},
         {"how do I publish a release", "Publish a release"},
         {"describe the architecture of Kestrel", "Project Architecture: Kestrel"},

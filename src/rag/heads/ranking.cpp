@@ -1,5 +1,6 @@
 #include "rag/heads/ranking.h"
 
+#include "base/text.h"
 #include "rag/rank/judge.h"
 #include "storage/search/excerpts.h"
 
@@ -41,6 +42,18 @@ void add_best(Search& search, std::vector<RetrievalCandidate> found, double leas
                 storage::Excerpts(search.question.words, LONGEST_RECORD).next(one.snippet, 0, {}).value_or("");
     }
     search.add(std::move(found));
+}
+
+bool may_hold_share(Question const& question, std::string_view text, double least_share)
+{
+    std::string const folded = text::folded(text);
+    double all = 0;
+    double most = 0;
+    for (storage::QuestionWord const& word : question.words) {
+        all += word.weight;
+        most += word.tokens.empty() || text::contains(folded, word.tokens.back()) ? word.weight : 0;
+    }
+    return all <= 0 || float(most / all) >= float(least_share);
 }
 
 } // namespace vembra::rag::heads

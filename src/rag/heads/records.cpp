@@ -85,12 +85,21 @@ RetrievalCandidate of_meeting(Search const& search, records::MeetingRecord const
         .timestamp_ms = epoch_ms(meeting.started_at_ms)};
 }
 
+constexpr double LEAST_SHARE_OF_NOTE = 0.5;
+
 // What the user wrote down in meetings.
 Candidates meeting_notes(Search& search)
 {
     Candidates found;
     for (records::MeetingRecord const& meeting : read<records::MeetingRecord>(
              search, "WHERE vault_id = ?1 AND deleted_at_ms IS NULL ORDER BY started_at_ms DESC LIMIT ?2", MOST_READ)) {
+        // All that its notes are found by. Most meetings are about something else.
+        std::string const all =
+            fmt::format("Meeting You\n{}\n{}\n{}", meeting.title, meeting.id, meeting.user_bullets_md);
+        if (!may_hold_share(search.question, all, LEAST_SHARE_OF_NOTE)) {
+            ++search.passages_searched;
+            continue;
+        }
         auto const notes = rules::key_notes(meeting.user_bullets_md);
         for (size_t i = 0; i < notes.size(); ++i)
             found.push_back(of_meeting(search, meeting, fmt::format("meeting_note:{}:{}", meeting.id, i), "You",
@@ -281,7 +290,7 @@ struct RecordKind {
 constexpr RecordKind KINDS[] = {
     {wants_decisions, decisions, true, 0.3, 8},
     {wants_meetings, utterances, false, 0.5, 4},
-    {wants_meetings, meeting_notes, false, 0.5, 4},
+    {wants_meetings, meeting_notes, false, LEAST_SHARE_OF_NOTE, 4},
     {wants_knowledge, facts, false, 0.5, 3},
     {wants_knowledge, playbooks, false, 0.5, 2},
     {wants_projects, projects, true, 0.3, 4},
