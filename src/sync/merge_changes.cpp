@@ -45,8 +45,7 @@ public:
 
 private:
     VaultId const& vault() const { return m_cipher.vault(); }
-    // What is newer than the deletion of what it belongs to waits for that: somebody went on with it.
-    Result<bool> is_stored(std::string_view thing, std::string_view id, std::string_view stamp = "");
+    Result<bool> has_owner(std::string_view thing, std::string_view id);
     Result<void> drop_unless_stored(std::string_view thing, std::optional<std::string>& id);
     Result<void> find_project(std::optional<std::string>& id, std::optional<std::string> const& name);
 
@@ -78,20 +77,22 @@ private:
     MergedChanges m_merged;
 };
 
-Result<bool> Merging::is_stored(std::string_view thing, std::string_view id, std::string_view stamp)
+// What a record can't be without. It comes yet, also when it was deleted: the record is newer than that, and who has
+// both keeps both.
+Result<bool> Merging::has_owner(std::string_view thing, std::string_view id)
 {
-    if (TRY(m_db.first<int64_t>(thing, id)))
-        return true;
-    if (!TRY(m_db.first<int64_t>(
-            "SELECT 1 FROM sync_tombstones WHERE entity_id = ?1 AND hlc_timestamp >= ?2", id, stamp)))
-        ++m_merged.waiting;
-    return false;
+    bool const is_stored = TRY(m_db.first<int64_t>(thing, id)).has_value();
+    m_merged.waiting += !is_stored;
+    return is_stored;
 }
 
 Result<void> Merging::drop_unless_stored(std::string_view thing, std::optional<std::string>& id)
 {
-    if (id && !TRY(is_stored(thing, *id)))
-        id.reset();
+    if (!id || TRY(m_db.first<int64_t>(thing, *id)))
+        return {};
+    if (!TRY(m_db.first<int64_t>("SELECT 1 FROM sync_tombstones WHERE entity_id = ?1", *id)))
+        ++m_merged.waiting;
+    id.reset();
     return {};
 }
 
@@ -112,7 +113,7 @@ Result<bool> Merging::fit(WorkAction& action)
 }
 Result<bool> Merging::fit(ChatMessage& message)
 {
-    return is_stored(THREAD, message.thread_id, message.hlc_timestamp);
+    return has_owner(THREAD, message.thread_id);
 }
 Result<bool> Merging::fit(KgEntity& entity)
 {
@@ -123,7 +124,7 @@ Result<bool> Merging::fit(KgRelation& relation)
 {
     TRY(drop_unless_stored(DOCUMENT, relation.origin_artifact_id));
     TRY(drop_unless_stored(SESSION, relation.origin_session_id));
-    return TRY(is_stored(ENTITY, relation.source_id)) && TRY(is_stored(ENTITY, relation.target_id));
+    return TRY(has_owner(ENTITY, relation.source_id)) && TRY(has_owner(ENTITY, relation.target_id));
 }
 Result<bool> Merging::fit(DecisionOrNote& decision)
 {

@@ -1,5 +1,6 @@
 #include "sync/engine.h"
 
+#include "graph/entities.h"
 #include "platform/files.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
@@ -262,6 +263,41 @@ TEST_F(TwoComputers, wait_for_a_document_whose_passages_came_first)
         return db.first<std::string>("SELECT hlc_timestamp FROM document_artifacts WHERE artifact_id = 'doc_1'");
     });
     EXPECT_EQ(stamp->value(), "") << "it would take the document's place on all computers";
+}
+
+TEST_F(TwoComputers, keep_a_thing_that_one_deleted_and_the_other_related_since)
+{
+    auto const thing = [&](std::string const& id) {
+        return records::KgEntity {.entity_id = id,
+            .canonical_name = id,
+            .entity_type = "Place",
+            .created_at_ms = clock.ms,
+            .updated_at_ms = clock.ms};
+    };
+    auto const relation = [](std::string const& from, std::string const& to) {
+        return records::KgRelation {
+            .relation_id = from + "-" + to, .source_id = from, .target_id = to, .relation_type = "NEAR"};
+    };
+    ASSERT_TRUE(graph::write_graph(
+        *laptop.storage, {}, {thing("pier"), thing("ferry"), thing("isle")}, {relation("pier", "ferry")}));
+    join();
+    clock.ms += MINUTE_MS;
+    ASSERT_TRUE(laptop.storage->write({}, [&](Connection& db) -> Result<void> {
+        TRY(erase_record(db, {}, RecordKind::KgEntity, "pier", TRY(deletion_now(*laptop.storage, db, "test"))));
+        return {};
+    }));
+    clock.ms += MINUTE_MS;
+    ASSERT_TRUE(graph::write_graph(*desk.storage, {}, {}, {relation("pier", "isle")}));
+    EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
+    for (Computer* computer : {&laptop, &desk, &laptop})
+        computer->sync();
+    Computer tablet {home.path(), "tablet", clock}; // hears of all at once
+    ASSERT_TRUE(tablet.engine.join({}, PASSPHRASE));
+    tablet.sync();
+    for (Computer* computer : {&laptop, &desk, &tablet}) {
+        EXPECT_EQ(computer->all("SELECT entity_id FROM kg_entities ORDER BY entity_id"), "ferry isle pier ");
+        EXPECT_EQ(computer->all("SELECT relation_id FROM kg_relations ORDER BY relation_id"), "pier-isle ");
+    }
 }
 
 TEST_F(TwoComputers, keep_few_files_however_often_they_meet)

@@ -76,8 +76,6 @@ constexpr Part PARTS[] = {
     {RecordKind::Document, "kg_relations", "origin_artifact_id"},
     {RecordKind::Session, "work_actions", "session_id"},
     {RecordKind::ChatThread, "chat_messages", "thread_id"},
-    {RecordKind::KgEntity, "kg_relations", "source_id"},
-    {RecordKind::KgEntity, "kg_relations", "target_id"},
 };
 } // namespace
 
@@ -133,6 +131,30 @@ static Result<bool> is_replaced_by_placeholder(Connection& db, SyncTombstoneReco
     return true;
 }
 
+// Relations are taken over by their own stamps, so what a deletion leaves must not depend on when it comes: older
+// relations go, whatever becomes of the entity, and a newer one keeps the entity, which other devices get again.
+static Result<void> follow_for_entity(Connection& db, VaultId const& vault, SyncTombstoneRecord const& deletion)
+{
+    auto const stamp = protocol::parse_hlc(deletion.hlc_timestamp);
+    auto const changed_ms =
+        TRY(db.first<int64_t>("SELECT updated_at_ms FROM kg_entities WHERE entity_id = ?1", deletion.entity_id));
+    if (!stamp || !changed_ms)
+        return {};
+    TRY(db.run("DELETE FROM kg_relations WHERE (source_id = ?1 OR target_id = ?1) AND hlc_timestamp <= ?2",
+        deletion.entity_id, deletion.hlc_timestamp));
+    auto const deleted_ms = int64_t(stamp->physical_ms);
+    if (*changed_ms > deleted_ms) // entities are compared by their time
+        return {};
+    if (!TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM kg_relations WHERE source_id = ?1 OR target_id = ?1)",
+            deletion.entity_id))) {
+        TRY(erase_record(db, vault, RecordKind::KgEntity, deletion.entity_id));
+        return {};
+    }
+    TRY(db.run("UPDATE kg_entities SET updated_at_ms = ?2, updated_at_hlc = ?3 WHERE entity_id = ?1",
+        deletion.entity_id, deleted_ms + 1, TRY(db.stamp())));
+    return {};
+}
+
 static Result<void> follow(Connection& db, VaultId const& vault, RecordKind kind, SyncTombstoneRecord const& deletion)
 {
     if (kind == RecordKind::ChatThread)
@@ -140,16 +162,8 @@ static Result<void> follow(Connection& db, VaultId const& vault, RecordKind kind
     TRY(detach_newer_parts(db, deletion));
     if (kind == RecordKind::Document && TRY(is_replaced_by_placeholder(db, deletion)))
         return {};
-    if (kind == RecordKind::KgEntity) { // the later one wins by its time
-        auto const stamp = protocol::parse_hlc(deletion.hlc_timestamp);
-        auto const changed_ms =
-            TRY(db.first<int64_t>("SELECT updated_at_ms FROM kg_entities WHERE entity_id = ?1", deletion.entity_id));
-        if (stamp && changed_ms && *changed_ms <= int64_t(stamp->physical_ms)) {
-            TRY(erase_record(db, vault, kind, deletion.entity_id));
-            return {};
-        }
-        return keep_whole(db, kind, deletion);
-    }
+    if (kind == RecordKind::KgEntity)
+        return follow_for_entity(db, vault, deletion);
     if (!TRY(erase_unless_newer(db, vault, kind, deletion.entity_id, deletion.hlc_timestamp)))
         TRY(keep_whole(db, kind, deletion));
     return {};
