@@ -247,7 +247,11 @@ Result<void> Merging::merge(MeetingDetailPayload detail)
 Result<MergedChanges> Merging::run(
     std::vector<ActivitySession> sessions, UnpackedDecisions carried, std::vector<MeetingDetailPayload> meetings)
 {
+    // A document that stays gives its relations new stamps. They mustn't keep what was deleted together with it.
     std::vector<SyncTombstoneRecord> tombstones = m_changes.tombstones;
+    std::ranges::stable_partition(tombstones, [](SyncTombstoneRecord const& tombstone) {
+        return storage::record_kind_named(tombstone.entity_type) == RecordKind::KgEntity;
+    });
     TRY(storage::sync::apply_tombstones(m_db, vault(), tombstones, m_storage.clock().now_ms(), m_merged.tombstones));
     // What others refer to goes first.
     m_merged.sessions = TRY(merge(RecordKind::Session, std::move(sessions)));

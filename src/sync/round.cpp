@@ -627,8 +627,13 @@ Result<void> Round::join(std::string_view passphrase)
         if (!sealed)
             continue;
         auto const key = storage::open_archive_key(*sealed, passphrase);
-        if (key)
+        if (key) {
+            // It may open what couldn't be read so far.
+            TRY(m_storage.write(m_vault, [&](Connection& db) {
+                return db.run("DELETE FROM sync_segment_quarantine WHERE vault_id = ?1", m_vault.text());
+            }));
             return storage::take_over_archive_key(m_storage, m_vault, std::move(*sealed), *key);
+        }
         joined = fail(ErrorCode::Invalid, "It doesn't open with this passphrase.");
     }
     return joined;

@@ -265,6 +265,23 @@ TEST_F(TwoComputers, wait_for_a_document_whose_passages_came_first)
     EXPECT_EQ(stamp->value(), "") << "it would take the document's place on all computers";
 }
 
+TEST_F(TwoComputers, read_a_file_that_was_damaged_for_long_once_it_is_whole)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    laptop.add_document("doc_2", "Harbours");
+    ASSERT_EQ(laptop.sync(), "1 sent, 0 taken over");
+    fs::path const last = files().back();
+    std::string const whole = content(last);
+    fs::resize_file(last, whole.size() / 2);
+    for (int i = 0; i < 6; ++i, clock.ms += HOUR_MS)
+        EXPECT_EQ(desk.sync(), "0 sent, 0 taken over");
+    ASSERT_TRUE(platform::replace_file(last, bytes_of(whole)));
+    clock.ms += DAY_MS;
+    EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
+    EXPECT_EQ(desk.documents(), "Ferries Harbours ");
+}
+
 TEST_F(TwoComputers, keep_a_thing_that_one_deleted_and_the_other_related_since)
 {
     auto const thing = [&](std::string const& id) {

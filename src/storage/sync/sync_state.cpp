@@ -5,6 +5,7 @@
 #include "base/time.h"
 #include "storage/program/settings.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace vembra::storage::sync {
@@ -115,33 +116,31 @@ Result<void> record_segment_failure(Connection& db, VaultId const& vault, std::s
     std::string_view file_name, int64_t now_ms, std::string_view error)
 {
     constexpr int64_t FIRST_DELAY_MS = 30 * SECOND_MS;
-    constexpr int64_t MOST_FAILURES = 5;
-    constexpr int64_t NEVER = (int64_t(1) << 61) - 1;
+    constexpr int64_t MOST_DOUBLINGS = 12; // more than a day
     constexpr size_t MOST_CHARACTERS = 512;
     int64_t const failures = 1
         + TRY(db.first<int64_t>("SELECT failure_count FROM sync_segment_quarantine "
                                 "WHERE vault_id = ?1 AND device_id = ?2 AND file_name = ?3",
                   vault.text(), device_id, file_name))
               .value_or(0);
-    bool const is_for_good = failures >= MOST_FAILURES;
+    int64_t const delay_ms = std::min(DAY_MS, FIRST_DELAY_MS << std::min(failures - 1, MOST_DOUBLINGS));
     TRY(db.run("INSERT INTO sync_segment_quarantine (vault_id, device_id, file_name, failure_count, last_error, "
-               "next_retry_after_ms, permanently_quarantined, first_failed_at_ms, last_failed_at_ms) "
-               "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?8) ON CONFLICT(vault_id, device_id, file_name) DO UPDATE SET "
+               "next_retry_after_ms, first_failed_at_ms, last_failed_at_ms) "
+               "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7) ON CONFLICT(vault_id, device_id, file_name) DO UPDATE SET "
                "failure_count = excluded.failure_count, last_error = excluded.last_error, "
-               "next_retry_after_ms = excluded.next_retry_after_ms, "
-               "permanently_quarantined = excluded.permanently_quarantined, "
-               "last_failed_at_ms = excluded.last_failed_at_ms",
-        vault.text(), device_id, file_name, failures, text::first_chars(error, MOST_CHARACTERS),
-        now_ms + (is_for_good ? NEVER : FIRST_DELAY_MS << (failures - 1)), is_for_good, now_ms));
+               "next_retry_after_ms = excluded.next_retry_after_ms, last_failed_at_ms = excluded.last_failed_at_ms",
+        vault.text(), device_id, file_name, failures, text::first_chars(error, MOST_CHARACTERS), now_ms + delay_ms,
+        now_ms));
     return {};
 }
 
 Result<bool> is_segment_quarantined(
     Connection& db, VaultId const& vault, std::string_view device_id, std::string_view file_name, int64_t now_ms)
 {
+    // Earlier versions gave files up for good.
     return db.one<bool>("SELECT EXISTS (SELECT 1 FROM sync_segment_quarantine WHERE vault_id = ?1 AND device_id = ?2 "
-                        "AND file_name = ?3 AND (permanently_quarantined <> 0 OR next_retry_after_ms > ?4))",
-        vault.text(), device_id, file_name, now_ms);
+                        "AND file_name = ?3 AND MIN(next_retry_after_ms, last_failed_at_ms + ?5) > ?4)",
+        vault.text(), device_id, file_name, now_ms, DAY_MS);
 }
 
 Result<int64_t> clear_segment_quarantine(

@@ -36,7 +36,8 @@ struct PendingChanges {
 };
 Result<PendingChanges> pending_sync_counts(Connection&, VaultId const&);
 
-// A file of another device that can't be read is tried again later and later, and after the fifth failure not any more.
+// A file of another device that can't be read is tried again later and later, and in the end once a day: it may be
+// replaced under its name, or its key may come.
 Result<void> record_segment_failure(Connection&, VaultId const&, std::string_view device_id, std::string_view file_name,
     int64_t now_ms, std::string_view error);
 Result<bool> is_segment_quarantined(
