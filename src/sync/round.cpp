@@ -412,9 +412,21 @@ Result<void> Round::leave_key_file()
     std::string const content = m_sealed_key ? records::serialize(*m_sealed_key) : std::string();
     if (content.empty() || content == m_sent.key_file)
         return {};
-    TRY(ask([&](SyncProvider& store) {
-        return store.upload_segment(m_vault.text(), m_device, KEY_FILE, bytes_of(content));
-    }));
+    std::vector<std::string> places;
+    // The same key under another passphrase: the earlier one shall open it nowhere any more.
+    if (auto const left = records::deserialize<SealedArchiveKey>(m_sent.key_file);
+        left && left->key_check == m_sealed_key->key_check) {
+        for (std::string const& device : TRY(list_others())) {
+            auto const key = TRY(key_of(device));
+            if (key && key->key_check == m_sealed_key->key_check)
+                places.push_back(device);
+        }
+    }
+    places.push_back(m_device);
+    for (std::string const& device : places)
+        TRY(ask([&](SyncProvider& store) {
+            return store.upload_segment(m_vault.text(), device, KEY_FILE, bytes_of(content));
+        }));
     m_sent.key_file = content;
     return save_sent();
 }

@@ -282,6 +282,21 @@ TEST_F(TwoComputers, read_a_file_that_was_damaged_for_long_once_it_is_whole)
     EXPECT_EQ(desk.documents(), "Ferries Harbours ");
 }
 
+TEST_F(TwoComputers, open_with_the_new_passphrase_alone_once_one_has_changed_it)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    constexpr std::string_view CHANGED = "eight ferries leave for Zanzibar";
+    ASSERT_TRUE(put_archive_key_under_passphrase(*laptop.storage, {}, CHANGED));
+    for (Computer* computer : {&laptop, &desk}) {
+        clock.ms += DAY_MS;
+        EXPECT_EQ(computer->sync(), "0 sent, 0 taken over");
+    }
+    Computer tablet {home.path(), "tablet", clock};
+    EXPECT_FALSE(tablet.engine.join({}, PASSPHRASE));
+    EXPECT_TRUE(tablet.engine.join({}, CHANGED));
+}
+
 TEST_F(TwoComputers, keep_a_thing_that_one_deleted_and_the_other_related_since)
 {
     auto const thing = [&](std::string const& id) {
@@ -308,7 +323,11 @@ TEST_F(TwoComputers, keep_a_thing_that_one_deleted_and_the_other_related_since)
     EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
     for (Computer* computer : {&laptop, &desk, &laptop})
         computer->sync();
-    Computer tablet {home.path(), "tablet", clock}; // hears of all at once
+    // Who joins once the thing was written again reads the same files in another order.
+    ASSERT_TRUE(graph::write_graph(*laptop.storage, {}, {thing("pier")}, {}));
+    for (Computer* computer : {&laptop, &desk})
+        computer->sync();
+    Computer tablet {home.path(), "tablet", clock};
     ASSERT_TRUE(tablet.engine.join({}, PASSPHRASE));
     tablet.sync();
     for (Computer* computer : {&laptop, &desk, &tablet}) {
