@@ -213,11 +213,15 @@ class Page:
     def text(self):
         return self.run("return document.body.innerText")
 
+    def act(self, words, action, body):
+        # The page may have replaced the element since it was found; then nothing has happened yet.
+        until(lambda: self.request("POST", f"/element/{self.look(words)}/{action}", body), LookupError)
+
     def click(self, words):
-        self.request("POST", f"/element/{self.find(words)}/click", {})
+        self.act(words, "click", {})
 
     def write(self, words, text):
-        self.request("POST", f"/element/{self.find(words)}/value", {"text": text})
+        self.act(words, "value", {"text": text})
 
     def waits_for(self, words):
         """Waits until the page shows these words anywhere."""
