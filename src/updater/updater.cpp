@@ -224,8 +224,9 @@ static Result<std::string> load_whole(net::HttpClient& client, Installation cons
 
 static std::filesystem::path staged_file(Installation const& installation, std::optional<std::string> const& version)
 {
+    std::string const given = version.value_or("next");
     std::string name;
-    for (auto const [character, at, length] : text::characters(version.value_or("next"))) {
+    for (auto const [character, at, length] : text::characters(given)) {
         if (text::is_letter_or_number(character) || character == '-' || character == '.')
             text::append(name, character);
         else
