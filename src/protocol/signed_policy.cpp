@@ -34,20 +34,20 @@ records::RecordTable const& SignedPolicyEnvelope::record()
 }
 
 // Everything but the signature, with the keys in the order of their bytes.
-static std::string signed_bytes(SignedPolicyEnvelope const& envelope)
+std::string SignedPolicyEnvelope::signed_text() const
 {
     std::string text;
     json::Writer writer(text);
     writer.begin_object();
-    writer.member("allow_personal_vault", envelope.allow_personal_vault);
+    writer.member("allow_personal_vault", allow_personal_vault);
     writer.key("byod_policy_mode");
-    records::write_value(writer, envelope.byod_policy_mode);
-    writer.member("expires_at_unix", envelope.expires_at_unix);
-    writer.member("issued_at_unix", envelope.issued_at_unix);
-    writer.member("issuer_key_id", envelope.issuer_key_id);
-    writer.member("policy_epoch", envelope.policy_epoch);
-    writer.member("policy_json", envelope.policy_json);
-    writer.member("tenant_id", envelope.tenant_id);
+    records::write_value(writer, byod_policy_mode);
+    writer.member("expires_at_unix", expires_at_unix);
+    writer.member("issued_at_unix", issued_at_unix);
+    writer.member("issuer_key_id", issuer_key_id);
+    writer.member("policy_epoch", policy_epoch);
+    writer.member("policy_json", policy_json);
+    writer.member("tenant_id", tenant_id);
     writer.end_object();
     return text;
 }
@@ -65,7 +65,7 @@ Result<std::string> SignedPolicyEnvelope::verify(std::vector<std::string> const&
     auto const signature = hex_decode(ed25519_sig_hex);
     if (!signature || signature->size() != SIGNATURE_SIZE)
         return fail(ErrorCode::Invalid, "Invalid Ed25519 signature encoding");
-    std::string const message = signed_bytes(*this);
+    std::string const message = signed_text();
     for (std::string const& trusted : trusted_keys) {
         auto const key = hex_decode(trusted);
         if (key && crypto::verify_signature(*key, bytes_of(message), *signature))

@@ -31,6 +31,7 @@ struct SignedPolicyEnvelope {
 
     static records::RecordTable const& record();
 
+    std::string signed_text() const;
     // The one of the trusted keys that signed it, in lower-case hexadecimal.
     Result<std::string> verify(std::vector<std::string> const& trusted_keys, int64_t now_unix) const;
 };

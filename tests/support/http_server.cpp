@@ -95,6 +95,8 @@ void HttpServer::serve(int connection)
         auto found = m_answers.find(target);
         if (found == m_answers.end())
             found = m_answers.find(target.substr(0, target.find('?')));
+        if (found == m_answers.end())
+            found = m_answers.find("*");
         if (found != m_answers.end())
             answer = found->second(request);
     }

@@ -23,7 +23,7 @@ public:
     HttpServer();
     ~HttpServer();
 
-    // A path without a query stands for all that have one and aren't set themselves.
+    // A path without a query stands for all that have one and aren't set themselves, and "*" for all others.
     void set(std::string path, Answer answer);
     // For answers that depend on what was asked: on the whole text of the request.
     void answer_with(std::string path, std::function<Answer(std::string const& request)>);

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "crypto/signature.h"
+#include "protocol/control_plane.h"
+#include "support/http_server.h"
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace vembra::test {
+
+// An organisation's control plane on this machine, with keys of its own. It believes each device that has the token.
+// What it answers is made at each request from what it holds, so a test changes that, or lies with server().
+class ControlPlaneServer {
+public:
+    ControlPlaneServer();
+
+    HttpServer& server() { return m_server; }
+    std::string url() const { return m_server.url(); }
+    std::string const& token() const { return m_token; }
+    std::string const& tenant() const { return m_tenant; }
+    std::string authority_key_hex() const; // for trust in what it signs
+
+    // What a device must have been told to believe these.
+    protocol::SignedPolicyEnvelope signed_policy(protocol::SignedPolicyEnvelope) const;
+    protocol::RemoteShredCommand signed_command(protocol::RemoteShredCommand) const;
+
+    void set_policy(protocol::SignedPolicyEnvelope); // signs it; epochs and times are the caller's
+    void order(protocol::RemoteShredCommand); // signs it, and hands it out until it is acknowledged
+
+    std::vector<protocol::ShredReceipt> receipts() const;
+    std::vector<protocol::MeshSyncPushRequest> segments(std::string const& space) const;
+    void change_segments(std::string const& space, std::vector<protocol::MeshSyncPushRequest>);
+
+private:
+    HttpServer::Answer answer(std::string const& request);
+    HttpServer::Answer push(std::string const& body);
+    HttpServer::Answer pull(std::string const& target);
+    HttpServer::Answer remove_segment(std::string const& target);
+    HttpServer::Answer create_space(std::string const& body);
+    HttpServer::Answer add_member(std::string const& space, std::string const& body);
+    HttpServer::Answer acknowledge(std::string const& command_id, std::string const& body);
+
+    std::string const m_token = "token-of-the-test";
+    std::string const m_tenant = "acme";
+    crypto::SigningKey m_authority;
+    mutable std::mutex m_mutex;
+    protocol::SignedPolicyEnvelope m_policy;
+    std::vector<protocol::RemoteShredCommand> m_orders;
+    std::vector<protocol::ShredReceipt> m_receipts;
+    std::map<std::string, std::vector<protocol::MeshSyncPushRequest>> m_segments;
+    HttpServer m_server; // last: it serves until it is gone
+};
+
+} // namespace vembra::test
