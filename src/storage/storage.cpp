@@ -10,6 +10,7 @@
 #include "storage/databases/upgrades/plaintext_conversion.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/device_id.h"
+#include "storage/program/legal_holds.h"
 #include "storage/program/settings.h"
 #include "storage/sync/sync_state.h"
 #include "storage/vaults/audit_keys.h"
@@ -239,6 +240,10 @@ Result<ColumnCipher> const* Storage::cipher_in_use(VaultId const& vault) const
 Result<std::unique_ptr<Storage::Visit>> Storage::begin_visit(VaultId const& vault, Access access, bool needs_cipher)
 {
     bool const is_within = cipher_in_use(vault);
+    // Asked before the vault is locked. What goes on within a write keeps to what held when that began.
+    std::optional<std::vector<std::string>> held;
+    if (access == Access::Write && !is_within)
+        held = TRY(list_held_vaults(*lock_system(Access::Read)));
     for (bool was_made = false;;) {
         int32_t const key_change = m_state->key_change;
         auto visit = std::make_unique<Visit>(*this, vault);
@@ -259,6 +264,8 @@ Result<std::unique_ptr<Storage::Visit>> Storage::begin_visit(VaultId const& vaul
             was_made = true;
             continue;
         }
+        if (held)
+            TRY(forbid_erasing(*visit->connection, *held));
         visit->transaction.emplace(
             TRY(access == Access::Read ? visit->connection->snapshot() : visit->connection->transaction()));
         if (is_within || !visit->cipher || vault.is_isolated())
@@ -373,7 +380,9 @@ Result<void> Storage::compact_system()
 
 Result<void> Storage::write_unlinked(VaultId const& vault, std::function<Result<void>(Connection&)> const& fn)
 {
+    std::vector<std::string> const held = TRY(list_held_vaults(*lock_system(Access::Read)));
     Database::Locked const database = TRY(lock_vault(vault, Access::Write));
+    TRY(forbid_erasing(*database, held));
     TRY(database->execute("PRAGMA foreign_keys = OFF"));
     auto const written = in_transaction(*database, fn);
     TRY(database->execute("PRAGMA foreign_keys = ON"));

@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "places.h"
 #include "support/in_parallel.h"
+#include "support/kill_points.h"
 #include "support/program.h"
 #include "support/temporary_home.h"
 
@@ -16,25 +17,13 @@ static std::string killed_store(std::filesystem::path const& home, std::string c
     return test::output_of(fmt::format("env -i HOME='{}' {}/killed-store {}", home.string(), VEMBRA_BIN_DIR, argument));
 }
 
-// Every change to the disk on the way from nothing to a written store, but of a long run of writes only some.
-static std::vector<size_t> kill_points(std::string_view changes)
-{
-    constexpr size_t STEP_IN_RUN = 50;
-    std::vector<size_t> points;
-    for (size_t i = 0; i < changes.size(); ++i) {
-        if (changes[i] != 'w' || i == 0 || changes[i - 1] != 'w' || i % STEP_IN_RUN == 0)
-            points.push_back(i + 1);
-    }
-    return points;
-}
-
 TEST(KilledProgram, leaves_a_store_that_opens_with_all_that_was_committed)
 {
     test::TemporaryHome const home;
     std::string const whole = killed_store(home.path() / "whole", "0");
     std::vector<std::string_view> const lines = text::lines(whole);
     ASSERT_GE(lines.size(), 8u) << whole;
-    std::vector<size_t> const points = kill_points(lines[6]);
+    std::vector<size_t> const points = test::kill_points(lines[6]);
     EXPECT_GT(points.size(), 50u);
 
     test::in_parallel(points.size(), [&](size_t i) {

@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
-#include "storage/program/enterprise_state.h"
+#include "storage/program/legal_holds.h"
 #include "storage/program/metrics.h"
 #include "storage/storage.h"
 #include "storage/vaults/vault_profiles.h"

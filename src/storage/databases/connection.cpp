@@ -36,6 +36,8 @@ static ErrorCode code_of(int result)
 static Error engine_error(sqlite3* database)
 {
     int const result = sqlite3_errcode(database);
+    if (sqlite3_extended_errcode(database) == SQLITE_CONSTRAINT_TRIGGER) // a rule of this program, in its own words
+        return {ErrorCode::Invalid, sqlite3_errmsg(database)};
     ErrorCode const code = code_of(result);
     int const cause = sqlite3_system_errno(database);
     // The engine also calls it an I/O error when there is no room for one of the files beside the database.

@@ -10,7 +10,7 @@
 #include "storage/databases/care.h"
 #include "storage/databases/record_rows.h"
 #include "storage/program/audit_log.h"
-#include "storage/program/enterprise_state.h"
+#include "storage/program/legal_holds.h"
 #include "storage/storage.h"
 #include "vector/index_cache.h"
 

@@ -4,7 +4,7 @@
 #include "storage/databases/record_rows.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
-#include "storage/program/enterprise_state.h"
+#include "storage/program/legal_holds.h"
 #include "storage/storage.h"
 
 #include <fmt/format.h>

@@ -8,7 +8,7 @@
 #include "storage/databases/care.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/audit_log.h"
-#include "storage/program/enterprise_state.h"
+#include "storage/program/legal_holds.h"
 #include "storage/storage.h"
 #include "storage/vaults/archive_keys.h"
 #include "storage/vaults/audit_keys.h"

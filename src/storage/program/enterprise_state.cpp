@@ -91,10 +91,10 @@ Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& sys
                     "public_key_hex, signature_hex, enrolled_at_ms FROM org_policy_manifests "
                     "ORDER BY enrolled_at_ms DESC",
         [&](Row const& row) {
-            manifests.push_back({row.get<std::string>(0), row.get<std::string>(1), row.get<std::string>(2),
-                texts_in(row.text(3)), row.get<bool>(4), row.get<bool>(5), row.get<bool>(6), row.get<bool>(7),
-                texts_in(row.text(8)), texts_in(row.text(9)), row.get<std::string>(10), row.get<std::string>(11),
-                row.integer(12)});
+            manifests.push_back(
+                {row.get<std::string>(0), row.get<std::string>(1), row.get<std::string>(2), texts_in(row.text(3)),
+                    row.get<bool>(4), row.get<bool>(5), row.get<bool>(6), row.get<bool>(7), texts_in(row.text(8)),
+                    texts_in(row.text(9)), row.get<std::string>(10), row.get<std::string>(11), row.integer(12)});
         }));
     return manifests;
 }
@@ -105,20 +105,24 @@ static Result<bool> has_team_spaces(Connection& system)
         "SELECT EXISTS(SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'local_team_spaces')");
 }
 
-Result<bool> is_legal_hold_active(Connection& system, VaultId const& vault)
-{
-    return system.one<bool>(
-        "SELECT EXISTS(SELECT 1 FROM local_legal_holds WHERE vault_id = ?1 AND active <> 0)", vault.text());
-}
-
-Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::string_view tenant)
+static Result<std::vector<VaultId>> list_spaces(Connection& system, std::string_view tenant, bool of_others)
 {
     std::vector<VaultId> spaces;
     if (TRY(has_team_spaces(system)))
         TRY(system.each(
-            "SELECT space_id FROM local_team_spaces WHERE tenant_id = ?1 ORDER BY created_at_ms",
-            [&](Row const& row) { spaces.emplace_back("space:" + row.get<std::string>(0)); }, tenant));
+            "SELECT space_id FROM local_team_spaces WHERE (tenant_id <> ?1) = ?2 ORDER BY created_at_ms",
+            [&](Row const& row) { spaces.emplace_back("space:" + row.get<std::string>(0)); }, tenant, of_others));
     return spaces;
+}
+
+Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::string_view tenant)
+{
+    return list_spaces(system, tenant, false);
+}
+
+Result<std::vector<VaultId>> list_spaces_of_others(Connection& system, std::string_view tenant)
+{
+    return list_spaces(system, tenant, true);
 }
 
 static Result<std::optional<std::string>> tenant_of_space(Connection& system, std::string_view space_id)
@@ -192,6 +196,7 @@ Result<void> ensure_local_enterprise_state_table(Connection& system)
         {"sealed_lease_json", "TEXT"},
         {"pending_shred_command_json", "TEXT"},
         {"security_admin_pubkeys_json", "TEXT"},
+        {"registered_device_uuid", "TEXT"},
     };
     for (Column const& column : LATER_COLUMNS)
         TRY(add_column_if_missing(system, "local_enterprise_state", column.name, column.declaration));

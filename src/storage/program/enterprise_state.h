@@ -61,8 +61,8 @@ struct OrgPolicyManifest {
 Result<LocalEnterpriseState> load_enterprise_state(Connection& system);
 Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& system); // newest first
 Result<bool> vault_read_access_locked(Connection& system, VaultId const&);
-Result<bool> is_legal_hold_active(Connection& system, VaultId const&); // nothing of the vault may be erased
 Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::string_view tenant);
+Result<std::vector<VaultId>> list_spaces_of_others(Connection& system, std::string_view tenant);
 
 // Writers call this first: the table grew, and the schema script makes only its first columns.
 Result<void> ensure_local_enterprise_state_table(Connection& system);

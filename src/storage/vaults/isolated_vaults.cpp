@@ -165,6 +165,15 @@ Result<IsolatedVaults::Passage> IsolatedVaults::pass_beside_gates(VaultId const&
     return passage;
 }
 
+Result<SecretBytes> IsolatedVaults::column_key_beside_gates(VaultId const& vault)
+{
+    auto key = m_around.keys.of(vault);
+    if (key || !m_around.leases || !vault.is_organisation() || TRY(m_around.keys.has_own_key(vault)))
+        return key;
+    auto stored = m_around.leases->stored_organisation_key(m_around.storage, text::trim(vault.body()));
+    return stored ? Result<SecretBytes>(std::move(*stored)) : std::move(key);
+}
+
 Result<void> IsolatedVaults::resolve_lease(std::string_view tenant)
 {
     if (!m_around.leases)

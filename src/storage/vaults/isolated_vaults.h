@@ -46,6 +46,8 @@ public:
     Result<std::shared_ptr<Database>> open(VaultId const&, Missing, Gates = Gates::Apply);
 
     Result<SecretBytes> key_of(VaultId const&); // of the database that a vault has, as open() uses it
+    // What the vault's texts are sealed with, also while it is closed: for whoever opened it beside the gates.
+    Result<SecretBytes> column_key_beside_gates(VaultId const&);
 
     // Closes the database once nobody uses it, and wipes its key.
     void forget_vault(VaultId const&);

@@ -214,6 +214,14 @@ Result<bool> VaultKeys::needs_passphrase(VaultId const& vault)
     return TRY(stored_form(*m_system, vault)) == PASSPHRASE_LOCKED;
 }
 
+Result<void> VaultKeys::erase_stored(Connection& system, VaultId const& vault)
+{
+    TRY(system.run("DELETE FROM wrapped_vault_keys WHERE vault_id = ?1", vault.text()));
+    TRY(system.run("DELETE FROM daemon_kv_settings WHERE setting_key = ?1", check_setting(vault)));
+    TRY(system.run("DELETE FROM vault_profiles WHERE vault_id = ?1 AND vault_id <> 'personal'", vault.text()));
+    return {};
+}
+
 void VaultKeys::remember(VaultId const& vault, SecretBytes key)
 {
     std::scoped_lock const lock(m_mutex);

@@ -40,6 +40,9 @@ public:
     Result<void> open_with_passphrase(VaultId const&, std::string_view passphrase);
     Result<bool> needs_passphrase(VaultId const&);
 
+    // With the vault's profile, for one that is erased for good; in a write to the system database.
+    static Result<void> erase_stored(Connection& system, VaultId const&);
+
     // What an unlock has brought stays in memory only, until it is forgotten.
     void remember(VaultId const&, SecretBytes key);
     // The same for a key that another program gives. What a wrong one seals could never be read again. `asked_at` is

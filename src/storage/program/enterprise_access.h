@@ -1,0 +1,57 @@
+#pragma once
+
+#include "base/result.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Whether an organisation still lets this device read its vaults, and what it has ordered to be erased. All of these
+// take a connection of the system database and trim the tenant's identifier.
+namespace vembra::storage {
+
+class Connection;
+
+struct TenantAccess {
+    bool read_access_locked = false; // until a new lease is stored
+    std::optional<std::string> pending_shred_command_id; // an order that is accepted and not yet carried out
+    std::optional<std::string> registered_device_uuid; // what the control plane calls this device
+
+    bool is_open() const { return !read_access_locked && !pending_shred_command_id; }
+};
+Result<std::optional<TenantAccess>> find_tenant_access(Connection& system, std::string_view tenant);
+
+Result<void> lock_tenant_read_access(Connection& system, std::string_view tenant);
+// Nobody but the order's own work reaches the tenant's vaults from now on.
+Result<void> quiesce_tenant_for_shred(
+    Connection& system, std::string_view tenant, std::string_view command_id, std::string_view command_json);
+// The tenant stays locked, and its lease goes.
+Result<void> clear_pending_shred(Connection& system, std::string_view tenant);
+
+// They only ever rise.
+Result<void> record_enterprise_epochs(
+    Connection& system, std::string_view tenant, uint64_t policy_epoch, uint64_t user_authz_epoch);
+
+// Who may let an organisation erase what it hasn't saved: hexadecimal public keys, as they were told.
+Result<std::vector<std::string>> security_admin_keys(Connection& system, std::string_view tenant);
+
+// An order to erase that this device has begun to carry out. It is remembered for good: a repeated one must not erase
+// what the device got after it joined again, and its sender gets the same receipt once more.
+struct RemoteShred {
+    std::string tenant_id;
+    std::string command_id;
+    int64_t issued_at_unix = 0;
+    std::string scope_json;
+    bool is_of_everything = false; // and not only of some spaces
+    std::vector<std::string> found_files; // that there were when it began, also if it was cut short since
+    std::optional<std::string> receipt_json; // once it is done
+};
+Result<std::optional<RemoteShred>> find_remote_shred(
+    Connection& system, std::string_view tenant, std::string_view command_id);
+Result<void> save_remote_shred(Connection& system, RemoteShred const&);
+// When the latest one of everything that is done was given, by the organisation's own clock.
+Result<std::optional<int64_t>> last_complete_shred(Connection& system, std::string_view tenant);
+
+} // namespace vembra::storage
