@@ -22,6 +22,10 @@ inline constexpr std::string_view VAULT_KEY_CHECK = "vembra.vault.key.check.v1";
 
 inline constexpr std::string_view COMPUTER_NAME = "vembra.sync.computer.name.v1"; // from a vault's archive key
 
+// What an organisation signs beside its orders to erase: that they need no archive, and that the archive arrived.
+inline constexpr std::string_view ADMIN_APPROVES_SHRED = "vembra.shred.admin.approve.v1:";
+inline constexpr std::string_view ARCHIVE_ARRIVED = "vembra.worm.v1:";
+
 // Before the text whose digest tells whether it has already been embedded.
 inline constexpr std::string_view EMBEDDED_TEXT = "vembra.embed.text.v1|";
 // Before the vault, start and first session that a focus block's identifier is made of.

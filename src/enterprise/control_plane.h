@@ -76,6 +76,7 @@ public:
 
     std::string const& url() const { return m_url; }
     std::string const& device_id() const { return m_device_id; }
+    net::HttpClient& client() const { return *m_client; } // for what others are asked
     void set_device_id(std::string id) { m_device_id = std::move(id); }
 
     Result<net::HttpRequest> request(Operation const&, Question const& = {}) const;

@@ -66,34 +66,40 @@ static Error too_large(uint64_t size)
             "Uncompressed VBZ payload size ({} bytes) exceeds safe limit of {} bytes", size, MOST_PAYLOAD_BYTES)};
 }
 
-Result<EncodedBundle> encode_bundle(VbzPayload const& payload, SecretBytes const& vault_key, int zstd_level)
+Result<SealedText> seal_text(std::string_view text, SecretBytes const& key, int zstd_level)
 {
-    std::string const json = records::serialize(payload);
-    if (json.size() > MOST_PAYLOAD_BYTES)
-        return fail(too_large(json.size()));
-    crypto::Digest const digest = crypto::blake3(bytes_of(json));
-    Bytes const compressed = TRY(compress(json, zstd_level));
+    crypto::Digest const digest = crypto::blake3(bytes_of(text));
+    Bytes const compressed = TRY(compress(text, zstd_level));
 
     Bytes header(HEADER_SIZE);
     std::ranges::copy(MAGIC, header.begin());
     write_number(header, VERSION_AT, FLAGS_AT, VERSION);
     write_number(header, FLAGS_AT, LENGTH_AT, COMPRESSED | ENCRYPTED);
-    write_number(header, LENGTH_AT, NONCE_AT, json.size());
+    write_number(header, LENGTH_AT, NONCE_AT, text.size());
     std::ranges::copy(SecretBytes::random(crypto::AEAD_NONCE_SIZE).view(), header.begin() + NONCE_AT);
     std::ranges::copy(digest, header.begin() + DIGEST_AT);
 
-    EncodedBundle bundle {.payload_blake3 = hex_encode(digest),
-        .payload_size = json.size(),
-        .compressed_size = compressed.size(),
-        .compression_ratio = compressed.empty() ? 1 : float(double(json.size()) / double(compressed.size()))};
     ByteView const nonce = ByteView(header).subspan(NONCE_AT, crypto::AEAD_NONCE_SIZE);
-    Bytes const sealed = TRY(crypto::aead_seal_with_nonce(vault_key.view(), nonce, compressed, header));
-    bundle.archive = std::move(header);
-    bundle.archive.insert(bundle.archive.end(), sealed.begin(), sealed.end());
-    return bundle;
+    Bytes const sealed = TRY(crypto::aead_seal_with_nonce(key.view(), nonce, compressed, header));
+    header.insert(header.end(), sealed.begin(), sealed.end());
+    return SealedText {std::move(header), hex_encode(digest), compressed.size()};
 }
 
-Result<VbzPayload> decode_bundle(ByteView archive, SecretBytes const& vault_key)
+Result<EncodedBundle> encode_bundle(VbzPayload const& payload, SecretBytes const& vault_key, int zstd_level)
+{
+    std::string const json = records::serialize(payload);
+    if (json.size() > MOST_PAYLOAD_BYTES)
+        return fail(too_large(json.size()));
+    SealedText sealed = TRY(seal_text(json, vault_key, zstd_level));
+    size_t const compressed = sealed.compressed_size;
+    return EncodedBundle {.archive = std::move(sealed.archive),
+        .payload_blake3 = std::move(sealed.blake3),
+        .payload_size = json.size(),
+        .compressed_size = compressed,
+        .compression_ratio = compressed == 0 ? 1 : float(double(json.size()) / double(compressed))};
+}
+
+Result<Bytes> open_text(ByteView archive, SecretBytes const& key)
 {
     auto const unreadable = [](std::string message) { return fail(ErrorCode::Unreadable, std::move(message)); };
     if (archive.size() < HEADER_SIZE)
@@ -111,13 +117,19 @@ Result<VbzPayload> decode_bundle(ByteView archive, SecretBytes const& vault_key)
         return unreadable("Unencrypted .vbz bundles are rejected when encryption is required");
 
     auto opened = crypto::aead_open_with_nonce(
-        vault_key.view(), header.subspan(NONCE_AT, crypto::AEAD_NONCE_SIZE), archive.subspan(HEADER_SIZE), header);
+        key.view(), header.subspan(NONCE_AT, crypto::AEAD_NONCE_SIZE), archive.subspan(HEADER_SIZE), header);
     if (!opened)
         return fail(
             ErrorCode::Locked, "Decryption failed or invalid DEK authentication tag: " + opened.error().message);
-    Bytes const json = flags & COMPRESSED ? TRY(decompress(*opened, size)) : std::move(*opened);
-    if (!std::ranges::equal(crypto::blake3(json), header.subspan(DIGEST_AT)))
+    Bytes text = flags & COMPRESSED ? TRY(decompress(*opened, size)) : std::move(*opened);
+    if (!std::ranges::equal(crypto::blake3(text), header.subspan(DIGEST_AT)))
         return unreadable("BLAKE3 payload integrity verification mismatch");
+    return text;
+}
+
+Result<VbzPayload> decode_bundle(ByteView archive, SecretBytes const& vault_key)
+{
+    Bytes const json = TRY(open_text(archive, vault_key));
     auto payload = records::deserialize<VbzPayload>(text_of(json));
     if (!payload)
         return fail(payload.error().prefixed("Failed to parse decoded VbzPayload: "));
