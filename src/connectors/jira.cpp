@@ -1,12 +1,12 @@
 #include "connectors/service.h"
 
+#include "base/base64.h"
 #include "base/lists.h"
 #include "base/text.h"
 #include "net/json_request.h"
 #include "net/url.h"
 
 #include <fmt/format.h>
-#include <sodium.h>
 
 namespace vembra::connectors {
 
@@ -19,11 +19,7 @@ static std::optional<net::HttpHeader> authorization(std::string_view token)
 {
     if (!text::contains(token.substr(0, token.find(':')), '@') || !text::contains(token, ':'))
         return std::nullopt;
-    constexpr int VARIANT = sodium_base64_VARIANT_ORIGINAL;
-    std::string encoded(sodium_base64_encoded_len(token.size(), VARIANT), '\0');
-    sodium_bin2base64(encoded.data(), encoded.size(), bytes_of(token).data(), token.size(), VARIANT);
-    encoded.pop_back(); // the zero behind it
-    return net::HttpHeader {"Authorization", "Basic " + encoded, true};
+    return net::HttpHeader {"Authorization", "Basic " + base64_encode(bytes_of(token)), true};
 }
 
 Result<Json> ask_jira(Session& session, net::HttpRequest request, Wording const& wording)

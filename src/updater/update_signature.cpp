@@ -1,11 +1,11 @@
 #include "updater/update_signature.h"
 
+#include "base/base64.h"
 #include "base/text.h"
 #include "crypto/hash.h"
 #include "crypto/signature.h"
 
 #include <fmt/format.h>
-#include <sodium.h>
 #include <vector>
 
 namespace vembra::updater {
@@ -13,20 +13,6 @@ namespace vembra::updater {
 constexpr size_t KEY_SIZE = 32;
 constexpr size_t SIGNATURE_SIZE = 64;
 constexpr size_t MINISIGN_HEAD = 10; // two letters for the algorithm, eight bytes that name the key
-
-static std::optional<Bytes> decode_base64(std::string_view text)
-{
-    Bytes bytes(text.size() / 4 * 3);
-    size_t size = 0;
-    char const* end = nullptr;
-    if (sodium_base642bin(
-            bytes.data(), bytes.size(), text.data(), text.size(), nullptr, &size, &end, sodium_base64_VARIANT_ORIGINAL)
-            != 0
-        || end != text.data() + text.size())
-        return {};
-    bytes.resize(size);
-    return bytes;
-}
 
 static Failure refuse(std::string message)
 {
@@ -45,7 +31,7 @@ static Result<Bytes> read_minisign_file(
     auto const lines = text::lines(file);
     if (lines.size() < 2 || text::trim(lines[1]).empty())
         return refuse(fmt::format("Malformed Minisign {} block", kind));
-    auto const bytes = decode_base64(text::trim(lines[1]));
+    auto const bytes = base64_decode(text::trim(lines[1]));
     if (!bytes)
         return refuse(fmt::format("Invalid Minisign {}base64: not Base64", called));
     if (bytes->size() == size)
@@ -68,7 +54,7 @@ Result<Bytes> parse_update_public_key(std::string_view text)
     }
     if (text::contains(text, '\n'))
         return read_file(text);
-    auto const bytes = decode_base64(text);
+    auto const bytes = base64_decode(text);
     if (!bytes)
         return refuse("Invalid update Ed25519 public key format");
     if (bytes->size() == KEY_SIZE + MINISIGN_HEAD && text_of(*bytes).starts_with("Ed"))
@@ -85,7 +71,7 @@ Result<Bytes> parse_update_signature(std::string_view text)
         return read_minisign_file(text, "signature", "", SIGNATURE_SIZE);
     if (auto const signature = hex_decode(text))
         return *signature;
-    auto const bytes = decode_base64(text);
+    auto const bytes = base64_decode(text);
     if (!bytes)
         return refuse("Invalid update signature encoding: neither hexadecimal nor Base64");
     if (bytes->size() == SIGNATURE_SIZE + MINISIGN_HEAD)

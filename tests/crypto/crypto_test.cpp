@@ -1,5 +1,6 @@
 #include "crypto/aead.h"
 #include "crypto/hash.h"
+#include "crypto/hpke.h"
 
 #include <gtest/gtest.h>
 
@@ -50,4 +51,29 @@ TEST(Aead, opens_only_what_was_sealed_with_the_same_key_and_data)
     EXPECT_EQ(decrypt_aead_frame(SecretBytes::random(32).view(), frame, bytes_of("row")).error().message, mismatch);
     EXPECT_EQ(decrypt_aead_frame(key.view(), ByteView(frame).first(27), bytes_of("row")).error().message,
         "Ciphertext frame shorter than 28-byte minimum");
+}
+
+// RFC 9180, A.2.1
+TEST(Hpke, opens_the_published_message)
+{
+    Bytes const key = *hex_decode("8057991eef8f1f1af18f4a9491d16a1ce333f695d4db8e38da75975c4478e0fb");
+    Bytes const info = *hex_decode("4f6465206f6e2061204772656369616e2055726e");
+    Bytes const message = *hex_decode("1afa08d3dec047a643885163f1180476fa7ddb54c6a8029ea33f95796bf2ac4a"
+                                      "1c5250d8034ec2b784ba2cfd69dbdb8af406cfe3ff938e131f0def8c8b60b4db"
+                                      "21993c62ce81883d2dd1b51a28");
+    EXPECT_EQ(text_of(hpke_open(key, info, bytes_of("Count-0"), message).value().view()),
+        "Beauty is truth, truth beauty");
+}
+
+TEST(Hpke, opens_for_its_recipient_and_purpose_only)
+{
+    SecretBytes const key = SecretBytes::random(X25519_KEY_SIZE);
+    Bytes const message =
+        hpke_seal(x25519_public_key(key.view()).value(), bytes_of("lease"), bytes_of("acme"), bytes_of("key")).value();
+    EXPECT_EQ(text_of(hpke_open(key.view(), bytes_of("lease"), bytes_of("acme"), message).value().view()), "key");
+    EXPECT_FALSE(hpke_open(SecretBytes::random(32).view(), bytes_of("lease"), bytes_of("acme"), message));
+    EXPECT_FALSE(hpke_open(key.view(), bytes_of("other"), bytes_of("acme"), message));
+    EXPECT_FALSE(hpke_open(key.view(), bytes_of("lease"), bytes_of("other"), message));
+    EXPECT_EQ(hpke_open(key.view(), {}, {}, ByteView(message).first(47)).error().message, "HPKE payload too short");
+    EXPECT_FALSE(hpke_open(key.view(), {}, {}, Bytes(60))) << "a key that everybody shares a secret with";
 }
