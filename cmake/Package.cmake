@@ -27,5 +27,5 @@ set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SECTION utils)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_DEPENDS "librsvg2-common") # draws the icon
-set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "tesseract-ocr, poppler-utils, git")
+set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "tesseract-ocr, poppler-utils, git, libtss2-esys-3.0.2-0, libtss2-tctildr0")
 include(CPack)
