@@ -12,6 +12,7 @@
 #include "commands/knowledge_commands.h"
 #include "commands/meeting_commands.h"
 #include "commands/model_commands.h"
+#include "commands/organisation_commands.h"
 #include "commands/search_commands.h"
 #include "commands/session_commands.h"
 #include "commands/storage_commands.h"
@@ -146,6 +147,7 @@ CommandRegistry const& registry()
         add_knowledge_commands(result);
         add_meeting_commands(result);
         add_model_commands(result);
+        add_organisation_commands(result);
         add_privacy_commands(result);
         add_search_commands(result);
         add_reranker_commands(result);

@@ -35,6 +35,12 @@ inline constexpr std::string_view INDEX_SNAPSHOT = "vembra.hnsw.snapshot.v1|";
 inline constexpr std::string_view EMAIL_CHALLENGE = "vembra.auth.magic.link.mac.v1"; // of codes sent by e-mail
 inline constexpr std::string_view PROTECTED_SECRET_KEY = "vembra.protected.secret.v1"; // from the user's master key
 
+inline constexpr std::string_view TPM_SEALED_SECRET = "vembra.tpm.sealed.1"; // behind a key that the machine's TPM wraps
+
+// What organisations' control planes seal to a device says with these what it is.
+inline constexpr std::string_view ORGANISATION_LEASE = "vembra-org-db-key-lease-v1";
+inline constexpr std::string_view SPACE_LEASE = "vembra-space-dek-lease-v1";
+
 // How the install entropy is filed in the user's key ring, and what stood in its place before there was one.
 inline constexpr std::string_view SECRET_APPLICATION = "app.vembra.desktop";
 inline constexpr std::string_view SECRET_MASTER_KEY = "master_key";

@@ -1,9 +1,11 @@
 #include "support/control_plane_server.h"
 
-#include "base/secret_bytes.h"
+#include "base/base64.h"
 #include "base/text.h"
-#include "base/time.h"
 #include "crypto/hash.h"
+#include "crypto/hpke.h"
+#include "crypto/labels.h"
+#include "enterprise/device/device.h"
 #include "net/url.h"
 
 #include <algorithm>
@@ -31,10 +33,11 @@ static std::string parameter(std::string const& target, std::string_view name)
     return {};
 }
 
-ControlPlaneServer::ControlPlaneServer()
-    : m_authority(crypto::SigningKey::from_seed(SecretBytes::random(crypto::SigningKey::SEED_SIZE).view()).value())
+ControlPlaneServer::ControlPlaneServer(Clock const& clock)
+    : m_clock(clock)
+    , m_authority(crypto::SigningKey::from_seed(SecretBytes::random(crypto::SigningKey::SEED_SIZE).view()).value())
 {
-    int64_t const now = system_clock().now_ms() / SECOND_MS;
+    int64_t const now = clock.now_ms() / SECOND_MS;
     m_policy = signed_policy({.tenant_id = m_tenant,
         .policy_epoch = 1,
         .allow_personal_vault = true,
@@ -74,6 +77,44 @@ void ControlPlaneServer::order(protocol::RemoteShredCommand command)
     m_orders.push_back(signed_command(std::move(command)));
 }
 
+template <typename Lease>
+static void seal(Lease& lease, std::string_view label, SecretBytes const& key, std::string const& device_key_hex)
+{
+    lease.hpke_ciphertext_b64 = base64_encode(crypto::hpke_seal(
+        *hex_decode(device_key_hex), bytes_of(label), bytes_of(enterprise::lease_associated_data(lease)), key.view())
+                                                  .value());
+}
+
+protocol::DeviceEnrollResponse ControlPlaneServer::enrolment(protocol::DeviceEnrollRequest const& device) const
+{
+    int64_t const now = m_clock.now_ms() / SECOND_MS;
+    protocol::DeviceEnrollResponse answer {.tenant_id = m_tenant,
+        .registered_device_uuid = "registered-" + device.device_id,
+        .api_token = m_token,
+        .policy_envelope = m_policy};
+    if (!lent.organisation_key.empty()) {
+        auto& lease = answer.org_lease.emplace();
+        lease = {.tenant_id = m_tenant,
+            .device_id = device.device_id,
+            .issued_at_unix = now,
+            .max_offline_seconds = lent.max_offline_seconds,
+            .expires_at_unix = now + lent.lasts_seconds};
+        seal(lease, crypto::labels::ORGANISATION_LEASE, lent.organisation_key, device.device_pubkey_x25519_hex);
+    }
+    for (Lent::Space const& space : lent.spaces) {
+        auto& lease = answer.space_leases.emplace_back();
+        lease = {.space_id = space.id, .key_epoch = space.epoch, .expires_at_unix = now + lent.lasts_seconds};
+        seal(lease, crypto::labels::SPACE_LEASE, space.key, device.device_pubkey_x25519_hex);
+    }
+    return answer;
+}
+
+protocol::DeviceEnrollRequest ControlPlaneServer::last_enrolment() const
+{
+    std::lock_guard const lock(m_mutex);
+    return m_enrolled;
+}
+
 std::vector<protocol::ShredReceipt> ControlPlaneServer::receipts() const
 {
     std::lock_guard const lock(m_mutex);
@@ -104,6 +145,13 @@ HttpServer::Answer ControlPlaneServer::answer(std::string const& request)
     if (request.find("Authorization: Bearer " + m_token + "\r\n") == std::string::npos)
         return {.status = 401, .body = "who are you?"};
 
+    if (path == "/v1/enterprise/devices/enroll") {
+        auto device = records::deserialize<protocol::DeviceEnrollRequest>(body);
+        if (!device)
+            return {.status = 400, .body = device.error().message};
+        m_enrolled = std::move(*device);
+        return ok(records::serialize(enrolment(m_enrolled)));
+    }
     if (path == "/v1/enterprise/heartbeat")
         return ok(records::serialize(protocol::EnterpriseHeartbeatResponse {
             .policy_envelope = m_policy, .min_policy_epoch = 0, .pending_shred_commands = m_orders}));
@@ -124,8 +172,8 @@ HttpServer::Answer ControlPlaneServer::answer(std::string const& request)
             body);
     constexpr std::string_view SHRED = "/v1/enterprise/shred/", ACK = "/ack";
     if (path.starts_with(SHRED) && path.ends_with(ACK))
-        return acknowledge(net::percent_decoded(std::string_view(path).substr(
-                               SHRED.size(), path.size() - SHRED.size() - ACK.size())),
+        return acknowledge(
+            net::percent_decoded(std::string_view(path).substr(SHRED.size(), path.size() - SHRED.size() - ACK.size())),
             body);
     return {.status = 404, .body = "no such thing"};
 }
@@ -173,7 +221,8 @@ HttpServer::Answer ControlPlaneServer::pull(std::string const& target)
 HttpServer::Answer ControlPlaneServer::remove_segment(std::string const& target)
 {
     size_t const gone = std::erase_if(m_segments[parameter(target, "spaceId")], [&](MeshSyncPushRequest const& each) {
-        return each.file_name == parameter(target, "fileName") && each.origin_device_id == parameter(target, "deviceId");
+        return each.file_name == parameter(target, "fileName")
+            && each.origin_device_id == parameter(target, "deviceId");
     });
     return {.status = gone ? 204 : 404};
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/secret_bytes.h"
+#include "base/time.h"
 #include "crypto/signature.h"
 #include "protocol/control_plane.h"
 #include "support/http_server.h"
@@ -15,7 +17,7 @@ namespace vembra::test {
 // What it answers is made at each request from what it holds, so a test changes that, or lies with server().
 class ControlPlaneServer {
 public:
-    ControlPlaneServer();
+    explicit ControlPlaneServer(Clock const& = system_clock());
 
     HttpServer& server() { return m_server; }
     std::string url() const { return m_server.url(); }
@@ -30,6 +32,22 @@ public:
     void set_policy(protocol::SignedPolicyEnvelope); // signs it; epochs and times are the caller's
     void order(protocol::RemoteShredCommand); // signs it, and hands it out until it is acknowledged
 
+    // What an enrolling device gets.
+    struct Lent {
+        SecretBytes organisation_key = SecretBytes::random(32);
+        uint64_t max_offline_seconds = 3600;
+        int64_t lasts_seconds = 30 * 24 * 3600;
+        struct Space {
+            std::string id;
+            uint32_t epoch = 1;
+            SecretBytes key = SecretBytes::random(32);
+        };
+        std::vector<Space> spaces;
+    };
+    Lent lent; // changed while nobody asks
+    protocol::DeviceEnrollResponse enrolment(protocol::DeviceEnrollRequest const&) const;
+    protocol::DeviceEnrollRequest last_enrolment() const;
+
     std::vector<protocol::ShredReceipt> receipts() const;
     std::vector<protocol::MeshSyncPushRequest> segments(std::string const& space) const;
     void change_segments(std::string const& space, std::vector<protocol::MeshSyncPushRequest>);
@@ -43,11 +61,13 @@ private:
     HttpServer::Answer add_member(std::string const& space, std::string const& body);
     HttpServer::Answer acknowledge(std::string const& command_id, std::string const& body);
 
+    Clock const& m_clock;
     std::string const m_token = "token-of-the-test";
     std::string const m_tenant = "acme";
     crypto::SigningKey m_authority;
     mutable std::mutex m_mutex;
     protocol::SignedPolicyEnvelope m_policy;
+    protocol::DeviceEnrollRequest m_enrolled;
     std::vector<protocol::RemoteShredCommand> m_orders;
     std::vector<protocol::ShredReceipt> m_receipts;
     std::map<std::string, std::vector<protocol::MeshSyncPushRequest>> m_segments;

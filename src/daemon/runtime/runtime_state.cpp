@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/care/compliance.h"
+#include "daemon/care/organisation.h"
 #include "daemon/care/sync_rounds.h"
 #include "daemon/meetings/meetings.h"
 #include "ingestor/passage_vectors.h"
@@ -19,14 +20,16 @@ namespace vembra::daemon {
 static constexpr std::string_view TARGET = "daemon_state";
 
 Result<std::shared_ptr<DaemonRuntimeState>> DaemonRuntimeState::open(
-    storage::StorageOptions options, Clock& clock, net::Outside outside)
+    storage::StorageOptions options, Clock& clock, net::Outside outside, enterprise::DeviceSurroundings device)
 {
     platform::keep_memory_out_of_core_dumps();
     options.clock = &clock;
     if (!outside.client)
         outside.client = net::make_http_client();
-    return std::shared_ptr<DaemonRuntimeState>(
-        new DaemonRuntimeState(TRY(storage::Storage::open(std::move(options))), clock, std::move(outside)));
+    auto const leases = std::make_shared<enterprise::KeyLeases>(device.tpm);
+    options.leases = leases;
+    return std::shared_ptr<DaemonRuntimeState>(new DaemonRuntimeState(
+        TRY(storage::Storage::open(std::move(options))), clock, std::move(outside), leases, std::move(device)));
 }
 
 // A start has better things to do, and many a server of an assistant ends soon.
@@ -54,13 +57,15 @@ static VaultId first_vault(storage::Storage& storage)
     return vault.is_organisation() && storage::get_vault_profile(storage, vault) ? vault : VaultId::personal();
 }
 
-DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage, Clock& clock, net::Outside outside)
+DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage, Clock& clock, net::Outside outside,
+    std::shared_ptr<enterprise::KeyLeases> leases, enterprise::DeviceSurroundings device)
     : m_storage(std::move(storage))
     , m_clock(clock)
     , m_started_at_ms(clock.now_ms())
     , m_started_at_ns(clock.monotonic_ns())
     , m_storage_health(*m_storage, clock)
     , m_accounts(*m_storage, clock, outside)
+    , m_device(*m_storage, std::move(leases), outside.client, std::move(device))
     , m_active_vault(load_vault(*m_storage, first_vault(*m_storage)))
     , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
           vector::EmbeddingOptions::from_environment(), outside.client, outside.endpoints, clock))
@@ -73,6 +78,7 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_activity(std::make_unique<ActivityTracker>(*this))
     , m_meetings(std::make_unique<MeetingRuntimeState>(*this))
     , m_sync_rounds(std::make_unique<SyncRounds>(*this, std::move(outside)))
+    , m_organisation_rounds(std::make_unique<OrganisationRounds>(*this, m_device))
 {
     if (m_active_vault.locked())
         log::info(TARGET, "Active vault '{}' is passphrase locked; starting in locked state without throwaway key",

@@ -16,6 +16,7 @@
 #include "daemon/runtime/storage_health.h"
 #include "daemon/runtime/worker.h"
 #include "daemon/writebacks/writeback.h"
+#include "enterprise/device/device.h"
 #include "ingestor/ingestor.h"
 #include "llm/bridge.h"
 #include "rag/find_passages.h"
@@ -33,6 +34,7 @@ namespace vembra::daemon {
 
 class ActivityTracker;
 class MeetingRuntimeState;
+class OrganisationRounds;
 class SyncRounds;
 
 // What all work of a program shares. Each program builds it once.
@@ -40,7 +42,7 @@ class DaemonRuntimeState {
 public:
     // Fails only when the databases can't be opened.
     static Result<std::shared_ptr<DaemonRuntimeState>> open(
-        storage::StorageOptions, Clock& = system_clock(), net::Outside = {});
+        storage::StorageOptions, Clock& = system_clock(), net::Outside = {}, enterprise::DeviceSurroundings = {});
     ~DaemonRuntimeState();
 
     storage::Storage& storage() { return *m_storage; }
@@ -65,6 +67,8 @@ public:
     WorkActionRecorder& work_actions() { return m_work_actions; }
     MeetingRuntimeState& meetings() { return *m_meetings; }
     SyncRounds& sync_rounds() { return *m_sync_rounds; }
+    enterprise::Device& device() { return m_device; } // as an organisation knows it
+    OrganisationRounds& organisation_rounds() { return *m_organisation_rounds; }
     DaemonWorker& worker() { return m_worker; } // for what takes longer than a tick
     rag::RagEngineContext rag_engine()
     {
@@ -102,7 +106,8 @@ public:
         VaultId const& = VaultId::personal());
 
 private:
-    DaemonRuntimeState(std::shared_ptr<storage::Storage>, Clock&, net::Outside);
+    DaemonRuntimeState(std::shared_ptr<storage::Storage>, Clock&, net::Outside, std::shared_ptr<enterprise::KeyLeases>,
+        enterprise::DeviceSurroundings);
     Result<ActiveVault> replace_vault(ActiveVault const& known);
 
     std::shared_ptr<storage::Storage> m_storage;
@@ -113,6 +118,7 @@ private:
     EventHub m_events;
     StorageHealth m_storage_health;
     auth::manager::AuthManager m_accounts;
+    enterprise::Device m_device;
     mutable std::mutex m_vault_mutex;
     ActiveVault m_active_vault;
     std::vector<std::weak_ptr<storage::VaultKeyRing>> m_left_keys; // of vaults that were active before
@@ -138,6 +144,7 @@ private:
     std::unique_ptr<MeetingRuntimeState> m_meetings;
     DaemonWorker m_worker;
     std::unique_ptr<SyncRounds> m_sync_rounds;
+    std::unique_ptr<OrganisationRounds> m_organisation_rounds;
 };
 
 } // namespace vembra::daemon

@@ -54,14 +54,15 @@ static Result<bool> was_ever_enrolled(Connection& system)
                             "'issuer_pubkey_hex')");
 }
 
-Result<LocalEnterpriseState> load_enterprise_state(Connection& system)
+static Result<LocalEnterpriseState> load_state(Connection& system, std::optional<std::string> const& tenant)
 {
     LocalEnterpriseState state;
     if (!TRY(was_ever_enrolled(system)))
         return state;
     TRY(system.each(R"(SELECT tenant_id, policy_epoch, user_authz_epoch, byod_policy_mode, allow_personal_vault,
             last_seen_utc_unix, read_access_locked, control_plane_url, issuer_pubkey_hex, envelope_json
-        FROM local_enterprise_state ORDER BY last_seen_utc_unix DESC, policy_epoch DESC LIMIT 1)",
+        FROM local_enterprise_state WHERE ?1 IS NULL OR tenant_id = ?1
+        ORDER BY last_seen_utc_unix DESC, policy_epoch DESC LIMIT 1)",
         [&](Row const& row) {
             state.tenant_id = row.text(0);
             state.policy_epoch = epoch(row.integer(1));
@@ -73,8 +74,14 @@ Result<LocalEnterpriseState> load_enterprise_state(Connection& system)
             state.control_plane_url = row.get<std::optional<std::string>>(7);
             state.issuer_public_key_hex = row.get<std::optional<std::string>>(8);
             state.envelope_json = row.get<std::optional<std::string>>(9);
-        }));
+        },
+        tenant));
     return state;
+}
+
+Result<LocalEnterpriseState> load_enterprise_state(Connection& system)
+{
+    return load_state(system, std::nullopt);
 }
 
 // A column that holds anything but a list of texts counts as empty.
@@ -132,16 +139,23 @@ static Result<std::optional<std::string>> tenant_of_space(Connection& system, st
     return system.first<std::string>("SELECT tenant_id FROM local_team_spaces WHERE space_id = ?1", space_id);
 }
 
+static Result<std::optional<std::string>> tenant_of(Connection& system, VaultId const& vault)
+{
+    if (vault.is_organisation())
+        return std::optional<std::string>(text::trim(vault.body()));
+    return tenant_of_space(system, vault.body());
+}
+
+Result<LocalEnterpriseState> load_enterprise_state_of(Connection& system, VaultId const& vault)
+{
+    return load_state(system, TRY(tenant_of(system, vault)));
+}
+
 Result<bool> vault_read_access_locked(Connection& system, VaultId const& vault)
 {
     if (!vault.is_isolated())
         return false;
-    std::optional<std::string> tenant;
-    if (vault.is_organisation())
-        tenant = vault.body();
-    else
-        tenant = TRY(tenant_of_space(system, vault.body()));
-    if (tenant) {
+    if (auto const tenant = TRY(tenant_of(system, vault))) {
         return TRY(system.first<bool>("SELECT (read_access_locked != 0 OR pending_shred_command_id IS NOT NULL) "
                                       "FROM local_enterprise_state WHERE tenant_id = ?1",
                        *tenant))

@@ -59,6 +59,8 @@ struct OrgPolicyManifest {
 // Of the organisation that was heard from last; the defaults when the device knows none. All of these take a connection
 // of the system database, and any failure is an error: a decision that can't be read isn't taken for "no decision".
 Result<LocalEnterpriseState> load_enterprise_state(Connection& system);
+// The same of the organisation whose vault this is; of a space that nobody knows, that of the one heard from last.
+Result<LocalEnterpriseState> load_enterprise_state_of(Connection& system, VaultId const&);
 Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& system); // newest first
 Result<bool> vault_read_access_locked(Connection& system, VaultId const&);
 Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::string_view tenant);

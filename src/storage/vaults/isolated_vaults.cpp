@@ -9,6 +9,7 @@
 #include "storage/databases/mending.h"
 #include "storage/databases/vault_files.h"
 #include "storage/program/enterprise_state.h"
+#include "storage/storage.h"
 #include "storage/vaults/organisation_leases.h"
 #include "storage/vaults/vault_keys.h"
 #include "vector/index_cache.h"
@@ -122,7 +123,7 @@ Result<IsolatedVaults::Passage> IsolatedVaults::pass_gates(VaultId const& vault)
     bool locked = false;
     {
         Database::Locked const system = m_around.system->reader();
-        state = TRY(load_enterprise_state(*system));
+        state = TRY(load_enterprise_state_of(*system, vault));
         locked = TRY(vault_read_access_locked(*system, vault));
     }
     if (locked) {
@@ -151,7 +152,7 @@ Result<IsolatedVaults::Passage> IsolatedVaults::pass_gates(VaultId const& vault)
 // An export reaches a vault that is closed to everybody else, with the keys that this device already holds.
 Result<IsolatedVaults::Passage> IsolatedVaults::pass_beside_gates(VaultId const& vault)
 {
-    Passage passage {.zero_disk = TRY(load_enterprise_state(*m_around.system->reader())).zero_disk()};
+    Passage passage {.zero_disk = TRY(load_enterprise_state_of(*m_around.system->reader(), vault)).zero_disk()};
     if (!m_around.leases)
         return passage;
     std::string_view const id = text::trim(vault.body());
@@ -178,7 +179,7 @@ Result<void> IsolatedVaults::resolve_lease(std::string_view tenant)
 {
     if (!m_around.leases)
         return fail(ErrorCode::Locked, "This program can't check the organisation's key lease");
-    Clock const& clock = system_clock();
+    Clock const& clock = m_around.storage.clock();
     return m_around.leases->resolve_org_db_key(
         m_around.storage, tenant, clock.now_ms() / SECOND_MS, uint64_t(clock.monotonic_ns()));
 }
@@ -187,14 +188,12 @@ Result<void> IsolatedVaults::resolve_lease(std::string_view tenant)
 Result<std::optional<SecretBytes>> IsolatedVaults::current_lease_key(VaultId const& vault)
 {
     std::string_view const id = text::trim(vault.body());
-    if (vault.is_organisation()) {
-        TRY(resolve_lease(id));
+    if (vault.is_organisation())
         return m_around.leases->held_organisation_key(id);
-    }
     auto const space = m_around.leases->held_space_key(id);
     if (!space)
         return std::optional<SecretBytes>();
-    int64_t const now = now_ms() / SECOND_MS;
+    int64_t const now = m_around.storage.clock().now_ms() / SECOND_MS;
     if (now < space->expires_at_unix)
         return std::optional(crypto::derive_key(crypto::labels::SPACE_DATABASE_KEY, space->key.view()));
     m_around.leases->forget_space_key(id);

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "base/background_job.h"
+#include "enterprise/device/device.h"
+
+namespace vembra {
+class EventSink;
+}
+
+namespace vembra::daemon {
+
+class DaemonRuntimeState;
+
+// Keeps in touch with the organisation that this device belongs to: at the start, and then every quarter of an hour, it
+// is asked for its policy, and lends its keys anew.
+class OrganisationRounds {
+public:
+    OrganisationRounds(DaemonRuntimeState& daemon, enterprise::Device& device)
+        : m_daemon(daemon)
+        , m_device(device)
+    {
+    }
+
+    void keep_schedule(); // called often while the desktop program runs; begins a round when one is due
+    void wait() { m_round.wait(); } // for one that was begun so
+    Result<enterprise::EnterprisePolicySyncStatus> sync_policy(EventSink&);
+
+private:
+    void run(std::stop_token);
+
+    DaemonRuntimeState& m_daemon;
+    enterprise::Device& m_device;
+    int64_t m_begun_ns = 0; // the last round; by the clock that never goes back
+    BackgroundJob m_round;
+};
+
+} // namespace vembra::daemon

@@ -1,0 +1,89 @@
+#include "enterprise/overview.h"
+
+#include "enterprise/device/device.h"
+#include "enterprise/device/identity.h"
+#include "enterprise/router.h"
+#include "platform/disk_encryption.h"
+#include "records/record.h"
+#include "records/vault_profile.h"
+#include "storage/program/enterprise_state.h"
+#include "storage/storage.h"
+#include "storage/vaults/vault_profiles.h"
+
+namespace vembra::enterprise {
+
+records::RecordTable const& OrganisationOverview::record()
+{
+    using O = OrganisationOverview;
+    using records::field;
+    static records::RecordTable const table("OrganisationOverview", "",
+        {field(&O::name, "name"), field(&O::own_sites, "own_sites"), field(&O::own_repositories, "own_repositories"),
+            field(&O::own_folders, "own_folders"), field(&O::forbids_copying, "forbids_copying"),
+            field(&O::forbids_clouds, "forbids_clouds"), field(&O::forbids_personal_vault, "forbids_personal_vault"),
+            field(&O::keeps_nothing_on_disk, "keeps_nothing_on_disk"), field(&O::is_closed, "is_closed"),
+            field(&O::last_heard_unix, "last_heard_unix"), field(&O::is_managed, "is_managed"),
+            field(&O::has_tpm_keys, "has_tpm_keys"), field(&O::why_no_tpm, "why_no_tpm"),
+            field(&O::is_disk_encrypted, "is_disk_encrypted")});
+    return table;
+}
+
+static std::string organisation_name(
+    std::vector<storage::OrgPolicyManifest> const& manifests, std::string const& tenant)
+{
+    for (storage::OrgPolicyManifest const& manifest : manifests) {
+        if (manifest.tenant_id == tenant && !manifest.organization_name.empty())
+            return manifest.organization_name;
+    }
+    return tenant;
+}
+
+static std::optional<std::string> why_no_tpm()
+{
+    switch (platform::tpm_access()) {
+    case platform::TpmAccess::None:
+        return "This computer has no security chip that programs can use";
+    case platform::TpmAccess::Forbidden:
+        return "Only members of the group “tss” may use this computer’s security chip";
+    case platform::TpmAccess::Usable:
+        return std::nullopt;
+    }
+    return std::nullopt;
+}
+
+Result<std::optional<OrganisationOverview>> organisation_overview(storage::Storage& storage, Device const& device)
+{
+    storage::LocalEnterpriseState const state = TRY(storage.read_system(storage::load_enterprise_state));
+    if (!state.enrolled() || !state.tenant_id)
+        return std::nullopt;
+    VaultId const vault("org:" + *state.tenant_id);
+    auto const manifests = TRY(storage.read_system(storage::list_org_policy_manifests));
+    auto const routes = TRY(router::VaultRouterConfig::load(storage, storage.clock()));
+    auto const profile = storage::get_vault_profile(storage, vault);
+    auto const folder = storage.database_path().parent_path();
+    auto const identity = TRY(DeviceIdentity::load(folder));
+
+    OrganisationOverview overview {
+        .name = organisation_name(manifests, *state.tenant_id),
+        .forbids_copying = routes.block_cross_vault_clipboard_and_ocr,
+        .forbids_clouds = profile && !profile->allows_cloud_models(),
+        .forbids_personal_vault = !state.personal_vault_allowed,
+        .keeps_nothing_on_disk = state.zero_disk(),
+        .is_closed = TRY(storage.read_system(
+            [&](storage::Connection& system) { return storage::vault_read_access_locked(system, vault); })),
+        .last_heard_unix = state.last_seen_unix,
+        .is_managed = device.is_managed(),
+        .has_tpm_keys = identity && identity->hardware_backed(),
+        .is_disk_encrypted = platform::is_disk_encrypted(folder),
+    };
+    for (auto const& host : routes.exact_allowed_hosts)
+        overview.own_sites.push_back(host.host);
+    for (auto const& origin : routes.exact_git_origins)
+        overview.own_repositories.push_back(origin.host + "/" + origin.org_slug);
+    for (auto const& prefix : routes.workspace_prefixes)
+        overview.own_folders.push_back(prefix.path);
+    if (!overview.has_tpm_keys)
+        overview.why_no_tpm = why_no_tpm();
+    return overview;
+}
+
+} // namespace vembra::enterprise

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "enterprise/control_plane.h"
+#include "enterprise/trust.h"
+#include "storage/program/enterprise_state.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace vembra::enterprise {
+
+// What this device knows of its organisation, and what that has decided for it.
+struct EnterprisePolicySyncStatus {
+    bool configured = false;
+    std::optional<std::string> tenant_id;
+    std::optional<std::string> control_plane_url;
+    uint64_t policy_epoch = 0;
+    uint64_t user_authz_epoch = 0;
+    protocol::ByodPolicyMode byod_policy_mode = protocol::ByodPolicyMode::AttestedByod;
+    bool allow_personal_vault = true;
+    bool read_access_locked = false;
+    int64_t last_synced_unix = 0;
+    std::optional<std::string> issuer_pubkey_hex; // who signs its policy
+
+    static records::RecordTable const& record();
+};
+Result<EnterprisePolicySyncStatus> enterprise_policy_sync_status(storage::Storage&);
+
+// Which organisation this device belongs to, and how it is reached.
+struct ControlPlaneBinding {
+    std::string tenant_id;
+    std::string control_plane_url;
+    std::optional<std::string> bearer_token; // without one, that which is there stays
+    std::optional<std::string> authority_pubkey_hex; // the same, while the organisation is the same
+    std::optional<std::string> registered_device_uuid; // what the control plane calls this device
+};
+Result<void> save_local_enterprise_state(storage::Storage&, ControlPlaneBinding);
+
+// What becomes of another policy that has the number of the one that holds.
+enum class SameEpoch { IsReplay, SaysNothingNew };
+
+// Takes over a signed policy, unless it is older than what this device has already been told.
+Result<void> apply_policy_envelope(storage::Storage&, protocol::SignedPolicyEnvelope const&, TrustAnchors const&,
+    std::string_view control_plane_url, SameEpoch);
+
+// Asks for it.
+Result<EnterprisePolicySyncStatus> trigger_enterprise_policy_sync(
+    storage::Storage&, ControlPlane const&, TrustAnchors const&);
+
+} // namespace vembra::enterprise

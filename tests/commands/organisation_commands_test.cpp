@@ -1,0 +1,49 @@
+#include "support/command_test.h"
+#include "support/control_plane_server.h"
+
+using namespace vembra;
+using Json = nlohmann::json;
+
+struct OrganisationCommands : test::CommandTest { };
+
+TEST_F(OrganisationCommands, say_nothing_of_organisations_on_a_device_without_one)
+{
+    EXPECT_EQ(call("get_enterprise_policy_sync_status", Json::object()),
+        Json::parse(R"({"configured": false, "tenantId": null, "controlPlaneUrl": null, "policyEpoch": 0,
+            "userAuthzEpoch": 0, "byodPolicyMode": "attested_byod", "allowPersonalVault": true,
+            "readAccessLocked": false, "lastSyncedUnix": 0, "issuerPubkeyHex": null})"));
+    EXPECT_EQ(call("get_organisation_overview", Json::object()), Json());
+    EXPECT_EQ(call("trigger_enterprise_policy_sync", Json::object()), "Enterprise Control Plane URL is not configured");
+    EXPECT_TRUE(events.emitted.empty());
+}
+
+TEST_F(OrganisationCommands, set_up_a_control_plane_and_fetch_its_policy)
+{
+    test::ControlPlaneServer server;
+    int64_t const now = now_ms() / SECOND_MS;
+    server.set_policy({.tenant_id = server.tenant(),
+        .policy_epoch = 3,
+        .issued_at_unix = now,
+        .expires_at_unix = now + 3600,
+        .policy_json = R"({"organizationName": "Acme Ltd", "complianceMode": "HipaaStrict",
+            "exactAllowedHosts": ["acme.example"], "exactGitOrigins": [{"host": "github.com", "orgSlug": "acme"}]})"});
+    Json const configured = call("configure_enterprise_control_plane",
+        {{"tenantId", " acme "}, {"controlPlaneUrl", server.url() + "/"}, {"bearerToken", server.token()},
+            {"authorityPubkeyHex", server.authority_key_hex()}});
+    EXPECT_EQ(configured["tenantId"], "acme");
+    EXPECT_EQ(configured["controlPlaneUrl"], server.url());
+    EXPECT_TRUE(configured["configured"]);
+
+    Json const synced = call("trigger_enterprise_policy_sync", Json::object());
+    EXPECT_EQ(synced["policyEpoch"], 3);
+    ASSERT_EQ(events.emitted.size(), 1u);
+    EXPECT_EQ(events.emitted[0], std::pair(std::string("enterprise-policy-synced"), synced));
+
+    Json const overview = call("get_organisation_overview", Json::object());
+    EXPECT_EQ(overview["name"], "Acme Ltd");
+    EXPECT_EQ(overview["ownSites"], Json({"acme.example"}));
+    EXPECT_EQ(overview["ownRepositories"], Json({"github.com/acme"}));
+    EXPECT_TRUE(overview["forbidsCopying"]);
+    EXPECT_TRUE(overview["forbidsPersonalVault"]);
+    EXPECT_FALSE(overview["isManaged"]);
+}

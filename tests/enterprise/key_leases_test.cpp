@@ -1,0 +1,117 @@
+#include "enterprise/device/key_leases.h"
+
+#include "storage/databases/connection.h"
+#include "storage/program/enterprise_state.h"
+#include "support/stopped_clock.h"
+#include "support/temporary_storage.h"
+
+#include <gtest/gtest.h>
+
+using namespace vembra;
+using namespace vembra::enterprise;
+
+namespace {
+
+constexpr int64_t ISSUED = 1'800'000'000;
+
+class LentKey : public testing::Test {
+protected:
+    LentKey()
+    {
+        EXPECT_TRUE(storage->write_system([](storage::Connection& system) -> Result<void> {
+            TRY(storage::ensure_local_enterprise_state_table(system));
+            TRY(system.run("INSERT INTO local_enterprise_state (tenant_id, policy_epoch) VALUES ('acme', 1)"));
+            return {};
+        }));
+        lend();
+    }
+    void lend()
+    {
+        ++issued;
+        EXPECT_TRUE(leases->store(*storage,
+            OrgDbKeyLease {.tenant_id = " acme ",
+                .device_id = "d",
+                .key = SecretBytes::random(32),
+                .issued_at_unix = issued,
+                .max_offline_seconds = 3600,
+                .expires_at_unix = ISSUED + 10 * 86400}));
+    }
+    // Seconds since the lease came. The clock that never goes back began at the machine's start.
+    bool opens(int64_t wall, int64_t monotonic)
+    {
+        return leases->resolve_org_db_key(*storage, "acme", issued + wall, uint64_t(monotonic) * 1'000'000'000)
+            .has_value();
+    }
+
+    int64_t issued = ISSUED;
+    test::StoppedClock clock {ISSUED * SECOND_MS};
+    std::shared_ptr<KeyLeases> leases = std::make_shared<KeyLeases>(nullptr);
+    test::TemporaryStorage storage {storage::StorageOptions {.leases = leases, .clock = &clock}};
+};
+
+constexpr int64_t UP = ISSUED; // what the stopped clock says for how long the machine has been on
+
+} // namespace
+
+TEST_F(LentKey, is_there_within_the_limits_of_its_lease_whatever_the_clocks_say)
+{
+    struct Look {
+        int64_t wall, monotonic;
+        bool opens;
+    };
+    struct {
+        char const* what;
+        std::vector<Look> looks;
+    } const cases[] = {
+        {"an hour without contact", {{3600, UP + 3600, true}, {3601, UP + 3601, false}, {1, UP + 3602, false}}},
+        {"the clock stands still", {{0, UP + 3600, true}, {0, UP + 3601, false}}},
+        {"one of them stood still", {{3601, UP + 10, false}}},
+        {"the clock was set back", {{600, UP + 600, true}, {540, UP + 660, true}, {539, UP + 661, false}}},
+        {"the machine was started again",
+            {{1800, UP + 1800, true}, {2000, 100, true}, {3500, 1600, true}, {3599, 1801, false}}},
+        {"and its clock set back meanwhile", {{1800, UP + 1800, true}, {1805, 100, false}}},
+    };
+    for (auto const& [what, looks] : cases) {
+        lend();
+        for (Look const& look : looks)
+            EXPECT_EQ(opens(look.wall, look.monotonic), look.opens) << what << ", " << look.wall;
+    }
+}
+
+TEST_F(LentKey, is_counted_down_by_many_short_looks_too)
+{
+    bool open = true;
+    for (int i = 0; open && i < 5000; ++i)
+        open = leases->resolve_org_db_key(*storage, "acme", ISSUED, uint64_t(UP) * 1'000'000'000 + i * 900'000'000ull)
+                   .has_value();
+    EXPECT_FALSE(open);
+}
+
+TEST_F(LentKey, isnt_closed_for_good_by_a_store_that_cant_answer)
+{
+    auto const rename = [&](char const* change) {
+        return storage->write_system([&](storage::Connection& system) { return system.execute(change); });
+    };
+    ASSERT_TRUE(rename("ALTER TABLE local_enterprise_state RENAME COLUMN last_monotonic_ns TO lost"));
+    EXPECT_FALSE(opens(1, UP + 1));
+    ASSERT_TRUE(rename("ALTER TABLE local_enterprise_state RENAME COLUMN lost TO last_monotonic_ns"));
+    EXPECT_TRUE(opens(2, UP + 2));
+}
+
+TEST_F(LentKey, of_a_space_stays_the_one_that_its_vault_was_made_with)
+{
+    SecretBytes const first = SecretBytes::random(32), second = SecretBytes::random(32);
+    auto const lend_space = [&](uint32_t epoch, SecretBytes const& key, int64_t expires) {
+        std::vector<SpaceDekLease> all;
+        all.push_back({"mast", {epoch, key.copy()}, expires});
+        return leases->store(*storage, "acme", std::move(all));
+    };
+    ASSERT_TRUE(lend_space(4, first, 100));
+    ASSERT_TRUE(lend_space(5, second, 200));
+    leases = std::make_shared<KeyLeases>(nullptr);
+    ASSERT_TRUE(opens(1, UP + 1));
+    EXPECT_EQ(leases->held_space_key("mast")->key, first);
+    EXPECT_EQ(leases->held_space_key("mast")->expires_at_unix, 200);
+    ASSERT_EQ(leases->space_keys("mast").size(), 2u);
+    EXPECT_EQ(leases->space_keys("mast")[1].key, second);
+}
