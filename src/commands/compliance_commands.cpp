@@ -104,6 +104,14 @@ Result<GdprPurgeReceipt> gdpr_purge_data(Context const& context, std::optional<i
     });
     auto receipt = TRY(storage::gdpr_purge(
         context.daemon.storage(), vault, since_ms, project_name.value_or(""), reason.value_or(""), until_ms));
+    if (project.empty()) { // what is planned belongs to none
+        int64_t const now = context.daemon.clock().now_ms();
+        TRY(connectors::forget_events(
+            context.daemon.storage(), vault, [&](connectors::CalendarEventRecord const& event) {
+                return (!since_ms && !until_ms)
+                    || (event.end_ms > since_ms.value_or(0) && event.start_ms < until_ms.value_or(now));
+            }));
+    }
     tell_of_erasure(context);
     return receipt;
 }
@@ -126,11 +134,10 @@ Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
     (void)context.daemon.load_vault_again(); // with its new key; a vault may be left without one
     context.daemon.activity().forget(is_any); // those that began meanwhile are gone, too
     auto receipt = TRY(std::move(shredded));
+    TRY(connectors::forget_events(context.daemon.storage(), vault, [](auto const&) { return true; }));
     tell_of_erasure(context);
     if (auto const state = daemon::vault_state(context.daemon.storage(), context.daemon.active_vault()))
         context.emit("vault-state-changed", *state); // no passphrase lies on the new key
-    for (auto const calendar : {connectors::CalendarProvider::Google, connectors::CalendarProvider::Outlook})
-        TRY(connectors::forget_events(context.daemon.storage(), context.daemon.active_vault_id(), calendar));
     return receipt;
 }
 

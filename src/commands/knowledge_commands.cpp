@@ -83,12 +83,8 @@ Result<void> delete_decision(Context const& context, std::string id)
 {
     storage::Storage& storage = context.daemon.storage();
     VaultId const vault = context.daemon.active_vault_id();
-    TRY(storage.write(vault, [&](Connection& db) -> Result<void> {
-        bool const was_there = TRY(storage::erase_record(db, vault, storage::RecordKind::Decision, id,
-            TRY(storage::deletion_now(storage, db, "Deleted by the user"))));
-        return was_there ? Result<void>() : fail(ErrorCode::NotFound, "There is no such decision in this vault");
-    }));
-    storage::wipe_traces(storage, vault);
+    if (!TRY(storage::forget_record(storage, vault, storage::RecordKind::Decision, id)))
+        return fail(ErrorCode::NotFound, "There is no such decision in this vault");
     return {};
 }
 

@@ -6,8 +6,7 @@
 #include "daemon/knowledge/chats.h"
 #include "daemon/runtime/runtime_state.h"
 #include "storage/conversations/chats.h"
-#include "storage/erasure/erasure.h"
-#include "storage/program/device_id.h"
+#include "storage/erasure/purge.h"
 
 #include <fmt/format.h>
 
@@ -88,21 +87,14 @@ Result<ChatThread> rename_chat_thread(Context const& context, std::string thread
     return change_thread(context.daemon, thread_id, storage::rename_thread, words);
 }
 
-// Other devices learn of it, or the thread would come back from them.
 Result<void> delete_chat_thread(Context const& context, std::string thread_id)
 {
-    daemon::DaemonRuntimeState& daemon = context.daemon;
-    std::string const device_id = TRY(storage::get_or_create_device_id(daemon.storage()));
-    return daemon.storage().write_each_vault([&](VaultId const& vault, Connection& db) -> Result<void> {
-        storage::Deletion const deletion {
-            .hlc_timestamp = TRY(db.stamp()),
-            .device_id = device_id,
-            .reason = "deleted by the user",
-            .time_ms = daemon.clock().now_ms(),
-        };
-        TRY(storage::erase_record(db, vault, storage::RecordKind::ChatThread, thread_id, deletion));
-        return {};
-    });
+    storage::Storage& storage = context.daemon.storage();
+    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        if (TRY(storage::forget_record(storage, vault, storage::RecordKind::ChatThread, thread_id)))
+            break;
+    }
+    return {};
 }
 
 Result<void> append_chat_exchange(

@@ -7,6 +7,7 @@
 #include "net/json_request.h"
 #include "net/url.h"
 #include "records/record.h"
+#include "storage/databases/care.h"
 #include "storage/storage.h"
 #include "storage/vaults/protected_settings.h"
 
@@ -119,15 +120,16 @@ Result<Events> calendar_events(storage::Storage& storage, VaultId const& vault)
     return stored ? records::deserialize<Events>(text_of(stored->view())) : Events();
 }
 
-// What another calendar has brought stays as it is.
 static Result<void> change_events(
-    storage::Storage& storage, VaultId const& vault, CalendarProvider provider, Events own)
+    storage::Storage& storage, VaultId const& vault, std::function<void(Events&)> const& change)
 {
     static std::mutex one_at_a_time;
     std::lock_guard const lock(one_at_a_time);
-    Events events = TRY(calendar_events(storage, vault));
-    std::erase_if(events, [&](CalendarEventRecord const& event) { return event.provider == provider; });
-    std::ranges::move(own, std::back_inserter(events));
+    Events const before = TRY(calendar_events(storage, vault));
+    Events events = before;
+    change(events);
+    if (events == before)
+        return {};
     std::ranges::stable_sort(events, {}, &CalendarEventRecord::start_ms);
     if (auto saved = storage::set_protected_setting(storage, setting_of(vault), bytes_of(records::serialize(events)));
         !saved)
@@ -167,13 +169,23 @@ Result<uint64_t> fetch_events(
             events.push_back(std::move(*event));
         }
     }
-    TRY(change_events(storage, vault, provider, std::move(events)));
+    TRY(change_events(storage, vault, [&](Events& all) { // what another calendar has brought stays as it is
+        std::erase_if(all, [&](CalendarEventRecord const& event) { return event.provider == provider; });
+        std::ranges::move(events, std::back_inserter(all));
+    }));
     return changes;
 }
 
-Result<void> forget_events(storage::Storage& storage, VaultId const& vault, CalendarProvider provider)
+Result<void> forget_events(
+    storage::Storage& storage, VaultId const& vault, std::function<bool(CalendarEventRecord const&)> const& is_unwanted)
 {
-    return change_events(storage, vault, provider, {});
+    bool is_any = false;
+    TRY(change_events(storage, vault, [&](Events& events) { is_any = std::erase_if(events, is_unwanted) > 0; }));
+    if (!is_any)
+        return {};
+    auto const compacted = storage.compact_system();
+    storage::erase_from_system_copies(storage);
+    return compacted;
 }
 
 } // namespace vembra::connectors

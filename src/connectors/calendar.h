@@ -5,6 +5,7 @@
 #include "records/vault_id.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -42,6 +43,8 @@ Result<std::vector<CalendarEventRecord>> calendar_events(storage::Storage&, Vaul
 
 // Takes over the coming week of one calendar. Gives the number of its events that are new or changed.
 Result<uint64_t> fetch_events(storage::Storage&, VaultId const&, Session&, CalendarProvider);
-Result<void> forget_events(storage::Storage&, VaultId const&, CalendarProvider);
+// For good: no copy of the settings tells of them either.
+Result<void> forget_events(
+    storage::Storage&, VaultId const&, std::function<bool(CalendarEventRecord const&)> const& is_unwanted);
 
 } // namespace vembra::connectors

@@ -72,7 +72,8 @@ Result<void> forget_kept_items(
         if (preview)
             preview->meetings = TRY(count_events(storage, vault, *calendar));
         else
-            TRY(forget_events(storage, vault, *calendar));
+            TRY(forget_events(
+                storage, vault, [&](CalendarEventRecord const& event) { return event.provider == *calendar; }));
     }
     std::vector<std::string> const documents = TRY(list_documents(storage, vault, kind));
     storage::ColumnCipher const cipher = TRY(storage.cipher(vault));

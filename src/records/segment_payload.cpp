@@ -41,6 +41,8 @@ RecordTable const& VbzPayload::record()
             member(&P::document_chunks, "document_chunks").or_default(),
             member(&P::created_at_ms, "created_at_ms"),
             member(&P::backup_part, "backup_part").or_default().or_left_out(),
+            member(&P::projects, "projects").or_default().or_left_out(),
+            member(&P::project_intelligence, "project_intelligence").or_default().or_left_out(),
         });
     return table;
 }

@@ -5,6 +5,7 @@
 #include "records/graph.h"
 #include "records/knowledge.h"
 #include "records/meetings.h"
+#include "records/projects.h"
 #include "records/session_columns.h"
 #include "records/sync.h"
 
@@ -40,7 +41,10 @@ struct VbzPayload {
     std::vector<DecisionOrNote> decisions_and_notes; // and what travels in their form
     std::vector<DocumentChunkV2> document_chunks;
     int64_t created_at_ms = 0;
-    std::optional<BackupPart> backup_part; // not in segments, nor in backups of earlier versions
+    // Not in segments, nor in backups of earlier versions.
+    std::optional<BackupPart> backup_part;
+    std::vector<ProjectRecord> projects;
+    std::vector<ProjectIntelligenceRecord> project_intelligence;
 
     static RecordTable const& record();
 };

@@ -66,7 +66,7 @@ TEST_F(Retention, takes_what_ended_before_and_tells_it_once)
     ASSERT_TRUE(update_compliance_policy(*storage, {}, ComplianceMode::GdprStrict, 30, false));
     auto const purged = enforce_retention_ttl(*storage, {});
     ASSERT_TRUE(purged) << purged.error().message;
-    EXPECT_EQ(*purged, 4U);
+    EXPECT_EQ(*purged, 5U);
     EXPECT_EQ(all("SELECT id FROM activity_sessions UNION SELECT id FROM focus_blocks UNION SELECT artifact_id FROM "
                   "document_artifacts UNION SELECT id FROM chat_messages UNION SELECT id FROM meetings"),
         "doc_new f_new m_new meet_new new ");

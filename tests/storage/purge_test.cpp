@@ -4,20 +4,15 @@
 #include "platform/files.h"
 #include "records/chat.h"
 #include "records/graph.h"
-#include "records/knowledge.h"
-#include "records/meetings.h"
-#include "records/projects.h"
 #include "records/record.h"
 #include "rules/privacy.h"
 #include "storage/activity/sessions.h"
-#include "storage/activity/work_actions.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
-#include "storage/documents/embeddings.h"
 #include "storage/program/audit_log.h"
-#include "storage/search/vector_search.h"
 #include "storage/vaults/vault_profiles.h"
 #include "support/documents.h"
+#include "support/one_of_each.h"
 #include "support/temporary_storage.h"
 
 #include <gmock/gmock.h>
@@ -41,70 +36,7 @@ protected:
 
     void store(std::string const& id, std::string const& word, std::string const& project, int64_t time)
     {
-        SCOPED_TRACE(id);
-        DocumentArtifact document = test::artifact("doc_" + id, word);
-        document.file_path_or_url = "/home/ann/" + word;
-        document.project_name = project;
-        document.first_seen_ms = document.last_accessed_ms = time;
-        std::string const text = "The " + word + " lived here";
-        DocumentChunkV2 const passage = test::chunk(document.artifact_id, 0, text);
-        ASSERT_TRUE(save_document(*storage, document, {passage},
-            {{.chunk_id = passage.chunk_id, .artifact_id = document.artifact_id, .text_content = text}}));
-        ASSERT_TRUE(save_activity_session(*storage,
-            {.id = "s_" + id,
-                .focus_block_id = "f_" + id,
-                .app_name = "Editor",
-                .window_title = "About the " + word,
-                .project_name = project,
-                .start_time = time,
-                .end_time = time}));
-        write(WorkAction {.action_id = "a_" + id, .session_id = "s_" + id, .summary = word, .timestamp_ms = time});
-        write(FocusBlock {.id = "f_" + id,
-            .project_name = project,
-            .window_titles = {"About the " + word},
-            .start_time = time,
-            .end_time = time,
-            .summary_text = word});
-        write(ChatThread {.id = "t_" + id, .title = "Where did " + project + " go?", .updated_at_ms = time});
-        write(ChatMessage {
-            .id = "m_" + id, .thread_id = "t_" + id, .role = "user", .content = word, .created_at_ms = time});
-        write(DecisionOrNote {
-            .id = "d_" + id, .project_name = project, .title = word, .summary = word, .created_at = time});
-        write(KgEntity {.entity_id = "e_" + id,
-            .canonical_name = project,
-            .entity_type = "Project",
-            .created_at_ms = time,
-            .updated_at_ms = time});
-        write(
-            SemanticFactRecord {.fact_id = "fact_" + id, .subject = project, .fact_text = word, .updated_at_ms = time});
-        write(ProceduralMemoryRecord {
-            .proc_id = "p_" + id, .trigger_pattern = project, .steps = {word}, .updated_at_ms = time});
-        write(MeetingRecord {.id = "meet_" + id,
-            .project_id = project_id(project),
-            .title = word,
-            .started_at_ms = time,
-            .capture_mode = "pipewire"});
-        write(MeetingUtteranceRecord {.id = "u_" + id, .meeting_id = "meet_" + id, .channel = "mic", .text = word});
-        ASSERT_TRUE(storage->write({}, [&](Connection& db) {
-            return db.run("INSERT INTO meeting_utterances_fts (utterance_id, meeting_id, vault_id, text) VALUES (?1, "
-                          "?2, 'personal', ?3)",
-                "u_" + id, "meet_" + id, word);
-        }));
-        embed(passage.chunk_id, EmbeddingTargetKind::DocumentChunk, text);
-        embed("s_" + id, EmbeddingTargetKind::Session, word);
-        embed("f_" + id, EmbeddingTargetKind::FocusBlock, word);
-        embed("d_" + id, EmbeddingTargetKind::Decision, word);
-        embed("meet_" + id, EmbeddingTargetKind::Meeting, word);
-        write(ProjectIntelligenceRecord {
-            .project_id = "i_" + id, .project_name = project, .executive_summary = word, .updated_at_ms = time});
-    }
-
-    void embed(std::string const& target, EmbeddingTargetKind kind, std::string const& text)
-    {
-        vector::Int8Embedding const embedding = vector::quantize_int8(std::vector<float> {1, 2}).value();
-        Int8EmbeddingRow const row {
-            .target_id = target, .target_kind = kind, .model_name = "m", .embedding = embedding, .summary_text = text};
-        ASSERT_TRUE(upsert_int8_embeddings(*storage, {&row, 1}));
+        test::store_one_of_each(*storage, {}, {id, word, project, time});
     }
 
     template <typename T> void write(T const& record)
@@ -112,14 +44,6 @@ protected:
         auto const written =
             storage->write({}, [&](Connection& db, ColumnCipher const& cipher) { return upsert(db, cipher, record); });
         ASSERT_TRUE(written) << written.error().message;
-    }
-
-    std::string project_id(std::string const& name)
-    {
-        return storage
-            ->read({},
-                [&](Connection& db) { return db.one<std::string>("SELECT id FROM projects WHERE name = ?1", name); })
-            .value();
     }
 
     std::string row_counts()
@@ -186,7 +110,7 @@ TEST_F(Purge, leaves_no_trace_of_a_project)
         receipt->audit_entry_hash
             + " GDPR Art. 17 cascading purge (asked to): sessions=1, "
               "focus_blocks=1, embeddings=3, tombstones=2");
-    EXPECT_EQ(gone(), "a_new d_new doc_new e_new f_new fact_new meet_new p_new s_new t_new");
+    EXPECT_EQ(gone(), "a_new d_new doc_new e_new f_new fact_new link_new meet_new p_new s_new t_new");
     EXPECT_EQ(row_counts(), one_of_each);
     EXPECT_FALSE(file_holds("quagga"));
     EXPECT_FALSE(file_holds("extinct"));
@@ -203,7 +127,7 @@ TEST_F(Purge, of_a_project_takes_what_belongs_to_it_and_not_what_sounds_like_it)
         .citations = {{.title = "quagga", .project_name = "Extinct"}},
         .created_at_ms = 3001});
     ASSERT_TRUE(gdpr_purge(*storage, {}, std::nullopt, "extinct", ""));
-    EXPECT_EQ(gone(), "a_new answer d_new doc_new e_new f_new fact_new meet_new p_new question s_new t_new");
+    EXPECT_EQ(gone(), "a_new answer d_new doc_new e_new f_new fact_new link_new meet_new p_new question s_new t_new");
 
     ASSERT_TRUE(save_activity_session(*storage, {.id = "s_alps", .project_name = "Österreich"}));
     EXPECT_EQ(gdpr_purge(*storage, {}, std::nullopt, "österreich", "")->purged_sessions, 1U);
@@ -235,7 +159,7 @@ TEST_F(Purge, leaves_no_trace_of_what_a_privacy_rule_keeps_out)
     rules::PublishedPrivacyRule const rule {"quagga", rules::PrivacyRuleKind::TitleKeyword};
     auto const preview = preview_privacy_rule(*storage, rule);
     ASSERT_TRUE(preview) << preview.error().message;
-    EXPECT_THAT(preview->documents, testing::UnorderedElementsAre("About the quagga", "quagga"));
+    EXPECT_THAT(preview->documents, testing::UnorderedElementsAre("About the quagga", "quaggadocumentartifacts"));
     EXPECT_EQ(preview->sessions + preview->answers, 2U);
     EXPECT_EQ(gone(), "");
 
@@ -259,7 +183,7 @@ TEST_F(Purge, forgets_a_time_and_what_tells_of_it)
     ASSERT_TRUE(save_activity_session(*storage,
         {.id = "s_long",
             .window_title = "Long",
-            .file_path = "/home/ann/quagga",
+            .file_path = "/home/ann/quaggadocumentplaces",
             .start_time = 1900,
             .end_time = 2100}));
     ASSERT_TRUE(storage->write({}, [](Connection& db) {
@@ -285,7 +209,7 @@ TEST_F(Purge, forgets_a_time_and_what_tells_of_it)
     auto const preview = preview_purge(*storage, {}, 2000, "", 2100);
     ASSERT_TRUE(preview) << preview.error().message;
     EXPECT_EQ(preview->sessions, 2U);
-    EXPECT_THAT(preview->documents, testing::ElementsAre("quagga"));
+    EXPECT_THAT(preview->documents, testing::ElementsAre("quaggadocumentartifacts"));
     EXPECT_EQ(preview->answers, 1U);
     EXPECT_EQ(preview->decisions, 1U);
     EXPECT_EQ(gone(), "") << "It was only told";
@@ -295,7 +219,8 @@ TEST_F(Purge, forgets_a_time_and_what_tells_of_it)
     EXPECT_EQ(told(std::nullopt), told(0)) << "Everything is counted, and not tried out";
 
     ASSERT_TRUE(gdpr_purge(*storage, {}, 2000, "", "", 2100));
-    EXPECT_EQ(gone(), "a_new d_new doc_new e_new f_new fact_new m_new meet_new p_new q_new r_new s_long s_new t_new");
+    EXPECT_EQ(gone(),
+        "a_new d_new doc_new e_new f_new fact_new link_new m_new meet_new p_new q_new r_new s_long s_new t_new");
     EXPECT_FALSE(file_holds("quagga"));
     auto const last_opened = storage->read({}, [](Connection& db) {
         return db.one<int64_t>("SELECT last_accessed_ms FROM document_artifacts WHERE artifact_id = 'doc_old'");
@@ -344,7 +269,7 @@ TEST_F(Purge, destroys_a_key_with_all_that_it_sealed)
                     return db.one<std::string>("SELECT title FROM decisions_and_notes WHERE id = 'd_old'");
                 })
             .value();
-    EXPECT_EQ(storage->cipher({})->open("d_old", sealed).value(), "heron");
+    EXPECT_EQ(storage->cipher({})->open("d_old", sealed).value(), "herondecisionsandnotes");
     auto const other_program = Storage::open({.database = storage.database_path()}).value();
     ASSERT_TRUE(other_program->cipher({})); // from now on it remembers the key
 

@@ -3,8 +3,10 @@
 #include "base/text.h"
 #include "daemon/care/backup_files.h"
 #include "daemon/runtime/runtime_state.h"
+#include "storage/activity/project_intelligence.h"
+#include "storage/activity/projects.h"
 #include "storage/documents/documents.h"
-#include "storage/erasure/erasure.h"
+#include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
 #include "sync/merge_changes.h"
 #include "sync/outbound.h"
@@ -239,6 +241,64 @@ Result<void> EarlierTexts::keep(VaultId const& vault, VbzPayload& payload)
 
 } // namespace
 
+namespace {
+
+// A project comes back with what belongs to it, and not when that has been erased since.
+class Projects {
+public:
+    Projects(storage::Storage& storage, VaultId const& vault)
+        : m_storage(storage)
+        , m_vault(vault)
+    {
+    }
+    Result<void> add(VbzPayload&); // before the records that belong to them
+    Result<void> finish(); // after all of them
+
+private:
+    storage::Storage& m_storage;
+    VaultId const& m_vault;
+    int64_t const m_since_ms = m_storage.clock().now_ms();
+    std::vector<ProjectIntelligenceRecord> m_worked_out;
+};
+
+Result<void> Projects::add(VbzPayload& payload)
+{
+    std::ranges::move(payload.project_intelligence, std::back_inserter(m_worked_out));
+    return m_storage.write(m_vault, [&](storage::Connection& db) -> Result<void> {
+        for (ProjectRecord const& project : payload.projects) {
+            if (!TRY(db.first<int>(
+                    "SELECT 1 FROM projects WHERE vault_id = ?1 AND name = ?2", m_vault.text(), project.name)))
+                TRY(storage::upsert_project_by_name(db, m_vault,
+                    {.name = project.name,
+                        .root_path = project.root_path,
+                        .git_remote = project.git_remote,
+                        .last_branch = project.last_branch,
+                        .time_ms = m_since_ms}));
+        }
+        return {};
+    });
+}
+
+Result<void> Projects::finish()
+{
+    TRY(m_storage.write(m_vault, [&](storage::Connection& db) {
+        return storage::erase_projects_without_work(db, m_vault.text(), m_since_ms, std::nullopt);
+    }));
+    for (ProjectIntelligenceRecord& project : m_worked_out) {
+        bool const is_wanted = TRY(m_storage.read(m_vault, [&](storage::Connection& db) {
+            return db.one<bool>("SELECT EXISTS (SELECT 1 FROM projects WHERE vault_id = ?1 AND name = ?2) "
+                                "AND NOT EXISTS (SELECT 1 FROM project_intelligence "
+                                "WHERE vault_id = ?1 AND project_name = ?2 AND updated_at_ms >= ?3)",
+                m_vault.text(), project.project_name, project.updated_at_ms);
+        }));
+        if (is_wanted)
+            TRY(storage::store_project_intelligence(m_storage, m_vault, std::move(project)));
+    }
+    return {};
+}
+
+} // namespace
+
 Result<BackupImportReceipt> import_vbz_backup(
     DaemonRuntimeState& daemon, std::string_view path_text, std::optional<std::string_view> passphrase)
 {
@@ -262,16 +322,19 @@ Result<BackupImportReceipt> import_vbz_backup(
     BackupImportReceipt receipt {.file_path = path.string()};
     vembra::sync::MergedChanges merged;
     EarlierTexts earlier(daemon);
+    Projects projects(storage, vault);
     for (fs::path const& archive : archives) {
         VbzPayload payload = TRY(read_archive(archive, keys));
         TRY(check_vault(payload, active.id));
         TRY(leave_documents_alone(storage, vault, payload));
         TRY(earlier.keep(vault, payload));
+        TRY(projects.add(payload));
         receipt.origin_device_id = payload.origin_device_id;
         merged += TRY(vembra::sync::merge_changes(storage, vault, payload));
         TRY(vembra::sync::read_again_from(storage, vault, payload.start_hlc)); // the user's other devices may lack it
         (void)daemon.hlc().receive(payload.end_hlc); // an archive of a device with a wrong clock is as good as others
     }
+    TRY(projects.finish());
     daemon.embed_missing_documents();
 
     receipt.imported_sessions = merged.sessions;

@@ -6,6 +6,7 @@
 #include "platform/files.h"
 #include "platform/secret_protector.h"
 #include "protocol/vbz.h"
+#include "storage/activity/projects.h"
 #include "storage/databases/record_rows.h"
 #include "storage/program/audit_log.h"
 #include "storage/sync/sync_state.h"
@@ -190,6 +191,12 @@ Result<void> Archives::add_all(Connection& db, ColumnCipher const& cipher)
     auto const carry = [&](DecisionOrNote carrier) {
         return keep(vault, m_payload.decisions_and_notes, std::move(carrier));
     };
+    // First, because what belongs to a project finds it by its name.
+    m_payload.projects = TRY(storage::list_projects(db, cipher));
+    for (ProjectRecord& project : m_payload.projects)
+        project.neural_metadata_json.reset(); // a part of what was worked out about it
+    m_size += records::serialize(m_payload.projects).size();
+    TRY(add(db, cipher, &VbzPayload::project_intelligence));
     m_receipt.session_count = TRY(add<ActivitySession>(
         db, cipher, {}, [&](ActivitySession session) { return keep(vault, m_sessions, std::move(session)); }));
     m_receipt.focus_block_count = TRY(add(db, cipher, &VbzPayload::focus_blocks));

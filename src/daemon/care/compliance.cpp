@@ -137,8 +137,17 @@ Result<uint64_t> purge_expired_rows(Connection& db, ExpiryContext const& context
         RecordKind::SemanticFact, "SELECT fact_id FROM semantic_facts WHERE vault_id = ?1 AND updated_at_ms < ?2"));
     int64_t const procedures = TRY(erase(RecordKind::ProceduralMemory,
         "SELECT proc_id FROM procedural_memories WHERE vault_id = ?1 AND updated_at_ms < ?2"));
-    int64_t const meetings = TRY(erase(RecordKind::Meeting,
+    TRY(erase(RecordKind::Meeting,
         "SELECT id FROM meetings WHERE vault_id = ?1 AND COALESCE(ended_at_ms, started_at_ms) < ?2"));
+
+    TRY(erase(RecordKind::Decision,
+        "SELECT id FROM decisions_and_notes WHERE vault_id = ?1 AND MAX(created_at, updated_at) < ?2"));
+    TRY(erase(RecordKind::KgEntity,
+        "SELECT entity_id FROM kg_entities WHERE vault_id = ?1 AND updated_at_ms < ?2 "
+        "AND entity_id NOT IN (SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations)"));
+    all += TRY(db.run(
+        "DELETE FROM project_intelligence WHERE vault_id = ?1 AND updated_at_ms < ?2", vault, context.cutoff_ms));
+    TRY(storage::erase_projects_without_work(db, vault, std::nullopt, context.cutoff_ms));
 
     size_t const scrubbed =
         TRY(storage::scrub_audit_log_queries(db, context.audit_key, context.vault, std::nullopt, context.cutoff_ms));
@@ -149,7 +158,7 @@ Result<uint64_t> purge_expired_rows(Connection& db, ExpiryContext const& context
                 "threads, {} facts, {} procedures in vault '{}'",
                 context.retention_days, sessions, focus_blocks, documents, actions, threads, facts, procedures, vault),
             context.deletion.time_ms));
-    return uint64_t(sessions + focus_blocks + documents + actions + threads + facts + procedures + meetings);
+    return uint64_t(all);
 }
 
 } // namespace vembra::daemon::compliance

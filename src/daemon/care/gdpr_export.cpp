@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "records/record.h"
 #include "rules/meeting_notes.h"
+#include "storage/activity/projects.h"
 #include "storage/conversations/chats.h"
 #include "storage/databases/record_rows.h"
 #include "storage/meetings/meetings.h"
@@ -19,6 +20,19 @@ namespace vembra::daemon::compliance {
 
 using storage::ColumnCipher;
 using storage::Connection;
+
+records::RecordTable const& ExportedPassage::record()
+{
+    using P = ExportedPassage;
+    static records::RecordTable const table("ExportedPassage", "",
+        {
+            records::field(&P::artifact_id, "artifact_id"),
+            records::field(&P::section_heading, "section_heading"),
+            records::field(&P::page_number, "page_number"),
+            records::field(&P::text, "text"),
+        });
+    return table;
+}
 
 records::RecordTable const& GdprExportArchive::record()
 {
@@ -45,6 +59,15 @@ records::RecordTable const& GdprExportArchive::record()
             records::field(&A::chat_messages, "chat_messages"),
             records::field(&A::meetings, "meetings"),
             records::field(&A::audit_log, "audit_log"),
+            records::field(&A::decisions_and_notes, "decisions_and_notes"),
+            records::field(&A::semantic_facts, "semantic_facts"),
+            records::field(&A::procedural_memories, "procedural_memories"),
+            records::field(&A::projects, "projects"),
+            records::field(&A::project_intelligence, "project_intelligence"),
+            records::field(&A::kg_entities, "kg_entities"),
+            records::field(&A::kg_relations, "kg_relations"),
+            records::field(&A::calendar_events, "calendar_events"),
+            records::field(&A::document_passages, "document_passages"),
         });
     return table;
 }
@@ -71,6 +94,40 @@ static Result<void> gather_chats(Connection& db, ColumnCipher const& cipher, Gdp
     return {};
 }
 
+static Result<void> gather_passages(Connection& db, ColumnCipher const& cipher, std::vector<ExportedPassage>& passages)
+{
+    return db.each(
+        fmt::format("SELECT {} FROM document_chunks_v2 WHERE vault_id = ?1 ORDER BY artifact_id, "
+                    "chunk_index",
+            records::DocumentChunkV2::record().columns),
+        [&](storage::Row const& row) -> Result<void> {
+            auto passage = TRY(storage::read_record<records::DocumentChunkV2>(row, &cipher));
+            passages.push_back({std::move(passage.artifact_id), std::move(passage.section_heading), passage.page_number,
+                std::move(passage.raw_text)});
+            return {};
+        },
+        cipher.vault().text());
+}
+
+static Result<void> gather_knowledge(Connection& db, ColumnCipher const& cipher, GdprExportArchive& archive)
+{
+    auto const gather = [&]<typename T>(std::vector<T>& list, std::string_view order) -> Result<void> {
+        list = TRY(storage::load<T>(
+            db, &cipher, fmt::format("WHERE vault_id = ?1 ORDER BY {}", order), cipher.vault().text()));
+        return {};
+    };
+    TRY(gather(archive.decisions_and_notes, "created_at DESC"));
+    TRY(gather(archive.semantic_facts, "hlc_timestamp, fact_id"));
+    TRY(gather(archive.procedural_memories, "hlc_timestamp, proc_id"));
+    TRY(gather(archive.project_intelligence, "project_name"));
+    TRY(gather(archive.kg_entities, "entity_id"));
+    TRY(gather(archive.kg_relations, "hlc_timestamp, relation_id"));
+    for (records::KgEntity& entity : archive.kg_entities)
+        entity.embedding_int8.reset(); // numbers that only its model understands
+    archive.projects = TRY(storage::list_projects(db, cipher));
+    return {};
+}
+
 Result<GdprExportArchive> gather_gdpr_export(storage::Storage& storage, VaultId const& vault)
 {
     records::VaultProfile const profile = TRY(storage::get_vault_profile(storage, vault));
@@ -90,10 +147,13 @@ Result<GdprExportArchive> gather_gdpr_export(storage::Storage& storage, VaultId 
             for (records::MeetingRecord& meeting : TRY(storage::load<records::MeetingRecord>(
                      db, &cipher, "WHERE vault_id = ?1 AND deleted_at_ms IS NULL ORDER BY started_at_ms DESC", id)))
                 all.meetings.push_back(TRY(storage::with_details(db, cipher, std::move(meeting))));
+            TRY(gather_knowledge(db, cipher, all));
+            TRY(gather_passages(db, cipher, all.document_passages));
             all.audit_log = TRY(storage::read_audit_chain(db, vault));
             std::ranges::reverse(all.audit_log);
             return all;
         }));
+    archive.calendar_events = TRY(connectors::calendar_events(storage, vault));
     archive.exported_at_ms = storage.clock().now_ms();
     archive.exported_at_iso = iso_time(archive.exported_at_ms);
     archive.vault_profile = profile;
@@ -202,6 +262,8 @@ void write_meetings(std::string& report, std::vector<records::MeetingDetailPaylo
         for (records::MeetingUtteranceRecord const& said : meeting.utterances)
             report += fmt::format(
                 "- {} **{}**: {}\n", rules::minutes_and_seconds(said.start_offset_ms), said.speaker_label, said.text);
+        for (records::MeetingActionItemRecord const& item : meeting.action_items)
+            report += fmt::format("- To do ({}): {}\n", item.status, item.description);
     }
 }
 
@@ -237,6 +299,20 @@ std::string build_gdpr_export_report(GdprExportArchive const& archive)
     });
     write_chats(report, archive);
     write_meetings(report, archive.meetings);
+    report += "\n## 8. Decisions and Notes\n\n";
+    write_first(report, archive.decisions_and_notes, MOST, [](records::DecisionOrNote const& decision) {
+        return fmt::format("- **{}** ({}) {}\n", decision.title, iso_time(decision.created_at), decision.content);
+    });
+    report += "\n## 9. What Was Learned\n\n";
+    write_first(report, archive.semantic_facts, MOST,
+        [](records::SemanticFactRecord const& fact) { return fmt::format("- {}\n", fact.fact_text); });
+    write_first(report, archive.procedural_memories, MOST, [](records::ProceduralMemoryRecord const& playbook) {
+        return fmt::format("- **{}**: {}\n", playbook.playbook_title, fmt::join(playbook.steps, "; "));
+    });
+    report += "\n## 10. Projects\n\n";
+    write_first(report, archive.project_intelligence, MOST, [](records::ProjectIntelligenceRecord const& project) {
+        return fmt::format("- **{}**: {}\n", project.project_name, project.executive_summary);
+    });
     return report;
 }
 

@@ -1,14 +1,28 @@
 #pragma once
 
+#include "connectors/calendar.h"
 #include "records/activity.h"
 #include "records/chat.h"
 #include "records/documents.h"
+#include "records/graph.h"
+#include "records/knowledge.h"
 #include "records/meetings.h"
+#include "records/projects.h"
 #include "records/vault_profile.h"
 #include "storage/program/audit_log.h"
 
 // Everything that a vault has recorded, for its owner to take along.
 namespace vembra::daemon::compliance {
+
+// A passage of a document as it was read.
+struct ExportedPassage {
+    std::string artifact_id;
+    std::optional<std::string> section_heading;
+    std::optional<uint64_t> page_number;
+    std::string text;
+
+    static records::RecordTable const& record();
+};
 
 struct GdprExportArchive {
     int64_t exported_at_ms = 0;
@@ -31,6 +45,15 @@ struct GdprExportArchive {
     std::vector<records::ChatMessage> chat_messages; // thread after thread
     std::vector<records::MeetingDetailPayload> meetings; // newest first
     std::vector<storage::AuditEntry> audit_log; // newest first
+    std::vector<records::DecisionOrNote> decisions_and_notes; // newest first
+    std::vector<records::SemanticFactRecord> semantic_facts;
+    std::vector<records::ProceduralMemoryRecord> procedural_memories;
+    std::vector<records::ProjectRecord> projects;
+    std::vector<records::ProjectIntelligenceRecord> project_intelligence;
+    std::vector<records::KgEntity> kg_entities;
+    std::vector<records::KgRelation> kg_relations;
+    std::vector<connectors::CalendarEventRecord> calendar_events;
+    std::vector<ExportedPassage> document_passages; // document after document
 
     static records::RecordTable const& record();
 };

@@ -139,12 +139,16 @@ Result<Erased> Erasure::erase(RecordKind of)
     return erased;
 }
 
+std::string selection_of_one(RecordKind kind)
+{
+    return fmt::format(
+        "SELECT {0} FROM {1} WHERE {0} = ?1 AND +vault_id = ?2", kind_of(kind).key(), kind_of(kind).table());
+}
+
 Result<bool> erase_record(
     Connection& db, VaultId const& vault, RecordKind kind, std::string_view id, std::optional<Deletion> const& deletion)
 {
-    std::string const selection = fmt::format(
-        "SELECT {0} FROM {1} WHERE {0} = ?1 AND +vault_id = ?2", kind_of(kind).key(), kind_of(kind).table());
-    return TRY(Erasure(db, deletion).erase(kind, selection, id, vault.text())).records > 0;
+    return TRY(Erasure(db, deletion).erase(kind, selection_of_one(kind), id, vault.text())).records > 0;
 }
 
 Result<bool> erase_unless_newer(

@@ -87,6 +87,7 @@ private:
     std::optional<Deletion> m_deletion;
 };
 
+std::string selection_of_one(RecordKind); // whose identifier is ?1, in the vault ?2
 // One record; whether it was there.
 Result<bool> erase_record(
     Connection&, VaultId const&, RecordKind, std::string_view id, std::optional<Deletion> const& = std::nullopt);

@@ -382,10 +382,12 @@ Result<void> Purge::erase_projects()
                      INTELLIGENCE),
         m_vault, m_request.since_ms, m_request.project));
     TRY(m_db.run(fmt::format("DELETE {}", INTELLIGENCE), m_vault, m_request.since_ms, m_request.project));
-    if (!m_request.since_ms)
-        TRY(m_db.run(
-            "DELETE FROM projects WHERE vault_id = ?1 AND (?2 IS NULL OR name IN (SELECT name FROM temp.spellings))",
-            m_vault, m_request.project));
+    if (m_request.since_ms)
+        return m_request.project ? Result<void>()
+                                 : erase_projects_without_work(m_db, m_vault, m_request.since_ms, m_request.until_ms);
+    TRY(m_db.run(
+        "DELETE FROM projects WHERE vault_id = ?1 AND (?2 IS NULL OR name IN (SELECT name FROM temp.spellings))",
+        m_vault, m_request.project));
     return {};
 }
 
@@ -538,6 +540,21 @@ Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection& db, GdprPurgeRequest c
     if (told)
         *told = std::move(purge.preview());
     return receipt;
+}
+
+Result<void> erase_projects_without_work(
+    Connection& db, std::string_view vault, std::optional<int64_t> since_ms, std::optional<int64_t> until_ms)
+{
+    TRY(db.run("DELETE FROM projects WHERE vault_id = ?1 AND (?2 IS NULL OR created_at >= ?2) "
+               "AND (?3 IS NULL OR updated_at < ?3) "
+               "AND id NOT IN (SELECT project_id FROM meetings WHERE vault_id = ?1 AND project_id IS NOT NULL) "
+               "AND name NOT IN (SELECT project_name FROM activity_sessions WHERE vault_id = ?1 AND project_name <> '' "
+               "UNION SELECT project_name FROM focus_blocks WHERE vault_id = ?1 AND project_name <> '' "
+               "UNION SELECT project_name FROM document_artifacts WHERE vault_id = ?1 AND project_name <> '' "
+               "UNION SELECT project_name FROM decisions_and_notes WHERE vault_id = ?1 AND project_name <> '' "
+               "UNION SELECT project_name FROM project_intelligence WHERE vault_id = ?1)",
+        vault, since_ms, until_ms));
+    return {};
 }
 
 Result<void> purge_project_facts_and_procedures(Connection& db, Erasure& erasure, ColumnCipher const& cipher,

@@ -54,10 +54,15 @@ Result<ErasurePreview> preview_purge(Storage&, VaultId const&, std::optional<int
     std::string_view project, std::optional<int64_t> until_ms);
 
 Result<GdprPurgeReceipt> gdpr_cascading_purge(Connection&, GdprPurgeRequest const&, ErasurePreview* told = nullptr);
+// The projects that were met in a time only, and that nothing belongs to any more.
+Result<void> erase_projects_without_work(
+    Connection&, std::string_view vault, std::optional<int64_t> since_ms, std::optional<int64_t> until_ms);
 // Those whose sealed texts name the project, in one of these spellings.
 Result<void> purge_project_facts_and_procedures(Connection&, Erasure&, ColumnCipher const&,
     std::vector<std::string> const& spellings, std::optional<int64_t> since_ms = std::nullopt);
 
+// One record, with the answers that quote it. Whether it was there.
+Result<bool> forget_record(Storage&, VaultId const&, RecordKind, std::string_view id);
 // One meeting with all that was said, decided and promised in it. With a preview nothing is erased.
 Result<void> forget_meeting(Storage&, VaultId const&, std::string_view meeting_id, ErasurePreview* preview = nullptr);
 

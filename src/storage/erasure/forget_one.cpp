@@ -5,6 +5,21 @@
 
 namespace vembra::storage {
 
+Result<bool> forget_record(Storage& storage, VaultId const& vault, RecordKind kind, std::string_view id)
+{
+    auto const cipher = storage.cipher(vault);
+    bool const was_there = TRY(storage.write(vault, [&](Connection& db) -> Result<bool> {
+        Forgetting forgetting(db, cipher ? &*cipher : nullptr, TRY(deletion_now(storage, db, "Deleted by the user")));
+        bool const erased = TRY(forgetting.erase(kind, selection_of_one(kind), id, vault.text())).records > 0;
+        if (erased)
+            TRY(forgetting.erase_what_tells_of_it());
+        return erased;
+    }));
+    if (was_there)
+        wipe_traces(storage, vault);
+    return was_there;
+}
+
 Result<void> forget_meeting(
     Storage& storage, VaultId const& vault, std::string_view meeting_id, ErasurePreview* preview)
 {
