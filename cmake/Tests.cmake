@@ -23,6 +23,7 @@ foreach(tool IN LISTS tools)
     target_link_libraries(${name} PRIVATE vembra_test_support)
     list(APPEND tool_names ${name})
 endforeach()
+target_link_libraries(desk PRIVATE vembra_app) # it ticks like the desktop program
 
 file(GLOB test_folders CONFIGURE_DEPENDS LIST_DIRECTORIES true ${CMAKE_SOURCE_DIR}/tests/*)
 foreach(path IN LISTS test_folders)
