@@ -77,8 +77,14 @@ HlcClock::HlcClock(std::string device_id, std::string_view seed, Clock const& cl
 void HlcClock::pass(std::string_view stored)
 {
     auto const parsed = parse_hlc(stored);
+    uint64_t const tomorrow = wall_ms() + uint64_t(DAY_MS);
     std::scoped_lock const lock(m_mutex);
-    if (parsed && std::pair(parsed->physical_ms, parsed->counter) > std::pair(m_last_ms, m_counter)) {
+    if (!parsed)
+        return;
+    // The machine's clock was days ahead and is right again, and so are the stored stamps
+    // (storage/sync/future_stamps.h).
+    bool const is_back = m_last_ms > tomorrow && parsed->physical_ms <= tomorrow;
+    if (is_back || std::pair(parsed->physical_ms, parsed->counter) > std::pair(m_last_ms, m_counter)) {
         m_last_ms = parsed->physical_ms;
         m_counter = parsed->counter;
     }

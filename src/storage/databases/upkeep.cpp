@@ -7,6 +7,7 @@
 #include "storage/erasure/noise.h"
 #include "storage/program/audit_log.h"
 #include "storage/storage.h"
+#include "storage/sync/future_stamps.h"
 #include "storage/sync/oplog_payloads.h"
 
 namespace vembra::storage {
@@ -54,6 +55,7 @@ std::vector<UpkeepStep> startup_upkeep()
             encrypt_plaintext_project_metadata},
         {"Startup migration of legacy/corrupted HLC timestamps encountered non-fatal error",
             sync::repair_stamps_of_earlier_versions},
+        {"Startup return from a clock that was ahead encountered non-fatal error", sync::bring_back_future_stamps},
         {"Startup normalization of sync_oplog payloads encountered non-fatal error",
             sync::seal_logged_changes_of_earlier_versions},
         {"Startup clearing of the databases' logs encountered non-fatal error", write_logs_to_files},
