@@ -46,7 +46,7 @@ public:
 private:
     VaultId const& vault() const { return m_cipher.vault(); }
     Result<bool> has_owner(std::string_view thing, std::string_view id);
-    Result<void> drop_unless_stored(std::string_view thing, std::optional<std::string>& id);
+    Result<void> drop_unless_stored(std::string_view thing, std::optional<std::string>& id, std::string_view stamp);
     Result<void> find_project(std::optional<std::string>& id, std::optional<std::string> const& name);
 
     // Fits what a record refers to to what is here; false when it has no place without that.
@@ -86,12 +86,16 @@ Result<bool> Merging::has_owner(std::string_view thing, std::string_view id)
     return is_stored;
 }
 
-Result<void> Merging::drop_unless_stored(std::string_view thing, std::optional<std::string>& id)
+// The link goes with what was deleted since, also where that has come back. What was deleted before comes again.
+Result<void> Merging::drop_unless_stored(std::string_view thing, std::optional<std::string>& id, std::string_view stamp)
 {
-    if (!id || TRY(m_db.first<int64_t>(thing, *id)))
+    if (!id)
         return {};
-    if (!TRY(m_db.first<int64_t>("SELECT 1 FROM sync_tombstones WHERE entity_id = ?1", *id)))
-        ++m_merged.waiting;
+    bool const is_deleted = TRY(m_db.one<bool>(
+        "SELECT EXISTS(SELECT 1 FROM sync_tombstones WHERE entity_id = ?1 AND hlc_timestamp >= ?2)", *id, stamp));
+    if (!is_deleted && TRY(m_db.first<int64_t>(thing, *id)))
+        return {};
+    m_merged.waiting += !is_deleted;
     id.reset();
     return {};
 }
@@ -107,8 +111,8 @@ Result<void> Merging::find_project(std::optional<std::string>& id, std::optional
 
 Result<bool> Merging::fit(WorkAction& action)
 {
-    TRY(drop_unless_stored(SESSION, action.session_id));
-    TRY(drop_unless_stored(DOCUMENT, action.artifact_id));
+    TRY(drop_unless_stored(SESSION, action.session_id, action.hlc_timestamp));
+    TRY(drop_unless_stored(DOCUMENT, action.artifact_id, action.hlc_timestamp));
     return true;
 }
 Result<bool> Merging::fit(ChatMessage& message)
@@ -122,8 +126,8 @@ Result<bool> Merging::fit(KgEntity& entity)
 }
 Result<bool> Merging::fit(KgRelation& relation)
 {
-    TRY(drop_unless_stored(DOCUMENT, relation.origin_artifact_id));
-    TRY(drop_unless_stored(SESSION, relation.origin_session_id));
+    TRY(drop_unless_stored(DOCUMENT, relation.origin_artifact_id, relation.hlc_timestamp));
+    TRY(drop_unless_stored(SESSION, relation.origin_session_id, relation.hlc_timestamp));
     return TRY(has_owner(ENTITY, relation.source_id)) && TRY(has_owner(ENTITY, relation.target_id));
 }
 Result<bool> Merging::fit(DecisionOrNote& decision)

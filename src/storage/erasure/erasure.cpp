@@ -151,13 +151,11 @@ Result<bool> erase_record(
     return TRY(Erasure(db, deletion).erase(kind, selection_of_one(kind), id, vault.text())).records > 0;
 }
 
-Result<bool> erase_unless_newer(
-    Connection& db, VaultId const& vault, RecordKind kind, std::string_view id, std::string_view stamp)
+Result<bool> is_newer(Connection& db, RecordKind kind, std::string_view id, std::string_view stamp)
 {
-    std::string const selection = fmt::format("SELECT {0} FROM {1} WHERE {0} = ?1 AND +vault_id = ?2 "
-                                              "AND COALESCE({2}, '') <= ?3",
-        kind_of(kind).key(), kind_of(kind).table(), kind_of(kind).record.stamp->column);
-    return TRY(Erasure(db, std::nullopt).erase(kind, selection, id, vault.text(), stamp)).records > 0;
+    return db.one<bool>(fmt::format("SELECT EXISTS(SELECT 1 FROM {} WHERE {} = ?1 AND {} > ?2)", kind_of(kind).table(),
+                            kind_of(kind).key(), kind_of(kind).record.stamp->column),
+        id, stamp);
 }
 
 Result<void> write_tombstone(

@@ -92,8 +92,8 @@ std::string selection_of_one(RecordKind); // whose identifier is ?1, in the vaul
 Result<bool> erase_record(
     Connection&, VaultId const&, RecordKind, std::string_view id, std::optional<Deletion> const& = std::nullopt);
 
-// The same for a deletion that is remembered already, unless the record was written after it.
-Result<bool> erase_unless_newer(Connection&, VaultId const&, RecordKind, std::string_view id, std::string_view stamp);
+// Whether the record is there and was written after that stamp.
+Result<bool> is_newer(Connection&, RecordKind, std::string_view id, std::string_view stamp);
 
 // Remembers a deletion; of two of the same record, the later.
 Result<void> write_tombstone(Connection&, VaultId const&, std::string_view kind, std::string_view id, Deletion const&);

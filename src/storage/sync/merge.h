@@ -53,6 +53,11 @@ inline std::vector<std::string> parents_of(records::KgRelation const& relation)
 {
     return {relation.source_id, relation.target_id, relation.origin_artifact_id.value_or("")};
 }
+// What stands in the graph for a decision or a meeting has its name: "decision:3fa9".
+inline std::vector<std::string> parents_of(records::KgEntity const& entity)
+{
+    return {entity.entity_id.substr(entity.entity_id.find(':') + 1)};
+}
 template <typename T> std::vector<std::string> parents_of(T const&)
 {
     return {};

@@ -106,13 +106,44 @@ static Result<void> keep_whole(Connection& db, RecordKind kind, SyncTombstoneRec
     return {};
 }
 
-// What came to a record after its deletion elsewhere doesn't go with it.
-static Result<void> detach_newer_parts(Connection& db, SyncTombstoneRecord const& deletion)
+namespace {
+struct Link {
+    RecordKind to;
+    std::string_view table;
+    std::string_view column;
+};
+// What refers to a record and may stay without it.
+constexpr Link LINKS[] = {
+    {RecordKind::Document, "work_actions", "artifact_id"},
+    {RecordKind::Document, "kg_relations", "origin_artifact_id"},
+    {RecordKind::Session, "work_actions", "session_id"},
+    {RecordKind::Session, "kg_relations", "origin_session_id"},
+};
+} // namespace
+
+// What refers to a record since its deletion elsewhere doesn't go with it. It stands alone from now on, everywhere.
+static Result<void> detach_newer(Connection& db, RecordKind kind, SyncTombstoneRecord const& deletion)
 {
-    for (std::string_view const sql :
-        {"UPDATE work_actions SET session_id = NULL WHERE session_id = ?1 AND hlc_timestamp > ?2",
-            "UPDATE kg_relations SET origin_artifact_id = NULL WHERE origin_artifact_id = ?1 AND hlc_timestamp > ?2"})
-        TRY(db.run(sql, deletion.entity_id, deletion.hlc_timestamp));
+    for (Link const& link : LINKS) {
+        std::string const newer = fmt::format("WHERE {} = ?1 AND hlc_timestamp > ?2", link.column);
+        if (link.to == kind
+            && TRY(db.one<bool>(fmt::format("SELECT EXISTS(SELECT 1 FROM {} {})", link.table, newer),
+                deletion.entity_id, deletion.hlc_timestamp)))
+            TRY(db.run(fmt::format("UPDATE {} SET {} = NULL, hlc_timestamp = ?3 {}", link.table, link.column, newer),
+                deletion.entity_id, deletion.hlc_timestamp, TRY(db.stamp())));
+    }
+    return {};
+}
+
+// Where the record went before it came back, what referred to it until then has lost it.
+static Result<void> detach_older(Connection& db, RecordKind kind, SyncTombstoneRecord const& deletion)
+{
+    for (Link const& link : LINKS) {
+        if (link.to == kind)
+            TRY(db.run(fmt::format(
+                           "UPDATE {0} SET {1} = NULL WHERE {1} = ?1 AND hlc_timestamp <= ?2", link.table, link.column),
+                deletion.entity_id, deletion.hlc_timestamp));
+    }
     return {};
 }
 
@@ -128,6 +159,9 @@ static Result<bool> is_replaced_by_placeholder(Connection& db, SyncTombstoneReco
             .erase(RecordKind::Passage,
                 "SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1 AND hlc_timestamp <= ?2",
                 deletion.entity_id, deletion.hlc_timestamp));
+    TRY(db.run("DELETE FROM kg_relations WHERE origin_artifact_id = ?1 AND hlc_timestamp <= ?2", deletion.entity_id,
+        deletion.hlc_timestamp));
+    TRY(detach_older(db, RecordKind::Document, deletion));
     return true;
 }
 
@@ -145,8 +179,8 @@ static Result<void> follow_for_entity(Connection& db, VaultId const& vault, Sync
     auto const deleted_ms = int64_t(stamp->physical_ms);
     if (*changed_ms > deleted_ms) // entities are compared by their time
         return {};
-    if (!TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM kg_relations WHERE source_id = ?1 OR target_id = ?1)",
-            deletion.entity_id))) {
+    if (!TRY(db.one<bool>(
+            "SELECT EXISTS(SELECT 1 FROM kg_relations WHERE source_id = ?1 OR target_id = ?1)", deletion.entity_id))) {
         TRY(erase_record(db, vault, RecordKind::KgEntity, deletion.entity_id));
         return {};
     }
@@ -159,13 +193,16 @@ static Result<void> follow(Connection& db, VaultId const& vault, RecordKind kind
 {
     if (kind == RecordKind::ChatThread)
         TRY(keep_continued_thread(db, deletion));
-    TRY(detach_newer_parts(db, deletion));
     if (kind == RecordKind::Document && TRY(is_replaced_by_placeholder(db, deletion)))
         return {};
     if (kind == RecordKind::KgEntity)
         return follow_for_entity(db, vault, deletion);
-    if (!TRY(erase_unless_newer(db, vault, kind, deletion.entity_id, deletion.hlc_timestamp)))
+    if (TRY(is_newer(db, kind, deletion.entity_id, deletion.hlc_timestamp))) {
         TRY(keep_whole(db, kind, deletion));
+        return detach_older(db, kind, deletion);
+    }
+    TRY(detach_newer(db, kind, deletion));
+    TRY(erase_record(db, vault, kind, deletion.entity_id));
     return {};
 }
 
