@@ -20,6 +20,7 @@ inline constexpr std::string_view ISOLATED_DATABASE_KEY = "vembra.isolated.vault
 inline constexpr std::string_view SPACE_DATABASE_KEY = "vembra.spaces.database.v1"; // from a space key
 inline constexpr std::string_view VAULT_KEY_CHECK = "vembra.vault.key.check.v1"; // tells a vault's key from others
 
+inline constexpr std::string_view SEALED_KEY_PROOF = "vembra.sealed.key.proof.v1"; // from a vault's archive key
 inline constexpr std::string_view COMPUTER_NAME = "vembra.sync.computer.name.v1"; // from a vault's archive key
 
 // What an organisation signs beside its orders to erase: that they need no archive, and that the archive arrived.

@@ -4,9 +4,11 @@
 #include "base/text.h"
 #include "records/record.h"
 #include "storage/storage.h"
+#include "storage/sync/sync_state.h"
 #include "sync/round.h"
 
 #include <atomic>
+#include <cstdlib>
 #include <exception>
 #include <fmt/format.h>
 #include <map>
@@ -71,6 +73,7 @@ struct SyncEngine::State {
     SyncPorts const ports;
     std::atomic<bool> is_running = false;
     std::atomic<bool> is_cancelled = false;
+    std::atomic<bool> is_refused = false; // by the store
     mutable std::mutex mutex; // of what follows
     std::map<VaultId, Place> places;
 
@@ -120,7 +123,8 @@ Result<std::shared_ptr<SyncProvider>> SyncEngine::State::ready_provider(VaultId 
         if (!provider->is_ready())
             (void)use_token(*provider, token);
     }
-    if (!provider->is_ready())
+    is_refused = !provider->is_ready();
+    if (is_refused)
         return fail(
             ErrorCode::Locked, std::string(provider->name()) + " is not authenticated. Please check your credentials.");
     return provider;
@@ -133,6 +137,7 @@ RoundContext SyncEngine::State::context(
         .vault = vault,
         .provider = provider,
         .renew_token = [this, provider] { return use_token(*provider, SyncPorts::Token::Renewed); },
+        .note_refusal = [this] { is_refused = true; },
         .is_cancelled = [this] { return is_cancelled.load(); },
         .checks_own_files = checks_own_files};
 }
@@ -150,7 +155,7 @@ Result<SyncResultReport> SyncEngine::sync_now(VaultId const& vault)
     int64_t const started_ns = clock.monotonic_ns();
     bool const checks_own_files = m_state->change(vault, [&](State::Place& place) {
         place.state.is_syncing = true;
-        return !place.own_files_checked_ms || started_ms - *place.own_files_checked_ms >= OWN_FILES_LAST_MS;
+        return !place.own_files_checked_ms || std::abs(started_ms - *place.own_files_checked_ms) >= OWN_FILES_LAST_MS;
     });
 
     auto outcome = [&]() -> Result<RoundOutcome> {
@@ -168,8 +173,10 @@ Result<SyncResultReport> SyncEngine::sync_now(VaultId const& vault)
     m_state->change(vault, [&](State::Place& place) {
         place.state.is_syncing = false;
         place.state.last_error = result ? std::nullopt : std::optional(result.error().message);
+        place.state.must_sign_in = !result && m_state->is_refused;
         if (outcome) {
             place.state.unopened_devices = std::move(outcome->unopened_devices);
+            place.state.must_join = outcome->must_join;
             if (checks_own_files)
                 place.own_files_checked_ms = started_ms;
         }
@@ -213,6 +220,8 @@ void SyncEngine::replace_provider(VaultId const& vault, std::shared_ptr<SyncProv
         place.state.last_error.reset();
         place.own_files_checked_ms.reset();
     });
+    if (auto const begun = begin_with_new_store(m_state->storage, vault); !begun)
+        log::warn("vembra_sync", "An empty store won't be filled: {}", begun.error().message);
 }
 
 Result<void> SyncEngine::join(VaultId const& vault, std::string_view passphrase)
@@ -220,9 +229,27 @@ Result<void> SyncEngine::join(VaultId const& vault, std::string_view passphrase)
     TRY(join_devices(m_state->context(vault, TRY(m_state->ready_provider(vault)), false), passphrase));
     m_state->change(vault, [](State::Place& place) {
         place.state.unopened_devices.clear();
+        place.state.must_join = false;
         place.state.last_error.reset();
     });
     return {};
+}
+
+Result<void> SyncEngine::stop_sharing(VaultId const& vault)
+{
+    if (m_state->is_running.exchange(true))
+        return fail(ErrorCode::Busy, "Your computers are exchanging something right now. Try again in a moment.");
+    m_state->is_cancelled = false;
+    auto const left = [&]() -> Result<void> {
+        return leave_store(m_state->context(vault, TRY(m_state->ready_provider(vault)), false));
+    }();
+    auto const forgotten = storage::forget_sync_configuration(m_state->storage, vault);
+    m_state->change(vault, [](State::Place& place) { place = {}; });
+    m_state->is_running = false;
+    TRY(forgotten);
+    return left ? Result<void>()
+                : fail(left.error().prefixed(
+                    "This computer doesn't share its memory any more, but what it left there may still be there: "));
 }
 
 } // namespace vembra::sync

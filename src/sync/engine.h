@@ -47,6 +47,8 @@ struct SyncState {
     std::optional<std::string> last_synced_hlc;
     // Computers whose files no key of this one opens. join() does, with the passphrase chosen there.
     std::vector<std::string> unopened_devices;
+    bool must_join = false; // nothing is shared until then
+    bool must_sign_in = false; // the store refused the credentials
 };
 
 // When another computer was last heard from.
@@ -84,6 +86,10 @@ public:
     // Becomes one memory with the computers that left their files in the store. What is here stays, and they get it.
     // Who shares a memory first chooses the passphrase: storage::put_archive_key_under_passphrase().
     Result<void> join(VaultId const&, std::string_view passphrase);
+
+    // Shares the vault with nobody any more. What this computer left in the store stays while others are there, which
+    // may not have read it yet. An error tells that it couldn't be taken away.
+    Result<void> stop_sharing(VaultId const&);
 
 private:
     struct State;

@@ -2,19 +2,23 @@
 
 #include "base/lists.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "protocol/vbz.h"
 #include "records/record.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/settings.h"
 #include "storage/storage.h"
+#include "storage/sync/future_stamps.h"
 #include "storage/sync/sync_state.h"
 #include "storage/vaults/archive_keys.h"
 #include "storage/vaults/wrapped_key.h"
 #include "sync/merge_changes.h"
 #include "sync/outbound.h"
+#include "sync/outdated.h"
 #include "sync/stores/segment_names.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <fmt/format.h>
 
 namespace vembra::sync {
@@ -30,6 +34,7 @@ namespace {
 constexpr std::string_view TARGET = "vembra_sync";
 // Beside a device's segments, and none itself: their key under the passphrase.
 constexpr std::string_view KEY_FILE = "memory.vbzkey";
+constexpr int ZSTD_LEVEL = 7;
 
 // What this computer has left in a store.
 struct SentFile {
@@ -37,7 +42,8 @@ struct SentFile {
     uint64_t size = 0;
     std::string start_hlc; // nothing older is in it
     int64_t sent_at_ms = 0;
-    std::optional<int64_t> read_back_ms = std::nullopt; // when it was found to lie there as it was sent
+    std::optional<int64_t> made_at_ms = std::nullopt; // as the file itself says
+    std::optional<int64_t> read_back_ms = std::nullopt; // when it was last found to lie there as it was sent
 
     static RecordTable const& record()
     {
@@ -48,6 +54,7 @@ struct SentFile {
                 field(&F::size, "size"),
                 field(&F::start_hlc, "start_hlc"),
                 field(&F::sent_at_ms, "sent_at_ms"),
+                field(&F::made_at_ms, "made_at_ms"),
                 field(&F::read_back_ms, "read_back_ms"),
             });
         return table;
@@ -96,10 +103,16 @@ struct WaitingFile {
     bool operator==(WaitingFile const&) const = default;
 };
 
-template <typename T> Result<T> load_state(storage::Storage& storage, std::string const& key)
+// From the installation's settings, or from those within a vault.
+template <typename T, typename Place> Result<T> load_state(Place& place, std::string const& key)
 {
-    auto const stored = TRY(storage::get_setting(storage, key));
+    auto const stored = TRY(storage::get_setting(place, key));
     return stored ? records::deserialize<T>(*stored).value_or(T()) : T();
+}
+
+std::string used_setting(VaultId const& vault)
+{
+    return "sync_store_used_" + vault.text();
 }
 
 class Round {
@@ -111,32 +124,48 @@ public:
         , m_device(context.storage.hlc().device_id())
         , m_sent_setting("sync_sent_" + context.vault.text() + "_" + m_device)
         , m_waiting_setting("sync_waiting_" + context.vault.text())
+        , m_batches_setting("sync_batches_" + context.vault.text())
+        , m_used_setting(used_setting(context.vault))
+        , m_checks_own_files(context.checks_own_files)
     {
     }
     Result<RoundOutcome> run();
     Result<void> join(std::string_view passphrase);
+    Result<void> leave();
 
 private:
     template <typename Ask> auto ask(Ask const& ask) -> decltype(ask(std::declval<SyncProvider&>()));
-    Result<std::vector<std::string>> list_others();
+    Result<void> list_others();
+    Result<void> refuse_lost_store();
 
     Result<void> load_keys();
     bool has_key(std::string const& check) const { return is_one_of(check, m_key_checks); }
     Result<std::optional<SealedArchiveKey>> key_of(std::string const& device);
-    Result<void> refuse_strangers(std::vector<std::string> const& others);
+    Result<void> refuse_strangers();
     Result<void> withdraw();
 
+    std::string seen_setting(std::string const& device) const;
+    Result<std::vector<std::string>> load_seen(std::string const& device);
     Result<void> pull(std::string const& device, std::vector<std::string> const& known);
     Result<bool> take_over(std::string const& device, RemoteSegment const&); // whether it is done with
     Result<void> take_over_waiting();
     Result<void> look_again_for(WaitingFile const&);
     Result<VbzPayload> open(std::string const& device, ByteView);
     Result<void> put_aside(std::string const& device, RemoteSegment const&, Error const&);
+    bool is_ahead(std::string const& device, std::string_view stamp);
 
     Result<void> save_sent() { return storage::set_setting(m_storage, m_sent_setting, records::serialize(m_sent)); }
-    Result<void> leave_key_file();
+    Result<void> agree_on_passphrase();
+    Result<void> note_restored_vault();
     Result<void> check_own_files();
     Result<bool> is_whole(SentFile&);
+    Result<std::optional<uint64_t>> clean(std::string const& device, std::string const& name, VbzPayload&);
+    Result<void> clean_for_absent();
+    bool is_clock_ahead() const
+    {
+        return protocol::is_far_future(m_storage.hlc().latest(), m_storage.clock().now_ms());
+    }
+    void replace_future_files();
     void fold_small_files();
     Result<void> begin_again();
     Result<void> push();
@@ -151,6 +180,12 @@ private:
     std::string const m_device;
     std::string const m_sent_setting;
     std::string const m_waiting_setting;
+    std::string const m_batches_setting;
+    std::string const m_used_setting;
+    bool m_checks_own_files;
+    bool m_is_restored = false;
+    bool m_is_store_empty = false;
+    std::vector<std::string> m_others; // whose files lie in the store
     std::vector<SecretBytes> m_keys; // the first seals
     std::vector<std::string> m_key_checks;
     std::optional<SealedArchiveKey> m_sealed_key;
@@ -169,20 +204,34 @@ template <typename Ask> auto Round::ask(Ask const& ask) -> decltype(ask(std::dec
     if (answer || answer.error().code != ErrorCode::Locked)
         return answer;
     log::warn(TARGET, "The store refused its token; asking once more with a new one: {}", answer.error().message);
-    if (auto const renewed = m_context.renew_token(); !renewed)
-        return renewed.error().code == ErrorCode::NotFound
-            ? std::move(answer)
-            : fail(renewed.error().prefixed("HTTP 401 Unauthorized and token refresh failed: "));
-    return ask(*m_context.provider);
+    if (auto const renewed = m_context.renew_token(); renewed)
+        answer = ask(*m_context.provider);
+    else if (renewed.error().code != ErrorCode::NotFound)
+        answer = fail(renewed.error().prefixed("HTTP 401 Unauthorized and token refresh failed: "));
+    if (!answer && answer.error().code == ErrorCode::Locked)
+        m_context.note_refusal();
+    return answer;
 }
 
-Result<std::vector<std::string>> Round::list_others()
+Result<void> Round::list_others()
 {
     auto devices = ask([&](SyncProvider& store) { return store.list_devices(m_vault.text()); });
     if (!devices)
         return fail(devices.error().prefixed("Failed to discover remote peer devices: "));
-    std::erase(*devices, m_device);
-    return devices;
+    m_is_store_empty = devices->empty();
+    m_others = std::move(*devices);
+    std::erase(m_others, m_device);
+    return {};
+}
+
+// A disk that isn't connected looks like a place that nobody has used yet. Only its owner can tell the two apart.
+Result<void> Round::refuse_lost_store()
+{
+    if (!m_is_store_empty || TRY(storage::get_setting(m_storage, m_used_setting)) != "true")
+        return {};
+    return fail(ErrorCode::NotFound,
+        "Nothing is left of what your computers kept there. If it is a disk or a network folder, connect it. If it was "
+        "emptied, choose the same place again: this computer then fills it once more.");
 }
 
 Result<void> Round::load_keys()
@@ -193,6 +242,16 @@ Result<void> Round::load_keys()
     m_sealed_key = TRY(storage::sealed_archive_key(m_storage, m_vault));
     m_sent = TRY(load_state<SentFiles>(m_storage, m_sent_setting));
     m_waiting = TRY(load_state<std::vector<WaitingFile>>(m_storage, m_waiting_setting));
+    return note_restored_vault();
+}
+
+// The vault's database may have been mended from an older copy. What it lacks lies among this computer's files.
+Result<void> Round::note_restored_vault()
+{
+    auto const batches =
+        TRY(m_storage.read(m_vault, [&](Connection& db) { return storage::get_setting(db, m_batches_setting); }));
+    m_is_restored = batches && text::number<uint64_t>(*batches).value_or(0) < m_sent.batches;
+    m_checks_own_files |= m_is_restored;
     return {};
 }
 
@@ -207,12 +266,12 @@ Result<std::optional<SealedArchiveKey>> Round::key_of(std::string const& device)
 }
 
 // Two memories that were never joined would each wait for the other's passphrase. So who comes second joins first.
-Result<void> Round::refuse_strangers(std::vector<std::string> const& others)
+Result<void> Round::refuse_strangers()
 {
     if (m_vault.is_isolated() || (m_sealed_key && m_sent.key_check == m_key_checks.front()))
         return {};
     bool is_strange = false;
-    for (std::string const& device : others) {
+    for (std::string const& device : m_others) {
         auto const key = TRY(key_of(device));
         if (key && has_key(key->key_check))
             return {};
@@ -220,6 +279,7 @@ Result<void> Round::refuse_strangers(std::vector<std::string> const& others)
     }
     if (!m_sealed_key)
         TRY(withdraw());
+    m_outcome.must_join = is_strange;
     if (is_strange)
         return fail(ErrorCode::Locked,
             "Another computer keeps its memory there already. The passphrase chosen there joins the two.");
@@ -233,11 +293,14 @@ Result<void> Round::withdraw()
 {
     if (m_sent.key_file.empty())
         return {};
-    for (SentFile const& file : std::exchange(m_sent.files, {}))
-        m_sent.replaced.push_back(file.name);
+    m_sent.files.clear();
+    for (RemoteSegment const& file :
+        TRY(ask([&](SyncProvider& store) { return store.list_segments(m_vault.text(), m_device); })))
+        m_sent.replaced.push_back(file.file_name);
     TRY(remove_replaced());
     TRY(ask([&](SyncProvider& store) { return store.delete_segment(m_vault.text(), m_device, KEY_FILE); }));
     m_sent.key_file.clear();
+    TRY(storage::set_setting(m_storage, m_used_setting, ""));
     return save_sent();
 }
 
@@ -267,9 +330,23 @@ Result<void> Round::put_aside(std::string const& device, RemoteSegment const& se
     });
 }
 
+// Stored, such a stamp would carry this computer's clock along. Once its time has come it is as good as others.
+bool Round::is_ahead(std::string const& device, std::string_view stamp)
+{
+    if (!protocol::is_far_future(stamp, m_storage.clock().now_ms()))
+        return false;
+    m_outcome.failure = Error(ErrorCode::Failed,
+        fmt::format("The clock of computer '{}' was ahead. What it wrote then is taken over once it has been started "
+                    "with the right time.",
+            device));
+    return true;
+}
+
 Result<bool> Round::take_over(std::string const& device, RemoteSegment const& segment)
 {
     int64_t const now = m_storage.clock().now_ms();
+    if (is_ahead(device, segment.hlc))
+        return false;
     if (TRY(m_storage.read(m_vault, [&](Connection& db) {
             return storage::sync::is_segment_quarantined(db, m_vault, device, segment.file_name, now);
         })))
@@ -278,6 +355,14 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
     if (segment.size > MOST_BYTES_IN_FILE) {
         TRY(put_aside(device, segment, Error(ErrorCode::TooLarge, "It is too large")));
         return false;
+    }
+    if (device != m_device && !m_vault.is_isolated() && !TRY(m_storage.read(m_vault, [&](Connection& db) {
+            return storage::sync::read_peer_cursor(db, device, m_vault);
+        }))) {
+        if (auto const key = TRY(key_of(device)); key && !has_key(key->key_check)) {
+            add_new(m_outcome.unopened_devices, device);
+            return false;
+        }
     }
     auto const bytes =
         ask([&](SyncProvider& store) { return store.download_segment(m_vault.text(), device, segment.file_name); });
@@ -288,7 +373,7 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
     auto const payload = open(device, *bytes);
     if (!payload) {
         // Whose key isn't here may be joined later, and nothing of his may be given up until then.
-        if (payload.error().code == ErrorCode::Locked && !m_vault.is_isolated()) {
+        if (payload.error().code == ErrorCode::Locked && device != m_device && !m_vault.is_isolated()) {
             auto const key = TRY(key_of(device));
             if (!key || !has_key(key->key_check)) {
                 add_new(m_outcome.unopened_devices, device);
@@ -298,13 +383,8 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
         TRY(put_aside(device, segment, payload.error()));
         return false;
     }
-    // Stored, such a stamp would carry this computer's clock along. Once its time has come it is as good as others.
-    if (protocol::is_far_future(payload->end_hlc, now)) {
-        m_outcome.failure = Error(ErrorCode::Failed,
-            fmt::format(
-                "The clock of computer '{}' is ahead. What it wrote is taken over when its time comes.", device));
+    if (is_ahead(device, payload->end_hlc))
         return false;
-    }
     auto const present = TRY(storage::archive_keys(m_storage, m_vault));
     if (present.front() != m_keys.front())
         return fail(ErrorCode::Cancelled, "The memory was erased, or has got another key, while it was synchronised");
@@ -313,9 +393,13 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
         TRY(storage::sync::clear_segment_quarantine(db, m_vault, device, segment.file_name));
         if (device == m_device)
             return {};
-        auto const before = TRY(storage::sync::read_peer_cursor(db, device, m_vault));
-        return storage::sync::upsert_peer_cursor(
-            db, device, m_vault, std::max(before.value_or(""), payload->end_hlc), now);
+        auto seen = TRY(load_state<std::vector<std::string>>(db, seen_setting(device)));
+        add_new(seen, segment.file_name);
+        TRY(storage::set_setting(db, seen_setting(device), records::serialize(seen)));
+        std::string last = TRY(storage::sync::read_peer_cursor(db, device, m_vault)).value_or("");
+        if (last < payload->end_hlc || protocol::is_far_future(last, now)) // its clock is right again
+            last = payload->end_hlc;
+        return storage::sync::upsert_peer_cursor(db, device, m_vault, last, now);
     });
     if (!merged) {
         // What this vault can't take now it may take later. Records that it never takes mustn't keep others away.
@@ -331,8 +415,8 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
         add_new(m_waiting, WaitingFile {device, segment.file_name});
         TRY(storage::set_setting(m_storage, m_waiting_setting, records::serialize(m_waiting)));
     }
-    if (device == m_device)
-        m_sent.files.push_back({segment.file_name, bytes->size(), payload->start_hlc, now});
+    if (device == m_device && std::ranges::find(m_sent.files, segment.file_name, &SentFile::name) == m_sent.files.end())
+        m_sent.files.push_back({segment.file_name, bytes->size(), payload->start_hlc, now, payload->created_at_ms});
     (void)m_storage.hlc().receive(payload->end_hlc);
 
     SyncResultReport& report = m_outcome.report;
@@ -368,21 +452,37 @@ Result<void> Round::take_over_waiting()
 // It can't be read just now, or has been replaced. The next listing tells.
 Result<void> Round::look_again_for(WaitingFile const& file)
 {
-    std::string const setting = "sync_peer_seen_" + m_vault.text() + "_" + file.device_id;
-    auto seen = TRY(load_state<std::vector<std::string>>(m_storage, setting));
-    std::erase(seen, file.name);
-    return storage::set_setting(m_storage, setting, records::serialize(seen));
+    return m_storage.write(m_vault, [&](Connection& db) -> Result<void> {
+        auto seen = TRY(load_state<std::vector<std::string>>(db, seen_setting(file.device_id)));
+        std::erase(seen, file.name);
+        return storage::set_setting(db, seen_setting(file.device_id), records::serialize(seen));
+    });
+}
+
+std::string Round::seen_setting(std::string const& device) const
+{
+    return "sync_peer_seen_" + m_vault.text() + "_" + device;
+}
+
+// It lies in the vault's database, where it can't say more than the vault holds. Earlier versions kept it elsewhere.
+Result<std::vector<std::string>> Round::load_seen(std::string const& device)
+{
+    std::string const setting = seen_setting(device);
+    // A memory that was erased since has seen nothing.
+    if (!TRY(m_storage.read(
+            m_vault, [&](Connection& db) { return storage::sync::read_peer_cursor(db, device, m_vault); })))
+        return std::vector<std::string>();
+    auto const has_own =
+        TRY(m_storage.read(m_vault, [&](Connection& db) { return storage::get_setting(db, setting); })).has_value();
+    if (has_own)
+        return m_storage.read(
+            m_vault, [&](Connection& db) { return load_state<std::vector<std::string>>(db, setting); });
+    return load_state<std::vector<std::string>>(m_storage, setting);
 }
 
 Result<void> Round::pull(std::string const& device, std::vector<std::string> const& known)
 {
-    std::string const setting = "sync_peer_seen_" + m_vault.text() + "_" + device;
-    // A memory that was erased since has seen nothing.
-    bool const was_heard = TRY(m_storage.read(m_vault, [&](Connection& db) {
-        return storage::sync::read_peer_cursor(db, device, m_vault);
-    })).has_value();
-    std::vector<std::string> const seen =
-        was_heard ? TRY(load_state<std::vector<std::string>>(m_storage, setting)) : std::vector<std::string>();
+    std::vector<std::string> const seen = TRY(load_seen(device));
     auto const segments = ask([&](SyncProvider& store) { return store.list_segments(m_vault.text(), device); });
     if (!segments)
         return fail(segments.error().prefixed(fmt::format("Failed to list segments for peer {}: ", device)));
@@ -390,51 +490,58 @@ Result<void> Round::pull(std::string const& device, std::vector<std::string> con
     std::vector<std::string> present; // of those that are done with; the store has dropped the others
     for (RemoteSegment const& segment : *segments) {
         if (is_one_of(segment.file_name, seen) || is_one_of(segment.file_name, known))
-            present.push_back(segment.file_name);
+            add_new(present, segment.file_name);
     }
-    auto const save = [&]() -> Result<void> {
-        return storage::set_setting(m_storage, setting, records::serialize(present));
-    };
     if (present.size() < seen.size())
-        TRY(save());
+        TRY(m_storage.write(m_vault, [&](Connection& db) {
+            return storage::set_setting(db, seen_setting(device), records::serialize(present));
+        }));
     for (RemoteSegment const& segment : *segments) {
-        if (is_one_of(segment.file_name, present) || !TRY(take_over(device, segment)))
+        if (is_one_of(segment.file_name, present))
             continue;
-        present.push_back(segment.file_name);
-        TRY(save());
+        if (TRY(take_over(device, segment)))
+            present.push_back(segment.file_name);
+        else if (is_one_of(device, m_outcome.unopened_devices))
+            break; // nor do the others open
     }
     return {};
 }
 
-// Whoever joins needs it.
-Result<void> Round::leave_key_file()
+// Whoever joins needs the file that holds the key under the passphrase. The one chosen last holds for all computers,
+// also for those that were away then, and the earlier one shall open the key nowhere any more.
+Result<void> Round::agree_on_passphrase()
 {
-    std::string const content = m_sealed_key ? records::serialize(*m_sealed_key) : std::string();
-    if (content.empty() || content == m_sent.key_file)
+    if (!m_sealed_key || (!m_checks_own_files && records::serialize(*m_sealed_key) == m_sent.key_file))
         return {};
-    std::vector<std::string> places;
-    // The same key under another passphrase: the earlier one shall open it nowhere any more.
-    if (auto const left = records::deserialize<SealedArchiveKey>(m_sent.key_file);
-        left && left->key_check == m_sealed_key->key_check) {
-        for (std::string const& device : TRY(list_others())) {
-            auto const key = TRY(key_of(device));
-            if (key && key->key_check == m_sealed_key->key_check)
-                places.push_back(device);
-        }
+    std::vector<std::pair<std::string, std::optional<SealedArchiveKey>>> left;
+    for (std::string const& device : m_others)
+        left.emplace_back(device, TRY(key_of(device)));
+    left.emplace_back(m_device, TRY(key_of(m_device)));
+    for (auto const& [device, key] : left) {
+        if (key && storage::is_later(*key, *m_sealed_key, m_keys.front()))
+            m_sealed_key = key;
     }
-    places.push_back(m_device);
-    for (std::string const& device : places)
-        TRY(ask([&](SyncProvider& store) {
-            return store.upload_segment(m_vault.text(), device, KEY_FILE, bytes_of(content));
-        }));
+    TRY(storage::take_over_passphrase(m_storage, m_vault, *m_sealed_key));
+    std::string const content = records::serialize(*m_sealed_key);
+    for (auto const& [device, key] : left) {
+        bool const is_outdated = device == m_device ? !key || records::serialize(*key) != content
+                                                    : key && storage::is_later(*m_sealed_key, *key, m_keys.front());
+        if (is_outdated)
+            TRY(ask([&](SyncProvider& store) {
+                return store.upload_segment(m_vault.text(), device, KEY_FILE, bytes_of(content));
+            }));
+    }
     m_sent.key_file = content;
     return save_sent();
 }
 
-// Changed bytes leave the size as it was, so each file is read back once.
+// Changed bytes leave the size as it was, and what a file tells may be deleted or replaced later. So each is read back
+// once it was sent, and again from time to time.
 Result<bool> Round::is_whole(SentFile& file)
 {
-    if (file.read_back_ms)
+    constexpr int64_t GOOD_FOR_MS = 14 * DAY_MS;
+    int64_t const now = m_storage.clock().now_ms();
+    if (file.read_back_ms && std::abs(now - *file.read_back_ms) < GOOD_FOR_MS)
         return true;
     auto const bytes =
         ask([&](SyncProvider& store) { return store.download_segment(m_vault.text(), m_device, file.name); });
@@ -442,10 +549,57 @@ Result<bool> Round::is_whole(SentFile& file)
         return true; // not listed yet
     if (!bytes)
         return fail(bytes.error());
-    if (!open(m_device, *bytes))
+    auto payload = open(m_device, *bytes);
+    if (!payload || payload->start_hlc != file.start_hlc
+        || payload->created_at_ms != file.made_at_ms.value_or(payload->created_at_ms))
         return false;
-    file.read_back_ms = m_storage.clock().now_ms();
+    auto const cleaned = TRY(clean(m_device, file.name, *payload));
+    file.size = cleaned.value_or(bytes->size());
+    file.read_back_ms = cleaned ? std::nullopt : std::optional(now);
     return true;
+}
+
+// Takes out of a file what was deleted or replaced since, and gives its new size. It keeps its name: who has read it
+// needn't read it again.
+Result<std::optional<uint64_t>> Round::clean(std::string const& device, std::string const& name, VbzPayload& payload)
+{
+    if (!TRY(leave_out_outdated(m_storage, m_vault, payload)))
+        return std::nullopt;
+    auto const bundle = TRY(protocol::vbz::encode_bundle(payload, m_keys.front(), ZSTD_LEVEL));
+    TRY(ask([&](SyncProvider& store) { return store.upload_segment(m_vault.text(), device, name, bundle.archive); }));
+    return std::optional(uint64_t(bundle.archive.size()));
+}
+
+// A computer that is off for long, or gone for good, can't clean its files. One of the others does.
+Result<void> Round::clean_for_absent()
+{
+    constexpr int64_t ABSENT_AFTER_MS = 30 * DAY_MS;
+    constexpr int64_t CLEAN_FOR_MS = 14 * DAY_MS;
+    int64_t const now = m_storage.clock().now_ms();
+    std::vector<std::string> absent;
+    for (SyncPeer const& peer : TRY(list_sync_peers(m_storage, m_vault))) {
+        if (now - peer.last_synced_at_ms > ABSENT_AFTER_MS)
+            absent.push_back(peer.device_id);
+        else if (peer.device_id < m_device)
+            return {}; // that one does
+    }
+    for (std::string const& device : absent) {
+        std::string const setting = "sync_cleaned_" + m_vault.text() + "_" + device;
+        int64_t const last =
+            text::number<int64_t>(TRY(storage::get_setting(m_storage, setting)).value_or("")).value_or(0);
+        if (std::abs(now - last) < CLEAN_FOR_MS || !is_one_of(device, m_others))
+            continue;
+        for (RemoteSegment const& segment :
+            TRY(ask([&](SyncProvider& store) { return store.list_segments(m_vault.text(), device); }))) {
+            auto const bytes = ask(
+                [&](SyncProvider& store) { return store.download_segment(m_vault.text(), device, segment.file_name); });
+            auto payload = bytes ? open(device, *bytes) : fail(bytes.error());
+            if (payload)
+                TRY(clean(device, segment.file_name, *payload));
+        }
+        TRY(storage::set_setting(m_storage, setting, std::to_string(now)));
+    }
+    return {};
 }
 
 // A store may lose files, or cut them off. What lies there under this computer's name and was never sent from here is
@@ -455,23 +609,52 @@ Result<void> Round::check_own_files()
     constexpr int64_t MAY_NOT_BE_LISTED_YET_MS = 10 * MINUTE_MS;
     auto const listed = TRY(ask([&](SyncProvider& store) { return store.list_segments(m_vault.text(), m_device); }));
     auto const is_there = [&](SentFile const& file) {
-        auto const found = std::ranges::find(listed, file.name, &RemoteSegment::file_name);
-        return found == listed.end()
-            ? !listed.empty() && m_storage.clock().now_ms() - file.sent_at_ms < MAY_NOT_BE_LISTED_YET_MS
-            : found->size == 0 || found->size == file.size;
+        return std::ranges::find(listed, file.name, &RemoteSegment::file_name) != listed.end()
+            || (!listed.empty() && std::abs(m_storage.clock().now_ms() - file.sent_at_ms) < MAY_NOT_BE_LISTED_YET_MS);
     };
+    for (RemoteSegment const& segment : listed) { // of another size it is damaged, or another computer has cleaned it
+        auto const file = std::ranges::find(m_sent.files, segment.file_name, &SentFile::name);
+        if (file != m_sent.files.end() && segment.size != 0 && segment.size != file->size)
+            file->read_back_ms.reset();
+    }
+    if (!m_is_restored && !is_clock_ahead()) {
+        // One that was sent from here while the clock was ahead, just before the program was killed.
+        for (RemoteSegment const& segment : listed) {
+            bool const is_known =
+                std::ranges::find(m_sent.files, segment.file_name, &SentFile::name) != m_sent.files.end();
+            if (!is_known && protocol::is_far_future(segment.hlc, m_storage.clock().now_ms()))
+                add_new(m_sent.replaced, segment.file_name);
+        }
+    }
     std::vector<std::string> known = m_sent.replaced;
     for (SentFile& file : m_sent.files) {
-        known.push_back(file.name);
+        if (!m_is_restored)
+            known.push_back(file.name);
         if (is_there(file) && TRY(is_whole(file)))
             continue;
         log::warn(TARGET, "The store has lost '{}'; what was in it is sent again", file.name);
         m_sent.again_from = std::min(m_sent.again_from.value_or(file.start_hlc), file.start_hlc);
     }
     TRY(pull(m_device, known));
-    if (auto const key = TRY(key_of(m_device)); m_sealed_key && (!key || key->key_check != m_sealed_key->key_check))
-        m_sent.key_file.clear();
+    if (m_is_restored)
+        TRY(m_storage.write(m_vault, [&](Connection& db) {
+            return storage::set_setting(db, m_batches_setting, std::to_string(m_sent.batches));
+        }));
     return save_sent();
+}
+
+// They were sent while this computer's clock was ahead. The others refuse them, and would take them for the newest once
+// their time has come.
+void Round::replace_future_files()
+{
+    int64_t const now = m_storage.clock().now_ms();
+    if (is_clock_ahead()) // what replaced them would be no better
+        return;
+    for (SentFile const& file : m_sent.files) {
+        auto const name = classify_segment_file_name(file.name);
+        if (name && protocol::is_far_future(name->hlc, now))
+            m_sent.again_from = std::min(m_sent.again_from.value_or(file.start_hlc), file.start_hlc);
+    }
 }
 
 // Small files gather with time, and a new computer would have to fetch each. The last ones become one.
@@ -508,7 +691,6 @@ Result<void> Round::begin_again()
 
 Result<void> Round::send(OutboundChanges changes)
 {
-    constexpr int ZSTD_LEVEL = 7;
     VbzPayload& payload = changes.payload;
     auto const bundle = TRY(protocol::vbz::encode_bundle(payload, m_keys.front(), ZSTD_LEVEL));
     ++m_sent.batches;
@@ -516,11 +698,14 @@ Result<void> Round::send(OutboundChanges changes)
     std::string const name = TRY(m_is_folding ? snapshot_file_name(m_storage.hlc().now())
                                               : new_segment_file_name(payload.end_hlc, m_sent.batches));
     TRY(ask([&](SyncProvider& store) { return store.upload_segment(m_vault.text(), m_device, name, bundle.archive); }));
-    m_sent.files.push_back({name, bundle.archive.size(), payload.start_hlc, m_storage.clock().now_ms()});
-    TRY(save_sent());
+    m_sent.files.push_back(
+        {name, bundle.archive.size(), payload.start_hlc, m_storage.clock().now_ms(), payload.created_at_ms});
+    TRY(save_sent()); // first: who is killed now sends it once more, and misses it should the store lose it
     TRY(note_as_sent(m_storage, m_vault, changes.positions));
-    TRY(m_storage.write(
-        m_vault, [&](Connection& db) { return storage::sync::mark_oplog_synced(db, m_vault, payload.end_hlc); }));
+    TRY(m_storage.write(m_vault, [&](Connection& db) -> Result<void> {
+        TRY(storage::sync::mark_oplog_synced(db, m_vault, payload.end_hlc));
+        return storage::set_setting(db, m_batches_setting, std::to_string(m_sent.batches));
+    }));
 
     ++m_outcome.report.pushed_segments;
     m_outcome.report.bytes_uploaded += bundle.archive.size();
@@ -548,9 +733,12 @@ Result<void> Round::remove_replaced()
 
 Result<void> Round::push()
 {
-    if (m_context.checks_own_files)
+    if (m_checks_own_files) {
         TRY(check_own_files());
-    TRY(leave_key_file());
+        TRY(clean_for_absent());
+    }
+    TRY(agree_on_passphrase());
+    replace_future_files();
     if (load_sync_configuration_or_default(m_storage, m_vault).auto_compaction)
         fold_small_files();
     TRY(begin_again());
@@ -562,7 +750,10 @@ Result<void> Round::push()
         else if (!changes.positions.empty())
             TRY(note_as_sent(m_storage, m_vault, changes.positions));
     }
-    return remove_replaced();
+    TRY(remove_replaced());
+    return TRY(storage::get_setting(m_storage, m_used_setting)) == "true"
+        ? Result<void>()
+        : storage::set_setting(m_storage, m_used_setting, "true");
 }
 
 Result<void> Round::count_traffic()
@@ -598,13 +789,16 @@ void Round::note(std::string_view event, std::string const& text)
 
 Result<RoundOutcome> Round::run()
 {
+    if (auto const right = storage::sync::bring_back_future_stamps(m_storage); !right)
+        log::warn(TARGET, "Stamps of a clock that was ahead stay as they are: {}", right.error().message);
     m_outcome.report.vault_id = m_vault.text();
     m_outcome.report.latest_hlc = m_storage.hlc().latest();
     TRY(load_keys());
-    std::vector<std::string> const others = TRY(list_others());
-    if (auto const refused = refuse_strangers(others); !refused) {
+    TRY(list_others());
+    TRY(refuse_lost_store());
+    if (auto const refused = refuse_strangers(); !refused) {
         bool const is_for_keys = refused.error().code == ErrorCode::Locked;
-        for (std::string const& device : is_for_keys ? others : std::vector<std::string>()) {
+        for (std::string const& device : is_for_keys ? m_others : std::vector<std::string>()) {
             auto const key = key_of(device);
             if (key && *key && !has_key((*key)->key_check))
                 m_outcome.unopened_devices.push_back(device);
@@ -612,7 +806,7 @@ Result<RoundOutcome> Round::run()
         m_outcome.failure = refused.error();
         return std::move(m_outcome);
     }
-    for (std::string const& device : others) {
+    for (std::string const& device : m_others) {
         auto const pulled = pull(device, {});
         if (!pulled && pulled.error().code == ErrorCode::Cancelled)
             return fail(pulled.error());
@@ -620,8 +814,8 @@ Result<RoundOutcome> Round::run()
             m_outcome.failure = pulled.error();
     }
     TRY(take_over_waiting());
-    if (m_context.checks_own_files && TRY(m_storage.write(m_vault, [&](Connection& db) {
-            return storage::sync::note_absent_peers(db, m_vault, others);
+    if (m_checks_own_files && TRY(m_storage.write(m_vault, [&](Connection& db) {
+            return storage::sync::note_absent_peers(db, m_vault, m_others);
         })))
         m_sent.again_from = ""; // nobody else tells a new computer what the absent one wrote
     TRY(push());
@@ -633,22 +827,37 @@ Result<RoundOutcome> Round::run()
 Result<void> Round::join(std::string_view passphrase)
 {
     TRY(load_keys());
-    Result<void> joined = fail(ErrorCode::NotFound, "No other computer has left its memory there");
-    for (std::string const& device : TRY(list_others())) {
-        auto sealed = TRY(key_of(device));
-        if (!sealed)
-            continue;
-        auto const key = storage::open_archive_key(*sealed, passphrase);
-        if (key) {
-            // It may open what couldn't be read so far.
-            TRY(m_storage.write(m_vault, [&](Connection& db) {
-                return db.run("DELETE FROM sync_segment_quarantine WHERE vault_id = ?1", m_vault.text());
-            }));
-            return storage::take_over_archive_key(m_storage, m_vault, std::move(*sealed), *key);
-        }
-        joined = fail(ErrorCode::Invalid, "It doesn't open with this passphrase.");
+    TRY(list_others());
+    std::vector<SealedArchiveKey> left;
+    for (std::string const& device : m_others) {
+        if (auto key = TRY(key_of(device)))
+            left.push_back(std::move(*key));
     }
-    return joined;
+    for (SealedArchiveKey const& sealed : left) {
+        auto const key = storage::open_archive_key(sealed, passphrase);
+        // An old file may lie there yet, or again.
+        if (!key
+            || std::ranges::any_of(left, [&](auto const& other) { return storage::is_later(other, sealed, *key); }))
+            continue;
+        // It may open what couldn't be read so far.
+        TRY(m_storage.write(m_vault, [&](Connection& db) {
+            return db.run("DELETE FROM sync_segment_quarantine WHERE vault_id = ?1", m_vault.text());
+        }));
+        return storage::take_over_archive_key(m_storage, m_vault, sealed, *key);
+    }
+    return left.empty() ? fail(ErrorCode::NotFound, "No other computer has left its memory there")
+                        : fail(ErrorCode::Invalid, "It doesn't open with this passphrase.");
+}
+
+Result<void> Round::leave()
+{
+    TRY(load_keys());
+    TRY(list_others());
+    if (!m_others.empty() || m_is_store_empty)
+        return {};
+    TRY(withdraw());
+    m_sent.again_from = ""; // should it share the vault once more
+    return save_sent();
 }
 
 } // namespace
@@ -658,9 +867,19 @@ Result<RoundOutcome> run_sync_round(RoundContext const& context)
     return Round(context).run();
 }
 
+Result<void> leave_store(RoundContext const& context)
+{
+    return Round(context).leave();
+}
+
 Result<void> join_devices(RoundContext const& context, std::string_view passphrase)
 {
     return Round(context).join(passphrase);
+}
+
+Result<void> begin_with_new_store(storage::Storage& storage, VaultId const& vault)
+{
+    return storage::set_setting(storage, used_setting(vault), "");
 }
 
 } // namespace vembra::sync

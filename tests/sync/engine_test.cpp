@@ -2,6 +2,8 @@
 
 #include "graph/entities.h"
 #include "platform/files.h"
+#include "protocol/vbz.h"
+#include "records/record.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
 #include "storage/storage.h"
@@ -80,6 +82,13 @@ struct Computer {
         }));
         return found;
     }
+    void erase(RecordKind kind, std::string const& id)
+    {
+        EXPECT_TRUE(storage->write({}, [&](Connection& db) -> Result<void> {
+            TRY(erase_record(db, {}, kind, id, TRY(deletion_now(*storage, db, "test"))));
+            return {};
+        }));
+    }
     std::string documents() { return all("SELECT title FROM document_artifacts ORDER BY title"); }
     // What a pass came to: "1 sent, 2 taken over", or why it failed.
     std::string sync()
@@ -150,10 +159,7 @@ TEST_F(TwoComputers, that_were_both_used_for_long_become_one_memory)
     EXPECT_EQ(sync::list_sync_peers(*laptop.storage, {})->front().device_id, desk.storage->hlc().device_id());
 
     // Each hears of what the other one forgets, and nobody repeats what he was told.
-    ASSERT_TRUE(desk.storage->write({}, [&](Connection& db) -> Result<void> {
-        TRY(erase_record(db, {}, RecordKind::Document, "doc_1", TRY(deletion_now(*desk.storage, db, "test"))));
-        return {};
-    }));
+    desk.erase(RecordKind::Document, "doc_1");
     EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
     EXPECT_EQ(laptop.sync(), "0 sent, 1 taken over");
     EXPECT_EQ(laptop.documents(), "Harbours ");
@@ -177,10 +183,7 @@ TEST_F(TwoComputers, have_a_store_whose_owner_learns_nothing_and_changes_nothing
     EXPECT_THAT(content(first), testing::Not(testing::AnyOf(testing::HasSubstr("Ferries"), testing::HasSubstr("ann"))));
 
     // What was forgotten doesn't come back with an old file, under whatever name.
-    ASSERT_TRUE(laptop.storage->write({}, [&](Connection& db) -> Result<void> {
-        TRY(erase_record(db, {}, RecordKind::Document, "doc_1", TRY(deletion_now(*laptop.storage, db, "test"))));
-        return {};
-    }));
+    laptop.erase(RecordKind::Document, "doc_1");
     EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
     EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
     std::string const stamp = protocol::format_hlc(uint64_t(clock.ms), 0, "0a0a0a0a");
@@ -287,14 +290,163 @@ TEST_F(TwoComputers, open_with_the_new_passphrase_alone_once_one_has_changed_it)
     laptop.add_document("doc_1", "Ferries");
     join();
     constexpr std::string_view CHANGED = "eight ferries leave for Zanzibar";
+    std::string const former = content(files(".vbzkey").front());
     ASSERT_TRUE(put_archive_key_under_passphrase(*laptop.storage, {}, CHANGED));
-    for (Computer* computer : {&laptop, &desk}) {
-        clock.ms += DAY_MS;
-        EXPECT_EQ(computer->sync(), "0 sent, 0 taken over");
-    }
+    EXPECT_EQ(laptop.sync(), "0 sent, 0 taken over");
+    // One that was away then has to leave its file once more, and the store's owner has kept the other's.
+    std::string const devices = home.path() / "shared/personal/devices/";
+    fs::remove(devices + desk.storage->hlc().device_id() + "/memory.vbzkey");
+    ASSERT_TRUE(
+        platform::replace_file(devices + laptop.storage->hlc().device_id() + "/memory.vbzkey", bytes_of(former)));
+    clock.ms += DAY_MS;
+    EXPECT_EQ(laptop.sync(), "0 sent, 0 taken over");
+    EXPECT_EQ(desk.sync(), "0 sent, 0 taken over");
+    for (fs::path const& path : files(".vbzkey"))
+        EXPECT_NE(content(path), former);
+    EXPECT_EQ(records::serialize(*sealed_archive_key(*desk.storage, {}).value()), content(files(".vbzkey").front()));
+
+    ASSERT_TRUE(platform::replace_file(files(".vbzkey").front(), bytes_of(former)));
     Computer tablet {home.path(), "tablet", clock};
     EXPECT_FALSE(tablet.engine.join({}, PASSPHRASE));
     EXPECT_TRUE(tablet.engine.join({}, CHANGED));
+}
+
+TEST_F(TwoComputers, never_take_a_disk_that_is_not_connected_for_an_empty_one)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    fs::path const place = home.path() / "shared";
+    fs::rename(place, home.path() / "unplugged");
+    laptop.add_document("doc_2", "Harbours");
+    for (bool const is_folder_left : {false, true}) { // where it was mounted
+        if (is_folder_left)
+            fs::create_directories(place);
+        EXPECT_THAT(laptop.sync(), testing::HasSubstr("connect it"));
+        EXPECT_TRUE(!fs::exists(place) || fs::is_empty(place));
+    }
+    fs::remove(place);
+    fs::rename(home.path() / "unplugged", place);
+    EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
+
+    // Who chooses an emptied place again means it.
+    fs::remove_all(place);
+    EXPECT_THAT(laptop.sync(), testing::HasSubstr("connect it"));
+    laptop.engine.replace_provider({}, laptop.folder);
+    EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
+    Computer tablet {home.path(), "tablet", clock};
+    ASSERT_TRUE(tablet.engine.join({}, PASSPHRASE));
+    tablet.sync();
+    EXPECT_EQ(tablet.documents(), "Ferries Harbours ");
+}
+
+TEST_F(TwoComputers, take_out_of_the_store_what_was_erased)
+{
+    for (int i = 0; i < 3; ++i)
+        laptop.add_document(fmt::format("doc_{}", i), fmt::format("Ferry {}", i));
+    join();
+    desk.add_document("doc_4", "Gulls");
+    desk.add_document("doc_5", "Piers");
+    EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
+    EXPECT_EQ(laptop.sync(), "0 sent, 1 taken over");
+    laptop.erase(RecordKind::Document, "doc_1");
+    laptop.erase(RecordKind::Document, "doc_4");
+    auto const stored = [&] {
+        std::string titles;
+        for (fs::path const& path : files()) {
+            auto const key = std::move(archive_keys(*laptop.storage, {}).value().front());
+            auto const payload = protocol::vbz::decode_bundle(bytes_of(content(path)), key).value();
+            for (auto const& document : payload.document_artifacts)
+                titles += document.title + " ";
+        }
+        return titles;
+    };
+    EXPECT_THAT(stored(), testing::AllOf(testing::HasSubstr("Ferry 1"), testing::HasSubstr("Gulls")));
+    // The desk is off. In the end the laptop takes care of its files, too.
+    for (int day = 0; day < 46; ++day) {
+        clock.ms += DAY_MS;
+        laptop.sync();
+    }
+    EXPECT_THAT(stored(),
+        testing::AllOf(testing::HasSubstr("Ferry 0"), testing::HasSubstr("Ferry 2"), testing::HasSubstr("Piers"),
+            testing::Not(testing::HasSubstr("Ferry 1")), testing::Not(testing::HasSubstr("Gulls"))));
+    EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
+    EXPECT_EQ(desk.documents(), "Ferry 0 Ferry 2 Piers ");
+    EXPECT_EQ(desk.sync(), "0 sent, 0 taken over");
+
+    // A disk may change bytes long after they were written.
+    std::string damaged = content(files().front());
+    damaged[100] ^= 1;
+    ASSERT_TRUE(platform::replace_file(files().front(), bytes_of(damaged)));
+    for (int day = 0; day < 15; ++day) {
+        clock.ms += DAY_MS;
+        laptop.sync();
+        desk.sync();
+    }
+    EXPECT_THAT(stored(), testing::AllOf(testing::HasSubstr("Ferry 0"), testing::HasSubstr("Piers")));
+}
+
+TEST_F(TwoComputers, get_back_what_a_mended_database_lacks)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    fs::path const vaults = home.path() / "desk/vembra.vaults";
+    desk.add_document("doc_2", "Gulls");
+    EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
+    desk.storage.reset();
+    fs::copy(vaults, home.path() / "copy", fs::copy_options::recursive);
+    {
+        Computer later {home.path(), "desk", clock};
+        later.add_document("doc_3", "Harbours");
+        laptop.add_document("doc_4", "Piers");
+        EXPECT_EQ(laptop.sync(), "1 sent, 1 taken over");
+        EXPECT_EQ(later.sync(), "1 sent, 1 taken over");
+    }
+    fs::remove_all(vaults);
+    fs::rename(home.path() / "copy", vaults);
+    Computer mended {home.path(), "desk", clock};
+    EXPECT_EQ(mended.documents(), "Ferries Gulls ");
+    mended.sync();
+    EXPECT_EQ(mended.documents(), "Ferries Gulls Harbours Piers ");
+    EXPECT_EQ(mended.sync(), "0 sent, 0 taken over");
+}
+
+TEST_F(TwoComputers, agree_which_document_a_relation_comes_from)
+{
+    auto const relate = [&](Computer& computer, std::string const& from, std::string const& document) {
+        std::vector<records::KgEntity> things;
+        for (std::string const& id : {from, std::string("isle")})
+            things.push_back({.entity_id = id,
+                .canonical_name = id,
+                .entity_type = "Place",
+                .created_at_ms = clock.ms,
+                .updated_at_ms = clock.ms});
+        ASSERT_TRUE(graph::write_graph(*computer.storage, {}, things,
+            {{.relation_id = from,
+                .source_id = from,
+                .target_id = "isle",
+                .relation_type = "NEAR",
+                .origin_artifact_id = document}}));
+    };
+    for (std::string const& id : {std::string("doc_1"), std::string("doc_2")})
+        laptop.add_document(id, id);
+    join();
+    // The desk forgets both. The laptop stores one again before it hears of that, and has read both anew.
+    clock.ms += MINUTE_MS;
+    desk.erase(RecordKind::Document, "doc_1");
+    desk.erase(RecordKind::Document, "doc_2");
+    clock.ms += MINUTE_MS;
+    laptop.add_document("doc_1", "doc_1");
+    relate(laptop, "pier", "doc_1");
+    relate(laptop, "quay", "doc_2");
+    for (Computer* computer : {&desk, &laptop, &desk, &laptop, &desk})
+        computer->sync();
+    Computer tablet {home.path(), "tablet", clock};
+    ASSERT_TRUE(tablet.engine.join({}, PASSPHRASE));
+    tablet.sync();
+    for (Computer* computer : {&laptop, &desk, &tablet})
+        EXPECT_EQ(computer->all("SELECT relation_id || ':' || COALESCE(origin_artifact_id, 'none') FROM kg_relations "
+                                "ORDER BY relation_id"),
+            "pier:doc_1 quay:none ");
 }
 
 TEST_F(TwoComputers, keep_a_thing_that_one_deleted_and_the_other_related_since)
@@ -314,10 +466,7 @@ TEST_F(TwoComputers, keep_a_thing_that_one_deleted_and_the_other_related_since)
         *laptop.storage, {}, {thing("pier"), thing("ferry"), thing("isle")}, {relation("pier", "ferry")}));
     join();
     clock.ms += MINUTE_MS;
-    ASSERT_TRUE(laptop.storage->write({}, [&](Connection& db) -> Result<void> {
-        TRY(erase_record(db, {}, RecordKind::KgEntity, "pier", TRY(deletion_now(*laptop.storage, db, "test"))));
-        return {};
-    }));
+    laptop.erase(RecordKind::KgEntity, "pier");
     clock.ms += MINUTE_MS;
     ASSERT_TRUE(graph::write_graph(*desk.storage, {}, {}, {relation("pier", "isle")}));
     EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
@@ -334,6 +483,59 @@ TEST_F(TwoComputers, keep_a_thing_that_one_deleted_and_the_other_related_since)
         EXPECT_EQ(computer->all("SELECT entity_id FROM kg_entities ORDER BY entity_id"), "ferry isle pier ");
         EXPECT_EQ(computer->all("SELECT relation_id FROM kg_relations ORDER BY relation_id"), "pier-isle ");
     }
+}
+
+TEST_F(TwoComputers, share_what_one_wrote_while_its_clock_was_years_ahead)
+{
+    laptop.add_document("doc_1", "Ferries");
+    laptop.add_document("doc_2", "Piers");
+    join();
+    test::StoppedClock fast {clock.ms + 4 * 365 * DAY_MS};
+    auto const thing = [](std::string const& summary, int64_t time) {
+        return records::KgEntity {.entity_id = "pier",
+            .canonical_name = "Pier",
+            .entity_type = "Place",
+            .summary = summary,
+            .created_at_ms = time,
+            .updated_at_ms = time};
+    };
+    laptop.storage.reset();
+    {
+        Computer ahead {home.path(), "laptop", fast};
+        ahead.add_document("doc_3", "Harbours");
+        ahead.add_document("doc_4", "Gulls");
+        ASSERT_TRUE(graph::write_graph(*ahead.storage, {}, {thing("of wood", fast.ms)}, {}));
+        fast.ms += 1;
+        ahead.erase(RecordKind::Document, "doc_1");
+        ahead.erase(RecordKind::Document, "doc_3");
+        ahead.add_document("doc_3", "Harbours again");
+        EXPECT_EQ(ahead.sync(), "1 sent, 0 taken over");
+        EXPECT_THAT(desk.sync(), testing::HasSubstr("was ahead"));
+        EXPECT_EQ(desk.documents(), "Ferries Piers ");
+
+        // The clock is set right while the program runs.
+        fast.ms = clock.ms += HOUR_MS;
+        EXPECT_EQ(ahead.sync(), "1 sent, 0 taken over");
+    }
+    EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
+    EXPECT_EQ(desk.documents(), "Gulls Harbours again Piers ");
+
+    // What is changed from now on is newer, on both.
+    clock.ms += MINUTE_MS;
+    ASSERT_TRUE(graph::write_graph(*desk.storage, {}, {thing("of stone", clock.ms)}, {}));
+    desk.erase(RecordKind::Document, "doc_4");
+    EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
+    Computer again {home.path(), "laptop", clock};
+    EXPECT_EQ(again.sync(), "0 sent, 1 taken over");
+    for (Computer* computer : {&again, &desk}) {
+        EXPECT_EQ(computer->documents(), "Harbours again Piers ");
+        EXPECT_EQ(computer->all("SELECT updated_at_ms FROM kg_entities"), std::to_string(clock.ms) + " ");
+    }
+    // Nothing of then comes back when its time has come.
+    clock.ms = fast.ms = clock.ms + 5 * 365 * DAY_MS;
+    for (Computer* computer : {&again, &desk, &again})
+        computer->sync();
+    EXPECT_EQ(again.documents(), "Harbours again Piers ");
 }
 
 TEST_F(TwoComputers, keep_few_files_however_often_they_meet)

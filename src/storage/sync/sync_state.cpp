@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "storage/program/settings.h"
+#include "storage/storage.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -137,9 +138,10 @@ Result<void> record_segment_failure(Connection& db, VaultId const& vault, std::s
 Result<bool> is_segment_quarantined(
     Connection& db, VaultId const& vault, std::string_view device_id, std::string_view file_name, int64_t now_ms)
 {
-    // Earlier versions gave files up for good.
+    // Earlier versions gave files up for good. The clock may have been ahead then.
     return db.one<bool>("SELECT EXISTS (SELECT 1 FROM sync_segment_quarantine WHERE vault_id = ?1 AND device_id = ?2 "
-                        "AND file_name = ?3 AND MIN(next_retry_after_ms, last_failed_at_ms + ?5) > ?4)",
+                        "AND file_name = ?3 AND MIN(next_retry_after_ms, last_failed_at_ms + ?5) > ?4 "
+                        "AND last_failed_at_ms <= ?4 + ?5)",
         vault.text(), device_id, file_name, now_ms, DAY_MS);
 }
 
@@ -174,6 +176,14 @@ Result<void> write_sync_configuration_setting(
     Storage& storage, VaultId const& vault, records::SyncConfiguration const& configuration)
 {
     return set_setting(storage, "sync_config_" + vault.text(), records::serialize(configuration));
+}
+
+Result<void> forget_sync_configuration(Storage& storage, VaultId const& vault)
+{
+    return storage.write_system([&](Connection& system) -> Result<void> {
+        TRY(system.run("DELETE FROM daemon_kv_settings WHERE setting_key = ?1", "sync_config_" + vault.text()));
+        return {};
+    });
 }
 
 } // namespace vembra::storage

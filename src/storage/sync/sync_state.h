@@ -62,5 +62,6 @@ struct HlcRange {
 namespace vembra::storage {
 
 Result<void> write_sync_configuration_setting(Storage&, VaultId const&, records::SyncConfiguration const&);
+Result<void> forget_sync_configuration(Storage&, VaultId const&);
 
 } // namespace vembra::storage

@@ -2,6 +2,8 @@
 
 #include "base/lists.h"
 #include "base/log.h"
+#include "crypto/hash.h"
+#include "crypto/labels.h"
 #include "records/record.h"
 #include "rules/passphrase.h"
 #include "storage/program/settings.h"
@@ -24,6 +26,8 @@ RecordTable const& SealedArchiveKey::record()
             field(&K::vault_id, "vault_id"),
             field(&K::key_check, "key_check"),
             field(&K::wrapped_key, "wrapped_key"),
+            field(&K::generation, "generation").or_default().or_left_out(),
+            field(&K::proof, "proof").or_default().or_left_out(),
         });
     return table;
 }
@@ -78,6 +82,15 @@ template <typename Change> Result<void> change_keys(Storage& storage, VaultId co
     return storage.sync_system();
 }
 
+std::string proof_of(SealedArchiveKey const& sealed, SecretBytes const& key)
+{
+    SecretBytes const own = crypto::derive_key(crypto::labels::SEALED_KEY_PROOF, key.view());
+    return hex_encode(crypto::Blake3::keyed(own.view())
+                          .update(fmt::format("{} {} ", sealed.vault_id, sealed.generation))
+                          .update(records::serialize(sealed.wrapped_key))
+                          .finish());
+}
+
 Result<SecretBytes> open(ColumnCipher const& cipher, std::string const& sealed)
 {
     WipedText const digits(TRY(cipher.open(ROW, sealed)));
@@ -123,7 +136,29 @@ Result<void> put_archive_key_under_passphrase(Storage& storage, VaultId const& v
     TRY(rules::check_passphrase(passphrase));
     SecretBytes const key = std::move(TRY(archive_keys(storage, vault)).front());
     SealedArchiveKey sealed {owner.text(), check_of_key(key), TRY(wrap_key(owner, key, passphrase))};
-    return change_keys(storage, vault, [&](ArchiveKeys& keys) { keys.under_passphrase = std::move(sealed); });
+    return change_keys(storage, vault, [&](ArchiveKeys& keys) {
+        uint64_t const last = keys.under_passphrase ? keys.under_passphrase->generation : 0;
+        sealed.generation = std::max(last + 1, uint64_t(storage.clock().now_ms()));
+        sealed.proof = proof_of(sealed, key);
+        keys.under_passphrase = std::move(sealed);
+    });
+}
+
+bool is_later(SealedArchiveKey const& sealed, SealedArchiveKey const& than, SecretBytes const& key)
+{
+    auto const generation = [&](SealedArchiveKey const& one) {
+        return !one.proof.empty() && one.proof == proof_of(one, key) ? one.generation : 0;
+    };
+    return sealed.key_check == than.key_check && generation(sealed) > generation(than);
+}
+
+Result<void> take_over_passphrase(Storage& storage, VaultId const& vault, SealedArchiveKey const& sealed)
+{
+    SecretBytes const key = std::move(TRY(archive_keys(storage, vault)).front());
+    auto const known = TRY(sealed_archive_key(storage, vault));
+    if (!known || !is_later(sealed, *known, key))
+        return {};
+    return change_keys(storage, vault, [&](ArchiveKeys& keys) { keys.under_passphrase = sealed; });
 }
 
 Result<SecretBytes> open_archive_key(SealedArchiveKey const& sealed, std::string_view passphrase)
@@ -143,7 +178,8 @@ Result<void> take_over_archive_key(
             return known && *known == key;
         });
         keys.taken_over.insert(keys.taken_over.begin(), std::move(own_form));
-        keys.under_passphrase = std::move(sealed);
+        if (!keys.under_passphrase || !is_later(*keys.under_passphrase, sealed, key))
+            keys.under_passphrase = std::move(sealed);
     });
 }
 

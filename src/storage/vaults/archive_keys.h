@@ -25,6 +25,9 @@ struct SealedArchiveKey {
     std::string vault_id;
     std::string key_check; // whoever has the key knows by this that it is the same
     records::KeyWrappingResult wrapped_key;
+    // Grows whenever another passphrase is chosen. Only who has the key can prove it. Earlier versions have neither.
+    uint64_t generation = 0;
+    std::string proof;
 
     static records::RecordTable const& record();
 };
@@ -35,6 +38,11 @@ Result<std::vector<SecretBytes>> archive_keys(Storage&, VaultId const&);
 // What to lay beside an archive that is sealed now; nothing until a passphrase was chosen.
 Result<std::optional<SealedArchiveKey>> sealed_archive_key(Storage&, VaultId const&);
 Result<void> put_archive_key_under_passphrase(Storage&, VaultId const&, std::string_view passphrase);
+
+// Whether its passphrase for `key` was chosen after the other one's.
+bool is_later(SealedArchiveKey const&, SealedArchiveKey const& than, SecretBytes const& key);
+// Another computer's, if it is later for the key that seals here.
+Result<void> take_over_passphrase(Storage&, VaultId const&, SealedArchiveKey const&);
 
 // From now on the vault's archives are sealed with this key, which another computer has too. `sealed` is the file that
 // it came in.
