@@ -53,6 +53,14 @@ Result<SyncStatusSnapshot> switch_sync_provider(
     return tell_of_new_status(context);
 }
 
+Result<SyncStatusSnapshot> stop_sharing(Context const& context)
+{
+    auto const stopped = daemon::sync::stop_sharing(context.daemon);
+    SyncStatusSnapshot status = tell_of_new_status(context);
+    TRY(stopped);
+    return status;
+}
+
 Result<uint32_t> prune_stale_sync_devices(Context const& context)
 {
     uint32_t const removed = TRY(daemon::sync::prune_stale_peers(context.daemon));
@@ -76,14 +84,20 @@ Result<void> save_sync_secret(Context const& context, std::string name, std::str
     return daemon::sync::save_sync_secret(context.daemon, name, secret.text());
 }
 
-// The one that other computers will ask for, or the one that was chosen on them.
-Result<void> set_sync_passphrase(Context const& context, std::string typed)
+// The one that was chosen on other computers, which joins their memory and this one; or else a new one, which they will
+// ask for. Who shares the memory already may choose another, whoever else has left something there.
+Result<void> set_sync_passphrase(Context const& context, std::string typed, std::optional<bool> joins)
 {
     WipedText const passphrase(std::move(typed));
     daemon::DaemonRuntimeState& daemon = context.daemon;
     VaultId const vault = TRY(daemon.open_vault()).id;
-    if (!daemon.sync_rounds().engine().state(vault).unopened_devices.empty())
-        return daemon.sync_rounds().engine().join(vault, passphrase.text());
+    vembra::sync::SyncEngine& engine = daemon.sync_rounds().engine();
+    vembra::sync::SyncState const state = engine.state(vault);
+    if (joins.value_or(!state.unopened_devices.empty())) {
+        auto const joined = engine.join(vault, passphrase.text());
+        if (joined || joins || state.must_join)
+            return joined;
+    }
     return storage::put_archive_key_under_passphrase(daemon.storage(), vault, passphrase.text());
 }
 
@@ -95,11 +109,12 @@ void add_sync_commands(CommandRegistry& commands)
     commands.add("trigger_sync_now", "Trigger sync", {}, trigger_sync_now);
     commands.add("configure_sync_settings", "Configure sync", {"config"}, configure_sync_settings);
     commands.add("switch_sync_provider", "Switch sync provider", {"provider", "remotePath"}, switch_sync_provider);
+    commands.add("stop_sharing", "Stop sharing", {}, stop_sharing);
     commands.add("prune_stale_sync_devices", "Prune stale devices", {}, prune_stale_sync_devices);
     commands.add("get_sync_bandwidth_stats", "Sync bandwidth", {}, get_sync_bandwidth_stats);
     commands.add("detect_local_cloud_sync_folders", "Detect cloud folders", {}, detect_local_cloud_sync_folders);
     commands.add("save_sync_secret", "Sync secret", {"name", "secret"}, save_sync_secret);
-    commands.add("set_sync_passphrase", "Sync passphrase", {"passphrase"}, set_sync_passphrase);
+    commands.add("set_sync_passphrase", "Sync passphrase", {"passphrase", "joins"}, set_sync_passphrase);
 }
 
 } // namespace vembra::commands

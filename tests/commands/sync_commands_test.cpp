@@ -73,6 +73,59 @@ TEST_F(SyncCommands, two_computers_meet_in_a_folder)
     EXPECT_GT(status["peerDevices"][1]["lastSyncedAtMs"], 0);
 }
 
+TEST_F(SyncCommands, a_foreign_memory_at_the_same_place_is_in_nobodys_way)
+{
+    constexpr std::string_view THEIRS = "nine gulls on a mast";
+    store("roses.txt", "Roses need water every morning.");
+    auto const share = [&](auto const& call, std::string const& place, std::string_view passphrase) {
+        call("switch_sync_provider", {{"provider", "localFileSystem"}, {"remotePath", place}});
+        call("set_sync_passphrase", {{"passphrase", passphrase}});
+        return call("trigger_sync_now", Json::object());
+    };
+    auto const on_this = [&](std::string_view command, Json const& arguments) { return here(command, arguments); };
+    auto const on_other = [&](std::string_view command, Json const& arguments) { return there(command, arguments); };
+    ASSERT_TRUE(share(on_this, folder, PASSPHRASE).is_object());
+    there("ingest_document_path", {{"filePath", home.path() / "roses.txt"}});
+    ASSERT_TRUE(share(on_other, home.path() / "theirs", THEIRS).is_object());
+    fs::copy(home.path() / "theirs", folder, fs::copy_options::recursive | fs::copy_options::skip_existing);
+
+    ASSERT_TRUE(here("trigger_sync_now").is_object());
+    Json const status = here("get_sync_status");
+    EXPECT_EQ(status["neededPassphrase"], "none");
+    ASSERT_EQ(status["peerDevices"].size(), 2);
+    EXPECT_TRUE(status["peerDevices"][1]["keepsOtherMemory"]);
+    EXPECT_EQ(here("set_sync_passphrase", {{"passphrase", "five ferries at the pier"}}), nullptr);
+    EXPECT_TRUE(here("set_sync_passphrase", {{"passphrase", "ten gulls on a mast"}, {"joins", true}}).is_string());
+    EXPECT_EQ(here("set_sync_passphrase", {{"passphrase", THEIRS}, {"joins", true}}), nullptr);
+    EXPECT_FALSE(here("get_sync_status")["peerDevices"][1]["keepsOtherMemory"]);
+}
+
+TEST_F(SyncCommands, who_stops_sharing_keeps_the_memory_and_leaves_nothing_that_nobody_needs)
+{
+    store("roses.txt", "Roses need water every morning.");
+    here("switch_sync_provider", {{"provider", "localFileSystem"}, {"remotePath", folder}});
+    here("set_sync_passphrase", {{"passphrase", PASSPHRASE}});
+    for (int time = 0; time < 2; ++time) { // it may begin again
+        ASSERT_EQ(here("trigger_sync_now")["pushedSegments"], 1);
+        EXPECT_FALSE(here("stop_sharing")["isConfigured"]);
+        for (auto const& left : fs::recursive_directory_iterator(folder))
+            EXPECT_TRUE(left.is_directory()) << left.path();
+        here("switch_sync_provider", {{"provider", "localFileSystem"}, {"remotePath", folder}});
+    }
+    EXPECT_TRUE(has_found(here("search_document_passages", {{"query", "water roses"}}), "every morning"));
+}
+
+TEST_F(SyncCommands, a_store_that_wants_a_new_sign_in_says_so)
+{
+    here("set_sync_passphrase", {{"passphrase", PASSPHRASE}});
+    here("switch_sync_provider", {{"provider", "googleDrive"}});
+    EXPECT_TRUE(here("trigger_sync_now").is_string());
+    ASSERT_GE(events.emitted.size(), 2U);
+    auto const& [name, payload] = events.emitted[events.emitted.size() - 2];
+    EXPECT_EQ(name, "sync-auth-expired");
+    EXPECT_EQ(payload["provider"], "GoogleDrive");
+}
+
 TEST_F(SyncCommands, secrets_are_nowhere_in_the_clear)
 {
     testing::internal::CaptureStderr();

@@ -14,12 +14,17 @@ import { number } from "./sizes";
 
 export const sharing = signal<SyncStatusSnapshot | null>(null);
 const clouds = signal<NativeCloudFolders | null>(null);
-const choice = signal<"place" | "webDav" | "s3" | null>(null);
+const choice = signal<"place" | "webDav" | "s3" | "join" | null>(null);
 const isBusy = signal(false);
+const isSignedOut = signal(false); // where they meet
 const problem = signal("");
 
 listen("sync-status-changed", (now) => {
   sharing.value = now;
+  if (now.state === "synced") isSignedOut.value = false;
+});
+listen("sync-auth-expired", () => {
+  isSignedOut.value = true;
 });
 export async function loadSharing(asksStore: boolean) {
   sharing.value = await call("get_sync_status", { asksStore });
@@ -48,6 +53,14 @@ const shareIn = (provider: SyncConfiguration["provider"], remotePath: string | n
     choice.value = null;
     await exchange();
   });
+
+async function stop() {
+  try {
+    await call("stop_sharing");
+  } finally {
+    await loadSharing(false);
+  }
+}
 
 const CLOUD_NAMES: Partial<Record<SyncConfiguration["provider"], string>> = {
   googleDrive: "Google Drive",
@@ -95,7 +108,8 @@ function Pending({ pendingOplogCount, lastSyncError }: SyncStatusSnapshot) {
     : "Everything is sent.";
   return (
     <>
-      {lastSyncError && "The last exchange failed. "}
+      {lastSyncError &&
+        (isSignedOut.value ? "The place where they meet asks you to sign in again. " : "The last exchange failed. ")}
       {rest}
     </>
   );
@@ -120,6 +134,8 @@ function OtherComputers() {
         <S3 {...now.config} />
       ) : !now.isConfigured || choice.value === "place" ? (
         <Places {...clouds.value} />
+      ) : choice.value === "join" ? (
+        <Passphrase neededPassphrase="ofOtherComputers" />
       ) : (
         <Shared {...now} />
       )}
@@ -317,24 +333,41 @@ function Shared(now: SyncStatusSnapshot) {
         >
           Choose another place
         </button>
+        <button type="button" class="do" onClick={() => busily(stop)}>
+          Stop sharing
+        </button>
       </div>
+      <p class="grey">Who stops sharing keeps on this computer all that is here now.</p>
       <When {...now.config} />
     </>
   );
 }
 
-const Computer = ({ deviceId, deviceName, isCurrentDevice, lastSyncedAtMs }: SyncPeerDevice) => (
+const Computer = ({ deviceId, deviceName, isCurrentDevice, lastSyncedAtMs, keepsOtherMemory }: SyncPeerDevice) => (
   <li class="row">
     <span>
       {deviceName ?? `Computer ${deviceId.replace("dev_", "")}`}
       <small>
         {isCurrentDevice
           ? "This one."
-          : lastSyncedAtMs
-            ? `Last heard from ${longDay(lastSyncedAtMs)} at ${timeOfDay(lastSyncedAtMs)}.`
-            : "It has told nothing yet."}
+          : keepsOtherMemory
+            ? "It keeps a memory of its own there."
+            : lastSyncedAtMs
+              ? `Last heard from ${longDay(lastSyncedAtMs)} at ${timeOfDay(lastSyncedAtMs)}.`
+              : "It has told nothing yet."}
       </small>
     </span>
+    {keepsOtherMemory && (
+      <button
+        type="button"
+        class="do"
+        onClick={() => {
+          choice.value = "join";
+        }}
+      >
+        Join the two
+      </button>
+    )}
   </li>
 );
 
@@ -372,19 +405,20 @@ const When = (config: SyncConfiguration) => (
 
 const typed = signal("");
 
-async function open(passphrase: string) {
-  await call("set_sync_passphrase", { passphrase });
+async function open(passphrase: string, joins: boolean) {
+  await call("set_sync_passphrase", { passphrase, joins });
+  choice.value = null;
   await loadSharing(false);
   busily(exchange);
 }
 
-function Passphrase({ neededPassphrase }: SyncStatusSnapshot) {
+function Passphrase({ neededPassphrase }: Pick<SyncStatusSnapshot, "neededPassphrase">) {
   if (neededPassphrase === "new")
     return (
       <>
         <p>Your other computers open the memory with a passphrase.</p>
         <p class="grey">Nobody can replace it. Write it down and keep it.</p>
-        <ChosenPassphrase verb="Share the memory" onChoose={open} />
+        <ChosenPassphrase verb="Share the memory" onChoose={(passphrase) => open(passphrase, false)} />
       </>
     );
   return (
@@ -393,7 +427,7 @@ function Passphrase({ neededPassphrase }: SyncStatusSnapshot) {
         event.preventDefault();
         const passphrase = typed.value;
         typed.value = "";
-        busily(() => open(passphrase));
+        busily(() => open(passphrase, true));
       }}
     >
       <p>

@@ -22,20 +22,30 @@ static std::string setting_of(VaultId const& vault, std::string_view device_id)
     return fmt::format("sync_computer_name_{}_{}", vault.text(), device_id);
 }
 
+static std::string told_setting(VaultId const& vault)
+{
+    return "sync_told_name_" + vault.text();
+}
+
 Result<void> leave_own_name(storage::Storage& storage, VaultId const& vault, vembra::sync::SyncProvider& store)
 {
     std::string const& device = storage.hlc().device_id();
     std::string const name = platform::device_name();
     auto const keys = TRY(storage::archive_keys(storage, vault));
-    std::string const told_setting = "sync_told_name_" + vault.text();
     std::string const told = fmt::format("{} {} {}", storage::check_of_key(keys.front()), name,
         records::serialize(vembra::sync::load_sync_configuration_or_default(storage, vault)));
-    if (TRY(storage::get_setting(storage, told_setting)) == told)
+    if (TRY(storage::get_setting(storage, told_setting(vault))) == told)
         return {};
     SecretBytes const key = crypto::derive_key(crypto::labels::COMPUTER_NAME, keys.front().view());
     Bytes const sealed = TRY(crypto::aead_seal_with_aad(key.view(), bytes_of(name), bytes_of(device)));
     TRY(store.upload_segment(vault.text(), device, NAME_FILE, sealed));
-    return storage::set_setting(storage, told_setting, told);
+    return storage::set_setting(storage, told_setting(vault), told);
+}
+
+Result<void> take_away_own_name(storage::Storage& storage, VaultId const& vault, vembra::sync::SyncProvider& store)
+{
+    TRY(storage::set_setting(storage, told_setting(vault), ""));
+    return store.delete_segment(vault.text(), storage.hlc().device_id(), NAME_FILE);
 }
 
 std::optional<std::string> known_computer_name(

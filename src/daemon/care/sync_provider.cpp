@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/path_text.h"
 #include "base/text.h"
+#include "daemon/care/computer_names.h"
 #include "daemon/care/sync_rounds.h"
 #include "daemon/runtime/runtime_state.h"
 #include "net/public_hosts.h"
@@ -97,6 +98,16 @@ Result<void> save_sync_configuration(
         return fail(saved.error().prefixed("Failed to save sync config: "));
     daemon.sync_rounds().engine().replace_provider(vault, std::move(provider));
     return {};
+}
+
+Result<void> stop_sharing(DaemonRuntimeState& daemon)
+{
+    VaultId const vault = daemon.active_vault_id();
+    auto const store = daemon.sync_rounds().engine().provider(vault);
+    auto const stopped = daemon.sync_rounds().engine().stop_sharing(vault);
+    if (store && !vembra::sync::is_synchronised(daemon.storage(), vault).value_or(true))
+        (void)take_away_own_name(daemon.storage(), vault, *store); // a sealed name tells nobody anything
+    return stopped;
 }
 
 Result<void> save_sync_secret(DaemonRuntimeState& daemon, std::string_view name, std::string_view secret)

@@ -23,6 +23,9 @@ Result<std::shared_ptr<vembra::sync::SyncProvider>> build_sync_provider(
 Result<void> save_sync_configuration(
     DaemonRuntimeState&, records::SyncProviderKind, std::optional<std::string> const& location);
 
+// The active vault is kept on this computer only, as before.
+Result<void> stop_sharing(DaemonRuntimeState&);
+
 // Passwords of stores: "webdav_password" and "s3_secret_key". They lie sealed, apart from the configuration.
 Result<void> save_sync_secret(DaemonRuntimeState&, std::string_view name, std::string_view secret);
 

@@ -150,6 +150,8 @@ Result<SyncResultReport> SyncRounds::run(VaultId const& vault, EventSink& events
         return fail(ErrorCode::Cancelled, "The program is about to end");
     auto report = m_engine.sync_now(vault);
     plan_next(!report);
+    if (auto const store = !report && m_engine.state(vault).must_sign_in ? m_engine.provider(vault) : nullptr)
+        events.emit("sync-auth-expired", records::serialize(sync::expired_sign_in(store->kind())));
     if (auto const store = report ? m_engine.provider(vault) : nullptr)
         (void)sync::leave_own_name(m_daemon.storage(), vault, *store); // or after the next round
     if (report && report->pulled_segments > 0) {

@@ -1,5 +1,6 @@
 #include "daemon/care/sync_status.h"
 
+#include "base/lists.h"
 #include "daemon/care/computer_names.h"
 #include "daemon/care/sync_rounds.h"
 #include "daemon/runtime/runtime_state.h"
@@ -27,6 +28,7 @@ records::RecordTable const& SyncPeerDevice::record()
             field(&D::last_synced_at_ms, "last_synced_at_ms"),
             field(&D::segments_synced, "segments_synced"),
             field(&D::is_current_device, "is_current_device"),
+            field(&D::keeps_other_memory, "keeps_other_memory"),
         });
     return table;
 }
@@ -63,6 +65,24 @@ records::RecordTable const& SyncStatusSnapshot::record()
     return table;
 }
 
+records::RecordTable const& SyncAuthExpiredPayload::record()
+{
+    using P = SyncAuthExpiredPayload;
+    static records::RecordTable const table("SyncAuthExpiredPayload", "",
+        {
+            field(&P::provider, "provider"),
+            field(&P::message, "message"),
+        });
+    return table;
+}
+
+SyncAuthExpiredPayload expired_sign_in(records::SyncProviderKind kind)
+{
+    auto const& spellings = records::texts_of(kind).spellings; // the first of each kind is its name
+    std::string const name(std::ranges::find(spellings, int(kind), &records::EnumTexts::Spelling::value)->text);
+    return {name, name + " connection expired. Click to re-authenticate."};
+}
+
 std::vector<StoredDevice> list_stored_devices(DaemonRuntimeState& daemon, VaultId const& vault)
 {
     std::vector<StoredDevice> devices;
@@ -83,6 +103,7 @@ static std::vector<SyncPeerDevice> peers_of(
     DaemonRuntimeState& daemon, VaultId const& vault, std::vector<StoredDevice> const& stored)
 {
     auto const heard_from = vembra::sync::list_sync_peers(daemon.storage(), vault).value_or(std::vector<SyncPeer>());
+    auto const unopened = daemon.sync_rounds().engine().state(vault).unopened_devices;
     std::vector<SyncPeerDevice> peers;
     for (auto const& [device_id, name, segments] : stored) {
         SyncPeerDevice peer {.device_id = device_id, .device_name = name, .segments_synced = segments};
@@ -92,8 +113,9 @@ static std::vector<SyncPeerDevice> peers_of(
             peer.last_synced_at_ms = known->last_synced_at_ms;
         }
         peer.is_current_device = device_id == daemon.hlc().device_id();
+        peer.keeps_other_memory = is_one_of(device_id, unopened);
         // One that left its name, but had nothing to tell yet, shares the vault, too.
-        if (peer.is_current_device || name || segments > 0 || peer.last_synced_at_ms > 0
+        if (peer.is_current_device || peer.keeps_other_memory || name || segments > 0 || peer.last_synced_at_ms > 0
             || peer.last_seen_hlc != "never")
             peers.push_back(std::move(peer));
     }
@@ -106,7 +128,7 @@ static std::vector<SyncPeerDevice> peers_of(
 static NeededPassphrase needed_passphrase(
     DaemonRuntimeState& daemon, VaultId const& vault, vembra::sync::SyncState const& state)
 {
-    if (!state.unopened_devices.empty())
+    if (state.must_join)
         return NeededPassphrase::OfOtherComputers;
     auto const sealed = storage::sealed_archive_key(daemon.storage(), vault);
     return sealed && !*sealed ? NeededPassphrase::New : NeededPassphrase::None;

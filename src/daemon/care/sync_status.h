@@ -21,6 +21,7 @@ struct SyncPeerDevice {
     int64_t last_synced_at_ms = 0;
     uint64_t segments_synced = 0; // that the store has of it
     bool is_current_device = false;
+    bool keeps_other_memory = false; // until the two are joined with the passphrase chosen there
 
     static records::RecordTable const& record();
 };
@@ -51,6 +52,15 @@ struct SyncStatusSnapshot {
 
     static records::RecordTable const& record();
 };
+
+// A store refuses the credentials that it has taken before.
+struct SyncAuthExpiredPayload {
+    std::string provider; // "GoogleDrive"
+    std::string message;
+
+    static records::RecordTable const& record();
+};
+SyncAuthExpiredPayload expired_sign_in(records::SyncProviderKind);
 
 // What a store has of one computer.
 struct StoredDevice {
