@@ -29,6 +29,22 @@ outside_from_pkgconfig(archive libarchive)
 outside_from_pkgconfig(brotli libbrotlidec)
 outside_from_pkgconfig(webkit webkit2gtk-4.1 gio-unix-2.0 dbusmenu-glib-0.4 x11)
 
+# Wayland's library speaks the oldest protocols only; the code for others is written out of their descriptions.
+pkg_check_modules(wayland REQUIRED IMPORTED_TARGET wayland-client)
+pkg_get_variable(wayland_protocols wayland-protocols pkgdatadir)
+find_program(WAYLAND_SCANNER wayland-scanner REQUIRED)
+set(protocol ${wayland_protocols}/staging/ext-idle-notify/ext-idle-notify-v1.xml)
+set(written ${CMAKE_BINARY_DIR}/wayland/ext-idle-notify-v1)
+file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/wayland)
+add_custom_command(OUTPUT ${written}.h ${written}.c
+    COMMAND ${WAYLAND_SCANNER} client-header ${protocol} ${written}.h
+    COMMAND ${WAYLAND_SCANNER} private-code ${protocol} ${written}.c
+    DEPENDS ${protocol} VERBATIM)
+add_library(outside_wayland STATIC ${written}.c ${written}.h)
+target_include_directories(outside_wayland SYSTEM PUBLIC ${CMAKE_BINARY_DIR}/wayland)
+target_link_libraries(outside_wayland PUBLIC PkgConfig::wayland)
+add_library(outside::wayland ALIAS outside_wayland)
+
 # The unpacked sources lie in the user's cache, named by their list, so that further checkouts and builds find them.
 file(READ ${CMAKE_SOURCE_DIR}/third_party/package-lock.json lock)
 file(READ ${CMAKE_SOURCE_DIR}/third_party/fetch fetch)

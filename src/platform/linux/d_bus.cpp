@@ -29,6 +29,15 @@ std::optional<std::string> system_bus_address()
     return socket_address("/run/dbus/system_bus_socket");
 }
 
+std::string text_in(GVariant* answer)
+{
+    if (!answer || !g_variant_is_of_type(answer, G_VARIANT_TYPE("(s)")))
+        return {};
+    char const* text = nullptr;
+    g_variant_get(answer, "(&s)", &text);
+    return text;
+}
+
 std::shared_ptr<GDBusConnection> Bus::connection()
 {
     std::lock_guard const lock(m_mutex);

@@ -28,15 +28,17 @@ template <typename T> using Owned = std::unique_ptr<T, Release<T>>;
 std::optional<std::string> session_bus_address();
 std::optional<std::string> system_bus_address();
 
+std::string text_in(GVariant* answer); // of the form "(s)"; empty for any other
+
 // A bus that may come later than this program, and go away while it runs.
 class Bus {
 public:
     using FindAddress = std::function<std::optional<std::string>()>;
     enum class Absent { StaysAbsent, IsStarted }; // a service that doesn't run
-    using Greet = void (*)(GDBusConnection*); // what a new connection has to say first
+    using Greet = std::function<void(GDBusConnection*)>; // what a new connection has to say first
     explicit Bus(FindAddress find_address, Absent absent = Absent::StaysAbsent, Greet greet = nullptr)
         : m_find_address(std::move(find_address))
-        , m_greet(greet)
+        , m_greet(std::move(greet))
         , m_flags(absent == Absent::IsStarted ? G_DBUS_CALL_FLAGS_NONE : G_DBUS_CALL_FLAGS_NO_AUTO_START)
     {
     }
