@@ -1,9 +1,9 @@
-# A Debian package with both programs, made by ./dev package.
+# A Debian package with the programs, made by ./dev package.
 set(home lib/vembra) # the programs look for the model runtime beside themselves
-install(TARGETS vembra vembra-mcp DESTINATION ${home})
+install(TARGETS vembra vembra-ask vembra-mcp DESTINATION ${home})
 install(FILES ${MODULES}/onnxruntime-node/bin/napi-v6/linux/${onnx_folder}/libonnxruntime.so.1 DESTINATION ${home})
 file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/links)
-foreach(program vembra vembra-mcp)
+foreach(program vembra vembra-ask vembra-mcp)
     file(CREATE_LINK ../lib/vembra/${program} ${CMAKE_BINARY_DIR}/links/${program} SYMBOLIC)
     install(FILES ${CMAKE_BINARY_DIR}/links/${program} DESTINATION bin)
 endforeach()

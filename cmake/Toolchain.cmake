@@ -18,6 +18,9 @@ if(MOLD AND CMAKE_CXX_COMPILER_ID STREQUAL GNU)
     add_link_options(-fuse-ld=mold)
 endif()
 
+# A program loads what it uses, not all that its folders use.
+add_link_options(-Wl,--as-needed)
+
 # -ffp-contract=off: some stored numbers depend on single-precision results that a fused multiply-add would change.
 add_compile_options(-ffp-contract=off)
 set(VEMBRA_WARNINGS -Wall -Wextra -Wno-missing-field-initializers -Werror=return-type -Werror=format-security)

@@ -1,5 +1,7 @@
 #include "app/shell/ask_key.h"
 
+#include "support/desktop_session.h"
+
 #include <cstdlib>
 #include <gio/gio.h>
 #include <gtest/gtest.h>
@@ -33,4 +35,20 @@ TEST(AskKey, is_given_by_the_settings_of_a_desktop_that_keeps_all_keys)
     g_strfreev(folders);
     g_object_unref(windows);
     g_object_unref(keys);
+}
+
+TEST(AskKey, is_given_by_plasma)
+{
+    if (auto const missing = test::DesktopSession::missing({"kglobalaccel5"}); !missing.empty())
+        GTEST_SKIP() << missing;
+    test::DesktopSession desktop;
+    ::setenv("XDG_CURRENT_DESKTOP", "KDE", true);
+    EXPECT_FALSE(app::ask_key(false).can_set);
+    desktop.run({"kglobalaccel5"});
+    ASSERT_TRUE(test::wait_until([] { return app::ask_key(false).can_set; }));
+    EXPECT_FALSE(app::ask_key(false).works);
+    ASSERT_TRUE(app::set_ask_key());
+    ASSERT_TRUE(app::set_ask_key()); // twice is once
+    EXPECT_TRUE(app::ask_key(false).works);
+    EXPECT_EQ(app::ask_key(false).keys, "Alt+Space");
 }

@@ -199,7 +199,7 @@ function KeyToAsk({ keys, works, canSet }: AskKey) {
     <div class="row">
       <span>
         {keys} belongs to your desktop
-        {!canSet && <small>Its settings can give a key to “vembra --ask”, which asks from anywhere.</small>}
+        {!canSet && <small>Its settings can give a key to “vembra-ask”, which asks from anywhere.</small>}
       </span>
       {canSet && (
         <button
