@@ -232,7 +232,7 @@ std::optional<VaultId> route_by_url(VaultRouterConfig const& config, net::Url co
     if (url.scheme != "http" && url.scheme != "https")
         return std::nullopt;
     for (PolicyHostEntry const& entry : config.exact_allowed_hosts) {
-        if (url.host == entry.host || url.host.ends_with("." + entry.host))
+        if (url.is_on(entry.host))
             return vault_of(config, entry);
     }
     return std::nullopt;

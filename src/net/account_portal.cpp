@@ -25,8 +25,7 @@ std::string account_api_base_url(Endpoints const& endpoints)
 
 static bool is_trusted(Url const& url, Endpoints const& endpoints)
 {
-    std::string const domain = parse_url(endpoints.account_portal).value_or(Url()).host;
-    if (!domain.empty() && (url.host == domain || url.host.ends_with("." + domain)))
+    if (url.is_on(parse_url(endpoints.account_portal).value_or(Url()).host))
         return true;
     auto const listed = text::split(platform::environment("VEMBRA_ENTERPRISE_API_ORIGINS"), ",");
     return std::ranges::any_of(listed, [&](std::string_view entry) {

@@ -51,6 +51,12 @@ std::string Url::origin() const
     return scheme + "://" + host + (port.empty() ? "" : ":" + port);
 }
 
+bool Url::is_on(std::string_view domain) const
+{
+    return !domain.empty() && host.ends_with(domain)
+        && (host.size() == domain.size() || host[host.size() - domain.size() - 1] == '.');
+}
+
 std::string join_url(std::string_view base, std::string_view path)
 {
     base = text::trim_end_chars(text::trim(base), "/");

@@ -17,6 +17,7 @@ struct Url {
     bool has_query = false; // or a fragment, also an empty one
 
     std::string origin() const; // "https://host:8443"
+    bool is_on(std::string_view domain) const; // in lower case; a host of it, or the domain itself
 };
 std::optional<Url> parse_url(std::string const&); // nothing without a scheme
 

@@ -86,8 +86,7 @@ Result<std::string> validate_update_endpoint_url(std::string_view address, Updat
     if (url->host.empty())
         return fail(ErrorCode::Invalid, "Update endpoint URL must include a valid host");
     std::string const domain = text::ascii_lower(source.domain);
-    bool const is_makers = !domain.empty() && (url->host == domain || url->host.ends_with("." + domain));
-    if (url->scheme != "https" || !is_makers)
+    if (url->scheme != "https" || !url->is_on(domain))
         return fail(ErrorCode::Invalid,
             fmt::format("Untrusted update endpoint URL host '{}': only https://{} / *.{} endpoints are permitted",
                 url->host, domain, domain));
