@@ -1,6 +1,7 @@
 #include "daemon/runtime/runtime_state.h"
 
 #include "base/log.h"
+#include "base/pause.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/care/compliance.h"
 #include "daemon/care/organisation.h"
@@ -13,7 +14,6 @@
 #include "storage/vaults/vault_profiles.h"
 
 #include <chrono>
-#include <condition_variable>
 
 namespace vembra::daemon {
 
@@ -37,14 +37,8 @@ static void keep_databases_whole(storage::Storage& storage, std::stop_token cons
 {
     constexpr std::chrono::minutes FIRST(2);
     constexpr std::chrono::minutes BETWEEN(15);
-    std::mutex mutex;
-    std::condition_variable_any ended;
-    std::unique_lock lock(mutex);
-    for (auto pause = FIRST; !stop.stop_requested(); pause = BETWEEN) {
-        ended.wait_for(lock, stop, pause, [] { return false; });
-        if (!stop.stop_requested())
-            storage::look_after_databases(storage, stop);
-    }
+    for (auto time = FIRST; pause(stop, time); time = BETWEEN)
+        storage::look_after_databases(storage, stop);
 }
 
 // Whoever signed in for an organisation works in its vault, once that is here.
