@@ -260,16 +260,16 @@ static Outcome<std::string> examine_code(CallbackParameters parameters, std::str
     auto const end = parameters.end();
     auto const code = parameters.find("code");
     auto const state = parameters.find("state");
-    if (auto const error = parameters.find("error"); error != end) {
-        auto const description = parameters.find("error_description");
-        std::string const& told = (description != end ? description : error)->second;
-        return {error_page(told), fail("OAuth provider error: " + told)};
-    }
     if (state == end)
         return {text_response(400, "Missing state parameter"), fail("OAuth callback missing state parameter")};
     if (state->second != expected_state)
         return {
             text_response(403, "CSRF state mismatch"), fail("OAuth state mismatch: potential CSRF attack detected")};
+    if (auto const error = parameters.find("error"); error != end) { // any page could have the user told something
+        auto const description = parameters.find("error_description");
+        std::string const& told = (description != end ? description : error)->second;
+        return {error_page(told), fail("OAuth provider error: " + told)};
+    }
     if (code == end)
         return {text_response(400, "Missing code parameter"), fail("OAuth callback missing authorization code")};
     return {success_page("Vembra - Authorization Successful", "Identity Verified", "Vembra Authentication Complete",

@@ -273,13 +273,13 @@ std::optional<std::string> parameter(pkce::CallbackParameters const& parameters,
 Result<AuthAccount> complete_with(PortalSignIn const& sign_in, pkce::CallbackParameters const& brought)
 {
     AuthManager& manager = sign_in.manager;
-    if (auto const error = parameter(brought, "error"))
-        return fail("OAuth sign-in error: " + *error);
     auto const state = parameter(brought, "desktop_state");
     if (!state)
         return fail("OAuth callback missing desktop_state parameter");
     if (SecretBytes(bytes_of(*state)) != bytes_of(sign_in.state))
         return fail("OAuth desktop_state mismatch; rejecting callback.");
+    if (auto const error = parameter(brought, "error"))
+        return fail("OAuth sign-in error: " + *error);
     if (unless_blank(parameter(brought, "token")))
         return fail("OAuth callback rejected: raw bearer token in loopback GET query is forbidden; expected single-use "
                     "PKCE authorization code");
@@ -344,17 +344,18 @@ Result<std::string> start_portal_oauth_login(
 
 Result<AuthAccount> complete_portal_deep_link(AuthManager& manager, CallbackLink const& link)
 {
-    if (link.error || link.error_description)
-        return fail("OAuth sign-in error: " + (link.error_description ? *link.error_description : *link.error));
+    bool const is_error = link.error || link.error_description;
     auto const code = unless_blank(link.code);
     auto const state = unless_blank(link.state);
-    if (!code)
+    if (!code && !is_error)
         return fail("OAuth callback deep link missing 'code' authorization parameter");
     if (!state)
         return fail("OAuth callback deep link missing 'state' CSRF parameter");
     auto const sign_in = manager.take_pending(*state);
     if (!sign_in)
         return fail("OAuth callback state is unknown, expired, or already consumed; please restart sign-in.");
+    if (is_error) // any web page can open a link, and say in it what it likes
+        return fail("OAuth sign-in error: " + (link.error_description ? *link.error_description : *link.error));
     return exchange_portal_oauth_code(
         manager, *code, *state, *sign_in, link.provider.value_or(sign_in->provider), std::nullopt);
 }

@@ -117,6 +117,7 @@ TEST_F(Portal, what_others_send_through_the_browser_signs_nobody_in)
         std::string error;
     } const attacks[] = {
         {"code=theirs", "OAuth callback missing desktop_state parameter"},
+        {"error=Call+0900+123&desktop_state=theirs", "OAuth desktop_state mismatch; rejecting callback."},
         {"code=theirs&desktop_state=theirs", "OAuth desktop_state mismatch; rejecting callback."},
         {"token=theirs&code=c&desktop_state={}", "OAuth callback rejected: raw bearer token"},
         {"code=+&desktop_state={}", "OAuth callback missing single-use authorization code"},
