@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "connectors/outside_text.h"
 #include "connectors/service.h"
 #include "net/json_request.h"
 #include "net/url.h"
@@ -89,7 +90,7 @@ std::optional<CalendarEventRecord> event_of(Json const& entry, CalendarProvider 
     CalendarEventRecord event {.event_id = text_at(entry, "/id"), .provider = provider};
     if (!start || *start <= 0 || event.event_id.empty() || part_at(entry, "/isAllDay") == true)
         return std::nullopt;
-    event.title = text_at(entry, calendar.title);
+    event.title = line_from_outside(text_at(entry, calendar.title)); // anybody can invite the user
     if (event.title.empty())
         event.title = "Meeting";
     event.start_ms = *start;
@@ -98,7 +99,7 @@ std::optional<CalendarEventRecord> event_of(Json const& entry, CalendarProvider 
         for (char const* const pointer : calendar.attendee) {
             if (part_at(attendee, pointer).is_null())
                 continue;
-            if (std::string name = text_at(attendee, pointer); !name.empty())
+            if (std::string name = line_from_outside(text_at(attendee, pointer)); !name.empty())
                 event.attendees.push_back(std::move(name));
             break;
         }

@@ -13,13 +13,13 @@
 #include "net/account_portal.h"
 #include "net/json_request.h"
 #include "records/record.h"
+#include "storage/erasure/purge.h"
 #include "storage/storage.h"
 #include "vector/embedder.h"
 
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
-#include <random>
 #include <set>
 
 namespace vembra::connectors {
@@ -32,8 +32,8 @@ records::RecordTable const& ConnectorStatus::record()
     using records::field;
     static records::RecordTable const table("ConnectorStatus", "",
         {field(&S::kind, "kind"), field(&S::label, "label"), field(&S::configured, "configured"),
-            field(&S::detail, "detail"), field(&S::brought_ms, "brought_ms"), field(&S::items, "items"),
-            field(&S::problem, "problem"), field(&S::signs_in, "signs_in")});
+            field(&S::name, "name"), field(&S::detail, "detail"), field(&S::brought_ms, "brought_ms"),
+            field(&S::items, "items"), field(&S::problem, "problem"), field(&S::signs_in, "signs_in")});
     return table;
 }
 
@@ -55,7 +55,7 @@ static std::string row_of(ConnectorKind kind, Source const& source)
 // What failed, and what helps. The rest of the program hears the error itself.
 static std::string in_words(ConnectorKind kind, Error const& error, bool is_refused)
 {
-    std::string_view const name = names_of(kind).label;
+    std::string_view const name = names_of(kind).called;
     if (is_refused)
         return fmt::format("{} no longer takes this sign-in. Connect it again; what it brought is kept.", name);
     switch (error.code) {
@@ -77,6 +77,7 @@ std::vector<ConnectorStatus> Connectors::statuses(VaultId const& vault)
         ConnectorStatus& status = statuses.emplace_back();
         status.kind = kind;
         status.label = names_of(kind).label;
+        status.name = names_of(kind).called;
         status.signs_in = has_portal && kind != ConnectorKind::Obsidian && kind != ConnectorKind::Mv3Clipper;
         if (kind == ConnectorKind::Mv3Clipper) {
             auto const token = clipper_token(*m_storage);
@@ -95,7 +96,7 @@ std::vector<ConnectorStatus> Connectors::statuses(VaultId const& vault)
             status.brought_ms = kept->brought_ms;
         }
         std::lock_guard const lock(m_states[size_t(i)].mutex);
-        if (status.configured && m_states[size_t(i)].problem)
+        if ((status.configured || kind == ConnectorKind::Mv3Clipper) && m_states[size_t(i)].problem)
             status.problem = m_states[size_t(i)].problem;
     }
     return statuses;
@@ -105,6 +106,7 @@ Result<void> Connectors::connect(ConnectorKind kind, std::string_view secret)
 {
     State& state = m_states[size_t(kind)];
     std::scoped_lock const lock(state.credentials, state.mutex);
+    state.running.request_stop(); // it may be somebody else's from now on
     TRY(store_connector_secret(*m_storage, kind, secret));
     state.problem.reset();
     state.next_ms = 0;
@@ -149,6 +151,13 @@ bool Connectors::is_clipper_token(std::string_view shown) const
 {
     std::lock_guard const lock(m_clipper_mutex);
     return !m_clipper_token.empty() && m_clipper_token == bytes_of(shown);
+}
+
+void Connectors::set_clipper_problem(std::optional<std::string> problem)
+{
+    State& state = m_states[size_t(ConnectorKind::Mv3Clipper)];
+    std::lock_guard const lock(state.mutex);
+    state.problem = std::move(problem);
 }
 
 Result<void> Connectors::forget(ConnectorKind kind, VaultId const& vault, storage::ErasurePreview* preview)
@@ -227,6 +236,7 @@ struct Connectors::Pass {
     ConnectorKind const kind;
     VaultId const& vault;
     uint64_t changes = 0;
+    std::string erased_before = {}; // in the service's own times
     std::string newest = {};
     std::set<std::string> seen = {}; // identifiers
     std::optional<Error> unkept = {}; // why an item couldn't be stored
@@ -292,6 +302,8 @@ Result<uint64_t> Connectors::fetch_items(
     Session& session, ConnectorKind kind, VaultId const& vault, std::string_view target)
 {
     Pass pass {session, kind, vault};
+    if (auto const time = TRY(m_storage->read(vault, storage::last_crypto_shred_ms)))
+        pass.erased_before = text_of_change(kind, *time);
     std::vector<Source> sources = TRY(sources_of(kind, session, target));
     // Some services answer once a minute. Then each time reads those that have waited longest.
     std::map<std::string, int64_t> read_ms;
@@ -309,38 +321,72 @@ Result<uint64_t> Connectors::fetch_items(
         done = look_for_the_rest(pass, sources[i]);
     TRY(note_brought_items(*m_storage, vault, kind, pass.changes));
     // A pause in the middle is no failure: the next time goes on there.
-    if (!done && (done.error().code != ErrorCode::Busy || complete == 0))
+    if (!done && (done.error().code != ErrorCode::Busy || (complete == 0 && pass.changes == 0)))
         return fail(done.error());
     if (pass.unkept && pass.changes == 0)
         return fail(*pass.unkept);
-    auto const cursor = pass.newest.empty() || pass.unkept ? std::nullopt : std::optional(pass.newest);
+    // What the user chose for this time says nothing of the others.
+    bool const is_all = target.empty() && !pass.newest.empty() && !pass.unkept;
+    auto const cursor = is_all ? std::optional(pass.newest) : std::nullopt;
     TRY(save_sync_state(
         *m_storage, vault, names_of(kind).name, {cursor, m_storage->clock().now_ms(), int64_t(pass.changes)}));
     return pass.changes;
+}
+
+// Where reading goes on that had to stop before it met what was known.
+struct Rest {
+    std::string newest; // change that was read
+    std::string from;
+};
+static Rest rest_of(std::string_view stored)
+{
+    size_t const end = std::min(stored.find('\n'), stored.size());
+    return {std::string(stored.substr(0, end)), std::string(stored.substr(std::min(end + 1, stored.size())))};
+}
+
+Result<std::string> Connectors::cursor_of(Pass const& pass, std::string const& row)
+{
+    auto const state = TRY(load_sync_state(*m_storage, pass.vault, row));
+    return state ? state->cursor.value_or("") : "";
+}
+
+Result<void> Connectors::save_cursor(Pass const& pass, std::string const& row, std::optional<std::string> cursor)
+{
+    return save_sync_state(
+        *m_storage, pass.vault, row, {std::move(cursor), m_storage->clock().now_ms(), int64_t(pass.changes)});
 }
 
 // Reads on until it meets what it knows, so that a week without the service leaves no gap. The first time takes a page.
 Result<void> Connectors::read(Pass& pass, Source const& source)
 {
     constexpr int MOST_PAGES = 50;
-    std::string const row = row_of(pass.kind, source);
-    auto const last = TRY(load_sync_state(*m_storage, pass.vault, row));
-    std::string known = last ? last->cursor.value_or("") : "";
+    std::string const row = row_of(pass.kind, source), row_of_rest = row + ":rest";
+    std::string known = TRY(cursor_of(pass, row));
     // Whatever claims to be of a later time would hide all that comes until then.
     std::string const latest = text_of_change(pass.kind, m_storage->clock().now_ms() + DAY_MS);
     if (known > latest)
         known.clear();
-    std::string newest = known, oldest, oldest_id, from;
+    Rest rest = rest_of(known.empty() ? "" : TRY(cursor_of(pass, row_of_rest)));
+    bool const goes_on = !rest.from.empty();
+    rest.newest = std::max(rest.newest, known);
+    std::string oldest, first_id, last_id;
     bool are_kept = true;
     for (int pages = 1;; ++pages) {
-        Source::Page const page = TRY(source.read(from, known));
-        for (SyncedItem const& item : page.items) {
+        auto const page = source.read(rest.from, known);
+        if (!page) {
+            if (goes_on && !is_passing(page.error())) // it may have forgotten the place
+                TRY(save_cursor(pass, row_of_rest, ""));
+            return fail(page.error());
+        }
+        for (SyncedItem const& item : page->items) {
             pass.seen.insert(item.external_id);
             if (item.changed <= latest)
-                newest = std::max(newest, item.changed);
+                rest.newest = std::max(rest.newest, item.changed);
             oldest = oldest.empty() ? item.changed : std::min(oldest, item.changed);
-            oldest_id = oldest_id.empty() ? item.external_id : std::min(oldest_id, item.external_id);
-            auto const kept = ingest_synced_item(*m_storage, pass.vault, pass.kind, item, known, m_embedder.get());
+            first_id = first_id.empty() ? item.external_id : std::min(first_id, item.external_id);
+            last_id = std::max(last_id, item.external_id);
+            auto const kept =
+                ingest_synced_item(*m_storage, pass.vault, pass.kind, item, pass.erased_before, m_embedder.get());
             if (kept) {
                 pass.changes += *kept;
             } else {
@@ -349,49 +395,66 @@ Result<void> Connectors::read(Pass& pass, Source const& source)
                 are_kept = false;
             }
         }
-        if (page.next.empty() || known.empty() || oldest <= known || pages == MOST_PAGES)
+        if (page->next.empty() || page->next == rest.from || known.empty() || oldest <= known)
             break;
-        from = page.next;
+        rest.from = page->next;
+        if (are_kept)
+            TRY(save_cursor(pass, row_of_rest, rest.newest + "\n" + rest.from));
+        TRY(save_cursor(pass, row, std::nullopt)); // others have waited longer now
+        if (pages == MOST_PAGES)
+            return {};
     }
-    if (source.is_gapless && !oldest_id.empty())
-        TRY(erase_unseen(pass, source, [&](StoredItem const& item) { return item.external_id > oldest_id; }));
-    pass.newest = std::max(pass.newest, newest);
-    return save_sync_state(*m_storage, pass.vault, row,
-        {are_kept && !newest.empty() ? std::optional(newest) : std::nullopt, m_storage->clock().now_ms(),
-            int64_t(pass.changes)});
-}
-
-Result<void> Connectors::look_for_the_rest(Pass& pass, Source const& source)
-{
-    constexpr int ASKED_EACH_TIME = 20;
-    int asked = 0;
-    Result<void> error;
-    auto const is_gone = [&](StoredItem const& item) {
-        if (!error || ++asked > ASKED_EACH_TIME)
-            return false;
-        auto const has = source.has(item.external_id);
-        if (!has)
-            error = fail(has.error());
-        return has && !*has;
-    };
-    if (source.has)
-        TRY(erase_unseen(pass, source, is_gone));
-    return error;
+    if (source.is_gapless && !first_id.empty())
+        TRY(erase_unseen(
+            pass, source, [&](std::string const& id) { return id > first_id && (!goes_on || id < last_id); }));
+    if (!rest.from.empty())
+        TRY(save_cursor(pass, row_of_rest, ""));
+    pass.newest = std::max(pass.newest, rest.newest);
+    return save_cursor(pass, row, are_kept && !rest.newest.empty() ? std::optional(rest.newest) : std::nullopt);
 }
 
 // What is stored of a source, wasn't met this time and is gone there.
 Result<void> Connectors::erase_unseen(
-    Pass& pass, Source const& source, std::function<bool(StoredItem const&)> const& is_gone)
+    Pass& pass, Source const& source, std::function<bool(std::string const& external_id)> const& is_gone)
 {
-    std::vector<StoredItem> stored = TRY(list_synced_items(*m_storage, pass.vault, pass.kind, source.id_prefix));
-    std::ranges::shuffle(stored, std::mt19937(std::random_device()()));
     std::vector<std::string> gone;
-    for (StoredItem const& item : stored) {
-        if (!pass.seen.contains(item.external_id) && is_gone(item))
+    for (StoredItem const& item : TRY(list_synced_items(*m_storage, pass.vault, pass.kind, source.id_prefix))) {
+        if (!pass.seen.contains(item.external_id) && is_gone(item.external_id))
             gone.push_back(item.artifact_id);
     }
     pass.changes += gone.size();
-    return erase_synced_items(*m_storage, pass.vault, gone, fmt::format("Gone from {}", names_of(pass.kind).label));
+    return erase_synced_items(*m_storage, pass.vault, gone, fmt::format("Gone from {}", names_of(pass.kind).called));
+}
+
+// Each time asks for some of what wasn't met, and the next time for those behind them.
+Result<void> Connectors::look_for_the_rest(Pass& pass, Source const& source)
+{
+    constexpr int ASKED_EACH_TIME = 50;
+    if (!source.has)
+        return {};
+    std::string const row = row_of(pass.kind, source) + ":asked";
+    std::string last = TRY(cursor_of(pass, row));
+    auto stored = TRY(list_synced_items(*m_storage, pass.vault, pass.kind, source.id_prefix));
+    std::erase_if(stored, [&](StoredItem const& item) { return pass.seen.contains(item.external_id); });
+    std::ranges::sort(stored, {}, &StoredItem::external_id);
+    std::ranges::rotate(stored, std::ranges::upper_bound(stored, last, {}, &StoredItem::external_id));
+    stored.resize(std::min<size_t>(stored.size(), ASKED_EACH_TIME));
+
+    std::set<std::string> gone;
+    Result<void> asked;
+    for (StoredItem const& item : stored) {
+        auto const has = source.has(item.external_id);
+        if (!has) {
+            asked = fail(has.error());
+            break;
+        }
+        if (!*has)
+            gone.insert(item.external_id);
+        last = item.external_id;
+    }
+    TRY(erase_unseen(pass, source, [&](std::string const& id) { return gone.contains(id); }));
+    TRY(save_cursor(pass, row, last));
+    return asked;
 }
 
 } // namespace vembra::connectors

@@ -24,11 +24,11 @@ namespace vembra::connectors {
 
 class Session;
 struct Source;
-struct StoredItem;
 
 struct ConnectorStatus {
     ConnectorKind kind = ConnectorKind::GoogleCalendar;
     std::string label;
+    std::string name; // the same in a sentence
     bool configured = false;
     std::optional<std::string> detail; // the workspace
     std::optional<int64_t> brought_ms; // when something new came last
@@ -67,6 +67,7 @@ public:
     Result<std::string> pair_clipper();
     Result<void> load_clipper_token(); // of an earlier start
     bool is_clipper_token(std::string_view) const; // never waits for a disk
+    void set_clipper_problem(std::optional<std::string>); // why no page can arrive
 
     net::Outside const& outside() const { return m_outside; }
 
@@ -74,9 +75,11 @@ private:
     struct Pass;
     Result<uint64_t> fetch_with(Session&, ConnectorKind, VaultId const&, std::string_view target);
     Result<uint64_t> fetch_items(Session&, ConnectorKind, VaultId const&, std::string_view target);
+    Result<std::string> cursor_of(Pass const&, std::string const& row);
+    Result<void> save_cursor(Pass const&, std::string const& row, std::optional<std::string>);
     Result<void> read(Pass&, Source const&);
     Result<void> look_for_the_rest(Pass&, Source const&);
-    Result<void> erase_unseen(Pass&, Source const&, std::function<bool(StoredItem const&)> const& is_gone);
+    Result<void> erase_unseen(Pass&, Source const&, std::function<bool(std::string const& external_id)> const& is_gone);
     Result<ConnectorOAuthBundle> load_credentials(ConnectorKind, bool& is_refused);
     Result<void> renew(Session& portal, ConnectorKind, ConnectorOAuthBundle&);
 

@@ -60,16 +60,20 @@ Source source_of(Session& session, Listing const& listing, std::string const& re
         .read = [&session, &listing, repository, base](
                     std::string const& from, std::string const&) -> Result<Source::Page> {
             int const page = text::number<int>(from).value_or(1);
-            Json const entries =
-                TRY(session.ask(request(fmt::format("{}/{}?state=all&per_page={}&sort=updated&direction=desc&page={}",
-                                    base, listing.path, ON_A_PAGE, page)),
-                    wording_of_sync("GitHub")));
+            auto const entries =
+                session.ask(request(fmt::format("{}/{}?state=all&per_page={}&sort=updated&direction=desc&page={}", base,
+                                listing.path, ON_A_PAGE, page)),
+                    wording_of_sync("GitHub"));
             Source::Page result;
-            for (Json const& entry : entries) {
+            if (!entries && &listing == &ISSUES && entries.error().code == ErrorCode::NotFound)
+                return result; // a repository can do without them
+            if (!entries)
+                return fail(entries.error());
+            for (Json const& entry : *entries) {
                 if (auto item = item_of(entry, listing, repository))
                     result.items.push_back(std::move(*item));
             }
-            if (entries.size() >= ON_A_PAGE)
+            if (entries->size() >= ON_A_PAGE)
                 result.next = std::to_string(page + 1);
             return result;
         },
@@ -88,10 +92,9 @@ Sources github_sources(Session& session, std::string_view target)
     pull_requests.has = [&session, repository](std::string const& external_id) -> Result<bool> {
         std::string_view const number = std::string_view(external_id).substr(repository.size() + 1);
         for (Listing const& listing : {ISSUES, PULL_REQUESTS}) {
-            auto const found = session.ask(request(fmt::format("{}/repos/{}/{}/{}", session.endpoints().github,
-                                               repository, listing.path, net::percent_encoded(number))),
-                wording_of_sync("GitHub"));
-            if (found || found.error().code != ErrorCode::NotFound)
+            if (TRY(exists(session.ask(request(fmt::format("{}/repos/{}/{}/{}", session.endpoints().github, repository,
+                                           listing.path, net::percent_encoded(number))),
+                    wording_of_sync("GitHub")))))
                 return true;
         }
         return false;

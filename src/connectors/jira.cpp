@@ -62,7 +62,8 @@ Result<JiraSite> resolve_cloud_workspace(Session& session, std::string_view targ
             "Jira accessible-resources JSON: "}));
     for (Json const& workspace : workspaces) {
         if (std::string const id(text::trim(text_at(workspace, "/id"))); !id.empty())
-            return JiraSite {gateway + net::percent_encoded(id), without_end_slashes(text_at(workspace, "/url"))};
+            return JiraSite {
+                gateway + net::percent_encoded(id), without_end_slashes(web_address(text_at(workspace, "/url")))};
     }
     return fail(ErrorCode::NotFound, "No accessible Jira Cloud workspace found for this account");
 }
@@ -143,12 +144,11 @@ Sources jira_sources(Session& session, std::string_view target)
         },
         // An issue that can't be seen any more is gone only if its project can be seen.
         .has = [&session, site](std::string const& key) -> Result<bool> {
-            auto const is_missing = [&](std::string_view kind, std::string_view id) {
-                auto const found =
-                    ask(session, fmt::format("{}/rest/api/3/{}/{}", site.api, kind, net::percent_encoded(id)));
-                return !found && found.error().code == ErrorCode::NotFound;
+            auto const has = [&](std::string_view kind, std::string_view id) {
+                return exists(
+                    ask(session, fmt::format("{}/rest/api/3/{}/{}", site.api, kind, net::percent_encoded(id))));
             };
-            return !is_missing("issue", key) || is_missing("project", key.substr(0, key.rfind('-')));
+            return TRY(has("issue", key)) || !TRY(has("project", key.substr(0, key.rfind('-'))));
         },
     }};
 }

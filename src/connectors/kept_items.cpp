@@ -79,7 +79,7 @@ Result<void> forget_kept_items(
     storage::ColumnCipher const cipher = TRY(storage.cipher(vault));
     TRY(storage::write_or_try(storage, vault, preview, [&](storage::Connection& db) -> Result<void> {
         storage::Forgetting forgetting(
-            db, &cipher, TRY(deletion_by_service(storage, db, fmt::format("{} was forgotten", names_of(kind).label))));
+            db, &cipher, TRY(deletion_by_service(storage, db, fmt::format("{} was forgotten", names_of(kind).called))));
         TRY(forgetting.erase(storage::RecordKind::Document, documents));
         TRY(forgetting.erase_what_tells_of_it());
         TRY(erase_sync_state(db, vault, names_of(kind).name));

@@ -5,15 +5,15 @@
 namespace vembra::connectors {
 
 static constexpr KindNames NAMES[KINDS] = {
-    {"google_calendar", "Google Calendar", "GoogleCalendar", "google"},
-    {"outlook_calendar", "Outlook Calendar", "OutlookCalendar", "microsoft"},
-    {"github", "GitHub / GitLab", "Github", "github"},
-    {"obsidian", "Obsidian Live Sync", "Obsidian", "obsidian"},
-    {"notion", "Notion", "Notion", "notion"},
-    {"linear", "Linear", "Linear", "linear"},
-    {"jira", "Jira", "Jira", "jira"},
-    {"slack", "Slack", "Slack", "slack"},
-    {"mv3_clipper", "Browser Clipper (MV3)", "Mv3Clipper", "mv3_clipper"},
+    {"google_calendar", "Google Calendar", "GoogleCalendar", "google", "Google Calendar"},
+    {"outlook_calendar", "Outlook Calendar", "OutlookCalendar", "microsoft", "Outlook Calendar"},
+    {"github", "GitHub / GitLab", "Github", "github", "GitHub"},
+    {"obsidian", "Obsidian Live Sync", "Obsidian", "obsidian", "Obsidian"},
+    {"notion", "Notion", "Notion", "notion", "Notion"},
+    {"linear", "Linear", "Linear", "linear", "Linear"},
+    {"jira", "Jira", "Jira", "jira", "Jira"},
+    {"slack", "Slack", "Slack", "slack", "Slack"},
+    {"mv3_clipper", "Browser Clipper (MV3)", "Mv3Clipper", "mv3_clipper", "Your browser"},
 };
 
 KindNames const& names_of(ConnectorKind kind)

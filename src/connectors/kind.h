@@ -26,9 +26,10 @@ records::EnumTexts const& texts_of(ConnectorKind);
 
 struct KindNames {
     std::string_view name; // "google_calendar", in commands and in what is stored
-    std::string_view label; // for people
+    std::string_view label; // as the list of all kinds has it
     std::string_view variant; // in the names of settings
     std::string_view provider; // as the account portal calls it
+    std::string_view called; // by people
 };
 KindNames const& names_of(ConnectorKind);
 

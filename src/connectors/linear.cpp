@@ -55,7 +55,7 @@ static Result<Source::Page> read_issues(Session& session, std::string const& fro
         TRY(ask_linear(session, QUERY, {{"after", from.empty() ? Json() : Json(from)}}, wording_of_sync("Linear")));
     Json const& issues = part_at(answer, "/data/issues");
     if (std::string const error = text_at(answer, "/errors/0/message"); issues.is_null() && !error.empty())
-        return fail("Linear sync failed: " + error);
+        return fail("Linear sync failed: " + session.quoted(error));
     Source::Page page;
     for (Json const& issue : part_at(issues, "/nodes")) {
         if (auto item = item_of(issue))

@@ -26,7 +26,7 @@ static Error unclear(ConnectorKind service)
 {
     return {ErrorCode::Network,
         fmt::format(
-            "{} didn't say whether it was created. Look there before you send it again.", names_of(service).label)};
+            "{} didn't say whether it was created. Look there before you send it again.", names_of(service).called)};
 }
 
 static std::optional<std::string> address_at(Json const& answer, char const* pointer)
@@ -82,11 +82,17 @@ static Result<CreatedItem> create_in_linear(Session& session, NewItem const& ite
         wording("Linear issueCreate")));
     Json const& issue = part_at(answer, "/data/issueCreate/issue");
     if (std::string const reason = text_at(answer, "/errors/0/message"); issue.is_null() && !reason.empty())
-        return fail("Linear issueCreate rejected: " + reason);
+        return fail("Linear issueCreate rejected: " + session.quoted(reason));
     std::string const identifier = text_at(issue, "/identifier");
     if (identifier.empty())
         return fail(unclear(item.service));
     return CreatedItem {address_at(issue, "/url"), fmt::format("Created Linear issue {}.", identifier)};
+}
+
+// The service reads "<!channel>" as a call to everybody, and "<address|words>" as a link that shows other words.
+static std::string only_text(std::string_view text)
+{
+    return text::replace_all(text::replace_all(text::replace_all(text, "&", "&amp;"), "<", "&lt;"), ">", "&gt;");
 }
 
 static Result<CreatedItem> create_in_slack(Session& session, NewItem const& item)
@@ -94,12 +100,12 @@ static Result<CreatedItem> create_in_slack(Session& session, NewItem const& item
     if (item.place.empty())
         return fail(ErrorCode::Invalid, "Slack channel_id is required to post follow-up.");
     Json const answer = TRY(session.ask(net::json_post(session.endpoints().slack + "/api/chat.postMessage",
-                                            {{"channel", item.place}, {"text", item.text}}),
+                                            {{"channel", item.place}, {"text", only_text(item.text)}}),
         wording("Slack postMessage", "Slack")));
     if (!part_at(answer, "/ok").is_boolean())
         return fail(unclear(item.service));
     if (part_at(answer, "/ok") != true) {
-        std::string const error = text_at(answer, "/error");
+        std::string const error = session.quoted(text_at(answer, "/error"));
         return fail(fmt::format("Slack chat.postMessage error: {}", error.empty() ? "unknown" : error));
     }
     std::string const time = text_at(answer, "/ts");
@@ -187,7 +193,7 @@ static Result<CreatedItem> create(Session& session, NewItem const& item)
     case ConnectorKind::Notion:
         return create_in_notion(session, item);
     default:
-        return fail(ErrorCode::Invalid, fmt::format("Nothing can be written to {}", names_of(item.service).label));
+        return fail(ErrorCode::Invalid, fmt::format("Nothing can be written to {}", names_of(item.service).called));
     }
 }
 
@@ -226,7 +232,7 @@ Result<std::optional<CreatedItem>> find_created_item(Session& session, NewItem c
                 ? only_words(content.substr(std::min(content.find("\n\n"), content.size()))) == text
                 : text::contains(only_words(there.title), title) && text::contains(only_words(content), text);
             if (is_same)
-                return CreatedItem {there.url, fmt::format("It is in {} already.", names_of(item.service).label)};
+                return CreatedItem {there.url, fmt::format("It is in {} already.", names_of(item.service).called)};
         }
     }
     return std::nullopt;

@@ -9,6 +9,7 @@
 #include "ingestor/folder.h"
 #include "ingestor/ingestor.h"
 #include "storage/documents/documents.h"
+#include "storage/erasure/purge.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -31,24 +32,18 @@ static Result<fs::path> root_of(std::string_view folder)
     return error ? given : whole;
 }
 
-namespace {
-struct StoredNote {
-    std::string path; // where it was seen last
-    std::string content_blake3;
-};
-using StoredNotes = std::map<std::string, StoredNote>; // by their identifiers
-} // namespace
+using StoredNotes = std::map<std::string, std::string>; // where each was seen last, by its identifier
 
 static Result<StoredNotes> stored_notes(storage::Storage& storage, VaultId const& vault, fs::path const& root)
 {
     StoredNotes notes;
     TRY(storage.read(vault, [&](storage::Connection& db) {
         return db.each(
-            "SELECT artifact_id, file_path_or_url, content_blake3 FROM document_artifacts "
+            "SELECT artifact_id, file_path_or_url FROM document_artifacts "
             "WHERE file_path_or_url > ?1 || '/' AND file_path_or_url < ?1 || '0' AND +vault_id = ?2",
             [&](storage::Row const& row) {
                 if (row.text(1).ends_with(".md"))
-                    notes.emplace(row.text(0), StoredNote {std::string(row.text(1)), std::string(row.text(2))});
+                    notes.emplace(row.text(0), row.text(1));
             },
             text_of_path(root), vault.text());
     }));
@@ -70,17 +65,37 @@ static int64_t changed_ns(fs::path const& file)
     return ::stat(file.c_str(), &status) == 0 ? status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec : 0;
 }
 
+// Files keep their times when a folder above them is moved or gets another name. Its own time tells of that, and also
+// of every file that comes into it.
+static bool may_have_come_with_folder(fs::path const& root, fs::path folder, int64_t since_ns)
+{
+    for (; folder.native().size() > root.native().size(); folder = folder.parent_path()) {
+        if (changed_ns(folder) > since_ns)
+            return true;
+    }
+    return false;
+}
+
+static Result<bool> is_erased(storage::Storage& storage, VaultId const& vault, fs::path const& file)
+{
+    auto const read = ingestor::read_document_file(file, text_of_path(file));
+    if (!read)
+        return false; // who stores it tells why it can't be read
+    return storage.read(
+        vault, [&](storage::Connection& db) { return is_erased_by_user(db, ingestor::document_id(read->blake3)); });
+}
+
 // Those that lie at none of their places any more.
 static Result<StoredNotes> lost_notes(
     storage::Storage& storage, VaultId const& vault, fs::path const& root, StoredNotes const& notes)
 {
     StoredNotes lost;
     std::error_code error;
-    for (auto const& [id, note] : notes) {
+    for (auto const& [id, path] : notes) {
         auto const places = TRY(storage::list_document_places(storage, vault, id));
         auto const exists = [&](std::string const& place) { return fs::exists(path_of_text(place), error) || error; };
-        if (!exists(note.path) && std::ranges::none_of(places, exists))
-            lost.emplace(id, note);
+        if (!exists(path) && std::ranges::none_of(places, exists))
+            lost.emplace(id, path);
     }
     if (!lost.empty() && (fs::is_empty(root, error) || error)) // what is left of a drive that isn't connected
         return fail(ErrorCode::NotFound, fmt::format("Obsidian vault folder is empty: {}", text_of_path(root)));
@@ -92,28 +107,28 @@ Result<uint64_t> fetch_notes(storage::Storage& storage, ingestor::Ingestor& inge
 {
     fs::path const root = TRY(root_of(folder));
     StoredNotes const before = TRY(stored_notes(storage, vault, root));
-    StoredNotes lost = TRY(lost_notes(storage, vault, root, before));
+    StoredNotes const lost = TRY(lost_notes(storage, vault, root, before));
     std::string const row = "obsidian/" + text_of_path(root);
     auto const last = TRY(load_sync_state(storage, vault, row));
-    int64_t const known = last ? text::number<int64_t>(last->cursor.value_or("")).value_or(0) : 0;
+    int64_t const erased_ns = TRY(storage.read(vault, storage::last_crypto_shred_ms)).value_or(0) * 1'000'000;
+    int64_t const known = std::max(last ? text::number<int64_t>(last->cursor.value_or("")).value_or(0) : 0, erased_ns);
     int64_t newest = known;
     int64_t const now_ms = storage.clock().now_ms();
 
-    // Files keep their times when a folder above them is moved or gets another name.
-    std::set<std::string> moved; // what they say
-    auto const is_moved = [&](fs::path const& file) {
-        if (lost.empty())
-            return false;
-        auto const read = ingestor::read_document_file(file, text_of_path(file));
-        auto const is_it = [&](auto const& one) { return one.second.content_blake3 == read->blake3; };
-        return read && std::ranges::any_of(lost, is_it) && (moved.insert(read->blake3), true);
+    std::set<std::string> stored_paths;
+    for (auto const& [id, path] : before)
+        stored_paths.insert(path);
+    auto const has_come = [&](fs::path const& file, int64_t changed) -> Result<bool> {
+        if (changed > known)
+            return true;
+        bool const may_be_new = changed > erased_ns && !stored_paths.contains(text_of_path(file))
+            && (!lost.empty() || may_have_come_with_folder(root, file.parent_path(), known));
+        return may_be_new && !TRY(is_erased(storage, vault, file));
     };
     std::vector<ingestor::IngestRequest> requests;
     for (fs::path const& file : ingestor::list_documents(root).documents) {
         int64_t const changed = changed_ns(file);
-        if (file.extension() != ".md" || !lies_in(root, file))
-            continue;
-        if (changed <= known && !is_moved(file))
+        if (file.extension() != ".md" || !lies_in(root, file) || !TRY(has_come(file, changed)))
             continue;
         newest = std::max(newest, changed);
         requests.push_back({.path = file, .vault = vault, .now_ms = now_ms});
@@ -129,16 +144,13 @@ Result<uint64_t> fetch_notes(storage::Storage& storage, ingestor::Ingestor& inge
                 ++changes;
         },
         stop);
-    bool const is_complete = !unkept && !stop.stop_requested();
-    if (!is_complete) // what was moved may not have been read yet
-        std::erase_if(lost, [&](auto const& one) { return moved.contains(one.second.content_blake3); });
+    if (unkept || stop.stop_requested()) // what was moved may not have been read yet
+        return changes > 0 ? Result<uint64_t>(changes) : fail(unkept.value_or(Error(ErrorCode::Cancelled, "Stopped")));
     std::vector<std::string> gone;
-    for (auto const& [id, note] : TRY(lost_notes(storage, vault, root, lost)))
+    for (auto const& [id, path] : TRY(lost_notes(storage, vault, root, lost)))
         gone.push_back(id);
     TRY(erase_synced_items(storage, vault, gone, "Gone from Obsidian"));
     changes += gone.size();
-    if (!is_complete)
-        return changes > 0 ? Result<uint64_t>(changes) : fail(unkept.value_or(Error(ErrorCode::Cancelled, "Stopped")));
     TRY(save_sync_state(storage, vault, row, {std::to_string(newest), now_ms, int64_t(changes)}));
     return changes;
 }
@@ -146,7 +158,7 @@ Result<uint64_t> fetch_notes(storage::Storage& storage, ingestor::Ingestor& inge
 Result<std::vector<std::string>> list_notes(storage::Storage& storage, VaultId const& vault, std::string_view folder)
 {
     std::vector<std::string> ids;
-    for (auto const& [id, note] : TRY(stored_notes(storage, vault, TRY(root_of(folder)))))
+    for (auto const& [id, path] : TRY(stored_notes(storage, vault, TRY(root_of(folder)))))
         ids.push_back(id);
     return ids;
 }

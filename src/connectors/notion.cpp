@@ -1,5 +1,6 @@
 #include "connectors/service.h"
 
+#include "base/pause.h"
 #include "base/text.h"
 #include "net/json_request.h"
 #include "net/url.h"
@@ -27,7 +28,7 @@ Result<Json> ask_patiently(Session& session, net::HttpRequest const& request, Wo
     constexpr int64_t LONGEST_PAUSE = 5;
     auto answer = ask(session, request, wording);
     if (answer || answer.error().code != ErrorCode::Busy
-        || !session.wait(std::chrono::seconds(std::min(session.pause_seconds(), LONGEST_PAUSE))))
+        || !pause(session.stop(), std::chrono::seconds(std::min(session.pause_seconds(), LONGEST_PAUSE))))
         return answer;
     wording.unsent = "Notion block retry failed: ";
     return ask(session, request, wording);
@@ -73,14 +74,15 @@ std::string line_of(Json const& block, int depth)
     return indent + text;
 }
 
-// The text of a page, or of what is indented below a block.
-Result<std::string> render_block_children(Session& session, std::string const& block_id, int depth)
+// The text of a page, or of what is indented below a block. A page may ask for no more than is left.
+Result<std::string> render_block_children(Session& session, std::string const& block_id, int depth, int& requests_left)
 {
     constexpr int MOST_REQUESTS = 10;
     static Wording const WORDING = {"Notion block fetch failed: ", "Notion blocks HTTP ", "Notion blocks JSON: "};
     std::vector<std::string> lines;
     std::string from;
-    for (int requests = 0; requests < MOST_REQUESTS; ++requests) {
+    for (int requests = 0; requests < MOST_REQUESTS && requests_left > 0; ++requests) {
+        --requests_left;
         std::string const url = fmt::format("{}/v1/blocks/{}/children?page_size=50{}{}", session.endpoints().notion,
             net::percent_encoded(block_id), from.empty() ? "" : "&start_cursor=", net::percent_encoded(from));
         Json const answer = TRY(ask_patiently(session, {.url = url}, WORDING));
@@ -90,7 +92,7 @@ Result<std::string> render_block_children(Session& session, std::string const& b
             std::string const id = text_at(block, "/id");
             if (part_at(block, "/has_children") != true || id.empty() || depth >= DEEPEST)
                 continue;
-            auto below = render_block_children(session, id, depth + 1);
+            auto below = render_block_children(session, id, depth + 1, requests_left);
             if (below && !text::trim(*below).empty())
                 lines.push_back(std::move(*below));
             else if (!below && is_passing(below.error()))
@@ -116,7 +118,8 @@ std::string title_of(Json const& page, std::string const& id)
 Result<SyncedItem> item_of(Session& session, Json const& page, std::string const& id)
 {
     std::string const url = web_address(text_at(page, "/url"));
-    auto const text = render_block_children(session, id, 0);
+    int requests_left = 200;
+    auto const text = render_block_children(session, id, 0, requests_left);
     if (!text && is_passing(text.error()))
         return fail(text.error());
     bool const is_empty = !text || text::trim(*text).empty();
@@ -163,6 +166,8 @@ Sources notion_sources(Session& session, std::string_view)
             auto const page = ask(session,
                 {.url = fmt::format("{}/v1/pages/{}", session.endpoints().notion, net::percent_encoded(id))},
                 wording_of_sync("Notion"));
+            if (!page && is_passing(page.error()))
+                return fail(page.error());
             return !page || (part_at(*page, "/in_trash") != true && part_at(*page, "/archived") != true);
         },
     }};

@@ -18,6 +18,12 @@ std::string visible(std::string_view text)
     return text::join(text::runs_of(repaired, is_seen), "");
 }
 
+std::string line_from_outside(std::string_view text)
+{
+    constexpr size_t LONGEST = 300;
+    return std::string(text::first_chars(text::collapse_white_space(visible(text)), LONGEST));
+}
+
 std::string cleaned(std::string_view text, bool strict)
 {
     return rules::redact_secrets_and_phi(visible(text), strict);

@@ -17,6 +17,8 @@ namespace vembra::connectors {
 
 // Without characters that nobody sees, and what controls a terminal.
 std::string visible(std::string_view);
+// The same in one line, which isn't longer than anybody reads.
+std::string line_from_outside(std::string_view);
 // A text as it may be kept: visible, without secrets and personal data.
 std::string cleaned(std::string_view text, bool strict);
 

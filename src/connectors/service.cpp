@@ -4,12 +4,12 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "connectors/outside_text.h"
 #include "net/json_request.h"
+#include "net/url.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <fmt/format.h>
-#include <mutex>
 
 namespace vembra::connectors {
 
@@ -22,6 +22,13 @@ Wording wording_of_sync(std::string_view service)
 std::string web_address(std::string address)
 {
     return text::starts_with_any(address, {"https://", "http://"}) ? std::move(address) : "";
+}
+
+Result<bool> exists(Result<net::Json> const& answer)
+{
+    if (!answer && is_passing(answer.error()))
+        return fail(answer.error());
+    return answer || answer.error().code != ErrorCode::NotFound;
 }
 
 std::optional<int64_t> moment(std::string_view text)
@@ -80,15 +87,41 @@ static ErrorCode code_of_status(int status)
     return status >= 500 ? ErrorCode::Network : ErrorCode::Failed;
 }
 
+// A service may have given something another address. The token goes there only if it is the service's own.
+Result<net::HttpResponse> Session::send(net::HttpRequest& request)
+{
+    constexpr int MOST_MOVES = 3;
+    auto response = m_outside.client->send(request, m_stop);
+    for (int moves = 0; response && moves < MOST_MOVES && request.method == "GET"; ++moves) {
+        auto const here = net::parse_url(request.url);
+        std::string there(response->header("location"));
+        if (there.starts_with('/') && here)
+            there.insert(0, here->origin());
+        auto const url = net::parse_url(there);
+        if (response->status / 100 != 3 || !here || !url || url->origin() != here->origin())
+            break;
+        request.url = std::move(there);
+        response = m_outside.client->send(request, m_stop);
+    }
+    return response;
+}
+
+std::string Session::quoted(std::string_view told) const
+{
+    std::string const& token = m_credentials.access_token;
+    return line_from_outside(token.empty() ? std::string(told) : text::replace_all(told, token, "…"));
+}
+
 Result<net::Json> Session::ask(net::HttpRequest request, Wording const& wording)
 {
+    request.most_bytes = 8 << 20; // in memory it is thirty times as much
     request.time_limit = std::chrono::seconds(20);
     for (net::HttpHeader& header : request.headers)
         header.secret = true; // also without a token in the head: the body may hold one, and goes nowhere else
     if (!m_credentials.access_token.empty()
         && !std::ranges::any_of(request.headers, [](auto const& header) { return header.name == "Authorization"; }))
         request.headers.push_back({"Authorization", "Bearer " + m_credentials.access_token, true});
-    auto response = m_outside.client->send(request, m_stop);
+    auto response = send(request);
     if (!response)
         return fail(std::move(response).error().prefixed(wording.unsent));
     if (!response->is_success()) {
@@ -102,19 +135,10 @@ Result<net::Json> Session::ask(net::HttpRequest request, Wording const& wording)
         m_is_refused = m_is_refused || response->status == 401;
         return fail(code_of_status(response->status), std::move(message));
     }
-    net::Json answer = net::Json::parse(response->body, nullptr, false);
+    net::Json answer = net::parse_json(response->body);
     if (answer.is_discarded())
         return fail(ErrorCode::Unreadable, wording.unreadable + "the answer is no JSON");
     return answer;
-}
-
-bool Session::wait(std::chrono::seconds time)
-{
-    std::mutex mutex;
-    std::condition_variable_any stopped;
-    std::unique_lock lock(mutex);
-    stopped.wait_for(lock, m_stop, time, [] { return false; });
-    return !m_stop.stop_requested();
 }
 
 Sources sources_of(ConnectorKind kind, Session& session, std::string_view target)

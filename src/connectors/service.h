@@ -28,6 +28,9 @@ Wording wording_of_sync(std::string_view service);
 // Whether the same request may well succeed later, so that nothing may be concluded from it.
 bool is_passing(Error const&);
 
+// Whether something is there, by the answer to a question for it. Who isn't let in can't say that it is gone.
+Result<bool> exists(Result<nlohmann::json> const& answer);
+
 // An address that a browser opens; empty for anything else, which could be a file or a command of this machine.
 std::string web_address(std::string);
 
@@ -58,12 +61,15 @@ public:
     Result<nlohmann::json> ask(net::HttpRequest, Wording const&);
     // How long the service wants to be left alone, as it said last.
     int64_t pause_seconds() const { return m_pause_seconds; }
+    // What the service says, as it may be shown: in one short line, and without the token.
+    std::string quoted(std::string_view) const;
     // The service doesn't take the token any more.
     bool is_refused() const { return m_is_refused; }
     void note_refusal() { m_is_refused = true; }
-    bool wait(std::chrono::seconds); // false when the caller gave up meanwhile
 
 private:
+    Result<net::HttpResponse> send(net::HttpRequest&);
+
     net::Outside const& m_outside;
     Clock const& m_clock;
     ConnectorOAuthBundle const& m_credentials;
@@ -93,7 +99,7 @@ struct Source {
     // What was changed before `known` may be left out.
     std::function<Result<Page>(std::string const& from, std::string const& known)> read;
 
-    // How items are noticed that are gone: those whose identifiers begin so are asked for, some each time.
+    // How items are noticed that are gone: those whose identifiers begin so are asked for, in turn.
     std::string id_prefix = {};
     std::function<Result<bool>(std::string const& external_id)> has = {};
     // Or nobody has to ask, because identifiers grow with time and a page leaves out none of its time.

@@ -26,7 +26,7 @@ static Result<void> check(Session& session, Json const& answer, std::string_view
 {
     if (part_at(answer, "/ok") != false)
         return {};
-    std::string const reason = text_at(answer, "/error");
+    std::string const reason = session.quoted(text_at(answer, "/error"));
     std::string message = fmt::format("{}{}", prefix, reason.empty() ? "unknown_slack_error" : reason);
     if (is_one_of(reason, {"invalid_auth", "not_authed", "token_expired", "token_revoked", "account_inactive"})) {
         session.note_refusal();

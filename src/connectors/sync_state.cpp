@@ -48,7 +48,7 @@ Result<std::vector<std::string>> list_parts(storage::Storage& storage, VaultId c
 Result<void> erase_sync_state(storage::Connection& db, VaultId const& vault, std::string_view kind)
 {
     TRY(db.run("DELETE FROM connector_sync_state WHERE vault_id = ?1 AND "
-               "(kind IN (?2, ?2 || ':brought') OR (kind > ?2 || '/' AND kind < ?2 || '0'))",
+               "(kind = ?2 OR (kind > ?2 || '/' AND kind < ?2 || ';'))", // "github:brought", "github/ann/notes"
         vault.text(), kind));
     return {};
 }

@@ -29,6 +29,13 @@ struct ItemMetadata {
 };
 } // namespace
 
+Result<bool> is_erased_by_user(storage::Connection& db, std::string_view artifact_id)
+{
+    return db.one<bool>("SELECT EXISTS (SELECT 1 FROM sync_tombstones WHERE entity_id = ?1 AND origin_device_id <> ?2 "
+                        "AND reason IS NOT ?3)",
+        artifact_id, ORIGIN, storage::REPLACED);
+}
+
 static std::string id_start(VaultId const& vault, ConnectorKind kind)
 {
     if (kind == ConnectorKind::Mv3Clipper)
@@ -37,7 +44,7 @@ static std::string id_start(VaultId const& vault, ConnectorKind kind)
 }
 
 Result<bool> ingest_synced_item(storage::Storage& storage, VaultId const& vault, ConnectorKind kind,
-    SyncedItem const& item, std::string_view known, vector::Embedder* embedder)
+    SyncedItem const& item, std::string_view erased_before, vector::Embedder* embedder)
 {
     if (rules::is_privacy_blocked_window({}, item.title) || rules::is_url_blocked(item.url))
         return false;
@@ -49,7 +56,7 @@ Result<bool> ingest_synced_item(storage::Storage& storage, VaultId const& vault,
     artifact.artifact_id = id_start(vault, kind) + crypto::blake3_hex(bytes_of(key)).substr(0, 24);
     artifact.vault_id = vault.text();
     artifact.source_kind = item.source_kind;
-    artifact.title = text::collapse_white_space(cleaned(item.title, strict));
+    artifact.title = line_from_outside(cleaned(item.title, strict));
     artifact.file_path_or_url = item.url;
     artifact.project_name = item.project;
     artifact.first_seen_ms = artifact.last_accessed_ms = storage.clock().now_ms();
@@ -63,11 +70,9 @@ Result<bool> ingest_synced_item(storage::Storage& storage, VaultId const& vault,
         if (stored && stored->content_blake3 == crypto::blake3_hex(bytes_of(content))
             && stored->title == artifact.title)
             return !TRY(storage::has_its_text(db, *stored));
-        if (!stored && item.changed < known)
+        if (!stored && item.changed < erased_before)
             return false;
-        return !TRY(db.one<bool>(
-            "SELECT EXISTS (SELECT 1 FROM sync_tombstones WHERE entity_id = ?1 AND origin_device_id <> ?2)",
-            artifact.artifact_id, ORIGIN));
+        return !TRY(is_erased_by_user(db, artifact.artifact_id));
     }));
     if (!is_wanted)
         return false;

@@ -13,10 +13,12 @@ class Embedder;
 // once however often it comes.
 namespace vembra::connectors {
 
-// Stores an item, unless it is stored as it is, or the user has erased it or keeps it out. All that changed before
-// `known` was taken over once: what of it isn't there was erased. Whether something changed.
+// Stores an item, unless it is stored as it is, or the user has erased it or keeps it out. When the whole memory was
+// erased, what hasn't changed since then stays away. Whether something changed.
 Result<bool> ingest_synced_item(storage::Storage&, VaultId const&, ConnectorKind, SyncedItem const&,
-    std::string_view known = {}, vector::Embedder* = nullptr);
+    std::string_view erased_before = {}, vector::Embedder* = nullptr);
+// Who erases a document by hand doesn't want it to come back by itself.
+Result<bool> is_erased_by_user(storage::Connection&, std::string_view artifact_id);
 
 // The items of a service whose own identifiers begin so, in no order.
 struct StoredItem {

@@ -56,6 +56,11 @@ bool read_up_to(std::FILE* file, Bytes& content, size_t wanted)
 }
 } // namespace
 
+std::string document_id(std::string_view blake3)
+{
+    return fmt::format("doc_{}", blake3.substr(0, 16));
+}
+
 Result<DocumentFile> read_document_file(std::filesystem::path const& path, std::string_view name)
 {
     std::unique_ptr<std::FILE, decltype([](std::FILE* file) { std::fclose(file); })> const file(

@@ -34,6 +34,9 @@ struct DocumentFile {
     bool is_large() const { return size > LARGE_FILE_BYTES; }
 };
 
+// What a document is stored under that says this.
+std::string document_id(std::string_view blake3);
+
 // `name` is what errors call the file.
 Result<DocumentFile> read_document_file(std::filesystem::path const&, std::string_view name);
 

@@ -39,8 +39,7 @@ struct Ingestor::Document {
     // A mailbox grows and stays the same document: its old messages keep their passages.
     std::string artifact_id() const
     {
-        std::string const hash = is_mailbox ? crypto::blake3_hex(bytes_of("mailbox " + path)) : file.blake3;
-        return "doc_" + hash.substr(0, 16);
+        return document_id(is_mailbox ? crypto::blake3_hex(bytes_of("mailbox " + path)) : file.blake3);
     }
 
     Extraction read() const

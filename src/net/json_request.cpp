@@ -2,6 +2,13 @@
 
 namespace vembra::net {
 
+Json parse_json(std::string_view text)
+{
+    constexpr int DEEPEST = 200;
+    return Json::parse(
+        text, [](int depth, Json::parse_event_t, Json&) { return depth < DEEPEST; }, false);
+}
+
 HttpRequest json_post(std::string url, Json const& body)
 {
     return {.url = std::move(url),

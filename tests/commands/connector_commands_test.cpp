@@ -5,12 +5,14 @@
 #include "net/http_client.h"
 #include "records/record.h"
 #include "storage/program/settings.h"
+#include "storage/storage.h"
 #include "support/http_server.h"
 #include "support/in_parallel.h"
 #include "support/kept_events.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
+#include <fmt/format.h>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
@@ -56,22 +58,27 @@ struct ConnectorCommands : testing::Test {
         service.set("/repos/ann/notes/issues", {.body = "[]"});
     }
 
+    std::shared_ptr<daemon::DaemonRuntimeState> start()
+    {
+        std::string const url = service.url();
+        return daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock,
+            {.client = {},
+                .endpoints = {.github = url,
+                    .notion = url,
+                    .linear = url,
+                    .atlassian = url,
+                    .slack = url,
+                    .google = url,
+                    .microsoft = url,
+                    .account_portal = url}})
+            .value();
+    }
+
     test::TemporaryHome home;
     test::HttpServer service;
     test::KeptEvents events;
     test::StoppedClock clock {1'798'800'000'000}; // 1 January 2027, 10:40
-    std::string const url = service.url();
-    std::shared_ptr<daemon::DaemonRuntimeState> daemon = daemon::DaemonRuntimeState::open(
-        {.database = home.path() / "data" / "vembra.db"}, clock,
-        {.client = {},
-            .endpoints = {.github = url,
-                .notion = url,
-                .linear = url,
-                .atlassian = url,
-                .slack = url,
-                .google = url,
-                .microsoft = url,
-                .account_portal = url}}).value();
+    std::shared_ptr<daemon::DaemonRuntimeState> daemon = start();
 };
 } // namespace
 
@@ -176,9 +183,113 @@ TEST_F(ConnectorCommands, a_service_that_was_away_for_a_week_leaves_no_gap)
             entries.push_back(entry(number, "text", "2027-01-01T10:00:" + std::to_string(number + 10) + "Z"));
         return {.body = entries.dump()};
     });
+    for (int number = 1; number <= 41; ++number)
+        service.set(fmt::format("/repos/ann/notes/issues/{}", number), {.body = "{}"});
     EXPECT_EQ(sync("github"), "GitHub HTTP 500 Internal Server Error");
     EXPECT_EQ(sync("github"), 41 - 15);
     EXPECT_EQ(status(ConnectorKind::Github)["items"], 41);
+}
+
+// Where each answer has a few of many messages and the next one must be waited for, too.
+TEST_F(ConnectorCommands, many_messages_come_with_a_pause_behind_each_page)
+{
+    connect("slack", "xoxb-1");
+    service.set("/api/conversations.list", {.body = R"({"ok": true, "channels": [{"id": "C1", "name": "boats"}]})"});
+    int count = 2, allowed = 1;
+    service.answer_with("/api/conversations.history", [&](std::string const& request) -> test::HttpServer::Answer {
+        if (allowed-- <= 0)
+            return {.status = 429, .headers = "Retry-After: 30\r\n"};
+        size_t const cursor = request.find("&cursor=");
+        int const from = cursor == request.npos ? count : std::stoi(request.substr(cursor + 8));
+        Json answer = {{"ok", true}, {"messages", Json::array()}, {"has_more", from > 3},
+            {"response_metadata", {{"next_cursor", std::to_string(from - 3)}}}};
+        for (int i = from; i > std::max(from - 3, 0); --i)
+            answer["messages"].push_back(
+                {{"ts", fmt::format("17987976{:02}.000100", i)}, {"text", fmt::format("No. {}", i)}});
+        return {.body = answer.dump()};
+    });
+    EXPECT_EQ(sync("slack"), 2);
+    count = 12;
+    for (int kept : {5, 8, 11}) {
+        allowed = 1;
+        EXPECT_EQ(sync("slack"), 3);
+        EXPECT_EQ(status(ConnectorKind::Slack)["items"], kept);
+        count = 13; // one more comes meanwhile
+    }
+    allowed = 1;
+    EXPECT_EQ(sync("slack"), 1);
+    allowed = 2;
+    EXPECT_EQ(sync("slack"), 1);
+    EXPECT_EQ(status(ConnectorKind::Slack)["items"], 13);
+}
+
+TEST_F(ConnectorCommands, whoever_signs_in_next_finds_all_that_is_theirs)
+{
+    auto const issue = [](int number, std::string const& changed) {
+        return Json {{"identifier", fmt::format("A-{}", number)}, {"title", "Winch"}, {"updatedAt", changed}};
+    };
+    std::vector<Json> const anns {issue(1, "2027-01-01T10:00:00Z")};
+    std::vector<Json> const bos {issue(2, "2026-12-01T10:00:00Z"), issue(3, "2026-11-01T10:00:00Z")};
+    service.answer_with("/graphql", [&](std::string const& request) -> test::HttpServer::Answer {
+        bool const is_ann = request.find("Bearer ann") != request.npos;
+        return {.body = Json {{"data", {{"issues", {{"nodes", is_ann ? anns : bos}}}}}}.dump()};
+    });
+    connect("linear", "ann");
+    EXPECT_EQ(sync("linear"), 1);
+    connect("linear", "bo");
+    EXPECT_EQ(sync("linear"), 2);
+
+    // After everything was erased, only what changes comes again, and nothing names who the user worked with.
+    connect_code_host();
+    service.set("/repos/ann/notes/issues", {.body = Json {entry(7, "Ropes", "2027-01-01T10:39:00Z")}.dump()});
+    EXPECT_EQ(sync("github"), 1);
+    ASSERT_TRUE(call("crypto_shred_memory").is_object());
+    auto const rows = daemon->storage().read(VaultId::personal(),
+        [](storage::Connection& db) { return db.one<int64_t>("SELECT COUNT(*) FROM connector_sync_state"); });
+    EXPECT_EQ(rows, 0);
+    EXPECT_EQ(sync("github"), 0);
+    service.set("/repos/ann/notes/issues", {.body = Json {entry(7, "Ropes", "2027-01-01T10:41:00Z")}.dump()});
+    EXPECT_EQ(sync("github"), 1);
+}
+
+TEST_F(ConnectorCommands, an_answer_can_do_no_harm)
+{
+    connect("notion", "token-1");
+    service.set("/v1/search", {.body = R"({"results": [{"id": "p", "url": "https://notion.so/p"}]})"});
+    std::string const deep(300'000, '[');
+    service.set("/v1/blocks/p/children",
+        {.body = R"({"results": [{"type": "x", "x": )" + deep + std::string(deep.size(), ']') + "}]}"});
+    EXPECT_EQ(sync("notion"), 1);
+    // Each block has blocks below it, for ever.
+    int asked = 0;
+    for (char const* const id : {"p", "b"})
+        service.answer_with(
+            fmt::format("/v1/blocks/{}/children", id), [&](std::string const&) -> test::HttpServer::Answer {
+                ++asked;
+                return {.body = R"({"results": [{"id": "b", "type": "paragraph", "has_children": true},
+                {"id": "b", "type": "paragraph", "has_children": true}], "has_more": true, "next_cursor": "n"})"};
+            });
+    sync("notion");
+    EXPECT_LE(asked, 200);
+
+    connect("slack", "token-2");
+    service.set("/api/conversations.list", {.body = R"({"ok": false, "error": "no\n\u202etoken-2"})"});
+    EXPECT_EQ(sync("slack"), "Slack API error: no …");
+}
+
+TEST_F(ConnectorCommands, a_repository_may_get_another_name_and_do_without_issues)
+{
+    connect_code_host();
+    service.set("/repos/ann/notes/pulls", {.status = 301, .headers = "Location: /repositories/1/pulls\r\n"});
+    service.set("/repositories/1/pulls", {.body = Json {entry(7, "Ropes", "2027-01-01T10:00:00Z")}.dump()});
+    service.set("/repos/ann/notes/issues", {.status = 410});
+    EXPECT_EQ(sync("github"), 1);
+    EXPECT_EQ(status(ConnectorKind::Github)["problem"], nullptr);
+    test::HttpServer elsewhere;
+    service.set("/repos/ann/notes/pulls",
+        {.status = 301, .headers = "Location: " + elsewhere.url("/repositories/1/pulls") + "\r\n"});
+    EXPECT_EQ(sync("github"), "GitHub HTTP 301 Moved Permanently");
+    EXPECT_EQ(elsewhere.requests(), 0); // nobody else gets the token
 }
 
 TEST_F(ConnectorCommands, a_refused_token_is_told_and_never_seen)
@@ -252,7 +363,7 @@ TEST_F(ConnectorCommands, a_chat_that_wants_pauses_is_read_channel_by_channel)
     boats["messages"].push_back({{"ts", "1798797600.000000"}, {"text", "Ahoy"}});
     allowed = 2;
     clock.ms += HOUR_MS;
-    EXPECT_EQ(sync("slack"), 2);
+    EXPECT_EQ(sync("slack"), 3);
     EXPECT_THAT(found_for("heron"), AllOf(HasSubstr("dry"), Not(HasSubstr("leaking"))));
     // What makes no sense erases nothing.
     boats["messages"] = {{{"ts", "0"}, {"text", "x"}}};
@@ -317,7 +428,7 @@ TEST_F(ConnectorCommands, meetings_of_both_calendars_stand_in_the_day)
     };
     service.set("/calendar/v3/calendars/primary/events",
         {.body = Json {{"items",
-                           {{{"id", "1"}, {"summary", "Boat talk"}, {"hangoutLink", "file:///bin/sh"},
+                           {{{"id", "1"}, {"summary", "Boat\n\u202e talk"}, {"hangoutLink", "file:///bin/sh"},
                                 {"start", {{"dateTime", at(2) + "Z"}}}, {"end", {{"dateTime", at(30) + "Z"}}},
                                 {"attendees", {{{"displayName", "Bo"}}, {{"email", "cy@example.org"}}}}},
                                {{"id", "2"}, {"summary", "Holiday"}, {"start", {{"date", "2027-01-01"}}}}}}}
@@ -393,6 +504,34 @@ TEST_F(ConnectorCommands, notes_are_the_files_that_they_are)
     EXPECT_THAT(sync("obsidian").get<std::string>(), HasSubstr("Obsidian vault folder does not exist: "));
 }
 
+TEST_F(ConnectorCommands, old_notes_come_in_with_their_folder_and_what_was_erased_stays_away)
+{
+    std::filesystem::path const folder = home.path() / "notes", old = home.path() / "Old";
+    std::filesystem::create_directories(folder);
+    std::filesystem::create_directory(old);
+    std::ofstream(old / "Storks.md") << "# Storks\n\nThe stork left in autumn.\n";
+    std::ofstream(folder / "Terns.md") << "# Terns\n\nA tern dives.\n";
+    connect("obsidian", folder.string());
+    EXPECT_EQ(sync("obsidian"), 1);
+    std::filesystem::rename(old, folder / "Old");
+    EXPECT_EQ(sync("obsidian"), 1);
+    EXPECT_THAT(found_for("stork"), HasSubstr("autumn"));
+    std::ofstream(folder / "Old/Owls.md") << "# Owls\n\nAn owl by day.\n";
+    EXPECT_EQ(sync("obsidian"), 1);
+
+    // The erasure has the time of this clock, and files that of the disk's.
+    clock.ms = system_clock().now_ms() + 1;
+    while (system_clock().now_ms() <= clock.ms + 20)
+        std::this_thread::yield();
+    ASSERT_TRUE(call("crypto_shred_memory").is_object());
+    EXPECT_EQ(sync("obsidian"), 0);
+    std::ofstream(folder / "Old/Gulls.md") << "# Gulls\n\nA gull took the sandwich.\n";
+    EXPECT_EQ(sync("obsidian"), 1);
+    EXPECT_THAT(found_for("stork owl gull"), AllOf(HasSubstr("sandwich"), Not(HasSubstr("autumn"))));
+    std::filesystem::rename(folder / "Old", folder / "Older");
+    EXPECT_EQ(sync("obsidian"), 0);
+}
+
 TEST_F(ConnectorCommands, a_sign_in_in_the_browser_connects_once)
 {
     connectors::SignIns& sign_ins = daemon->sign_ins();
@@ -457,6 +596,10 @@ TEST_F(ConnectorCommands, what_goes_out_was_shown_and_is_written_once)
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(call("execute_writeback", {{"req", request}})["targetUri"], "https://github.com/ann/notes/issues/1");
     EXPECT_EQ(made.size(), 1u);
+    daemon.reset(); // as if it had ended before anybody was told
+    daemon = start();
+    EXPECT_EQ(call("execute_writeback", {{"req", request}})["message"], "It is in GitHub already.");
+    EXPECT_EQ(made.size(), 1u);
 
     // Nobody knows what became of it.
     service.answer_with("/repos/ann/notes/issues", [&](std::string const& asked) -> test::HttpServer::Answer {
@@ -465,6 +608,16 @@ TEST_F(ConnectorCommands, what_goes_out_was_shown_and_is_written_once)
     request["title"] = "Rope";
     EXPECT_THAT(call("execute_writeback", {{"req", request}}).get<std::string>(),
         HasSubstr("didn't say whether it was created"));
+
+    // Nobody is called and no link hides where it leads: the words arrive as they were shown.
+    connect("slack", "xoxb-1");
+    service.answer_with("/api/chat.postMessage", [&](std::string const& asked) -> test::HttpServer::Answer {
+        EXPECT_THAT(asked, HasSubstr("&lt;!channel&gt; a &amp; b"));
+        return {.body = R"({"ok": true, "ts": "1.2"})"};
+    });
+    Json const message = {{"kind", "slack_follow_up"}, {"vaultId", "personal"}, {"content", "<!channel> a & b"},
+        {"channelId", "C1"}, {"confirmExecute", true}};
+    EXPECT_EQ(call("execute_writeback", {{"req", message}})["formattedMarkdown"], "<!channel> a & b");
 
     // A note never takes another one's place.
     request.update({{"kind", "save_obsidian"}, {"title", "a/b:c"}, {"targetPath", home.path().string()}});

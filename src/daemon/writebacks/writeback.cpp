@@ -14,6 +14,7 @@
 #include "records/record.h"
 #include "rules/personal_data.h"
 #include "storage/activity/projects.h"
+#include "storage/program/settings.h"
 #include "storage/vaults/vault_profiles.h"
 
 #include <fmt/format.h>
@@ -192,13 +193,39 @@ Result<WriteBackResponse> WriteBacks::run(DaemonRuntimeState& daemon, WriteBackR
     return send(daemon, item, std::move(draft), stop);
 }
 
+// When each text was sent, by its digest. They are known to the next start, too: a program can end before the answer.
+using Attempts = std::map<std::string, int64_t>;
+static constexpr std::string_view ATTEMPTS = "write_back_attempts_v1";
+
+static Result<Attempts> load_attempts(storage::Storage& storage)
+{
+    constexpr int64_t REMEMBERED_MS = 10 * MINUTE_MS;
+    std::string const stored = TRY(storage::get_setting(storage, ATTEMPTS)).value_or("");
+    Attempts attempts;
+    for (std::string_view const line : text::lines(stored)) {
+        size_t const end = std::min(line.find(' '), line.size());
+        int64_t const time = text::number<int64_t>(line.substr(0, end)).value_or(0);
+        if (storage.clock().now_ms() - time <= REMEMBERED_MS)
+            attempts.emplace(line.substr(std::min(end + 1, line.size())), time);
+    }
+    return attempts;
+}
+
+static Result<void> save_attempts(storage::Storage& storage, Attempts const& attempts)
+{
+    std::string lines;
+    for (auto const& [digest, time] : attempts)
+        lines += fmt::format("{} {}\n", time, digest);
+    return storage::set_setting(storage, ATTEMPTS, lines);
+}
+
 Result<WriteBackResponse> WriteBacks::send(
     DaemonRuntimeState& daemon, connectors::NewItem const& item, WriteBackResponse draft, std::stop_token const& stop)
 {
-    constexpr int64_t REMEMBERED_MS = 10 * MINUTE_MS;
     std::lock_guard const lock(m_one_at_a_time);
-    int64_t const now_ms = daemon.clock().now_ms();
-    std::erase_if(m_attempts, [&](auto const& one) { return now_ms - one.second.at_ms > REMEMBERED_MS; });
+    storage::Storage& storage = daemon.storage();
+    Attempts attempts = TRY(load_attempts(storage));
+    std::erase_if(m_made, [&](auto const& one) { return !attempts.contains(one.first); });
 
     connectors::ConnectorOAuthBundle const credentials = TRY(daemon.connectors().load_fresh_credentials(item.service));
     connectors::Session session(daemon.connectors().outside(), daemon.clock(), credentials, stop);
@@ -208,23 +235,27 @@ Result<WriteBackResponse> WriteBacks::send(
     auto const made = [&](connectors::CreatedItem created) {
         draft.target_uri = std::move(created.address);
         draft.message = std::move(created.message);
-        m_attempts[digest] = {now_ms, draft};
+        m_made[digest] = draft;
         return draft;
     };
-    if (auto const earlier = m_attempts.find(digest); earlier != m_attempts.end()) {
-        if (earlier->second.made)
-            return *earlier->second.made;
-        if (auto found = TRY(connectors::find_created_item(session, item, earlier->second.at_ms)))
+    if (auto const earlier = m_made.find(digest); earlier != m_made.end())
+        return earlier->second;
+    auto const [attempt, is_first] = attempts.emplace(digest, daemon.clock().now_ms());
+    if (!is_first) {
+        if (auto found = TRY(connectors::find_created_item(session, item, attempt->second)))
             return made(std::move(*found));
     }
+    TRY(save_attempts(storage, attempts));
     auto created = connectors::create_item(session, item);
     if (created)
         return made(std::move(*created));
     if (created.error().code == ErrorCode::Network || created.error().code == ErrorCode::Cancelled) {
         // The answer got lost, and maybe only that.
-        m_attempts[digest] = {now_ms, std::nullopt};
-        if (auto found = connectors::find_created_item(session, item, now_ms); found && *found)
+        if (auto found = connectors::find_created_item(session, item, attempt->second); found && *found)
             return made(std::move(**found));
+    } else {
+        attempts.erase(attempt);
+        (void)save_attempts(storage, attempts); // or the next time looks in vain whether it is there
     }
     return fail(created.error());
 }

@@ -70,15 +70,11 @@ public:
     Result<WriteBackResponse> run(DaemonRuntimeState&, WriteBackRequest, std::stop_token = {});
 
 private:
-    struct Attempt {
-        int64_t at_ms = 0;
-        std::optional<WriteBackResponse> made; // nothing while it isn't known whether it is there
-    };
     Result<WriteBackResponse> send(
         DaemonRuntimeState&, connectors::NewItem const&, WriteBackResponse draft, std::stop_token const&);
 
     std::mutex m_one_at_a_time;
-    std::map<std::string, Attempt> m_attempts; // by a digest of what is written
+    std::map<std::string, WriteBackResponse> m_made; // by a digest of what is written
 };
 
 } // namespace vembra::daemon

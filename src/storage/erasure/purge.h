@@ -69,6 +69,7 @@ Result<void> forget_meeting(Storage&, VaultId const&, std::string_view meeting_i
 // Erases all of a vault and destroys its key, so that neither backups of it nor the sealed texts in old copies of its
 // file can be read again. A legal hold forbids it, and so does another vault that needs the same key.
 Result<GdprPurgeReceipt> crypto_shred(Storage&, VaultId const&);
+Result<std::optional<int64_t>> last_crypto_shred_ms(Connection&); // of the database's vaults, on any device
 
 bool keeps_out(rules::PublishedPrivacyRule const&, records::ActivitySession const&);
 

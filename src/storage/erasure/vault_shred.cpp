@@ -31,29 +31,19 @@ struct Table {
 };
 // What refers to others goes before them, and search entries while the rows still tell which they are.
 constexpr Table TABLES[] = {
-    {"chat_messages"},
-    {"chat_threads"},
-    {"kg_relations"},
-    {"kg_entities"},
-    {"semantic_facts"},
-    {"procedural_memories"},
-    {"meeting_utterances_fts"},
-    {"meeting_action_items"},
-    {"meeting_utterances"},
-    {"meetings"},
-    {"work_actions"},
+    {"chat_messages"}, {"chat_threads"}, {"kg_relations"}, {"kg_entities"}, {"semantic_facts"}, {"procedural_memories"},
+    {"meeting_utterances_fts"}, {"meeting_action_items"}, {"meeting_utterances"}, {"meetings"}, {"work_actions"},
     {"document_chunks"},
     {"document_chunks_fts_v2", "rowid IN (SELECT rowid FROM document_chunks_v2 WHERE vault_id = ?1)"},
-    {"document_chunks_v2"},
-    {"document_artifacts"},
+    {"document_chunks_v2"}, {"document_artifacts"},
     {"session_embeddings_int8", OF_VAULT, &GdprPurgeReceipt::purged_embeddings},
     {"session_fts", "rowid IN (SELECT rowid FROM activity_sessions WHERE vault_id = ?1)"},
     {"activity_sessions", OF_VAULT, &GdprPurgeReceipt::purged_sessions},
-    {"focus_blocks", OF_VAULT, &GdprPurgeReceipt::purged_focus_blocks},
-    {"decisions_and_notes"},
-    {"project_intelligence"},
-    {"projects"},
+    {"focus_blocks", OF_VAULT, &GdprPurgeReceipt::purged_focus_blocks}, {"decisions_and_notes"},
+    {"project_intelligence"}, {"projects"}, {"connector_sync_state"}, // it names repositories and channels
 };
+
+constexpr std::string_view SHREDDED = "vaultCryptoShred";
 
 class Shredder {
 public:
@@ -176,7 +166,7 @@ Result<void> Shredder::empty(Connection& db, SecretBytes const& audit_key)
 
     Deletion const deletion = TRY(deletion_now(m_storage, db, "GDPR Art. 17 Crypto-Shredding"));
     std::string const id = fmt::format("vault:{}:gen:{}", vault, *m_receipt.new_key_generation);
-    TRY(write_tombstone(db, m_vault, "vaultCryptoShred", id, deletion));
+    TRY(write_tombstone(db, m_vault, SHREDDED, id, deletion));
     TRY(db.run("INSERT INTO sync_oplog (op_id, hlc_timestamp, origin_device_id, vault_id, entity_kind, entity_id, "
                "op_kind, synced, created_at_ms) VALUES (?1, ?2, ?3, ?4, 'vault', ?5, 'CRYPTO_SHRED', 0, ?6)",
         random_uuid(), deletion.hlc_timestamp, deletion.device_id, vault, id, deletion.time_ms));
@@ -234,6 +224,13 @@ Result<void> Shredder::clean_files()
 Result<GdprPurgeReceipt> crypto_shred(Storage& storage, VaultId const& vault)
 {
     return Shredder(storage, vault).run();
+}
+
+Result<std::optional<int64_t>> last_crypto_shred_ms(Connection& db)
+{
+    return db.first<int64_t>("SELECT purged_at_ms FROM sync_tombstones WHERE entity_id > 'vault:' "
+                             "AND entity_id < 'vault;' AND entity_kind = ?1 ORDER BY purged_at_ms DESC LIMIT 1",
+        SHREDDED);
 }
 
 } // namespace vembra::storage
