@@ -41,7 +41,7 @@ struct WebClips : testing::Test {
     std::shared_ptr<daemon::DaemonRuntimeState> daemon =
         daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
     std::string const token = daemon->connectors().pair_clipper().value();
-    std::unique_ptr<daemon::ClipReceiver> receiver = daemon::ClipReceiver::start(*daemon, 0).value();
+    std::unique_ptr<daemon::ClipReceiver> receiver = std::make_unique<daemon::ClipReceiver>(*daemon, 0);
     std::shared_ptr<net::HttpClient> client = net::make_http_client();
 };
 } // namespace
@@ -106,6 +106,19 @@ TEST_F(WebClips, are_named_without_what_controls_a_terminal)
     ASSERT_EQ(stored.size(), 1u);
     EXPECT_EQ(stored[0].file_path_or_url, "https://example.org/[2Jferries");
     EXPECT_EQ(stored[0].title, "Ferries at night");
+}
+
+TEST_F(WebClips, wait_until_another_program_lets_go_of_the_port)
+{
+    auto const problem = [&] { return daemon->connectors().statuses(VaultId::personal()).back().problem; };
+    uint16_t const port = receiver->port();
+    daemon::ClipReceiver const second(*daemon, port, std::chrono::milliseconds(5));
+    EXPECT_EQ(second.port(), 0);
+    EXPECT_THAT(problem().value_or(""), testing::HasSubstr(std::to_string(port)));
+    receiver.reset();
+    while (second.port() == 0)
+        std::this_thread::yield();
+    EXPECT_EQ(problem(), std::nullopt);
 }
 
 TEST_F(WebClips, two_hundred_at_once_leave_the_program_well)
