@@ -75,9 +75,10 @@ function SignIn() {
     });
   }, []);
   if (session.value?.currentAccount) return <SignedIn />;
-  const inBrowser = async (start: Promise<unknown>) => {
+  const inBrowser = async (start: () => Promise<unknown>) => {
     isWaiting.value = true;
-    if (!(await attempt(start))) isWaiting.value = false;
+    // A page that was left open keeps nobody from beginning anew.
+    if (!(await attempt(call("cancel_browser_login").then(start)))) isWaiting.value = false;
   };
   return (
     <Beside name="Sign in" onClose={close}>
@@ -99,19 +100,19 @@ function SignIn() {
         ways.value && (
           <ul>
             {ways.value.google && (
-              <Way name="With Google" onChoose={() => inBrowser(call("start_google_login"))}>
+              <Way name="With Google" onChoose={() => inBrowser(() => call("start_google_login"))}>
                 Your computers can meet in a hidden folder of your Google Drive.
               </Way>
             )}
             {ways.value.microsoft && (
-              <Way name="With Microsoft" onChoose={() => inBrowser(call("start_microsoft_login"))}>
+              <Way name="With Microsoft" onChoose={() => inBrowser(() => call("start_microsoft_login"))}>
                 Your computers can meet in a folder of your OneDrive.
               </Way>
             )}
             {ways.value.portal && <PortalWay />}
             {ways.value.emailLink && <MailWay />}
             <Way name="As the owner of this computer" onChoose={() => attempt(call("login_peravinth_local"))}>
-              A profile without any service. Nothing leaves this machine.
+              Puts your name here. No service is asked.
             </Way>
           </ul>
         )

@@ -42,6 +42,7 @@ const chosen = signal<ConnectorStatus["kind"] | null>(null);
 const title = signal("");
 const target = signal("");
 const draft = signal<{ request: WriteBackRequest; response: WriteBackResponse } | null>(null);
+const isWritten = signal(false); // the draft is of what stands in the lines above it
 const outcome = signal<WriteBackResponse | null>(null);
 const problem = signal("");
 const isSending = signal(false);
@@ -71,11 +72,16 @@ const wordsOf = (exchange: Exchange) =>
         .join("\n\n")
     : exchange.shown?.text || exchange.text;
 
+let written = 0; // times, since answers may overtake each other
+
 async function write() {
+  const turn = ++written;
+  isWritten.value = false;
   const exchange = passedOn.value;
   const way = chosen.value && WAYS[chosen.value];
   if (!exchange || !way) return;
   const { activeVaultId: vaultId } = await call("get_vault_state");
+  if (turn !== written) return;
   const request = {
     kind: way.kind,
     vaultId,
@@ -86,8 +92,12 @@ async function write() {
   } as WriteBackRequest;
   problem.value = "";
   try {
-    draft.value = { request, response: await call("execute_writeback", { req: request }) };
+    const response = await call("execute_writeback", { req: request });
+    if (turn !== written) return;
+    draft.value = { request, response };
+    isWritten.value = true;
   } catch (error) {
+    if (turn !== written) return;
     draft.value = null;
     problem.value = (error as Error).message;
   }
@@ -95,6 +105,7 @@ async function write() {
 
 function choose(kind: ConnectorStatus["kind"]) {
   chosen.value = kind;
+  draft.value = null;
   target.value = "";
   write();
 }
@@ -132,11 +143,11 @@ export function PassOn() {
   return (
     <Beside name="Pass it on" onClose={close}>
       <section>
-        {places().map(({ kind, label, detail }) => (
+        {places().map(({ kind, name, detail }) => (
           <label key={kind} class="row">
             <input class="note" type="radio" name="way" checked={kind === chosen.value} onChange={() => choose(kind)} />
             <span>
-              {label}
+              {name}
               {detail && <small>{detail}</small>}
             </span>
           </label>
@@ -154,7 +165,7 @@ export function PassOn() {
               <button
                 type="button"
                 class="do"
-                disabled={isSending.value}
+                disabled={isSending.value || !isWritten.value}
                 onClick={() => draft.value && send(draft.value.request)}
               >
                 {isSending.value ? "On its way …" : way.verb}

@@ -34,6 +34,19 @@ listen("connector-oauth-error", (message) => {
   problem.value = message;
 });
 
+/** What each is good for. */
+const BRINGS: Record<Kind, string> = {
+  google_calendar: "Your meetings stand in Today.",
+  outlook_calendar: "Your meetings stand in Today.",
+  github: "Issues and pull requests of a repository.",
+  obsidian: "Your notes, or any folder of Markdown files.",
+  notion: "The pages that you share with it.",
+  linear: "Your team’s issues.",
+  jira: "Issues that change.",
+  slack: "What is said in your channels.",
+  mv3_clipper: "Pages that you hand over with an extension.",
+};
+
 /** What a service is opened with by hand, and which part of it counts. */
 const KEYS: Partial<Record<Kind, { secret: string; help: string; part?: string; member?: string }>> = {
   github: {
@@ -123,32 +136,53 @@ function lastGain({ broughtMs }: ConnectorStatus) {
   return `Brought something ${day === "today" ? `at ${timeOfDay(broughtMs)}` : day === "yesterday" ? day : `on ${day}`}.`;
 }
 
-export const isAnyConnected = () => services.value.some(({ configured }) => configured);
+/** Where a build has no account portal, nothing opens a calendar. */
+const canConnect = ({ kind, configured, signsIn }: ConnectorStatus) => !configured && (signsIn || !isCalendar(kind));
+
+const isOfThisMachine = (kind: Kind) => kind === "obsidian" || kind === "mv3_clipper";
+/** Whether anybody elsewhere is asked. */
+export const isAnyAsked = () => services.value.some(({ kind, configured }) => configured && !isOfThisMachine(kind));
 
 export function Services() {
   useEffect(() => {
     loadServices();
   }, []);
   if (!services.value.length) return null;
+  const connected = services.value.filter(({ configured }) => configured);
   return (
     <section>
       <h2 class="row grey">What lies elsewhere</h2>
-      {services.value.map((service) => (
+      {connected.map((service) => (
         <div key={service.kind} class="row">
           <span>
-            {service.label}
-            {service.configured && (
-              <small>
-                {service.problem ?? lastGain(service)} <Opens what={pageOf(service.kind)}>Change</Opens>
-              </small>
-            )}
+            {service.name}
+            <small>
+              {service.problem ?? lastGain(service)} <Opens what={pageOf(service.kind)}>Change</Opens>
+            </small>
           </span>
-          {!service.configured && <Opens what={pageOf(service.kind)}>Connect</Opens>}
         </div>
       ))}
+      <div class="row">
+        <span>Nothing {connected.length > 0 && "else "}is read there</span>
+        <Opens what={Choice}>Connect a service</Opens>
+      </div>
     </section>
   );
 }
+
+const Choice = () => (
+  <Beside name="Connect a service" onClose={close}>
+    <p class="grey">What is new there comes here by itself and stays on this machine.</p>
+    <ul>
+      {services.value.filter(canConnect).map(({ kind, name }) => (
+        <li key={kind} class="row">
+          <Opens what={pageOf(kind)}>{name}</Opens>
+          <small>{BRINGS[kind]}</small>
+        </li>
+      ))}
+    </ul>
+  </Beside>
+);
 
 const pages = new Map<Kind, FunctionComponent>();
 function pageOf(kind: Kind) {
@@ -163,11 +197,11 @@ function Service({ kind }: { kind: Kind }) {
   }, []);
   const service = services.value.find((one) => one.kind === kind);
   if (!service) return null;
-  const { label, configured, detail } = service;
+  const { name, configured, detail } = service;
   const keys = KEYS[kind];
   return (
-    <Beside name={label} onClose={close}>
-      {configured && (
+    <Beside name={name} onClose={close}>
+      {(configured || service.problem) && (
         <p>
           {detail && `${detail}. `}
           {service.problem ?? lastGain(service)}
@@ -180,9 +214,6 @@ function Service({ kind }: { kind: Kind }) {
             Sign in with your browser
           </button>
         </div>
-      )}
-      {!configured && !service.signsIn && isCalendar(kind) && (
-        <p class="grey">Calendars are opened by a sign-in at the account portal, and this build of Vembra has none.</p>
       )}
       {configured && kind === "github" && !detail?.includes("/") && (
         <form
@@ -233,7 +264,7 @@ function Service({ kind }: { kind: Kind }) {
       {service.items > 0 && (
         <div class="row">
           <span class="grey">{things(service)} of it</span>
-          <button type="button" class="do" onClick={() => forgetService(kind, label)}>
+          <button type="button" class="do" onClick={() => forgetService(kind, name)}>
             Forget
           </button>
         </div>

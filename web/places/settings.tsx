@@ -14,7 +14,7 @@ import { Assistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
 import { HowItOpens } from "./passphrase";
-import { isAnyConnected, Services } from "./services";
+import { isAnyAsked, Services } from "./services";
 
 type Tier = LlmSettings["activeTier"];
 
@@ -79,7 +79,7 @@ export function Settings() {
           <h1>
             {cloud
               ? `Questions go to ${cloud.name}.`
-              : isAnyConnected()
+              : isAnyAsked()
                 ? "Questions stay on this machine."
                 : sharing.value?.isConfigured
                   ? "Nothing leaves this machine unsealed."
