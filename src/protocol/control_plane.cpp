@@ -1,5 +1,7 @@
 #include "protocol/control_plane.h"
 
+#include "base/text.h"
+
 namespace vembra::protocol {
 
 using records::field;
@@ -86,8 +88,17 @@ records::RecordTable const& EnterpriseHeartbeatResponse::record()
 
 records::EnumTexts const& texts_of(SpaceRole)
 {
-    static records::EnumTexts const texts {.names = {"viewer", "member", "admin"}};
+    static records::EnumTexts const texts {
+        .names = {"viewer", "member", "admin"},
+        .from_column = [](std::string_view text) { return int(parse_space_role(text)); },
+    };
     return texts;
+}
+
+SpaceRole parse_space_role(std::string_view text)
+{
+    std::string const word = text::ascii_lower(text::trim(text));
+    return word == "viewer" ? SpaceRole::Viewer : word == "admin" ? SpaceRole::Admin : SpaceRole::Member;
 }
 
 records::RecordTable const& CreateTeamSpaceRequest::record()

@@ -75,6 +75,7 @@ struct EnterpriseHeartbeatResponse {
 // What somebody may do in a team space.
 enum class SpaceRole : uint8_t { Viewer, Member, Admin };
 records::EnumTexts const& texts_of(SpaceRole);
+SpaceRole parse_space_role(std::string_view); // Member for every unknown text
 
 struct CreateTeamSpaceRequest {
     std::string slug;

@@ -160,7 +160,10 @@ Result<SyncResultReport> SyncEngine::sync_now(VaultId const& vault)
 
     auto outcome = [&]() -> Result<RoundOutcome> {
         try {
-            return run_sync_round(m_state->context(vault, TRY(m_state->ready_provider(vault)), checks_own_files));
+            auto store = TRY(m_state->ready_provider(vault));
+            if (auto remembering = store->for_one_pass())
+                store = std::move(remembering);
+            return run_sync_round(m_state->context(vault, std::move(store), checks_own_files));
         } catch (std::exception const& error) { // the memory may not suffice; the next pass has to begin all the same
             return fail(ErrorCode::Failed, fmt::format("Synchronising failed: {}", error.what()));
         }

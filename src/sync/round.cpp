@@ -818,7 +818,8 @@ Result<RoundOutcome> Round::run()
             return storage::sync::note_absent_peers(db, m_vault, m_others);
         })))
         m_sent.again_from = ""; // nobody else tells a new computer what the absent one wrote
-    TRY(push());
+    if (!m_context.provider->is_read_only())
+        TRY(push());
     if (auto const counted = count_traffic(); !counted)
         log::warn(TARGET, "Failed to update sync bandwidth stats: {}", counted.error().message);
     return std::move(m_outcome);

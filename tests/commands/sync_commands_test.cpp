@@ -171,7 +171,7 @@ TEST_F(SyncCommands, a_place_is_kept_until_another_is_chosen)
     config = here("switch_sync_provider", {{"provider", "local_fs"}, {"remotePath", "  "}})["config"];
     EXPECT_EQ(config["localBackupDir"], folder);
     EXPECT_EQ(config["customCloudFolder"], nullptr);
-    EXPECT_THAT(here("switch_sync_provider", {{"provider", "enterpriseMesh"}}), HasSubstr("not configured"));
+    EXPECT_THAT(here("switch_sync_provider", {{"provider", "enterpriseMesh"}}), HasSubstr("team spaces"));
     EXPECT_EQ(here("get_sync_status")["config"], config);
     EXPECT_EQ(here("get_sync_bandwidth_stats")["estimatedAnnualMb"], 2.5);
 }

@@ -178,6 +178,11 @@ HttpServer::Answer ControlPlaneServer::answer(std::string const& request)
     return {.status = 404, .body = "no such thing"};
 }
 
+static uint64_t size_of(std::string const& base64)
+{
+    return base64.size() / 4 * 3 - uint64_t(std::ranges::count(base64, '='));
+}
+
 HttpServer::Answer ControlPlaneServer::push(std::string const& body)
 {
     auto segment = records::deserialize<MeshSyncPushRequest>(body);
@@ -187,7 +192,7 @@ HttpServer::Answer ControlPlaneServer::push(std::string const& body)
         .space_id = segment->space_id,
         .s3_object_key = segment->space_id + "/" + segment->file_name,
         .blake3_hash = crypto::blake3_hex(bytes_of(segment->vbz_base64)),
-        .byte_len = segment->vbz_base64.size() / 4 * 3,
+        .byte_len = size_of(segment->vbz_base64),
         .indexed_count = segment->index_entries.size()};
     auto& all = m_segments[segment->space_id];
     std::erase_if(all, [&](MeshSyncPushRequest const& each) {
@@ -212,7 +217,7 @@ HttpServer::Answer ControlPlaneServer::pull(std::string const& target)
             .end_hlc = each.end_hlc,
             .is_snapshot = each.is_snapshot,
             .blake3_hash = crypto::blake3_hex(bytes_of(each.vbz_base64)),
-            .byte_len = each.vbz_base64.size() / 4 * 3,
+            .byte_len = size_of(each.vbz_base64),
             .vbz_base64 = each.vbz_base64});
     }
     return ok(records::serialize(answer));

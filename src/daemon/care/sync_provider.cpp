@@ -7,6 +7,7 @@
 #include "daemon/care/computer_names.h"
 #include "daemon/care/sync_rounds.h"
 #include "daemon/runtime/runtime_state.h"
+#include "enterprise/spaces/mesh_store.h"
 #include "net/public_hosts.h"
 #include "platform/data_folders.h"
 #include "platform/environment.h"
@@ -44,11 +45,25 @@ static WipedText secret_of(DaemonRuntimeState& daemon, VaultId const& vault, std
     return WipedText(secret && *secret ? std::string(text_of((*secret)->view())) : "");
 }
 
+// Its members meet at their organisation's control plane and nowhere else.
+static Result<std::shared_ptr<SyncProvider>> team_space_store(
+    DaemonRuntimeState& daemon, VaultId const& vault, std::shared_ptr<net::HttpClient> const& client)
+{
+    auto const connect = [&daemon, client] {
+        return enterprise::ControlPlane::from_settings(daemon.storage(), client);
+    };
+    TRY(connect());
+    return std::make_shared<enterprise::EnterpriseMeshSyncProvider>(
+        daemon.storage(), std::string(vault.body()), connect);
+}
+
 Result<std::shared_ptr<SyncProvider>> build_sync_provider(
     DaemonRuntimeState& daemon, VaultId const& vault, SyncConfiguration const& configuration)
 {
     using namespace vembra::sync;
     auto const& client = daemon.sync_rounds().outside().client;
+    if (vault.is_space())
+        return team_space_store(daemon, vault, client);
     net::Endpoints const& services = daemon.sync_rounds().outside().endpoints;
     SyncProviderKind const kind = configuration.provider;
     switch (kind) {
@@ -77,7 +92,7 @@ Result<std::shared_ptr<SyncProvider>> build_sync_provider(
     case SyncProviderKind::EnterpriseMesh:
         break;
     }
-    return fail(ErrorCode::NotFound, "Enterprise Control Plane URL not configured");
+    return fail(ErrorCode::Invalid, "An organisation's control plane keeps nothing but the vaults of team spaces");
 }
 
 Result<void> save_sync_configuration(

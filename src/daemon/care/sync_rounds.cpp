@@ -152,7 +152,8 @@ Result<SyncResultReport> SyncRounds::run(VaultId const& vault, EventSink& events
     plan_next(!report);
     if (auto const store = !report && m_engine.state(vault).must_sign_in ? m_engine.provider(vault) : nullptr)
         events.emit("sync-auth-expired", records::serialize(sync::expired_sign_in(store->kind())));
-    if (auto const store = report ? m_engine.provider(vault) : nullptr)
+    // A team gets what its members give it, and not what their computers are called.
+    if (auto const store = report && !vault.is_space() ? m_engine.provider(vault) : nullptr)
         (void)sync::leave_own_name(m_daemon.storage(), vault, *store); // or after the next round
     if (report && report->pulled_segments > 0) {
         m_daemon.embed_missing_documents();

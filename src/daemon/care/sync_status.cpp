@@ -86,7 +86,9 @@ SyncAuthExpiredPayload expired_sign_in(records::SyncProviderKind kind)
 std::vector<StoredDevice> list_stored_devices(DaemonRuntimeState& daemon, VaultId const& vault)
 {
     std::vector<StoredDevice> devices;
-    auto const provider = daemon.sync_rounds().engine().provider(vault);
+    auto provider = daemon.sync_rounds().engine().provider(vault);
+    if (auto remembering = provider ? provider->for_one_pass() : nullptr)
+        provider = std::move(remembering);
     auto const listed = provider && provider->is_ready() ? provider->list_devices(vault.text())
                                                          : Result<std::vector<std::string>>(std::vector<std::string>());
     for (std::string const& device : listed.value_or(std::vector<std::string>())) {
@@ -128,6 +130,8 @@ static std::vector<SyncPeerDevice> peers_of(
 static NeededPassphrase needed_passphrase(
     DaemonRuntimeState& daemon, VaultId const& vault, vembra::sync::SyncState const& state)
 {
+    if (vault.is_space()) // its members have got its key from their organisation
+        return NeededPassphrase::None;
     if (state.must_join)
         return NeededPassphrase::OfOtherComputers;
     auto const sealed = storage::sealed_archive_key(daemon.storage(), vault);

@@ -106,7 +106,7 @@ Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& sys
     return manifests;
 }
 
-static Result<bool> has_team_spaces(Connection& system)
+Result<bool> has_team_spaces(Connection& system)
 {
     return system.one<bool>(
         "SELECT EXISTS(SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'local_team_spaces')");

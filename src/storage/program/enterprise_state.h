@@ -63,6 +63,7 @@ Result<LocalEnterpriseState> load_enterprise_state(Connection& system);
 Result<LocalEnterpriseState> load_enterprise_state_of(Connection& system, VaultId const&);
 Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& system); // newest first
 Result<bool> vault_read_access_locked(Connection& system, VaultId const&);
+Result<bool> has_team_spaces(Connection& system); // or had: the table is there
 Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::string_view tenant);
 Result<std::vector<VaultId>> list_spaces_of_others(Connection& system, std::string_view tenant);
 

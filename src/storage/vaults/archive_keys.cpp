@@ -108,7 +108,7 @@ Result<std::vector<SecretBytes>> archive_keys(Storage& storage, VaultId const& v
 {
     ColumnCipher const cipher = TRY(storage.cipher(owner_of_key(vault)));
     ArchiveKeys const stored = TRY(storage.read_system([&](Connection& system) { return load(system, vault); }));
-    std::vector<SecretBytes> keys;
+    std::vector<SecretBytes> keys = storage.keys().shared_with_members(vault);
     for (std::string const& sealed : stored.taken_over) {
         if (auto key = open(cipher, sealed))
             keys.push_back(std::move(*key));

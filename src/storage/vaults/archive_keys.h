@@ -14,7 +14,7 @@
 // What a vault's archives are sealed with: its backups, and what it sends to the user's other computers. A computer's
 // rows lie under a key that no other has; its archives shall open elsewhere too. So they have a key of their own, which
 // is the vault's until the user takes over another computer's. Beside them lies a small file that holds it under a
-// passphrase.
+// passphrase. Archives of a team space open for its members: the organisation gives them a key for that.
 namespace vembra::storage {
 
 class Connection;

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 namespace vembra::storage {
 
@@ -29,6 +30,14 @@ public:
     virtual std::optional<SecretBytes> held_organisation_key(std::string_view tenant) = 0;
     virtual std::optional<SpaceKey> held_space_key(std::string_view space) = 0;
     virtual void forget_space_key(std::string_view space) = 0;
+    // What the members of a space seal for one another: the newest key first, then those that it has replaced.
+    virtual std::vector<SecretBytes> shared_space_keys(std::string_view space)
+    {
+        std::vector<SecretBytes> keys;
+        if (auto held = held_space_key(space))
+            keys.push_back(std::move(held->key));
+        return keys;
+    }
 
     // Without the organisation's leave, for an export that must reach a vault while it is closed to everybody else.
     virtual std::optional<SecretBytes> stored_organisation_key(Storage&, std::string_view tenant) = 0;

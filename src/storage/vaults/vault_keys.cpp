@@ -131,6 +131,12 @@ Result<bool> VaultKeys::has_own_key(VaultId const& vault)
     return TRY(stored) != LEASE_BOUND;
 }
 
+std::vector<SecretBytes> VaultKeys::shared_with_members(VaultId const& vault)
+{
+    return m_leases && vault.is_space() ? m_leases->shared_space_keys(text::trim(vault.body()))
+                                        : std::vector<SecretBytes>();
+}
+
 // The check of a key that lies under a passphrase.
 static std::string check_setting(VaultId const& vault)
 {

@@ -12,6 +12,7 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 namespace vembra::storage {
 
@@ -30,6 +31,7 @@ public:
     Result<SecretBytes> of_or_new(VaultId const&); // makes and stores the key of a new isolated vault
     Result<SecretBytes> for_columns(VaultId const&); // older identifiers share the key of "personal"
     Result<bool> has_own_key(VaultId const&); // not one that its organisation lends
+    std::vector<SecretBytes> shared_with_members(VaultId const&); // of a team space, the one that seals first
 
     // What the profile of a new vault holds as its key. `key` is for a vault that others have as well.
     Result<std::string> stored_form_for_new(VaultId const&, std::optional<SecretBytes> key = {});

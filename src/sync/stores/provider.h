@@ -5,6 +5,7 @@
 #include "records/sync.h"
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -44,6 +45,11 @@ public:
     // One that is gone already is no error.
     virtual Result<void> delete_segment(
         std::string_view vault_id, std::string_view device_id, std::string_view file_name) = 0;
+
+    // The same store for one pass, when it is worth remembering until then what it answers.
+    virtual std::shared_ptr<SyncProvider> for_one_pass() { return nullptr; }
+    // Whether this computer may only take over what others wrote.
+    virtual bool is_read_only() { return false; }
 
     virtual void set_access_token(std::optional<std::string>) { }
     // Whether there was something to remove.

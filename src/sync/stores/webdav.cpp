@@ -1,5 +1,6 @@
 #include "sync/stores/webdav.h"
 
+#include "base/base64.h"
 #include "base/text.h"
 #include "formats/xml_reader.h"
 #include "net/public_hosts.h"
@@ -7,17 +8,8 @@
 #include "sync/stores/store_answers.h"
 
 #include <algorithm>
-#include <sodium.h>
 
 namespace vembra::sync {
-
-static std::string base64(std::string_view text)
-{
-    std::string result(sodium_base64_encoded_len(text.size(), sodium_base64_VARIANT_ORIGINAL), '\0');
-    sodium_bin2base64(result.data(), result.size(), bytes_of(text).data(), text.size(), sodium_base64_VARIANT_ORIGINAL);
-    result.pop_back(); // the zero at its end
-    return result;
-}
 
 bool WebDavSyncProvider::is_ready() const
 {
@@ -47,7 +39,7 @@ Result<net::HttpRequest> WebDavSyncProvider::request(std::string method, std::st
     net::HttpRequest request {.url = site.origin() + path_of_site(site) + "/vembra/" + std::string(path)};
     request.method = std::move(method);
     WipedText const credentials(m_site.user + ":" + m_site.password.text());
-    request.headers = {{"Authorization", "Basic " + base64(credentials.text()), true}};
+    request.headers = {{"Authorization", "Basic " + base64_encode(bytes_of(credentials.text())), true}};
     request.time_limit = STORE_PATIENCE;
     return request;
 }
