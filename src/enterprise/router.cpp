@@ -280,9 +280,13 @@ VaultRouterConfig VaultRouterConfig::from_manifest(storage::OrgPolicyManifest co
 
 Result<VaultRouterConfig> VaultRouterConfig::load(storage::Storage& storage, Clock const& clock)
 {
-    auto const manifests = TRY(storage.read_system(storage::list_org_policy_manifests));
-    VaultRouterConfig config = manifests.empty() ? VaultRouterConfig() : from_manifest(manifests.front());
+    auto manifests = TRY(storage.read_system(storage::list_org_policy_manifests));
     auto const policy = TRY(load_local_policy(storage, clock));
+    // What another organisation counts as its own never goes to the one whose policy holds.
+    std::ranges::stable_partition(manifests, [&](storage::OrgPolicyManifest const& manifest) {
+        return policy && text::trim(manifest.tenant_id) == text::trim(policy->tenant_id);
+    });
+    VaultRouterConfig config = manifests.empty() ? VaultRouterConfig() : from_manifest(manifests.front());
     if (!policy)
         return config;
     if (std::string_view const tenant = text::trim(policy->tenant_id); !tenant.empty())

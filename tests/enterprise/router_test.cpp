@@ -129,6 +129,18 @@ TEST_F(SignedPolicy, holds_over_what_the_device_joined_with)
     EXPECT_EQ(load().tenant_id, "acme-2");
 }
 
+TEST_F(SignedPolicy, claims_nothing_that_is_another_organisations)
+{
+    store("{}", LATER);
+    ASSERT_TRUE(storage->write_system([](storage::Connection& system) {
+        return system.run(
+            "INSERT INTO org_policy_manifests VALUES ('older', 'acme-2', 'Acme 2', '[\"two.example\"]', 0, 0, 0, "
+            "1, '', '', 'key', 'signature', 0)");
+    }));
+    EXPECT_EQ(route_capture(load(), {.url = "https://two.example"}).text(), "org:acme-2");
+    EXPECT_TRUE(route_capture(load(), {.url = "https://acme.com"}).is_personal());
+}
+
 TEST_F(SignedPolicy, counts_only_while_its_signature_and_its_time_hold)
 {
     std::string const policy = R"({"complianceMode": "HipaaStrict"})";
