@@ -16,6 +16,7 @@ import type {
   PrivacyRule,
 } from "../program_types";
 import { forgetAndKeepOut, forgetEverything, forgetSince } from "./forget";
+import { Organisation } from "./organisation";
 
 export type Mode = Commands["get_content_capture_mode"]["answer"];
 
@@ -118,6 +119,8 @@ export function Shield() {
         </section>
 
         {privacy.value && <LeftOut {...privacy.value} />}
+
+        <Organisation />
 
         <section>
           <h2 class="row grey">Forget</h2>

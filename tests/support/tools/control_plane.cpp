@@ -1,0 +1,22 @@
+// An organisation's control plane to try the program against. It prints how the program is set up with it, and serves
+// until its standard input ends. A policy document can be given: control-plane '{"organizationName": "Acme Ltd"}'
+#include "support/control_plane_server.h"
+
+#include <iostream>
+
+using namespace vembra;
+
+int main(int count, char** arguments)
+{
+    test::ControlPlaneServer server;
+    int64_t const now = now_ms() / SECOND_MS;
+    server.set_policy({.tenant_id = server.tenant(),
+        .policy_epoch = uint64_t(now),
+        .allow_personal_vault = true,
+        .issued_at_unix = now,
+        .expires_at_unix = now + 30 * 24 * 3600,
+        .policy_json = count > 1 ? arguments[1] : "{}"});
+    std::cout << "VEMBRA_MDM_CONTROL_PLANE_URL=" << server.url() << "\nVEMBRA_MDM_ORG_ENROLL_TOKEN=" << server.token()
+              << "\nAUTHORITY=" << server.authority_key_hex() << std::endl;
+    for (std::string line; std::getline(std::cin, line);) { }
+}
