@@ -35,6 +35,11 @@ records::RecordTable const& EnterprisePolicySyncStatus::record()
     return table;
 }
 
+Result<std::string> configured_tenant(Storage& storage)
+{
+    return std::string(text::trim(TRY(storage::get_setting(storage, TENANT_SETTING)).value_or("")));
+}
+
 Result<EnterprisePolicySyncStatus> enterprise_policy_sync_status(Storage& storage)
 {
     storage::LocalEnterpriseState state = TRY(storage.read_system(storage::load_enterprise_state));
@@ -203,7 +208,7 @@ Result<EnterprisePolicySyncStatus> trigger_enterprise_policy_sync(
     Storage& storage, ControlPlane const& plane, TrustAnchors const& anchors)
 {
     auto const envelope = TRY(plane.ask<SignedPolicyEnvelope>(operation::POLICY_SYNC));
-    std::string const expected(text::trim(TRY(storage::get_setting(storage, TENANT_SETTING)).value_or("")));
+    std::string const expected = TRY(configured_tenant(storage));
     if (!expected.empty() && text::trim(envelope.tenant_id) != expected)
         return fail(ErrorCode::Invalid,
             fmt::format(

@@ -26,6 +26,7 @@ struct EnterprisePolicySyncStatus {
     static records::RecordTable const& record();
 };
 Result<EnterprisePolicySyncStatus> enterprise_policy_sync_status(storage::Storage&);
+Result<std::string> configured_tenant(storage::Storage&); // empty without one
 
 // Which organisation this device belongs to, and how it is reached.
 struct ControlPlaneBinding {

@@ -1,12 +1,18 @@
 #include "enterprise/device/device.h"
 
+#include "crypto/hpke.h"
+#include "platform/files.h"
+#include "records/record.h"
 #include "storage/program/settings.h"
 #include "storage/storage.h"
 #include "support/control_plane_server.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
+#include <algorithm>
+#include <functional>
 #include <gtest/gtest.h>
+#include <map>
 
 using namespace vembra;
 using namespace vembra::enterprise;
@@ -85,4 +91,116 @@ TEST_F(EnrolledDevice, opens_its_organisations_vault_with_the_key_that_it_was_le
     ASSERT_TRUE(device->load_mdm_enrollment().value());
     EXPECT_EQ(server.last_enrolment().device_pubkey_ed25519_hex, request.device_pubkey_ed25519_hex);
     EXPECT_EQ(notes().value(), 1);
+}
+
+TEST_F(EnrolledDevice, signs_what_it_says_of_itself)
+{
+    ASSERT_TRUE(device->load_mdm_enrollment().value());
+    std::map<std::string, std::string> told;
+    auto const request = device->control_plane()->request(operation::HEARTBEAT).value();
+    for (net::HttpHeader const& header : request.headers)
+        told[header.name] = header.value;
+    EXPECT_EQ(told["X-Vembra-Hardware-Attested"], "false");
+    EXPECT_EQ(told["X-Vembra-Device-Compliant"], "false");
+    std::string signed_text = "posture:v1";
+    for (char const* name : {"Device-Id", "Posture-Timestamp", "Posture-Nonce", "Device-Managed", "Hardware-Attested",
+             "Disk-Encrypted", "Biometric-Lock", "Device-Compliant"})
+        signed_text += ":" + told[std::string("X-Vembra-") + name];
+    EXPECT_TRUE(crypto::verify_signature(*hex_decode(server.last_enrolment().device_pubkey_ed25519_hex),
+        bytes_of(signed_text), *hex_decode(told["X-Vembra-Posture-Signature"])));
+
+    std::filesystem::remove(home.path() / "data/device_identity.sealed");
+    auto const unsigned_request = device->control_plane()->request(operation::HEARTBEAT).value();
+    EXPECT_EQ(std::ranges::count_if(unsigned_request.headers,
+                  [](net::HttpHeader const& header) { return header.name.starts_with("X-Vembra-"); }),
+        6);
+}
+
+TEST_F(EnrolledDevice, keeps_the_vaults_of_spaces_open_while_nobody_can_be_asked)
+{
+    server.lent.spaces.push_back({"mast"});
+    ASSERT_TRUE(device->load_mdm_enrollment().value());
+    ASSERT_TRUE(add_note("space:mast"));
+    restart();
+    EXPECT_EQ(notes("space:mast").value(), 1);
+
+    // Somebody left the space, so it has another key from now on.
+    server.lent.spaces.clear();
+    server.lent.spaces.push_back({"mast", 2});
+    pass(1);
+    ASSERT_TRUE(device->load_mdm_enrollment().value());
+    restart();
+    EXPECT_EQ(notes("space:mast").value(), 1);
+    pass(3601);
+    EXPECT_EQ(notes("space:mast").error().code, ErrorCode::Locked);
+}
+
+TEST_F(EnrolledDevice, has_vaults_that_this_organisation_cant_close)
+{
+    for (char const* vault : {"personal", "org:other"})
+        ASSERT_TRUE(add_note(vault));
+    ASSERT_TRUE(device->load_mdm_enrollment().value());
+    pass(3601);
+    EXPECT_FALSE(add_note());
+    for (char const* vault : {"personal", "org:other"})
+        EXPECT_EQ(notes(vault).value(), 1) << vault;
+}
+
+TEST_F(EnrolledDevice, believes_no_answer_that_is_old_or_meant_for_others)
+{
+    ASSERT_TRUE(device->load_mdm_enrollment().value());
+    ASSERT_TRUE(add_note());
+    protocol::DeviceEnrollResponse const old = server.enrolment(server.last_enrolment());
+    protocol::DeviceEnrollRequest other_device = server.last_enrolment();
+    other_device.device_pubkey_x25519_hex =
+        hex_encode(crypto::x25519_public_key(SecretBytes::random(32).view()).value());
+    pass(60);
+    using Answer = protocol::DeviceEnrollResponse;
+    struct {
+        char const* what;
+        std::function<void(Answer&)> change;
+    } const cases[] = {
+        {"another organisation's",
+            [](Answer& a) { a.tenant_id = a.org_lease->tenant_id = a.policy_envelope->tenant_id = "other"; }},
+        {"with another one's key", [](Answer& a) { a.org_lease->tenant_id = "other"; }},
+        {"with another device's name", [](Answer& a) { a.org_lease->device_id = "other"; }},
+        {"sealed for another device", [&](Answer& a) { a.org_lease = server.enrolment(other_device).org_lease; }},
+        {"ended", [&](Answer& a) { a.org_lease->expires_at_unix = clock.ms / SECOND_MS; }},
+        {"with an altered policy", [](Answer& a) { a.policy_envelope->policy_epoch = 9; }},
+        {"empty", [](Answer& a) { a = {}; }},
+    };
+    for (auto const& [what, change] : cases) {
+        server.server().answer_with(
+            "/v1/enterprise/devices/enroll", [&](std::string const& text) -> test::HttpServer::Answer {
+                auto const request =
+                    records::deserialize<protocol::DeviceEnrollRequest>(text.substr(text.find("\r\n\r\n") + 4));
+                Answer answer = server.enrolment(*request);
+                change(answer);
+                return {.body = records::serialize(answer)};
+            });
+        EXPECT_FALSE(device->load_mdm_enrollment()) << what;
+        EXPECT_EQ(notes().value(), 1) << what;
+        EXPECT_EQ(enterprise_policy_sync_status(*storage)->tenant_id, "acme") << what;
+        EXPECT_EQ(enterprise_policy_sync_status(*storage)->policy_epoch, 1u) << what;
+    }
+
+    // An answer from before opens nothing that has been closed since, even with the clock of that time.
+    pass(4000);
+    EXPECT_FALSE(notes());
+    server.server().set("/v1/enterprise/devices/enroll", {.body = records::serialize(old)});
+    for (int64_t back : {0, 4060}) {
+        pass(-back);
+        EXPECT_TRUE(device->load_mdm_enrollment());
+        EXPECT_FALSE(notes()) << back;
+    }
+}
+
+TEST_F(EnrolledDevice, keeps_its_identity_when_that_cant_be_read)
+{
+    ASSERT_TRUE(device->load_mdm_enrollment().value());
+    std::filesystem::path const file = home.path() / "data/device_identity.sealed";
+    Bytes const whole = *platform::read_file(file).value();
+    ASSERT_TRUE(platform::replace_file(file, ByteView(whole).first(whole.size() / 2)));
+    EXPECT_FALSE(device->load_mdm_enrollment());
+    EXPECT_EQ(platform::read_file(file).value()->size(), whole.size() / 2);
 }

@@ -99,6 +99,12 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
     std::string const tenant(text::trim(answer.tenant_id));
     if (tenant.empty())
         return fail(ErrorCode::Invalid, "The control plane names no organisation");
+    std::string const url = TRY(validate_control_plane_url(config.control_plane_url));
+    std::string const known = TRY(configured_tenant(m_storage));
+    if (!known.empty() && known != tenant
+        && TRY(storage::get_setting(m_storage, CONTROL_PLANE_URL_SETTING)).value_or("") == url)
+        return fail(ErrorCode::Invalid,
+            fmt::format("The control plane of '{}' answers for another organisation, '{}'", known, tenant));
     auto const open = [&](std::string_view label, auto const& lease) -> Result<SecretBytes> {
         auto const message = base64_decode(lease.hpke_ciphertext_b64);
         if (!message)
@@ -131,8 +137,8 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
         return fail(ErrorCode::Invalid, "The policy is another organisation's");
 
     if (answer.policy_envelope)
-        TRY(apply_policy_envelope(m_storage, *answer.policy_envelope, m_around.anchors,
-            TRY(validate_control_plane_url(config.control_plane_url)), SameEpoch::SaysNothingNew));
+        TRY(apply_policy_envelope(
+            m_storage, *answer.policy_envelope, m_around.anchors, url, SameEpoch::SaysNothingNew));
     TRY(save_local_enterprise_state(m_storage,
         {.tenant_id = tenant,
             .control_plane_url = config.control_plane_url,
