@@ -58,14 +58,13 @@ Result<std::optional<OrganisationOverview>> organisation_overview(storage::Stora
     VaultId const vault("org:" + *state.tenant_id);
     auto const manifests = TRY(storage.read_system(storage::list_org_policy_manifests));
     auto const routes = TRY(router::VaultRouterConfig::load(storage, storage.clock()));
-    auto const profile = storage::get_vault_profile(storage, vault);
     auto const folder = storage.database_path().parent_path();
     auto const identity = TRY(DeviceIdentity::load(folder));
 
     OrganisationOverview overview {
         .name = organisation_name(manifests, *state.tenant_id),
         .forbids_copying = routes.block_cross_vault_clipboard_and_ocr,
-        .forbids_clouds = profile && !profile->allows_cloud_models(),
+        .forbids_clouds = !storage::vault_profile_in_force(storage, vault).allows_cloud_models(),
         .forbids_personal_vault = !state.personal_vault_allowed,
         .keeps_nothing_on_disk = state.zero_disk(),
         .is_closed = TRY(storage.read_system(
@@ -79,8 +78,10 @@ Result<std::optional<OrganisationOverview>> organisation_overview(storage::Stora
         overview.own_sites.push_back(host.host);
     for (auto const& origin : routes.exact_git_origins)
         overview.own_repositories.push_back(origin.host + "/" + origin.org_slug);
-    for (auto const& prefix : routes.workspace_prefixes)
-        overview.own_folders.push_back(prefix.path);
+    for (auto const& prefix : routes.workspace_prefixes) {
+        if (prefix.path.starts_with('/')) // others aren't on this machine
+            overview.own_folders.push_back(prefix.path);
+    }
     if (!overview.has_tpm_keys)
         overview.why_no_tpm = why_no_tpm();
     return overview;

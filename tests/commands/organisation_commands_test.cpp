@@ -44,6 +44,7 @@ TEST_F(OrganisationCommands, set_up_a_control_plane_and_fetch_its_policy)
     EXPECT_EQ(overview["ownSites"], Json({"acme.example"}));
     EXPECT_EQ(overview["ownRepositories"], Json({"github.com/acme"}));
     EXPECT_TRUE(overview["forbidsCopying"]);
+    EXPECT_TRUE(overview["forbidsClouds"]);
     EXPECT_TRUE(overview["forbidsPersonalVault"]);
     EXPECT_FALSE(overview["isManaged"]);
 }

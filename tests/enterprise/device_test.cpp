@@ -6,6 +6,7 @@
 #include "storage/program/settings.h"
 #include "storage/storage.h"
 #include "support/control_plane_server.h"
+#include "support/software_tpm.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
@@ -38,12 +39,12 @@ protected:
     {
         device.reset();
         storage.reset();
-        auto const leases = std::make_shared<KeyLeases>(nullptr);
+        auto const leases = std::make_shared<KeyLeases>(tpm);
         storage =
             storage::Storage::open({.database = home.path() / "data/vembra.db", .leases = leases, .clock = &clock})
                 .value();
         device = std::make_unique<Device>(*storage, leases, net::make_http_client(),
-            DeviceSurroundings {.anchors = {{server.authority_key_hex(), server.authority_key_hex()}}, .tpm = nullptr});
+            DeviceSurroundings {.anchors = {{server.authority_key_hex(), server.authority_key_hex()}}, .tpm = tpm});
     }
     Result<int> notes(char const* vault = "org:acme")
     {
@@ -59,6 +60,7 @@ protected:
     void pass(int64_t seconds) { clock.ms += seconds * SECOND_MS; }
 
     test::TemporaryHome home;
+    std::shared_ptr<platform::Tpm> tpm;
     test::StoppedClock clock {now_ms()};
     test::ControlPlaneServer server {clock};
     std::shared_ptr<storage::Storage> storage;
@@ -114,6 +116,28 @@ TEST_F(EnrolledDevice, signs_what_it_says_of_itself)
     EXPECT_EQ(std::ranges::count_if(unsigned_request.headers,
                   [](net::HttpHeader const& header) { return header.name.starts_with("X-Vembra-"); }),
         6);
+}
+
+TEST_F(EnrolledDevice, opens_them_with_the_chip_that_sealed_their_keys)
+{
+    test::SoftwareTpm const chip;
+    auto const own = chip.tpm();
+    if (!own)
+        GTEST_SKIP() << "there is no swtpm";
+    tpm = own;
+    restart();
+    ASSERT_TRUE(device->load_mdm_enrollment().value());
+    EXPECT_EQ(server.last_enrolment().attestation_kind, SEALED_BY_TPM);
+    EXPECT_TRUE(server.last_enrolment().tpm_ek_fingerprint);
+    ASSERT_TRUE(add_note());
+
+    tpm = nullptr;
+    restart();
+    EXPECT_EQ(notes().error().code, ErrorCode::Locked);
+    EXPECT_FALSE(device->load_mdm_enrollment()) << "it stays the same device";
+    tpm = own;
+    restart();
+    EXPECT_EQ(notes().value(), 1);
 }
 
 TEST_F(EnrolledDevice, keeps_the_vaults_of_spaces_open_while_nobody_can_be_asked)

@@ -3,6 +3,7 @@
 #include "crypto/signature.h"
 #include "storage/program/settings.h"
 #include "storage/vaults/protected_settings.h"
+#include "storage/vaults/vault_profiles.h"
 #include "support/control_plane_server.h"
 #include "support/temporary_storage.h"
 
@@ -61,6 +62,22 @@ TEST_F(PolicySync, takes_over_what_the_authority_has_signed)
     ASSERT_EQ(manifests.size(), 1u);
     EXPECT_EQ(manifests[0].organization_name, "Acme Ltd");
     EXPECT_EQ(sync()->policy_epoch, 7u) << "the same one says nothing new";
+}
+
+TEST_F(PolicySync, makes_the_rules_of_the_organisations_own_vaults_stricter)
+{
+    SignedPolicyEnvelope strict = policy(2);
+    strict.policy_json = R"({"complianceMode": "GdprStrict", "allowCloudLlm": false})";
+    server.set_policy(strict);
+    ASSERT_TRUE(sync());
+    auto const organisation = storage::vault_profile_in_force(*storage, VaultId("org:acme"));
+    EXPECT_EQ(organisation.compliance_mode, ComplianceMode::GdprStrict);
+    EXPECT_FALSE(organisation.allows_cloud_models());
+    for (char const* vault : {"personal", "org:other"}) {
+        auto const other = storage::vault_profile_in_force(*storage, VaultId(vault));
+        EXPECT_EQ(other.compliance_mode, ComplianceMode::Standard) << vault;
+        EXPECT_TRUE(other.allows_cloud_models()) << vault;
+    }
 }
 
 TEST_F(PolicySync, changes_nothing_for_an_old_foreign_or_altered_policy)

@@ -1,10 +1,11 @@
 #pragma once
 
+#include "base/identifiers.h"
 #include "net/reachable.h"
 #include "platform/tpm.h"
 #include "support/server_process.h"
-#include "support/temporary_home.h"
 
+#include <filesystem>
 #include <random>
 #include <string>
 #include <thread>
@@ -16,7 +17,7 @@ class SoftwareTpm {
 public:
     SoftwareTpm()
         : m_process("/usr/bin/swtpm",
-            {"socket", "--tpm2", "--tpmstate", "dir=" + m_folder.path().string(), "--server",
+            {"socket", "--tpm2", "--tpmstate", "dir=" + m_folder.path.string(), "--server",
                 "type=tcp,bindaddr=127.0.0.1,port=" + std::to_string(m_port), "--ctrl",
                 "type=tcp,bindaddr=127.0.0.1,port=" + std::to_string(m_port + 1), "--flags",
                 "not-need-init,startup-clear"})
@@ -33,7 +34,13 @@ public:
     }
 
 private:
-    TemporaryHome m_folder;
+    // A home would take the place of the test's own.
+    struct Folder {
+        Folder() { std::filesystem::create_directories(path); }
+        ~Folder() { std::filesystem::remove_all(path); }
+        std::filesystem::path const path = std::filesystem::temp_directory_path() / ("tpm-" + random_uuid());
+    };
+    Folder m_folder;
     int const m_port =
         20'000 + int(std::random_device()() % 5'000) * 2; // the library expects the next one to be its, too
     ServerProcess m_process;

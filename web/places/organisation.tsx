@@ -86,7 +86,7 @@ export function Organisation() {
             {by.isClosed ? "Its memory is closed until it answers" : "Its memory is open"}
             {by.lastHeardUnix > 0 && (
               <small>
-                Last heard from on {longDay(by.lastHeardUnix * 1000)} at {timeOfDay(by.lastHeardUnix * 1000)}
+                Last word {longDay(by.lastHeardUnix * 1000)} at {timeOfDay(by.lastHeardUnix * 1000)}
               </small>
             )}
           </span>

@@ -2,11 +2,13 @@
 
 #include "storage/databases/record_rows.h"
 #include "storage/program/audit_log.h"
+#include "storage/program/enterprise_state.h"
 #include "storage/storage.h"
 #include "storage/vaults/isolated_vaults.h"
 #include "storage/vaults/vault_keys.h"
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
 
 namespace vembra::storage {
 
@@ -31,17 +33,38 @@ Result<VaultProfile> get_vault_profile(Storage& storage, VaultId const& vault)
     });
 }
 
+// An organisation's policy makes the rules of its vaults stricter, never laxer.
+static Result<void> apply_policy(Storage& storage, VaultId const& vault, VaultProfile& profile)
+{
+    if (!vault.is_isolated())
+        return {};
+    auto const state =
+        TRY(storage.read_system([&](Connection& system) { return load_enterprise_state_of(system, vault); }));
+    auto const envelope = records::deserialize<protocol::SignedPolicyEnvelope>(state.envelope_json.value_or(""));
+    auto const policy = nlohmann::json::parse(envelope ? envelope->policy_json : "", nullptr, false);
+    if (!policy.is_object())
+        return {};
+    auto const wanted = policy.find("complianceMode");
+    ComplianceMode const mode = wanted != policy.end() && wanted->is_string()
+        ? parse_compliance_mode(wanted->get_ref<std::string const&>())
+        : ComplianceMode::Standard;
+    if (mode != ComplianceMode::Standard && profile.compliance_mode != ComplianceMode::HipaaStrict)
+        profile.compliance_mode = mode;
+    if (policy.value("allowCloudLlm", nlohmann::json()) == false)
+        profile.allow_cloud_llm = false;
+    return {};
+}
+
 VaultProfile vault_profile_in_force(Storage& storage, VaultId const& vault)
 {
-    auto profile = get_vault_profile(storage, vault);
-    if (profile)
-        return std::move(*profile);
-    VaultProfile otherwise {.vault_id = vault.text(), .display_name = "Personal Vault"};
-    if (profile.error().code != ErrorCode::NoRow) {
-        otherwise.compliance_mode = ComplianceMode::HipaaStrict;
-        otherwise.allow_cloud_llm = false;
+    auto const stored = get_vault_profile(storage, vault);
+    VaultProfile profile = stored.value_or(VaultProfile {.vault_id = vault.text(), .display_name = "Personal Vault"});
+    bool const is_known = stored || stored.error().code == ErrorCode::NoRow;
+    if (!is_known || !apply_policy(storage, vault, profile)) {
+        profile.compliance_mode = ComplianceMode::HipaaStrict;
+        profile.allow_cloud_llm = false;
     }
-    return otherwise;
+    return profile;
 }
 
 Result<std::vector<VaultProfile>> list_vault_profiles(Storage& storage)
