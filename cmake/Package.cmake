@@ -10,7 +10,6 @@ endforeach()
 install(FILES ${CMAKE_SOURCE_DIR}/web/icon.svg DESTINATION share/icons/hicolor/scalable/apps RENAME vembra.svg)
 install(FILES ${CMAKE_SOURCE_DIR}/src/app/vembra.desktop DESTINATION share/applications)
 
-find_package(Python3 COMPONENTS Interpreter REQUIRED)
 execute_process(
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/cmake/write_copyright.py ${MODULES} ${CMAKE_BINARY_DIR}/copyright
     COMMAND_ERROR_IS_FATAL ANY)

@@ -41,7 +41,6 @@ foreach(path IN LISTS test_folders)
 endforeach()
 target_link_libraries(vembra_app_tests PRIVATE vembra_app vembra_page)
 
-find_package(Python3 COMPONENTS Interpreter REQUIRED)
 add_test(NAME folders_use_only_the_folders_above_them
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/include_direction.py ${CMAKE_SOURCE_DIR})
 

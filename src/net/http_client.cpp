@@ -155,14 +155,10 @@ struct Exchange {
 
 class CurlClient : public HttpClient {
 public:
-    CurlClient()
-    {
-        static CURLcode const started = curl_global_init(CURL_GLOBAL_DEFAULT);
-        (void)started;
-    }
-
     Result<HttpResponse> send(HttpRequest const& request, std::stop_token stop) override
     {
+        static CURLcode const started = curl_global_init(CURL_GLOBAL_DEFAULT); // which many a run never needs
+        (void)started;
         for (HttpHeader const& header : request.headers) {
             if (text::contains(header.name, '\n') || text::contains(header.value, '\n'))
                 return fail(ErrorCode::Invalid, "A header may not hold a line break");
