@@ -119,11 +119,14 @@ Result<void> SyncEngine::State::use_token(SyncProvider& provider, SyncPorts::Tok
 Result<std::shared_ptr<SyncProvider>> SyncEngine::State::ready_provider(VaultId const& vault)
 {
     auto provider = TRY(provider_of(vault));
+    Result<void> given;
     for (auto const token : {SyncPorts::Token::Stored, SyncPorts::Token::Renewed}) {
         if (!provider->is_ready())
-            (void)use_token(*provider, token);
+            given = use_token(*provider, token);
     }
     is_refused = !provider->is_ready();
+    if (is_refused && !given && given.error().code == ErrorCode::Invalid) // another account is signed in
+        return fail(std::move(given).error());
     if (is_refused)
         return fail(
             ErrorCode::Locked, std::string(provider->name()) + " is not authenticated. Please check your credentials.");

@@ -11,7 +11,7 @@
 #include "support/temporary_home.h"
 
 #include <algorithm>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 using namespace vembra;
 
@@ -73,6 +73,15 @@ TEST(SyncRounds, a_cloud_drive_is_asked_as_the_account_that_is_signed_in)
     asked = 0;
     EXPECT_EQ(round().error().code, ErrorCode::Locked);
     EXPECT_EQ(asked, 0);
+
+    // Somebody else's drive doesn't get the memory before that is chosen.
+    ASSERT_TRUE(auth::manager::save_auth_account(daemon->storage(),
+        {.account_id = "google:2", .provider = records::AuthProvider::Google, .email = "bo@example.org"},
+        auth::oidc::TokenResponse {.access_token = "fresh"}));
+    EXPECT_THAT(round().error().message, testing::HasSubstr("the drive of another account"));
+    EXPECT_EQ(asked, 0);
+    ASSERT_TRUE(daemon::sync::save_sync_configuration(*daemon, records::SyncProviderKind::GoogleDrive, std::nullopt));
+    EXPECT_TRUE(round());
     ::unsetenv("GOOGLE_CLIENT_ID");
     ::unsetenv("GOOGLE_CLIENT_SECRET");
 }

@@ -12,6 +12,7 @@
 #include "platform/data_folders.h"
 #include "platform/environment.h"
 #include "records/record.h"
+#include "storage/program/settings.h"
 #include "storage/sync/sync_state.h"
 #include "storage/vaults/protected_settings.h"
 #include "sync/stores/folder.h"
@@ -111,6 +112,7 @@ Result<void> save_sync_configuration(
     auto provider = TRY(build_sync_provider(daemon, vault, configuration));
     if (auto const saved = storage::write_sync_configuration_setting(daemon.storage(), vault, configuration); !saved)
         return fail(saved.error().prefixed("Failed to save sync config: "));
+    TRY(storage::set_setting(daemon.storage(), DRIVE_ACCOUNT, "")); // the next one that is asked with
     daemon.sync_rounds().engine().replace_provider(vault, std::move(provider));
     return {};
 }

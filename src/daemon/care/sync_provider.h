@@ -20,6 +20,9 @@ Result<std::shared_ptr<vembra::sync::SyncProvider>> build_sync_provider(
 
 // From now on the active vault's files lie there. `location` is a folder, or the address of a server; without it the
 // one that was used before holds, or for the two clouds their own interface.
+// Whose drive the computers meet in, where that is a person's own: an account's identifier.
+inline constexpr std::string_view DRIVE_ACCOUNT = "sync_drive_account_id";
+
 Result<void> save_sync_configuration(
     DaemonRuntimeState&, records::SyncProviderKind, std::optional<std::string> const& location);
 

@@ -7,6 +7,7 @@
 #include "daemon/runtime/runtime_state.h"
 #include "net/http_client.h"
 #include "platform/device_name.h"
+#include "storage/program/settings.h"
 #include "storage/vaults/vault_keys.h"
 
 #include <algorithm>
@@ -54,12 +55,27 @@ SyncRounds::SyncRounds(DaemonRuntimeState& daemon, net::Outside outside)
 {
 }
 
-// Of the account that was signed in with last.
+// Whoever signs in next on this computer mustn't find the memory in their own drive, sealed as it is.
+static Result<void> look_whose_drive(storage::Storage& storage, records::AuthProvider provider)
+{
+    auto const account = TRY(auth::manager::load_active_auth_account(storage));
+    if (!account || account->provider != provider)
+        return fail(ErrorCode::NotFound, "Nobody is signed in there");
+    std::string const known = TRY(storage::get_setting(storage, sync::DRIVE_ACCOUNT)).value_or("");
+    if (known.empty())
+        return storage::set_setting(storage, sync::DRIVE_ACCOUNT, account->account_id);
+    if (known != account->account_id)
+        return fail(ErrorCode::Invalid,
+            "Your computers meet in the drive of another account. Sign in with that one, or choose the place anew.");
+    return {};
+}
+
 Result<std::string> SyncRounds::token_for(records::SyncProviderKind store, SyncPorts::Token which)
 {
     using records::AuthProvider;
     auto const account =
         store == records::SyncProviderKind::GoogleDrive ? AuthProvider::Google : AuthProvider::Microsoft;
+    TRY(look_whose_drive(m_daemon.storage(), account));
     if (which == SyncPorts::Token::Renewed)
         return std::string(TRY(auth::manager::refresh_access_token(m_daemon.storage(), *m_outside.client,
                                    m_outside.endpoints, account, m_daemon.clock().now_ms()))
