@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "commands/registry.h"
 #include "connectors/calendar.h"
+#include "connectors/connectors.h"
 #include "daemon/capture/focus.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/care/backup.h"
@@ -43,6 +44,7 @@ void let_go_of_work(
     daemon.activity().wait();
     daemon.worker().wait();
     daemon.activity().forget(is_to_be_erased);
+    daemon.connectors().end_fetching();
 }
 
 // The change is made whether it can be told or not.

@@ -184,6 +184,16 @@ std::vector<ConnectorKind> Connectors::due()
     return kinds;
 }
 
+void Connectors::end_fetching()
+{
+    for (State& state : m_states) {
+        std::unique_lock lock(state.mutex);
+        state.running.request_stop();
+        lock.unlock();
+        std::lock_guard const until_its_end(state.fetching);
+    }
+}
+
 Result<ConnectorOAuthBundle> Connectors::load_fresh_credentials(ConnectorKind kind)
 {
     bool is_refused = false;
@@ -379,6 +389,8 @@ Result<void> Connectors::read(Pass& pass, Source const& source)
             return fail(page.error());
         }
         for (SyncedItem const& item : page->items) {
+            if (pass.session.stop().stop_requested())
+                return fail(ErrorCode::Cancelled, "Stopped");
             pass.seen.insert(item.external_id);
             if (item.changed <= latest)
                 rest.newest = std::max(rest.newest, item.changed);

@@ -60,6 +60,9 @@ public:
     Result<uint64_t> fetch(
         ConnectorKind, VaultId const&, std::optional<std::string> const& target = {}, std::stop_token = {});
 
+    // What comes in right now mustn't outlive what is about to be erased.
+    void end_fetching();
+
     // What the user signed in with, renewed when it is about to end.
     Result<ConnectorOAuthBundle> load_fresh_credentials(ConnectorKind);
 

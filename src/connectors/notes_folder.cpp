@@ -17,6 +17,7 @@
 #include <map>
 #include <set>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace vembra::connectors {
 
@@ -127,8 +128,9 @@ Result<uint64_t> fetch_notes(storage::Storage& storage, ingestor::Ingestor& inge
     };
     std::vector<ingestor::IngestRequest> requests;
     for (fs::path const& file : ingestor::list_documents(root).documents) {
-        int64_t const changed = changed_ns(file);
-        if (file.extension() != ".md" || !lies_in(root, file) || !TRY(has_come(file, changed)))
+        int64_t const changed = changed_ns(file); // also when somebody lets the user read it
+        if (file.extension() != ".md" || !lies_in(root, file) || ::access(file.c_str(), R_OK) != 0
+            || !TRY(has_come(file, changed)))
             continue;
         newest = std::max(newest, changed);
         requests.push_back({.path = file, .vault = vault, .now_ms = now_ms});
@@ -144,8 +146,10 @@ Result<uint64_t> fetch_notes(storage::Storage& storage, ingestor::Ingestor& inge
                 ++changes;
         },
         stop);
-    if (unkept || stop.stop_requested()) // what was moved may not have been read yet
+    if (unkept || stop.stop_requested()) { // what was moved may not have been read yet
+        TRY(save_sync_state(storage, vault, row, {std::nullopt, now_ms, int64_t(changes)}));
         return changes > 0 ? Result<uint64_t>(changes) : fail(unkept.value_or(Error(ErrorCode::Cancelled, "Stopped")));
+    }
     std::vector<std::string> gone;
     for (auto const& [id, path] : TRY(lost_notes(storage, vault, root, lost)))
         gone.push_back(id);

@@ -14,6 +14,7 @@
 
 #include <fmt/format.h>
 #include <fstream>
+#include <future>
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
 
@@ -250,6 +251,20 @@ TEST_F(ConnectorCommands, whoever_signs_in_next_finds_all_that_is_theirs)
     EXPECT_EQ(sync("github"), 0);
     service.set("/repos/ann/notes/issues", {.body = Json {entry(7, "Ropes", "2027-01-01T10:41:00Z")}.dump()});
     EXPECT_EQ(sync("github"), 1);
+}
+
+TEST_F(ConnectorCommands, nothing_comes_in_behind_the_erasure_of_everything)
+{
+    connect_code_host();
+    std::promise<void> is_erased;
+    service.answer_with("/repos/ann/notes/issues", [&](std::string const&) -> test::HttpServer::Answer {
+        EXPECT_TRUE(call("crypto_shred_memory").is_object());
+        is_erased.set_value();
+        return {.body = Json {entry(7, "Ropes", "2027-01-01T10:39:00Z")}.dump()};
+    });
+    sync("github");
+    is_erased.get_future().wait();
+    EXPECT_EQ(status(ConnectorKind::Github)["items"], 0);
 }
 
 TEST_F(ConnectorCommands, an_answer_can_do_no_harm)
