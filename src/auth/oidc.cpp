@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "net/http_client.h"
+#include "net/json_request.h"
 #include "net/url.h"
 #include "platform/data_folders.h"
 #include "platform/environment.h"
@@ -11,7 +12,6 @@
 #include <filesystem>
 #include <fmt/format.h>
 #include <functional>
-#include <nlohmann/json.hpp>
 
 namespace vembra::auth::oidc {
 
@@ -240,7 +240,7 @@ std::string http_error_text(
     int status, std::string_view body, std::string_view context, net::Endpoints const& endpoints)
 {
     auto const told = [&](std::string_view detail) { return fmt::format("{} ({}): {}", context, status, detail); };
-    Json const json = Json::parse(body, nullptr, false);
+    Json const json = net::parse_json(body);
     auto const member = [&](char const* name) {
         Json const value = json.is_object() ? json.value(name, Json()) : Json();
         return value.is_string() ? value.get<std::string>() : std::string();

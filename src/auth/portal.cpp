@@ -6,12 +6,12 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "net/account_portal.h"
+#include "net/json_request.h"
 #include "net/url.h"
 #include "storage/program/audit_log.h"
 #include "storage/storage.h"
 
 #include <fmt/format.h>
-#include <nlohmann/json.hpp>
 
 namespace vembra::auth::portal {
 
@@ -93,7 +93,7 @@ struct Question {
 
 std::string portal_error_text(int status, std::string_view body, std::string_view context)
 {
-    Json const json = Json::parse(body, nullptr, false);
+    Json const json = net::parse_json(body);
     if (json.is_object() && json.contains("error") && json["error"].is_string())
         return json["error"];
     return fmt::format("{} (HTTP {})", context, status);
