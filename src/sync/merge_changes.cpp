@@ -34,11 +34,12 @@ constexpr std::string_view ENTITY = "SELECT 1 FROM kg_entities WHERE entity_id =
 // What one computer tells of a vault, within one write of it.
 class Merging {
 public:
-    Merging(Storage& storage, Connection& db, ColumnCipher const& cipher, VbzPayload const& changes)
+    Merging(Storage& storage, Connection& db, ColumnCipher const& cipher, VbzPayload const& changes, Missing missing)
         : m_storage(storage)
         , m_db(db)
         , m_cipher(cipher)
         , m_changes(changes)
+        , m_missing(missing)
     {
     }
     Result<MergedChanges> run(std::vector<ActivitySession>, UnpackedDecisions, std::vector<MeetingDetailPayload>);
@@ -47,6 +48,7 @@ private:
     VaultId const& vault() const { return m_cipher.vault(); }
     Result<bool> has_owner(std::string_view thing, std::string_view id);
     Result<void> drop_unless_stored(std::string_view thing, std::optional<std::string>& id, std::string_view stamp);
+    Result<bool> belongs_to(std::string_view thing, std::optional<std::string>& id, std::string_view stamp);
     Result<void> find_project(std::optional<std::string>& id, std::optional<std::string> const& name);
 
     // Fits what a record refers to to what is here; false when it has no place without that.
@@ -74,6 +76,7 @@ private:
     Connection& m_db;
     ColumnCipher const& m_cipher;
     VbzPayload const& m_changes;
+    Missing const m_missing;
     MergedChanges m_merged;
 };
 
@@ -100,6 +103,15 @@ Result<void> Merging::drop_unless_stored(std::string_view thing, std::optional<s
     return {};
 }
 
+// A record goes with what it belongs to, also when that is deleted before it has come here.
+Result<bool> Merging::belongs_to(std::string_view thing, std::optional<std::string>& id, std::string_view stamp)
+{
+    if (id && m_missing == Missing::Comes)
+        return has_owner(thing, *id);
+    TRY(drop_unless_stored(thing, id, stamp));
+    return true;
+}
+
 // Projects stay on their computer, where each has its own identifiers for them.
 Result<void> Merging::find_project(std::optional<std::string>& id, std::optional<std::string> const& name)
 {
@@ -111,9 +123,8 @@ Result<void> Merging::find_project(std::optional<std::string>& id, std::optional
 
 Result<bool> Merging::fit(WorkAction& action)
 {
-    TRY(drop_unless_stored(SESSION, action.session_id, action.hlc_timestamp));
     TRY(drop_unless_stored(DOCUMENT, action.artifact_id, action.hlc_timestamp));
-    return true;
+    return belongs_to(SESSION, action.session_id, action.hlc_timestamp);
 }
 Result<bool> Merging::fit(ChatMessage& message)
 {
@@ -126,9 +137,9 @@ Result<bool> Merging::fit(KgEntity& entity)
 }
 Result<bool> Merging::fit(KgRelation& relation)
 {
-    TRY(drop_unless_stored(DOCUMENT, relation.origin_artifact_id, relation.hlc_timestamp));
     TRY(drop_unless_stored(SESSION, relation.origin_session_id, relation.hlc_timestamp));
-    return TRY(has_owner(ENTITY, relation.source_id)) && TRY(has_owner(ENTITY, relation.target_id));
+    return TRY(belongs_to(DOCUMENT, relation.origin_artifact_id, relation.hlc_timestamp))
+        && TRY(has_owner(ENTITY, relation.source_id)) && TRY(has_owner(ENTITY, relation.target_id));
 }
 Result<bool> Merging::fit(DecisionOrNote& decision)
 {
@@ -304,7 +315,7 @@ MergedChanges& MergedChanges::operator+=(MergedChanges const& more)
     return *this;
 }
 
-Result<MergedChanges> merge_changes(Storage& storage, VaultId const& vault, VbzPayload const& changes,
+Result<MergedChanges> merge_changes(Storage& storage, VaultId const& vault, VbzPayload const& changes, Missing missing,
     std::function<Result<void>(Connection&)> const& also)
 {
     auto sessions = TRY(decode_columnar_sessions(changes.sessions, changes.dictionary, vault.text()));
@@ -316,7 +327,8 @@ Result<MergedChanges> merge_changes(Storage& storage, VaultId const& vault, VbzP
     return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<MergedChanges> {
         if (also)
             TRY(also(db));
-        return Merging(storage, db, cipher, changes).run(std::move(sessions), std::move(carried), std::move(meetings));
+        return Merging(storage, db, cipher, changes, missing)
+            .run(std::move(sessions), std::move(carried), std::move(meetings));
     });
 }
 

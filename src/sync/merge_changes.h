@@ -34,10 +34,14 @@ struct MergedChanges {
     MergedChanges& operator+=(MergedChanges const&);
 };
 
+// Records may belong to one that isn't here. It comes from another computer some day, and they wait for it; a backup
+// has no more than it holds, and they stand alone.
+enum class Missing { Comes, IsLost };
+
 // What another computer or a backup tells of a vault joins what is stored there, whatever vault the records themselves
 // name. A record that was changed or deleted here later stays so. All of it is stored, with what `also` writes, or
 // nothing. (Within another write it would take much longer: the engine then keeps all that could be undone at hand.)
 Result<MergedChanges> merge_changes(storage::Storage&, VaultId const&, records::VbzPayload const&,
-    std::function<Result<void>(storage::Connection&)> const& also = {});
+    Missing = Missing::IsLost, std::function<Result<void>(storage::Connection&)> const& also = {});
 
 } // namespace vembra::sync

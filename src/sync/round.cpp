@@ -89,6 +89,8 @@ struct SentFiles {
 struct WaitingFile {
     std::string device_id;
     std::string name;
+    int64_t since_ms = 0;
+    int64_t tried_at_ms = 0;
 
     static RecordTable const& record()
     {
@@ -97,10 +99,12 @@ struct WaitingFile {
             {
                 field(&F::device_id, "device_id"),
                 field(&F::name, "name"),
+                field(&F::since_ms, "since_ms").or_default(),
+                field(&F::tried_at_ms, "tried_at_ms").or_default(),
             });
         return table;
     }
-    bool operator==(WaitingFile const&) const = default;
+    bool is(std::string_view device, std::string_view file) const { return device_id == device && name == file; }
 };
 
 // From the installation's settings, or from those within a vault.
@@ -144,7 +148,10 @@ private:
     Result<void> refuse_strangers();
     Result<void> withdraw();
 
-    std::string seen_setting(std::string const& device) const;
+    std::string seen_setting(std::string const& device) const
+    {
+        return storage::sync::seen_files_setting(m_vault, device);
+    }
     Result<std::vector<std::string>> load_seen(std::string const& device);
     Result<void> pull(std::string const& device, std::vector<std::string> const& known);
     Result<bool> take_over(std::string const& device, RemoteSegment const&); // whether it is done with
@@ -345,7 +352,7 @@ bool Round::is_ahead(std::string const& device, std::string_view stamp)
 Result<bool> Round::take_over(std::string const& device, RemoteSegment const& segment)
 {
     int64_t const now = m_storage.clock().now_ms();
-    if (is_ahead(device, segment.hlc))
+    if (device != m_device && is_ahead(device, segment.hlc))
         return false;
     if (TRY(m_storage.read(m_vault, [&](Connection& db) {
             return storage::sync::is_segment_quarantined(db, m_vault, device, segment.file_name, now);
@@ -383,24 +390,29 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
         TRY(put_aside(device, segment, payload.error()));
         return false;
     }
+    if (device == m_device && !m_is_restored && !is_clock_ahead() && protocol::is_far_future(payload->end_hlc, now)) {
+        add_new(m_sent.replaced, segment.file_name); // of when this clock was ahead; all of it is here
+        return false;
+    }
     if (is_ahead(device, payload->end_hlc))
         return false;
     auto const present = TRY(storage::archive_keys(m_storage, m_vault));
     if (present.front() != m_keys.front())
         return fail(ErrorCode::Cancelled, "The memory was erased, or has got another key, while it was synchronised");
 
-    auto const merged = merge_changes(m_storage, m_vault, *payload, [&](Connection& db) -> Result<void> {
-        TRY(storage::sync::clear_segment_quarantine(db, m_vault, device, segment.file_name));
-        if (device == m_device)
-            return {};
-        auto seen = TRY(load_state<std::vector<std::string>>(db, seen_setting(device)));
-        add_new(seen, segment.file_name);
-        TRY(storage::set_setting(db, seen_setting(device), records::serialize(seen)));
-        std::string last = TRY(storage::sync::read_peer_cursor(db, device, m_vault)).value_or("");
-        if (last < payload->end_hlc || protocol::is_far_future(last, now)) // its clock is right again
-            last = payload->end_hlc;
-        return storage::sync::upsert_peer_cursor(db, device, m_vault, last, now);
-    });
+    auto const merged =
+        merge_changes(m_storage, m_vault, *payload, Missing::Comes, [&](Connection& db) -> Result<void> {
+            TRY(storage::sync::clear_segment_quarantine(db, m_vault, device, segment.file_name));
+            if (device == m_device)
+                return {};
+            auto seen = TRY(load_state<std::vector<std::string>>(db, seen_setting(device)));
+            add_new(seen, segment.file_name);
+            TRY(storage::set_setting(db, seen_setting(device), records::serialize(seen)));
+            std::string last = TRY(storage::sync::read_peer_cursor(db, device, m_vault)).value_or("");
+            if (last < payload->end_hlc || protocol::is_far_future(last, now)) // its clock is right again
+                last = payload->end_hlc;
+            return storage::sync::upsert_peer_cursor(db, device, m_vault, last, now);
+        });
     if (!merged) {
         // What this vault can't take now it may take later. Records that it never takes mustn't keep others away.
         constexpr ErrorCode REFUSALS[] = {
@@ -411,8 +423,15 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
         }
         return fail(merged.error());
     }
-    if (merged->waiting > 0) {
-        add_new(m_waiting, WaitingFile {device, segment.file_name});
+    auto const waiting =
+        std::ranges::find_if(m_waiting, [&](WaitingFile const& file) { return file.is(device, segment.file_name); });
+    if (merged->waiting > 0 || waiting != m_waiting.end()) {
+        if (merged->waiting == 0)
+            m_waiting.erase(waiting);
+        else if (waiting == m_waiting.end())
+            m_waiting.push_back({device, segment.file_name, now, now});
+        else
+            waiting->tried_at_ms = now;
         TRY(storage::set_setting(m_storage, m_waiting_setting, records::serialize(m_waiting)));
     }
     if (device == m_device && std::ranges::find(m_sent.files, segment.file_name, &SentFile::name) == m_sent.files.end())
@@ -431,17 +450,20 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
     return true;
 }
 
-// What they wait for may have come now.
+// What they wait for may have come now. The longer they have waited, the less often each is fetched once more.
 Result<void> Round::take_over_waiting()
 {
-    if (m_waiting.empty() || m_outcome.report.pulled_segments == 0)
-        return {};
-    std::vector<WaitingFile> const waiting = m_waiting;
-    for (WaitingFile const& file : waiting) {
-        std::erase(m_waiting, file); // comes back if it has to wait longer
+    int64_t const now = m_storage.clock().now_ms();
+    for (WaitingFile const& file : std::vector(m_waiting)) {
+        bool const is_due = m_outcome.report.pulled_segments > 0
+            && std::abs(now - file.tried_at_ms) >= file.tried_at_ms - file.since_ms;
+        if (!is_due && !m_checks_own_files)
+            continue;
         auto const is_done = take_over(file.device_id, {.file_name = file.name});
-        if (!is_done || !*is_done)
-            TRY(look_again_for(file));
+        if (is_done && *is_done)
+            continue;
+        TRY(look_again_for(file));
+        std::erase_if(m_waiting, [&](WaitingFile const& other) { return other.is(file.device_id, file.name); });
         TRY(storage::set_setting(m_storage, m_waiting_setting, records::serialize(m_waiting)));
         if (!is_done)
             return fail(is_done.error());
@@ -459,12 +481,7 @@ Result<void> Round::look_again_for(WaitingFile const& file)
     });
 }
 
-std::string Round::seen_setting(std::string const& device) const
-{
-    return "sync_peer_seen_" + m_vault.text() + "_" + device;
-}
-
-// It lies in the vault's database, where it can't say more than the vault holds. Earlier versions kept it elsewhere.
+// Earlier versions kept it elsewhere.
 Result<std::vector<std::string>> Round::load_seen(std::string const& device)
 {
     std::string const setting = seen_setting(device);
@@ -616,15 +633,6 @@ Result<void> Round::check_own_files()
         auto const file = std::ranges::find(m_sent.files, segment.file_name, &SentFile::name);
         if (file != m_sent.files.end() && segment.size != 0 && segment.size != file->size)
             file->read_back_ms.reset();
-    }
-    if (!m_is_restored && !is_clock_ahead()) {
-        // One that was sent from here while the clock was ahead, just before the program was killed.
-        for (RemoteSegment const& segment : listed) {
-            bool const is_known =
-                std::ranges::find(m_sent.files, segment.file_name, &SentFile::name) != m_sent.files.end();
-            if (!is_known && protocol::is_far_future(segment.hlc, m_storage.clock().now_ms()))
-                add_new(m_sent.replaced, segment.file_name);
-        }
     }
     std::vector<std::string> known = m_sent.replaced;
     for (SentFile& file : m_sent.files) {

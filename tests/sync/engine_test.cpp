@@ -7,6 +7,7 @@
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
 #include "storage/storage.h"
+#include "storage/sync/future_stamps.h"
 #include "storage/vaults/archive_keys.h"
 #include "support/documents.h"
 #include "support/stopped_clock.h"
@@ -29,7 +30,7 @@ namespace {
 constexpr std::string_view PASSPHRASE = "seven ferries leave for Zanzibar";
 
 // Notes what it is asked for.
-struct Folder : sync::LocalFileSystemSyncProvider {
+struct Folder : vembra::sync::LocalFileSystemSyncProvider {
     using LocalFileSystemSyncProvider::LocalFileSystemSyncProvider;
     Result<std::vector<std::string>> list_devices(std::string_view vault) override
     {
@@ -38,7 +39,8 @@ struct Folder : sync::LocalFileSystemSyncProvider {
             throw std::bad_alloc();
         return LocalFileSystemSyncProvider::list_devices(vault);
     }
-    Result<std::vector<sync::RemoteSegment>> list_segments(std::string_view vault, std::string_view device) override
+    Result<std::vector<vembra::sync::RemoteSegment>> list_segments(
+        std::string_view vault, std::string_view device) override
     {
         asked += "files ";
         return LocalFileSystemSyncProvider::list_segments(vault, device);
@@ -62,9 +64,10 @@ struct Computer {
     Computer(std::filesystem::path const& home, std::string const& name, Clock const& clock)
         : folder(std::make_shared<Folder>(home / "shared"))
         , storage(Storage::open({.database = home / name / "vembra.db", .clock = &clock}).value())
-        , engine(*storage, {.build_provider = [this](VaultId const&) -> Result<std::shared_ptr<sync::SyncProvider>> {
-            return folder;
-        }})
+        , engine(*storage,
+              {.build_provider = [this](VaultId const&) -> Result<std::shared_ptr<vembra::sync::SyncProvider>> {
+                  return folder;
+              }})
     {
     }
 
@@ -101,7 +104,7 @@ struct Computer {
 
     std::shared_ptr<Folder> folder;
     std::shared_ptr<Storage> storage;
-    sync::SyncEngine engine;
+    vembra::sync::SyncEngine engine;
 };
 
 struct TwoComputers : testing::Test {
@@ -150,13 +153,13 @@ TEST_F(TwoComputers, that_were_both_used_for_long_become_one_memory)
     EXPECT_FALSE(desk.engine.join({}, "six ferries leave for Zanzibar"));
     ASSERT_TRUE(desk.engine.join({}, PASSPHRASE));
     EXPECT_TRUE(desk.engine.state({}).unopened_devices.empty());
-    EXPECT_EQ(sync::count_unsent_changes(*desk.storage, {}).value(), 2);
+    EXPECT_EQ(vembra::sync::count_unsent_changes(*desk.storage, {}).value(), 2);
     EXPECT_EQ(desk.sync(), "1 sent, 1 taken over");
-    EXPECT_EQ(sync::count_unsent_changes(*desk.storage, {}).value(), 0);
+    EXPECT_EQ(vembra::sync::count_unsent_changes(*desk.storage, {}).value(), 0);
     EXPECT_EQ(laptop.sync(), "0 sent, 1 taken over");
     for (Computer* computer : {&laptop, &desk})
         EXPECT_EQ(computer->documents(), "Ferries Harbours ");
-    EXPECT_EQ(sync::list_sync_peers(*laptop.storage, {})->front().device_id, desk.storage->hlc().device_id());
+    EXPECT_EQ(vembra::sync::list_sync_peers(*laptop.storage, {})->front().device_id, desk.storage->hlc().device_id());
 
     // Each hears of what the other one forgets, and nobody repeats what he was told.
     desk.erase(RecordKind::Document, "doc_1");
@@ -187,7 +190,7 @@ TEST_F(TwoComputers, have_a_store_whose_owner_learns_nothing_and_changes_nothing
     EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
     EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
     std::string const stamp = protocol::format_hlc(uint64_t(clock.ms), 0, "0a0a0a0a");
-    fs::copy_file(first, folder / sync::new_segment_file_name(stamp, 7).value());
+    fs::copy_file(first, folder / vembra::sync::new_segment_file_name(stamp, 7).value());
     EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
     EXPECT_EQ(desk.documents(), "");
 
@@ -201,7 +204,7 @@ TEST_F(TwoComputers, have_a_store_whose_owner_learns_nothing_and_changes_nothing
     for (std::string const& damaged : {whole.substr(0, whole.size() / 2),
              whole.substr(0, 100) + "x" + whole.substr(101), std::string("no archive"), std::string()})
         ASSERT_TRUE(platform::replace_file(
-            folder / sync::new_segment_file_name(stamp, uint64_t(++number)).value(), bytes_of(damaged)));
+            folder / vembra::sync::new_segment_file_name(stamp, uint64_t(++number)).value(), bytes_of(damaged)));
     EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
     EXPECT_EQ(desk.documents(), "Harbours ");
     desk.folder->asked.clear();
@@ -243,7 +246,7 @@ TEST_F(TwoComputers, tell_a_new_one_what_an_absent_one_wrote)
     ASSERT_TRUE(tablet.engine.join({}, PASSPHRASE));
     EXPECT_THAT(tablet.sync(), testing::HasSubstr("1 taken over"));
     EXPECT_EQ(tablet.documents(), "Ferries Harbours ");
-    EXPECT_GT(sync::list_sync_peers(*desk.storage, {})->front().last_synced_at_ms, 0);
+    EXPECT_GT(vembra::sync::list_sync_peers(*desk.storage, {})->front().last_synced_at_ms, 0);
 }
 
 TEST_F(TwoComputers, begin_another_pass_after_one_that_ran_out_of_memory)
@@ -259,7 +262,7 @@ TEST_F(TwoComputers, wait_for_a_document_whose_passages_came_first)
 {
     records::VbzPayload late;
     late.document_chunks = {test::chunk("doc_1", 0, "Ferries")};
-    ASSERT_TRUE(sync::merge_changes(*desk.storage, {}, late));
+    ASSERT_TRUE(vembra::sync::merge_changes(*desk.storage, {}, late));
     desk.storage.reset();
     auto const again = Storage::open({.database = home.path() / "desk/vembra.db", .clock = &clock}).value();
     auto const stamp = again->read({}, [](Connection& db) {
@@ -331,7 +334,7 @@ TEST_F(TwoComputers, never_take_a_disk_that_is_not_connected_for_an_empty_one)
     // Who chooses an emptied place again means it.
     fs::remove_all(place);
     EXPECT_THAT(laptop.sync(), testing::HasSubstr("connect it"));
-    laptop.engine.replace_provider({}, laptop.folder);
+    laptop.engine.replace_provider({}, std::make_shared<Folder>(place));
     EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
     Computer tablet {home.path(), "tablet", clock};
     ASSERT_TRUE(tablet.engine.join({}, PASSPHRASE));
@@ -536,6 +539,30 @@ TEST_F(TwoComputers, share_what_one_wrote_while_its_clock_was_years_ahead)
     for (Computer* computer : {&again, &desk, &again})
         computer->sync();
     EXPECT_EQ(again.documents(), "Harbours again Piers ");
+}
+
+TEST_F(TwoComputers, come_back_together_from_a_network_that_gave_a_wrong_time)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    clock.ms += 4 * 365 * DAY_MS;
+    laptop.add_document("doc_2", "Gulls");
+    desk.add_document("doc_3", "Harbours");
+    for (Computer* computer : {&laptop, &desk, &laptop})
+        computer->sync();
+    clock.ms -= 4 * 365 * DAY_MS - HOUR_MS;
+    desk.erase(RecordKind::Document, "doc_2");
+    EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
+    EXPECT_THAT(laptop.sync(), testing::HasSubstr("was ahead")); // each takes the other for a witness
+    for (Computer* computer : {&laptop, &desk})
+        EXPECT_TRUE(storage::sync::bring_back_future_stamps(*computer->storage, true));
+    for (Computer* computer : {&laptop, &desk, &laptop, &desk})
+        computer->sync();
+    laptop.erase(RecordKind::Document, "doc_1");
+    EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
+    EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
+    for (Computer* computer : {&laptop, &desk})
+        EXPECT_EQ(computer->documents(), "Harbours ");
 }
 
 TEST_F(TwoComputers, keep_few_files_however_often_they_meet)

@@ -59,6 +59,17 @@ TEST(FolderStore, files_of_two_computers_come_and_go)
     EXPECT_THAT(store.list_devices("org:acme").value(), ElementsAre("dev_b"));
 }
 
+TEST(FolderStore, is_not_made_anew_when_its_disk_is_taken_away)
+{
+    test::TemporaryHome const home;
+    LocalFileSystemSyncProvider store(home.path() / "cloud");
+    ASSERT_TRUE(store.upload_segment("personal", "dev_a", SEGMENT, bytes_of("x")));
+    EXPECT_THAT(store.list_devices("personal").value(), ElementsAre("dev_a"));
+    fs::remove_all(home.path() / "cloud");
+    EXPECT_FALSE(store.upload_segment("personal", "dev_a", SEGMENT, bytes_of("x")));
+    EXPECT_FALSE(fs::exists(home.path() / "cloud"));
+}
+
 TEST(FolderStore, no_name_leads_out_of_it)
 {
     test::TemporaryHome const home;

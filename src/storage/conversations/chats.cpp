@@ -45,14 +45,16 @@ Result<std::vector<ChatMessage>> list_chat_messages(
 
 Result<bool> rename_thread(Connection& db, std::string_view thread_id, std::string_view title, int64_t now_ms)
 {
-    return TRY(db.run("UPDATE chat_threads SET title = ?2, updated_at_ms = ?3, hlc_timestamp = ?4 WHERE id = ?1",
+    return TRY(db.run("UPDATE chat_threads SET title = ?2, updated_at_ms = MAX(updated_at_ms, ?3), hlc_timestamp = ?4 "
+                      "WHERE id = ?1",
                thread_id, title, now_ms, TRY(db.stamp())))
         > 0;
 }
 
 Result<bool> set_thread_archived(Connection& db, std::string_view thread_id, bool archived, int64_t now_ms)
 {
-    return TRY(db.run("UPDATE chat_threads SET archived = ?2, updated_at_ms = ?3, hlc_timestamp = ?4 WHERE id = ?1",
+    return TRY(db.run("UPDATE chat_threads SET archived = ?2, updated_at_ms = MAX(updated_at_ms, ?3), hlc_timestamp = "
+                      "?4 WHERE id = ?1",
                thread_id, archived, now_ms, TRY(db.stamp())))
         > 0;
 }

@@ -1,6 +1,7 @@
 #include "storage/databases/connection.h"
 
 #include "protocol/hlc.h"
+#include "storage/sync/future_stamps.h"
 #include "storage/sync/sync_state.h"
 
 #include <cerrno>
@@ -291,13 +292,17 @@ Result<std::string> Connection::stamp()
 {
     if (!m_clock || !in_transaction())
         return fail(ErrorCode::Database, "Stamps are given within Storage::write()");
-    if (!m_clock_is_ahead) {
-        // Another program may have written since, and a merge brings stamps of other devices.
-        if (auto const stored = TRY(sync::max_local_hlc(*this)))
-            m_clock->pass(*stored);
-        m_clock_is_ahead = true;
-    }
-    return m_clock->now();
+    if (m_clock_is_ahead)
+        return m_clock->now();
+    // Another program may have written since, and a merge brings stamps of other devices.
+    auto const stored = TRY(sync::max_local_hlc(*this));
+    if (stored)
+        m_clock->pass(*stored);
+    m_clock_is_ahead = true;
+    std::string stamp = m_clock->now();
+    if (stored)
+        TRY(sync::note_gap_between_stamps(*this, *stored, stamp));
+    return stamp;
 }
 
 Transaction::Transaction(Transaction&& other) noexcept

@@ -151,11 +151,11 @@ Result<bool> erase_record(
     return TRY(Erasure(db, deletion).erase(kind, selection_of_one(kind), id, vault.text())).records > 0;
 }
 
-Result<bool> is_newer(Connection& db, RecordKind kind, std::string_view id, std::string_view stamp)
+Result<std::optional<std::string>> stamp_of(Connection& db, RecordKind kind, std::string_view id)
 {
-    return db.one<bool>(fmt::format("SELECT EXISTS(SELECT 1 FROM {} WHERE {} = ?1 AND {} > ?2)", kind_of(kind).table(),
-                            kind_of(kind).key(), kind_of(kind).record.stamp->column),
-        id, stamp);
+    return db.first<std::string>(fmt::format("SELECT COALESCE({}, '') FROM {} WHERE {} = ?1",
+                                     kind_of(kind).record.stamp->column, kind_of(kind).table(), kind_of(kind).key()),
+        id);
 }
 
 Result<void> write_tombstone(

@@ -92,8 +92,7 @@ std::string selection_of_one(RecordKind); // whose identifier is ?1, in the vaul
 Result<bool> erase_record(
     Connection&, VaultId const&, RecordKind, std::string_view id, std::optional<Deletion> const& = std::nullopt);
 
-// Whether the record is there and was written after that stamp.
-Result<bool> is_newer(Connection&, RecordKind, std::string_view id, std::string_view stamp);
+Result<std::optional<std::string>> stamp_of(Connection&, RecordKind, std::string_view id); // if the record is there
 
 // Remembers a deletion; of two of the same record, the later.
 Result<void> write_tombstone(Connection&, VaultId const&, std::string_view kind, std::string_view id, Deletion const&);

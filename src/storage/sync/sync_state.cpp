@@ -106,6 +106,20 @@ Result<std::optional<std::string>> read_peer_cursor(
         vault.text());
 }
 
+static constexpr std::string_view SEEN_FILES = "sync_peer_seen_";
+
+std::string seen_files_setting(VaultId const& vault, std::string_view device_id)
+{
+    return fmt::format("{}{}_{}", SEEN_FILES, vault.text(), device_id);
+}
+
+Result<void> read_all_files_again(Connection& db)
+{
+    TRY(db.run(
+        "UPDATE daemon_kv_settings SET setting_value = '[]' WHERE setting_key GLOB ?1", std::string(SEEN_FILES) + "*"));
+    return {};
+}
+
 Result<PendingChanges> pending_sync_counts(Connection& db, VaultId const& vault)
 {
     return PendingChanges {

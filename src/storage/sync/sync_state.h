@@ -29,6 +29,11 @@ Result<void> upsert_peer_cursor(
     Connection&, std::string_view peer_device_id, VaultId const&, std::string_view stamp, int64_t now_ms);
 Result<std::optional<std::string>> read_peer_cursor(Connection&, std::string_view peer_device_id, VaultId const&);
 
+// Which of another device's files have been taken over. It lies in the vault's own database, where it can't say more
+// than the vault holds.
+std::string seen_files_setting(VaultId const&, std::string_view device_id);
+Result<void> read_all_files_again(Connection&);
+
 // What a vault has still to tell: entries of the operation log that no other device has, and deletions, sent or not.
 struct PendingChanges {
     uint64_t operations = 0;

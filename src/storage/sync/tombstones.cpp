@@ -79,29 +79,51 @@ constexpr Part PARTS[] = {
 };
 } // namespace
 
-// Who goes on with a conversation that was deleted elsewhere keeps it.
-static Result<void> keep_continued_thread(Connection& db, SyncTombstoneRecord const& deletion)
+// Others have to hear of a row again. It isn't new all the same: whoever has deleted it since then still means it. So
+// its stamp comes right behind the one that it stands on.
+static Result<std::string> right_behind(Connection& db, std::string_view stamp)
 {
-    if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM chat_threads t JOIN chat_messages m ON m.thread_id = t.id "
-                         "WHERE t.id = ?1 AND t.hlc_timestamp <= ?2 AND m.hlc_timestamp > ?2)",
-            deletion.entity_id, deletion.hlc_timestamp)))
-        TRY(db.run("UPDATE chat_threads SET hlc_timestamp = ?2 WHERE id = ?1", deletion.entity_id, TRY(db.stamp())));
+    auto const at = protocol::parse_hlc(stamp).value_or(protocol::HlcTimestamp());
+    auto const own = protocol::parse_hlc(TRY(db.stamp())).value_or(protocol::HlcTimestamp());
+    return at.counter == UINT16_MAX ? protocol::format_hlc(at.physical_ms + 1, 0, own.node)
+                                    : protocol::format_hlc(at.physical_ms, at.counter + 1, own.node);
+}
+
+static Result<void> tell_again(Connection& db, VaultId const& vault, std::string_view table, std::string_view stamp)
+{
+    TRY(db.run("UPDATE sync_outbound_cursors SET last_exported_hlc = ?3, last_exported_row_id = '' "
+               "WHERE vault_id = ?1 AND entity_kind = ?2 AND last_exported_hlc >= ?3",
+        vault.text(), table, stamp));
     return {};
+}
+
+// Who goes on with a conversation that was deleted elsewhere keeps it.
+static Result<void> keep_continued_thread(Connection& db, VaultId const& vault, SyncTombstoneRecord const& deletion)
+{
+    auto const last = TRY(db.one<std::optional<std::string>>(
+        "SELECT MAX(m.hlc_timestamp) FROM chat_threads t JOIN chat_messages m ON m.thread_id = t.id "
+        "WHERE t.id = ?1 AND t.hlc_timestamp <= ?2 AND m.hlc_timestamp > ?2",
+        deletion.entity_id, deletion.hlc_timestamp));
+    if (!last)
+        return {};
+    std::string const stamp = TRY(right_behind(db, *last));
+    TRY(db.run("UPDATE chat_threads SET hlc_timestamp = ?2 WHERE id = ?1", deletion.entity_id, stamp));
+    return tell_again(db, vault, "chat_threads", stamp);
 }
 
 // A record that is newer than its deletion stays, and so do its older parts. The other devices have deleted those, and
 // get them again.
-static Result<void> keep_whole(Connection& db, RecordKind kind, SyncTombstoneRecord const& deletion)
+static Result<void> keep_whole(Connection& db, VaultId const& vault, RecordKind kind,
+    SyncTombstoneRecord const& deletion, std::string_view record_stamp)
 {
     for (Part const& part : PARTS) {
         if (part.of != kind)
             continue;
-        std::string const older = fmt::format("FROM {} WHERE {} = ?1 AND hlc_timestamp <= ?2", part.table, part.owner);
-        if (TRY(db.one<bool>(
-                fmt::format("SELECT EXISTS(SELECT 1 {})", older), deletion.entity_id, deletion.hlc_timestamp)))
-            TRY(db.run(fmt::format("UPDATE {} SET hlc_timestamp = ?3 WHERE {} = ?1 AND hlc_timestamp <= ?2", part.table,
+        std::string const stamp = TRY(right_behind(db, record_stamp));
+        if (TRY(db.run(fmt::format("UPDATE {} SET hlc_timestamp = ?3 WHERE {} = ?1 AND hlc_timestamp <= ?2", part.table,
                            part.owner),
-                deletion.entity_id, deletion.hlc_timestamp, TRY(db.stamp())));
+                deletion.entity_id, deletion.hlc_timestamp, stamp)))
+            TRY(tell_again(db, vault, part.table, stamp));
     }
     return {};
 }
@@ -122,15 +144,25 @@ constexpr Link LINKS[] = {
 } // namespace
 
 // What refers to a record since its deletion elsewhere doesn't go with it. It stands alone from now on, everywhere.
-static Result<void> detach_newer(Connection& db, RecordKind kind, SyncTombstoneRecord const& deletion)
+static Result<void> detach_newer(
+    Connection& db, VaultId const& vault, RecordKind kind, SyncTombstoneRecord const& deletion)
 {
     for (Link const& link : LINKS) {
-        std::string const newer = fmt::format("WHERE {} = ?1 AND hlc_timestamp > ?2", link.column);
-        if (link.to == kind
-            && TRY(db.one<bool>(fmt::format("SELECT EXISTS(SELECT 1 FROM {} {})", link.table, newer),
-                deletion.entity_id, deletion.hlc_timestamp)))
-            TRY(db.run(fmt::format("UPDATE {} SET {} = NULL, hlc_timestamp = ?3 {}", link.table, link.column, newer),
-                deletion.entity_id, deletion.hlc_timestamp, TRY(db.stamp())));
+        if (link.to != kind)
+            continue;
+        std::vector<std::pair<int64_t, std::string>> newer;
+        TRY(db.each(
+            fmt::format(
+                "SELECT rowid, hlc_timestamp FROM {} WHERE {} = ?1 AND hlc_timestamp > ?2", link.table, link.column),
+            [&](Row const& row) { newer.emplace_back(row.integer(0), row.get<std::string>(1)); }, deletion.entity_id,
+            deletion.hlc_timestamp));
+        for (auto const& [number, last] : newer) {
+            std::string const stamp = TRY(right_behind(db, last));
+            TRY(db.run(
+                fmt::format("UPDATE {} SET {} = NULL, hlc_timestamp = ?2 WHERE rowid = ?1", link.table, link.column),
+                number, stamp));
+            TRY(tell_again(db, vault, link.table, stamp));
+        }
     }
     return {};
 }
@@ -192,16 +224,16 @@ static Result<void> follow_for_entity(Connection& db, VaultId const& vault, Sync
 static Result<void> follow(Connection& db, VaultId const& vault, RecordKind kind, SyncTombstoneRecord const& deletion)
 {
     if (kind == RecordKind::ChatThread)
-        TRY(keep_continued_thread(db, deletion));
+        TRY(keep_continued_thread(db, vault, deletion));
     if (kind == RecordKind::Document && TRY(is_replaced_by_placeholder(db, deletion)))
         return {};
     if (kind == RecordKind::KgEntity)
         return follow_for_entity(db, vault, deletion);
-    if (TRY(is_newer(db, kind, deletion.entity_id, deletion.hlc_timestamp))) {
-        TRY(keep_whole(db, kind, deletion));
+    if (auto const stamp = TRY(stamp_of(db, kind, deletion.entity_id)); stamp && *stamp > deletion.hlc_timestamp) {
+        TRY(keep_whole(db, vault, kind, deletion, *stamp));
         return detach_older(db, kind, deletion);
     }
-    TRY(detach_newer(db, kind, deletion));
+    TRY(detach_newer(db, vault, kind, deletion));
     TRY(erase_record(db, vault, kind, deletion.entity_id));
     return {};
 }

@@ -62,6 +62,7 @@ Result<std::vector<std::string>> LocalFileSystemSyncProvider::list_devices(std::
                 devices.push_back(name);
         }));
     std::ranges::sort(devices);
+    m_is_used = m_is_used || !devices.empty();
     return devices;
 }
 
@@ -70,6 +71,9 @@ Result<void> LocalFileSystemSyncProvider::upload_segment(
 {
     TRY(check_file_name(file_name));
     fs::path const folder = device_folder(vault_id, device_id);
+    std::error_code ignored;
+    if (m_is_used && !fs::exists(folder.parent_path(), ignored)) // the disk under it was taken away just now
+        return fail(ErrorCode::Io, fmt::format("The folder {} has gone", folder.parent_path().string()));
     if (auto const made = platform::create_folders(folder); !made)
         return fail(made.error().prefixed("Failed to create directory "));
     if (auto const written = platform::replace_file(folder / file_name, bytes); !written)

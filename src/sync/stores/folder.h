@@ -2,6 +2,7 @@
 
 #include "sync/stores/provider.h"
 
+#include <atomic>
 #include <filesystem>
 
 namespace vembra::sync {
@@ -29,14 +30,15 @@ public:
         std::string_view vault_id, std::string_view device_id, std::string_view file_name) override;
     Result<void> delete_segment(
         std::string_view vault_id, std::string_view device_id, std::string_view file_name) override;
-    // Only a folder that is empty, and was for an hour: others may still have to read what is there, and a computer that
-    // has just come may be about to write.
+    // Only a folder that is empty, and was for an hour: others may still have to read what is there, and a computer
+    // that has just come may be about to write.
     Result<bool> remove_device(std::string_view vault_id, std::string_view device_id) override;
 
 private:
     std::filesystem::path devices_folder(std::string_view vault_id) const;
     std::filesystem::path device_folder(std::string_view vault_id, std::string_view device_id) const;
 
+    std::atomic<bool> m_is_used = false; // there were computers in it
     std::filesystem::path const m_root;
     records::SyncProviderKind const m_kind;
 };
