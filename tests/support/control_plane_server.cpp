@@ -9,6 +9,8 @@
 #include "net/url.h"
 
 #include <algorithm>
+#include <fmt/format.h>
+#include <nlohmann/json.hpp>
 
 namespace vembra::test {
 
@@ -142,6 +144,10 @@ HttpServer::Answer ControlPlaneServer::answer(std::string const& request)
     std::string const target = line.substr(method.size() + 1, line.rfind(' ') - method.size() - 1);
     std::string const path = target.substr(0, target.find('?'));
     std::string const body = request.substr(request.find("\r\n\r\n") + 4);
+    if (method == "PUT" && path == "/archive") {
+        m_archive = body;
+        return {.headers = "ETag: \"archive-1\"\r\n"};
+    }
     if (request.find("Authorization: Bearer " + m_token + "\r\n") == std::string::npos)
         return {.status = 401, .body = "who are you?"};
 
@@ -170,7 +176,11 @@ HttpServer::Answer ControlPlaneServer::answer(std::string const& request)
         return add_member(net::percent_decoded(std::string_view(path).substr(
                               SPACES.size(), path.size() - SPACES.size() - MEMBERS.size())),
             body);
-    constexpr std::string_view SHRED = "/v1/enterprise/shred/", ACK = "/ack";
+    constexpr std::string_view SHRED = "/v1/enterprise/shred/", ACK = "/ack", ARCHIVE_ACK = "/worm-flush-ack";
+    if (path.starts_with(SHRED) && path.ends_with(ARCHIVE_ACK))
+        return acknowledge_archive(net::percent_decoded(std::string_view(path).substr(
+                                       SHRED.size(), path.size() - SHRED.size() - ARCHIVE_ACK.size())),
+            body);
     if (path.starts_with(SHRED) && path.ends_with(ACK))
         return acknowledge(
             net::percent_decoded(std::string_view(path).substr(SHRED.size(), path.size() - SHRED.size() - ACK.size())),
@@ -267,6 +277,26 @@ HttpServer::Answer ControlPlaneServer::acknowledge(std::string const& command_id
     std::erase_if(m_orders, [&](protocol::RemoteShredCommand const& each) { return each.command_id == command_id; });
     m_receipts.push_back(std::move(*receipt));
     return ok("");
+}
+
+std::string ControlPlaneServer::archive() const
+{
+    std::lock_guard const lock(m_mutex);
+    return m_archive;
+}
+
+// It signs for what it was told of the archive, as long as it has one of that length.
+HttpServer::Answer ControlPlaneServer::acknowledge_archive(std::string const& command_id, std::string const& body)
+{
+    auto const told = nlohmann::json::parse(body, nullptr, false);
+    if (told.value("commandId", "") != command_id || told.value("byteLen", size_t(0)) != m_archive.size())
+        return {.status = 409, .body = "no such archive"};
+    std::string const message = fmt::format("{}{}:{}:{}:{}:{}", crypto::labels::ARCHIVE_ARRIVED, command_id, m_tenant,
+        told.value("etag", ""), told.value("blake3Hex", ""), 1000);
+    nlohmann::json const answer {{"wormFlushAck", true}, {"etag", told.value("etag", "")}, {"ackAtUnix", 1000},
+        {"s3ObjectKey", "worm/tenants/" + m_tenant + "/" + command_id},
+        {"serverSigHex", hex_encode(m_authority.sign(bytes_of(message)))}};
+    return ok(answer.dump());
 }
 
 } // namespace vembra::test

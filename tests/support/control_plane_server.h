@@ -49,6 +49,8 @@ public:
     protocol::DeviceEnrollRequest last_enrolment() const;
 
     std::vector<protocol::ShredReceipt> receipts() const;
+    std::string archive_url() const { return m_server.url("/archive?signature=1"); } // for what is saved before it goes
+    std::string archive() const; // the last one that arrived
     std::vector<protocol::MeshSyncPushRequest> segments(std::string const& space) const;
     void change_segments(std::string const& space, std::vector<protocol::MeshSyncPushRequest>);
 
@@ -60,6 +62,7 @@ private:
     HttpServer::Answer create_space(std::string const& body);
     HttpServer::Answer add_member(std::string const& space, std::string const& body);
     HttpServer::Answer acknowledge(std::string const& command_id, std::string const& body);
+    HttpServer::Answer acknowledge_archive(std::string const& command_id, std::string const& body);
 
     Clock const& m_clock;
     std::string const m_token = "token-of-the-test";
@@ -70,6 +73,7 @@ private:
     protocol::DeviceEnrollRequest m_enrolled;
     std::vector<protocol::RemoteShredCommand> m_orders;
     std::vector<protocol::ShredReceipt> m_receipts;
+    std::string m_archive;
     std::map<std::string, std::vector<protocol::MeshSyncPushRequest>> m_segments;
     HttpServer m_server; // last: it serves until it is gone
 };
