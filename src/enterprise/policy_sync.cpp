@@ -4,6 +4,7 @@
 #include "enterprise/org_policy.h"
 #include "platform/secret_protector.h"
 #include "storage/databases/connection.h"
+#include "storage/program/enterprise_access.h"
 #include "storage/program/settings.h"
 #include "storage/storage.h"
 
@@ -44,7 +45,7 @@ Result<EnterprisePolicySyncStatus> enterprise_policy_sync_status(Storage& storag
 {
     storage::LocalEnterpriseState state = TRY(storage.read_system(storage::load_enterprise_state));
     return EnterprisePolicySyncStatus {
-        .configured = state.policy_epoch > 0 || !state.tenant_id.value_or("").empty(),
+        .configured = !state.has_left() && (state.policy_epoch > 0 || !state.tenant_id.value_or("").empty()),
         .tenant_id = std::move(state.tenant_id),
         .control_plane_url = std::move(state.control_plane_url),
         .policy_epoch = state.policy_epoch,
@@ -92,6 +93,25 @@ Result<void> save_local_enterprise_state(Storage& storage, ControlPlaneBinding b
         TRY(storage::set_setting(system, TENANT_SETTING, tenant));
         if (authority || is_other)
             TRY(storage::set_setting(system, AUTHORITY_KEY_SETTING, authority.value_or("")));
+        return {};
+    });
+}
+
+Result<void> forget_control_plane(Storage& storage, std::string_view tenant)
+{
+    return storage.write_system([&](Connection& system) -> Result<void> {
+        bool const has_left = TRY(system.run("UPDATE local_enterprise_state SET control_plane_url = NULL "
+                                             "WHERE tenant_id = ?1 AND read_access_locked AND sealed_lease_json IS "
+                                             "NULL",
+            tenant));
+        if (!has_left)
+            return {};
+        TRY(storage::end_policy(system, tenant));
+        if (TRY(storage::get_setting(system, TENANT_SETTING)) != tenant)
+            return {};
+        for (std::string_view const setting :
+            {CONTROL_PLANE_URL_SETTING, CONTROL_PLANE_TOKEN_SETTING, TENANT_SETTING, AUTHORITY_KEY_SETTING})
+            TRY(system.run("DELETE FROM daemon_kv_settings WHERE setting_key = ?1", setting));
         return {};
     });
 }

@@ -37,6 +37,8 @@ struct ControlPlaneBinding {
     std::optional<std::string> registered_device_uuid; // what the control plane calls this device
 };
 Result<void> save_local_enterprise_state(storage::Storage&, ControlPlaneBinding);
+// For a device that has nothing of the organisation any more, and no lease: it is neither asked nor obeyed from now on.
+Result<void> forget_control_plane(storage::Storage&, std::string_view tenant);
 
 // What becomes of another policy that has the number of the one that holds.
 enum class SameEpoch { IsReplay, SaysNothingNew };

@@ -2,7 +2,11 @@
 
 #include "base/log.h"
 #include "daemon/runtime/runtime_state.h"
+#include "daemon/runtime/session_state.h"
+#include "enterprise/leaving/event_stream.h"
+#include "enterprise/leaving/heartbeat.h"
 #include "records/record.h"
+#include "storage/vaults/vault_profiles.h"
 
 namespace vembra::daemon {
 
@@ -16,20 +20,81 @@ void OrganisationRounds::keep_schedule()
     int64_t const now = m_daemon.clock().monotonic_ns();
     if (m_begun_ns != 0 && now - m_begun_ns < std::chrono::nanoseconds(period).count())
         return;
+    m_device.leases().gate().begin_asking();
     if (m_round.start([this](std::stop_token stop) { run(std::move(stop)); }))
         m_begun_ns = now;
 }
 
 void OrganisationRounds::run(std::stop_token stop)
 {
-    auto const enrolled = m_device.load_mdm_enrollment(stop);
-    if (!enrolled)
-        log::warn(TARGET, "Enterprise pre-mount gate warning: {}", enrolled.error().message);
+    bool const is_first = !m_device.leases().gate().is_open();
+    hear_of_orders(stop);
+    m_device.leases().gate().open(); // also when nobody could be asked
+    leave_erased_vault();
     auto const known = enterprise::enterprise_policy_sync_status(m_daemon.storage());
     if (stop.stop_requested() || !known || !known->configured)
         return;
+    if (is_first) { // what the organisation's vaults need at a start has waited
+        m_daemon.storage().do_upkeep();
+        if (m_daemon.active_vault().id.is_isolated() && m_daemon.open_vault())
+            tell_of_state();
+    }
     if (auto const synced = sync_policy(m_daemon.events()); !synced)
         log::info(TARGET, "The organisation's policy isn't renewed: {}", synced.error().message);
+    m_listening.start([this](std::stop_token ended) { listen(std::move(ended)); });
+}
+
+void OrganisationRounds::hear_of_orders(std::stop_token const& stop)
+{
+    storage::Storage& storage = m_daemon.storage();
+    if (auto const finished = enterprise::finish_pending_order(storage, m_device); !finished)
+        log::warn(TARGET, "An order to erase is still pending: {}", finished.error().message);
+    if (auto const enrolled = m_device.load_mdm_enrollment(stop); !enrolled)
+        log::warn(TARGET, "Enterprise pre-mount gate warning: {}", enrolled.error().message);
+    auto const known = enterprise::enterprise_policy_sync_status(storage);
+    if (stop.stop_requested() || !known || !known->configured)
+        return;
+    if (auto const asked = enterprise::run_enterprise_heartbeat(storage, m_device, stop); !asked)
+        log::warn(TARGET, "The organisation can't say whether anything is to be erased: {}", asked.error().message);
+}
+
+// One that ended is tried again with the next round: a laptop loses its network many times a day.
+void OrganisationRounds::listen(std::stop_token stop)
+{
+    auto const plane = m_device.control_plane();
+    auto const heard = plane
+        ? enterprise::run_event_listener(
+            m_daemon.storage(), *plane,
+            [this](protocol::RemoteShredCommand const& command) {
+                auto const followed = enterprise::follow_order(m_daemon.storage(), m_device, command);
+                if (!followed)
+                    log::warn(TARGET, "Order '{}' isn't carried out: {}", command.command_id, followed.error().message);
+                leave_erased_vault();
+            },
+            stop)
+        : Result<void>(fail(plane.error()));
+    if (!heard && !stop.stop_requested())
+        log::debug(TARGET, "The organisation's events aren't heard for now: {}", heard.error().message);
+}
+
+// The user goes on in their own memory.
+void OrganisationRounds::leave_erased_vault()
+{
+    VaultId const active = m_daemon.active_vault().id;
+    auto const profile = storage::get_vault_profile(m_daemon.storage(), active);
+    if (!active.is_isolated() || profile || profile.error().code != ErrorCode::NoRow)
+        return;
+    m_daemon.switch_vault(VaultId::personal());
+    m_daemon.lock_left_vaults();
+    tell_of_state();
+    if (auto const personal = storage::get_vault_profile(m_daemon.storage(), VaultId::personal()))
+        m_daemon.events().emit("vault-changed", records::serialize(*personal));
+}
+
+void OrganisationRounds::tell_of_state()
+{
+    if (auto const state = auth_session_state(m_daemon))
+        m_daemon.events().emit("auth-state-changed", records::serialize(*state));
 }
 
 Result<enterprise::EnterprisePolicySyncStatus> OrganisationRounds::sync_policy(EventSink& events)

@@ -12,7 +12,7 @@ namespace vembra::daemon {
 class DaemonRuntimeState;
 
 // Keeps in touch with the organisation that this device belongs to: at the start, and then every quarter of an hour, it
-// is asked for its policy, and lends its keys anew.
+// lends its keys anew, and tells its policy and what is to be erased. In between it may send word itself.
 class OrganisationRounds {
 public:
     OrganisationRounds(DaemonRuntimeState& daemon, enterprise::Device& device)
@@ -27,10 +27,15 @@ public:
 
 private:
     void run(std::stop_token);
+    void hear_of_orders(std::stop_token const&);
+    void listen(std::stop_token);
+    void leave_erased_vault();
+    void tell_of_state(); // to the window: which vault is open
 
     DaemonRuntimeState& m_daemon;
     enterprise::Device& m_device;
     int64_t m_begun_ns = 0; // the last round; by the clock that never goes back
+    BackgroundJob m_listening;
     BackgroundJob m_round;
 };
 

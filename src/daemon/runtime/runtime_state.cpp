@@ -27,6 +27,8 @@ Result<std::shared_ptr<DaemonRuntimeState>> DaemonRuntimeState::open(
     if (!outside.client)
         outside.client = net::make_http_client();
     auto const leases = std::make_shared<enterprise::KeyLeases>(device.tpm);
+    if (device.asks_before_opening)
+        leases->gate().close();
     options.leases = leases;
     return std::shared_ptr<DaemonRuntimeState>(new DaemonRuntimeState(
         TRY(storage::Storage::open(std::move(options))), clock, std::move(outside), leases, std::move(device)));

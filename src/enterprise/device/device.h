@@ -25,6 +25,7 @@ struct DeviceSurroundings {
     TrustAnchors anchors {};
     std::shared_ptr<platform::Tpm> tpm = platform::machine_tpm(); // without one, software seals
     std::filesystem::path management_file = MANAGEMENT_FILE;
+    bool asks_before_opening = false; // whether the program asks the organisation before it opens its vaults
 };
 
 // This installation as an organisation knows it. One object serves all threads of a program; its calls wait for the

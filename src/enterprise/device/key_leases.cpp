@@ -1,5 +1,6 @@
 #include "enterprise/device/key_leases.h"
 
+#include "base/lists.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "records/record.h"
@@ -222,7 +223,11 @@ Result<void> KeyLeases::store(Storage& storage, std::string_view tenant, std::ve
     }
     for (SpaceDekLease& lease : leases)
         add(spaces, std::move(lease));
+    return store(storage, name, spaces);
+}
 
+Result<void> KeyLeases::store(Storage& storage, std::string_view tenant, Spaces const& spaces)
+{
     std::vector<SpaceKeyDisk> all;
     for (auto const& [id, space] : spaces) {
         for (EpochKey const& key : space.keys)
@@ -230,7 +235,7 @@ Result<void> KeyLeases::store(Storage& storage, std::string_view tenant, std::ve
     }
     WipedText const text(records::serialize(all));
     std::string const sealed = TRY(sealing(storage).seal_text(text.text()));
-    return storage.write_system([&](Connection& system) { return storage::store_space_keys(system, name, sealed); });
+    return storage.write_system([&](Connection& system) { return storage::store_space_keys(system, tenant, sealed); });
 }
 
 // Unsealing takes a while, so it is done once for each text.
@@ -346,6 +351,7 @@ Result<void> KeyLeases::resolve_org_db_key(
 {
     constexpr uint64_t BETWEEN_NOTES_NS = 60 * SECOND_NS;
     constexpr int64_t CLOCK_TOLERANCE_S = 60;
+    TRY(m_gate.pass());
     std::string const name(text::trim(tenant));
     auto const read = storage.read_system([&](Connection& system) { return storage::read_lease_state(system, name); });
     if (!read)
@@ -432,6 +438,44 @@ std::optional<storage::OrganisationLeases::SpaceKey> KeyLeases::held_space_key(s
             return SpaceKey {found->second.keys.front().key.copy(), found->second.expires_at_unix};
     }
     return std::nullopt;
+}
+
+std::optional<SecretBytes> KeyLeases::stored_space_key(
+    Storage& storage, std::string_view tenant, std::string_view space)
+{
+    auto const state =
+        storage.read_system([&](Connection& system) { return storage::read_lease_state(system, text::trim(tenant)); });
+    if (!state || !*state || !(*state)->space_keys)
+        return std::nullopt;
+    auto spaces = unseal_spaces(storage, *(*state)->space_keys);
+    auto const found = spaces ? spaces->find(space) : Spaces::iterator();
+    return spaces && found != spaces->end() ? std::optional(std::move(found->second.keys.front().key)) : std::nullopt;
+}
+
+void KeyLeases::forget_tenant(std::string_view tenant)
+{
+    std::scoped_lock const lock(m_mutex);
+    if (auto const held = m_tenants.find(text::trim(tenant)); held != m_tenants.end())
+        m_tenants.erase(held);
+}
+
+Result<void> KeyLeases::erase_space_keys(
+    Storage& storage, std::string_view tenant, std::vector<std::string> const& erased)
+{
+    std::string_view const name = text::trim(tenant);
+    auto const state =
+        TRY(storage.read_system([&](Connection& system) { return storage::read_lease_state(system, name); }));
+    if (state && state->space_keys) {
+        auto known = unseal_spaces(storage, *state->space_keys);
+        if (!known && known.error().code != ErrorCode::Unreadable)
+            return fail(std::move(known).error());
+        Spaces spaces = known ? std::move(*known) : Spaces();
+        std::erase_if(spaces, [&](auto const& space) { return is_one_of(space.first, erased); });
+        TRY(store(storage, name, spaces));
+    }
+    for (std::string const& space : erased)
+        forget_space_key(space);
+    return {};
 }
 
 void KeyLeases::forget_space_key(std::string_view space)

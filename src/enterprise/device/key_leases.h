@@ -1,6 +1,7 @@
 #pragma once
 
 #include "enterprise/device/sealing.h"
+#include "enterprise/leaving/mount_gate.h"
 #include "storage/vaults/organisation_leases.h"
 
 #include <chrono>
@@ -55,6 +56,7 @@ public:
     Result<void> store(storage::Storage&, std::string_view tenant, std::vector<SpaceDekLease>);
 
     Sealing sealing(storage::Storage&) const;
+    MountGate& gate() { return m_gate; }
 
     // How long all vaults in use stay open when nobody is asked from now on; nothing when no lease is in use.
     std::optional<std::chrono::seconds> shortest_grace();
@@ -66,7 +68,12 @@ public:
 
     // Of the space's vault, which is the first of its keys.
     std::optional<SpaceKey> held_space_key(std::string_view space) override;
+    std::optional<SecretBytes> stored_space_key(
+        storage::Storage&, std::string_view tenant, std::string_view space) override;
     void forget_space_key(std::string_view space) override;
+    void forget_tenant(std::string_view) override;
+    Result<void> erase_space_keys(
+        storage::Storage&, std::string_view tenant, std::vector<std::string> const& spaces) override;
     std::vector<EpochKey> space_keys(std::string_view space); // all of them
 
 private:
@@ -97,6 +104,7 @@ private:
     };
 
     static void add(Spaces&, SpaceDekLease);
+    Result<void> store(storage::Storage&, std::string_view tenant, Spaces const&);
     Result<OrgDbKeyLease> unseal_lease(storage::Storage&, std::string_view sealed) const;
     Result<BootCounter> unseal_counter(storage::Storage&, std::string_view sealed) const;
     Result<Spaces> unseal_spaces(storage::Storage&, std::string_view sealed) const;
@@ -108,6 +116,7 @@ private:
     Result<void> close(storage::Storage&, std::string const& tenant, storage::LeaseState const&, Error);
 
     std::shared_ptr<platform::Tpm> m_tpm;
+    MountGate m_gate;
     std::mutex m_mutex; // never held while the store is asked
     std::map<std::string, Held, std::less<>> m_tenants;
 };

@@ -6,6 +6,7 @@
 #include "enterprise/control_plane.h"
 #include "enterprise/leaving/escrow.h"
 #include "enterprise/leaving/shredding.h"
+#include "enterprise/policy_sync.h"
 #include "net/url.h"
 #include "records/record.h"
 #include "storage/program/enterprise_access.h"
@@ -143,7 +144,7 @@ static Result<void> save_first(ShredContext const& context, RemoteShredCommand c
     return checked ? checked : fail(checked.error().prefixed("WORM flush ack deferred: "));
 }
 
-// Nobody depends on it: the order is given again until the control plane has its receipt.
+// The order is given again until the control plane has its receipt. After that there is nothing left to talk about.
 static void send_receipt(ShredContext const& context, RemoteShredCommand const& command, ShredReceipt const& receipt)
 {
     if (!context.control_plane)
@@ -151,8 +152,12 @@ static void send_receipt(ShredContext const& context, RemoteShredCommand const& 
     auto const told =
         context.control_plane->send(operation::ACKNOWLEDGE_SHRED, about(command, "/ack", records::serialize(receipt)));
     if (!told)
-        log::warn("vembra_enterprise", "The receipt of order '{}' hasn't arrived yet: {}", command.command_id,
+        return log::warn("vembra_enterprise", "The receipt of order '{}' hasn't arrived yet: {}", command.command_id,
             told.error().message);
+    if (command.scope.spaces)
+        return;
+    if (auto const left = forget_control_plane(context.storage, text::trim(command.tenant_id)); !left)
+        log::warn("vembra_enterprise", "The organisation's control plane is still asked: {}", left.error().message);
 }
 
 Result<RemoteShredOutcome> handle_remote_shred(ShredContext const& context, RemoteShredCommand const& command)
@@ -173,7 +178,8 @@ Result<RemoteShredOutcome> handle_remote_shred(ShredContext const& context, Remo
         break;
     case ShredMode::Kind::EmergencyOverrideSkipFlush:
         outcome.kind = Kind::EmergencyCompleted;
-        TRY(check_approval(context, command));
+        if (!outcome.receipt)
+            TRY(check_approval(context, command));
         break;
     case ShredMode::Kind::LegalHoldQuiesceAndShred:
         outcome.kind = Kind::LegalHoldCompleted;

@@ -10,11 +10,14 @@
 #include "records/record.h"
 #include "storage/databases/care.h"
 #include "storage/program/enterprise_state.h"
+#include "storage/program/lease_state.h"
 #include "storage/program/legal_holds.h"
 #include "storage/storage.h"
 #include "storage/vaults/archive_keys.h"
 #include "storage/vaults/isolated_vaults.h"
+#include "storage/vaults/organisation_leases.h"
 #include "storage/vaults/vault_keys.h"
+#include "vector/index_cache.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -104,11 +107,11 @@ Result<void> Shredding::find_vaults(Connection& system)
         m_vaults = TRY(storage::list_spaces_of_tenant(system, m_tenant));
         m_vaults.insert(m_vaults.begin(), m_organisation);
     }
-    for (VaultId const& other : TRY(storage::list_spaces_of_others(system, m_tenant))) {
+    for (VaultId const& other : TRY(storage::list_vaults_of_others(system, m_tenant))) {
         for (VaultId const& vault : m_vaults) {
             if (share_files(vault, other))
                 return fail(ErrorCode::Invalid,
-                    fmt::format("RemoteShredCommand lists space '{}' of another organisation", vault.body()));
+                    fmt::format("RemoteShredCommand would erase vault '{}' of another organisation", other.text()));
         }
     }
     return {};
@@ -138,8 +141,9 @@ Result<void> Shredding::quiesce()
             TRY(storage::place_shred_legal_hold(system, m_command.command_id, vault, now));
         return {};
     }));
-    for (VaultId const& vault : vaults) // their keys stay where they were lent to: the archive needs them
-        m_storage.isolated_vaults().forget_vault(vault);
+    // Nobody gets at the vaults from here on. They stay open: one that is kept in memory only would be lost.
+    for (VaultId const& vault : vaults)
+        m_storage.vector_indexes().invalidate_vault_indexes(vault);
     return {};
 }
 
@@ -149,15 +153,30 @@ Result<ShredReceipt> Shredding::run()
     TRY(m_storage.sync_system());
     for (VaultId const& vault : m_vaults)
         TRY(erase_vault_files(m_storage, vault));
+    TRY(erase_keys_of_spaces());
 
     ShredReceipt const receipt = signed_receipt();
     TRY(m_storage.write_system([&](Connection& system) { return finish(system, receipt); }));
     TRY(m_storage.sync_system());
+    if (auto* const leases = m_storage.isolated_vaults().leases(); leases && !m_command.scope.spaces)
+        leases->forget_tenant(m_tenant);
     // Deleted keys may stand in unused parts of the file. Without the vaults they open nothing.
     if (auto const compacted = m_storage.compact_system(); !compacted)
         log::warn("vembra_enterprise", "The system database keeps its size: {}", compacted.error().message);
     storage::erase_from_system_copies(m_storage);
     return receipt;
+}
+
+// Where the organisation keeps its own vault here, it keeps the key of that, too.
+Result<void> Shredding::erase_keys_of_spaces()
+{
+    storage::OrganisationLeases* const leases = m_storage.isolated_vaults().leases();
+    if (!leases || !m_command.scope.spaces)
+        return {};
+    std::vector<std::string> spaces;
+    for (VaultId const& vault : m_vaults)
+        spaces.emplace_back(vault.body());
+    return leases->erase_space_keys(m_storage, m_tenant, spaces);
 }
 
 Result<void> Shredding::begin(Connection& system)
@@ -202,7 +221,7 @@ ShredReceipt Shredding::signed_receipt() const
 
 Result<void> Shredding::finish(Connection& system, ShredReceipt const& receipt)
 {
-    std::vector<VaultId> const others = TRY(storage::list_spaces_of_others(system, m_tenant));
+    std::vector<VaultId> const others = TRY(storage::list_vaults_of_others(system, m_tenant));
     if (m_command.mode.kind != ShredMode::Kind::ImmediateShred) {
         for (std::string const& held : TRY(storage::list_held_vaults(system))) {
             VaultId const vault(held);
@@ -216,6 +235,10 @@ Result<void> Shredding::finish(Connection& system, ShredReceipt const& receipt)
         TRY(storage::VaultKeys::erase_stored(system, vault));
         for (std::string const& file : TRY(storage::forget_archive_keys(system, vault)))
             platform::secure_delete_file(file);
+    }
+    if (!m_command.scope.spaces) {
+        TRY(storage::erase_leases(system, m_tenant));
+        TRY(storage::end_policy(system, m_tenant));
     }
     TRY(storage::clear_pending_shred(system, m_tenant));
     m_known->receipt_json = records::serialize(receipt);

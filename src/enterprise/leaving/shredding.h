@@ -31,6 +31,7 @@ private:
     Result<void> check_target(storage::Connection& system) const;
     Result<void> check_repetition(storage::Connection& system);
     Result<void> find_vaults(storage::Connection& system);
+    Result<void> erase_keys_of_spaces();
     Result<void> begin(storage::Connection& system);
     Result<void> finish(storage::Connection& system, protocol::ShredReceipt const&);
     protocol::ShredReceipt signed_receipt() const;

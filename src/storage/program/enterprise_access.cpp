@@ -33,6 +33,16 @@ Result<std::optional<TenantAccess>> find_tenant_access(Connection& system, std::
     return access;
 }
 
+Result<std::vector<std::string>> list_pending_shreds(Connection& system)
+{
+    std::vector<std::string> orders;
+    if (TRY(has_column(system, "local_enterprise_state", "pending_shred_command_json")))
+        TRY(system.each("SELECT pending_shred_command_json FROM local_enterprise_state "
+                        "WHERE pending_shred_command_id IS NOT NULL AND pending_shred_command_json IS NOT NULL",
+            [&](Row const& row) { orders.emplace_back(row.text(0)); }));
+    return orders;
+}
+
 Result<void> lock_tenant_read_access(Connection& system, std::string_view tenant)
 {
     TRY(ensure_local_enterprise_state_table(system));
@@ -58,8 +68,17 @@ Result<void> clear_pending_shred(Connection& system, std::string_view tenant)
 {
     TRY(ensure_local_enterprise_state_table(system));
     TRY(system.run("UPDATE local_enterprise_state SET pending_shred_command_id = NULL, "
-                   "pending_shred_command_json = NULL, sealed_lease_json = NULL WHERE tenant_id = ?1",
+                   "pending_shred_command_json = NULL WHERE tenant_id = ?1",
         text::trim(tenant)));
+    return {};
+}
+
+Result<void> end_policy(Connection& system, std::string_view tenant)
+{
+    TRY(system.run("UPDATE local_enterprise_state SET envelope_json = NULL, allow_personal_vault = 1, "
+                   "byod_policy_mode = 'attested_byod' WHERE tenant_id = ?1",
+        text::trim(tenant)));
+    TRY(system.run("DELETE FROM org_policy_manifests WHERE TRIM(tenant_id) = ?1", text::trim(tenant)));
     return {};
 }
 

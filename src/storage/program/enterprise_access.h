@@ -27,8 +27,13 @@ Result<void> lock_tenant_read_access(Connection& system, std::string_view tenant
 // Nobody but the order's own work reaches the tenant's vaults from now on.
 Result<void> quiesce_tenant_for_shred(
     Connection& system, std::string_view tenant, std::string_view command_id, std::string_view command_json);
-// The tenant stays locked, and its lease goes.
+Result<std::vector<std::string>> list_pending_shreds(Connection& system); // as they were given
+// The tenant stays locked.
 Result<void> clear_pending_shred(Connection& system, std::string_view tenant);
+
+// An organisation that has had everything erased here has no say any more: neither in what the user opens nor in where
+// their work is stored. What it would need to take the device in again stays.
+Result<void> end_policy(Connection& system, std::string_view tenant);
 
 // They only ever rise.
 Result<void> record_enterprise_epochs(

@@ -127,9 +127,13 @@ Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::stri
     return list_spaces(system, tenant, false);
 }
 
-Result<std::vector<VaultId>> list_spaces_of_others(Connection& system, std::string_view tenant)
+Result<std::vector<VaultId>> list_vaults_of_others(Connection& system, std::string_view tenant)
 {
-    return list_spaces(system, tenant, true);
+    std::vector<VaultId> vaults = TRY(list_spaces(system, tenant, true));
+    TRY(system.each(
+        "SELECT tenant_id FROM local_enterprise_state WHERE tenant_id <> ?1",
+        [&](Row const& row) { vaults.emplace_back("org:" + row.get<std::string>(0)); }, tenant));
+    return vaults;
 }
 
 static Result<std::optional<std::string>> tenant_of_space(Connection& system, std::string_view space_id)

@@ -33,7 +33,12 @@ struct LocalEnterpriseState {
     bool read_access_locked = false;
     ByodPolicyMode byod_policy_mode = ByodPolicyMode::AttestedByod;
 
-    bool enrolled() const { return (control_plane_url && !control_plane_url->empty()) || policy_epoch > 0; }
+    // The organisation has had everything erased here and isn't reached any more.
+    bool has_left() const { return read_access_locked && !control_plane_url && !envelope_json; }
+    bool enrolled() const
+    {
+        return !has_left() && ((control_plane_url && !control_plane_url->empty()) || policy_epoch > 0);
+    }
     bool zero_disk() const { return enrolled() && byod_policy_mode == ByodPolicyMode::ZeroDiskByod; }
 };
 
@@ -65,7 +70,7 @@ Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& sys
 Result<bool> vault_read_access_locked(Connection& system, VaultId const&);
 Result<bool> has_team_spaces(Connection& system); // or had: the table is there
 Result<std::vector<VaultId>> list_spaces_of_tenant(Connection& system, std::string_view tenant);
-Result<std::vector<VaultId>> list_spaces_of_others(Connection& system, std::string_view tenant);
+Result<std::vector<VaultId>> list_vaults_of_others(Connection& system, std::string_view tenant);
 
 // Writers call this first: the table grew, and the schema script makes only its first columns.
 Result<void> ensure_local_enterprise_state_table(Connection& system);

@@ -68,6 +68,14 @@ Result<void> note_lease_check(Connection& system, std::string_view tenant, Lease
                                      : Result<void>();
 }
 
+Result<void> erase_leases(Connection& system, std::string_view tenant)
+{
+    TRY(system.run("UPDATE local_enterprise_state SET sealed_lease_json = NULL WHERE tenant_id = ?1", tenant));
+    TRY(system.run("DELETE FROM daemon_kv_settings WHERE setting_key IN (?1, ?2)", boot_counter_setting(tenant),
+        space_keys_setting(tenant)));
+    return {};
+}
+
 Result<void> close_lease(Connection& system, std::string_view tenant, LeaseState const& checked)
 {
     TRY(system.run("UPDATE local_enterprise_state SET read_access_locked = 1 "

@@ -32,6 +32,8 @@ Result<void> store_space_keys(Connection& system, std::string_view tenant, std::
 // Another program may have stored a new lease since this one was read: then neither of these changes anything.
 Result<void> note_lease_check(Connection& system, std::string_view tenant, LeaseState const& checked,
     std::optional<std::string> const& boot_counter, int64_t now_unix, uint64_t monotonic_ns);
+// Nothing that was lent can be read again.
+Result<void> erase_leases(Connection& system, std::string_view tenant);
 Result<void> close_lease(Connection& system, std::string_view tenant, LeaseState const& checked);
 
 } // namespace vembra::storage

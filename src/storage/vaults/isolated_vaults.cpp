@@ -155,24 +155,33 @@ Result<IsolatedVaults::Passage> IsolatedVaults::pass_beside_gates(VaultId const&
     Passage passage {.zero_disk = TRY(load_enterprise_state_of(*m_around.system->reader(), vault)).zero_disk()};
     if (!m_around.leases)
         return passage;
+    passage.lease_key = TRY(lent_key_beside_gates(vault));
+    if (passage.lease_key && vault.is_space())
+        passage.lease_key = crypto::derive_key(crypto::labels::SPACE_DATABASE_KEY, passage.lease_key->view());
+    return passage;
+}
+
+// The stored one is there also after a restart, when nothing has asked for it yet.
+Result<std::optional<SecretBytes>> IsolatedVaults::lent_key_beside_gates(VaultId const& vault)
+{
     std::string_view const id = text::trim(vault.body());
     if (vault.is_organisation()) {
-        passage.lease_key = m_around.leases->held_organisation_key(id);
-        if (!passage.lease_key)
-            passage.lease_key = m_around.leases->stored_organisation_key(m_around.storage, id);
-    } else if (auto const space = m_around.leases->held_space_key(id)) {
-        passage.lease_key = crypto::derive_key(crypto::labels::SPACE_DATABASE_KEY, space->key.view());
+        auto held = m_around.leases->held_organisation_key(id);
+        return held ? std::move(held) : m_around.leases->stored_organisation_key(m_around.storage, id);
     }
-    return passage;
+    if (auto held = m_around.leases->held_space_key(id))
+        return std::optional(std::move(held->key));
+    auto const tenant = TRY(load_enterprise_state_of(*m_around.system->reader(), vault)).tenant_id;
+    return tenant ? m_around.leases->stored_space_key(m_around.storage, *tenant, id) : std::nullopt;
 }
 
 Result<SecretBytes> IsolatedVaults::column_key_beside_gates(VaultId const& vault)
 {
     auto key = m_around.keys.of(vault);
-    if (key || !m_around.leases || !vault.is_organisation() || TRY(m_around.keys.has_own_key(vault)))
+    if (key || !m_around.leases || TRY(m_around.keys.has_own_key(vault)))
         return key;
-    auto stored = m_around.leases->stored_organisation_key(m_around.storage, text::trim(vault.body()));
-    return stored ? Result<SecretBytes>(std::move(*stored)) : std::move(key);
+    auto lent = TRY(lent_key_beside_gates(vault));
+    return lent ? Result<SecretBytes>(std::move(*lent)) : std::move(key);
 }
 
 Result<void> IsolatedVaults::resolve_lease(std::string_view tenant)

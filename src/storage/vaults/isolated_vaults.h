@@ -48,6 +48,7 @@ public:
     Result<SecretBytes> key_of(VaultId const&); // of the database that a vault has, as open() uses it
     // What the vault's texts are sealed with, also while it is closed: for whoever opened it beside the gates.
     Result<SecretBytes> column_key_beside_gates(VaultId const&);
+    OrganisationLeases* leases() const { return m_around.leases.get(); } // none in a program that can't use them
 
     // Closes the database once nobody uses it, and wipes its key.
     void forget_vault(VaultId const&);
@@ -68,6 +69,7 @@ private:
 
     Result<Passage> pass_gates(VaultId const&);
     Result<Passage> pass_beside_gates(VaultId const&);
+    Result<std::optional<SecretBytes>> lent_key_beside_gates(VaultId const&);
     Result<void> resolve_lease(std::string_view tenant);
     Result<std::optional<SecretBytes>> current_lease_key(VaultId const&);
     Result<SecretBytes> database_key(VaultId const&, bool exists, Passage const&);

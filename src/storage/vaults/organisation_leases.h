@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -38,9 +39,21 @@ public:
             keys.push_back(std::move(held->key));
         return keys;
     }
+    virtual void forget_tenant(std::string_view) { } // all that the organisation has lent
+
+    // For spaces that are erased here: their keys are neither held nor stored any more.
+    virtual Result<void> erase_space_keys(
+        Storage&, std::string_view /* tenant */, std::vector<std::string> const& /* spaces */)
+    {
+        return {};
+    }
 
     // Without the organisation's leave, for an export that must reach a vault while it is closed to everybody else.
     virtual std::optional<SecretBytes> stored_organisation_key(Storage&, std::string_view tenant) = 0;
+    virtual std::optional<SecretBytes> stored_space_key(Storage&, std::string_view /* tenant */, std::string_view)
+    {
+        return std::nullopt;
+    }
 };
 
 } // namespace vembra::storage

@@ -1,10 +1,10 @@
 #include "enterprise/leaving/remote_shred.h"
 
 #include "enterprise/control_plane.h"
+#include "enterprise/device/key_leases.h"
 #include "places.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/program/legal_holds.h"
-#include "storage/vaults/organisation_leases.h"
 #include "support/control_plane_server.h"
 #include "support/program.h"
 #include "support/temporary_storage.h"
@@ -22,23 +22,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// The organisation lends a key for its vault, and one for each space while they last.
-class Leases : public OrganisationLeases {
-public:
-    Result<void> resolve_org_db_key(Storage&, std::string_view, int64_t, uint64_t) override { return {}; }
-    std::optional<SecretBytes> held_organisation_key(std::string_view) override { return SecretBytes(Bytes(32, 7)); }
-    std::optional<SpaceKey> held_space_key(std::string_view) override
-    {
-        return spaces_last ? std::optional(SpaceKey {SecretBytes(Bytes(32, 8)), INT64_MAX}) : std::nullopt;
-    }
-    void forget_space_key(std::string_view) override { }
-    std::optional<SecretBytes> stored_organisation_key(Storage&, std::string_view) override
-    {
-        return SecretBytes(Bytes(32, 7));
-    }
-    bool spaces_last = true;
-};
-
+// A device that its organisation has lent the keys of its vault and of a space.
 class LegalHoldOrder : public testing::Test {
 protected:
     LegalHoldOrder()
@@ -50,6 +34,16 @@ protected:
             return system.execute("INSERT INTO local_team_spaces (space_id, tenant_id, slug, display_name, "
                                   "created_at_ms) VALUES ('rockets', 'acme', '', '', 1)");
         }));
+        int64_t const now = storage->clock().now_ms() / SECOND_MS;
+        EXPECT_TRUE(leases->store(*storage,
+            {.tenant_id = "acme",
+                .key = SecretBytes(Bytes(32, 7)),
+                .issued_at_unix = now,
+                .max_offline_seconds = 3600,
+                .expires_at_unix = now + 3600}));
+        std::vector<SpaceDekLease> spaces;
+        spaces.push_back({"rockets", {1, SecretBytes(Bytes(32, 8))}, now + 3600});
+        EXPECT_TRUE(leases->store(*storage, "acme", std::move(spaces)));
         for (char const* vault : {"personal", "org:acme", "space:rockets"}) {
             EXPECT_TRUE(storage->write(VaultId(vault), [&](Connection& db, ColumnCipher const& cipher) -> Result<void> {
                 TRY(db.run("INSERT INTO decisions_and_notes (id, vault_id, title, created_at) VALUES ('n', ?1, ?2, "
@@ -59,22 +53,21 @@ protected:
             }));
         }
     }
-    Result<RemoteShredOutcome> give(uint16_t patience = 0)
+    Result<RemoteShredOutcome> give(bool is_online = true)
     {
         auto const command = plane.signed_command({.command_id = "c:1",
             .tenant_id = "acme",
             .mode = {.kind = protocol::ShredMode::Kind::LegalHoldQuiesceAndShred,
-                .worm_upload_presigned_url = plane.archive_url(),
-                .flush_timeout_secs = patience}});
+                .worm_upload_presigned_url = plane.archive_url()}});
         std::vector<std::string> const trusted {plane.authority_key_hex()};
         auto const device = crypto::SigningKey::from_seed(Bytes(32, 2)).value();
         auto const control_plane = ControlPlane::at(plane.url(), plane.token(), net::make_http_client()).value();
-        return handle_remote_shred({*storage, trusted, device, "d", &control_plane}, command);
+        return handle_remote_shred({*storage, trusted, device, "d", is_online ? &control_plane : nullptr}, command);
     }
     bool is_there(char const* file) { return std::filesystem::exists(vaults / file); }
 
     test::ControlPlaneServer plane;
-    std::shared_ptr<Leases> leases = std::make_shared<Leases>();
+    std::shared_ptr<KeyLeases> leases = std::make_shared<KeyLeases>(nullptr);
     test::TemporaryStorage storage {StorageOptions {.leases = leases}};
     std::filesystem::path const vaults = storage.database_path().parent_path() / "vaults";
 };
@@ -83,6 +76,8 @@ protected:
 
 TEST_F(LegalHoldOrder, saves_everything_where_its_owner_can_open_it_and_then_erases)
 {
+    ASSERT_FALSE(give(false)->receipt);
+    leases->forget_tenant("acme"); // as after a restart
     auto const outcome = give();
     ASSERT_TRUE(outcome) << outcome.error().message;
     ASSERT_TRUE(outcome->receipt) << outcome->reason;
@@ -118,6 +113,10 @@ TEST_F(LegalHoldOrder, erases_nothing_before_the_organisation_has_everything)
         EXPECT_EQ(storage->read(VaultId("org:acme"), [](Connection&) { return Result<void>(); }).error().code,
             ErrorCode::Locked);
     };
+    std::string const of_another_archive =
+        ControlPlane::at(plane.url(), plane.token(), net::make_http_client())
+            ->send({"POST", ack}, {.body = R"({"commandId":"c:1","etag":"archive-1","blake3Hex":"00","byteLen":0})"})
+            .value();
     plane.server().set("/archive", {.status = 503});
     fails("it isn't taken");
     plane.server().set("/archive", {.headers = "ETag: \"archive-1\"\r\n"});
@@ -126,6 +125,8 @@ TEST_F(LegalHoldOrder, erases_nothing_before_the_organisation_has_everything)
     fails("it is refused");
     plane.server().set(ack, {.body = R"({"wormFlushAck":true,"serverSigHex":")" + std::string(128, '0') + R"("})"});
     fails("somebody else says that it arrived");
+    plane.server().set(ack, {.body = of_another_archive});
+    fails("another one arrived");
     EXPECT_TRUE(plane.receipts().empty());
 }
 

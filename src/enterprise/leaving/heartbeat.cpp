@@ -1,0 +1,90 @@
+#include "enterprise/leaving/heartbeat.h"
+
+#include "base/log.h"
+#include "enterprise/device/device.h"
+#include "enterprise/leaving/receipt_key.h"
+#include "enterprise/leaving/remote_shred.h"
+#include "net/url.h"
+#include "records/record.h"
+#include "storage/program/device_id.h"
+#include "storage/program/enterprise_access.h"
+#include "storage/program/enterprise_state.h"
+#include "storage/storage.h"
+
+namespace vembra::enterprise {
+
+using protocol::EnterpriseHeartbeatResponse;
+using protocol::RemoteShredCommand;
+using protocol::ShredReceipt;
+using storage::Connection;
+
+// A device that isn't the organisation's own is turned away where only those are admitted.
+static Result<void> check_admission(
+    storage::Storage& storage, Device const& device, protocol::SignedPolicyEnvelope const& policy)
+{
+    if (policy.byod_policy_mode != protocol::ByodPolicyMode::ManagedOnly || device.is_managed())
+        return {};
+    TRY(storage.write_system(
+        [&](Connection& system) { return storage::lock_tenant_read_access(system, policy.tenant_id); }));
+    return fail(ErrorCode::Locked, "ManagedOnly BYOD policy requires an MDM-managed corporate device");
+}
+
+Result<std::vector<ShredReceipt>> run_enterprise_heartbeat(
+    storage::Storage& storage, Device const& device, std::stop_token stop)
+{
+    ControlPlane const plane = TRY(device.control_plane());
+    auto const answer = TRY(plane.ask<EnterpriseHeartbeatResponse>(
+        operation::HEARTBEAT, {.rest = "?device_id=" + net::percent_encoded(plane.device_id())}, stop));
+    auto const& policy = answer.policy_envelope;
+    TRY(apply_policy_envelope(storage, policy, device.anchors(), plane.url(), SameEpoch::SaysNothingNew));
+    TRY(storage.write_system([&](Connection& system) {
+        return storage::record_enterprise_epochs(
+            system, policy.tenant_id, answer.min_policy_epoch, answer.min_user_authz_epoch);
+    }));
+    TRY(check_admission(storage, device, policy));
+
+    std::vector<ShredReceipt> receipts;
+    for (RemoteShredCommand const& command : answer.pending_shred_commands) {
+        if (stop.stop_requested())
+            break;
+        auto receipt = follow_order(storage, device, command);
+        if (!receipt) // one that isn't for this device must not stand in the way of one that is
+            log::warn(
+                "vembra_enterprise", "Order '{}' isn't carried out: {}", command.command_id, receipt.error().message);
+        else if (*receipt)
+            receipts.push_back(std::move(**receipt));
+    }
+    return receipts;
+}
+
+Result<std::optional<ShredReceipt>> follow_order(
+    storage::Storage& storage, Device const& device, RemoteShredCommand const& command)
+{
+    auto const trusted = trusted_authority_keys(storage, device.anchors());
+    auto const key = TRY(load_device_signing_key(storage));
+    auto const plane = device.control_plane();
+    RemoteShredOutcome outcome =
+        TRY(handle_remote_shred({.storage = storage,
+                                    .authority_keys = trusted,
+                                    .device_key = key,
+                                    .device_id = TRY(storage::get_or_create_device_id(storage)),
+                                    .control_plane = plane ? &*plane : nullptr},
+            command));
+    return std::move(outcome.receipt);
+}
+
+Result<void> finish_pending_order(storage::Storage& storage, Device const& device)
+{
+    for (std::string const& text : TRY(storage.read_system(storage::list_pending_shreds))) {
+        auto const order = TRY(records::deserialize<RemoteShredCommand>(text));
+        bool const has_begun = TRY(storage.read_system([&](Connection& system) {
+            return storage::find_remote_shred(system, order.tenant_id, order.command_id);
+        })).has_value();
+        // What isn't saved yet waits for the control plane, which gives a fresh address for it.
+        if (has_begun || order.mode.kind != protocol::ShredMode::Kind::LegalHoldQuiesceAndShred)
+            TRY(follow_order(storage, device, order));
+    }
+    return {};
+}
+
+} // namespace vembra::enterprise

@@ -1,0 +1,35 @@
+#include "enterprise/leaving/mount_gate.h"
+
+#include <chrono>
+
+namespace vembra::enterprise {
+
+void MountGate::set(State state)
+{
+    {
+        std::scoped_lock const lock(m_mutex);
+        if (m_state == State::Open && state == State::Asking)
+            return;
+        m_state = state;
+    }
+    m_changed.notify_all();
+}
+
+bool MountGate::is_open()
+{
+    std::scoped_lock const lock(m_mutex);
+    return m_state == State::Open;
+}
+
+Result<void> MountGate::pass()
+{
+    constexpr std::chrono::seconds PATIENCE(30);
+    std::unique_lock lock(m_mutex);
+    if (m_state == State::Asking)
+        m_changed.wait_for(lock, PATIENCE, [this] { return m_state != State::Asking; });
+    if (m_state != State::Open)
+        return fail(ErrorCode::Locked, "The organisation is being asked whether its vaults may be opened");
+    return {};
+}
+
+} // namespace vembra::enterprise
