@@ -11,7 +11,9 @@
 #include "mcp/transport/stdio.h"
 #include "platform/data_folders.h"
 #include "rules/personal_data.h"
+#include "rules/secrets.h"
 #include "storage/program/audit_log.h"
+#include "storage/vaults/vault_profiles.h"
 
 #include <csignal>
 #include <cstdio>
@@ -83,7 +85,7 @@ int main(int count, char** values)
     }
     log::start("info,vembra_mcp=debug");
     // What the first question needs, while the client still says hello.
-    WorkPool::shared().post([] { (void)rules::redact_secrets_and_phi("", true); });
+    WorkPool::shared().post([] { (void)rules::redact_secrets(""); });
     log::info(TARGET, "Starting Vembra Universal Model Context Protocol (MCP) Server");
 
     auto const found = platform::follow_noted_data_home();
@@ -102,6 +104,11 @@ int main(int count, char** values)
     daemon::LentKeys const keys(**daemon);
     if (auto const vault = mcp::tools::open_vault(**daemon); !vault)
         log::warn(TARGET, "Active vault is currently passphrase-locked at startup: {}", vault.error().message);
+    else
+        WorkPool::shared().post([strict = keeps_personal_data_strictly(
+                                     storage::vault_profile_in_force((*daemon)->storage(), *vault).compliance_mode)] {
+            (void)rules::redact_phi("", strict);
+        });
 
     (*daemon)->overviews().resume();
     log::info(TARGET, "Vembra MCP Server initialized with {} tools over stdio transport", mcp::tool_list().size());
