@@ -94,7 +94,12 @@ constexpr std::string_view FIELDS_OF_SECRETS[] = {"password", "passcode", "passp
     "seed phrase", "seedphrase", "seed-phrase", "seed_phrase", "recovery", "private key", "private-key", "privatekey",
     "private_key", "secret", "api key", "api-key", "api_key", "apikey", "access token", "kennwort", "passwort",
     "mot de passe", "contrasena", "senha", "wachtwoord", "losenord", "adgangskode", "passord", "salasana", "haslo",
-    "heslo", "jelszo", "parola", "sifre", "пароль", "密码", "密碼", "パスワード", "비밀번호"};
+    "heslo", "jelszo", "parola", "sifre", "пароль", "密码", "密碼", "パスワード", "비밀번호",
+    // what opens an account again, or a wallet
+    "wiederherstellung", "sicherungscode", "recuperation", "recuperacion", "recuperacao", "recupero", "herstelcode",
+    "herstelzin", "aterstallning", "gjenoppretting", "gendannelse", "palautus", "odzyskiwani", "obnoven", "helyreallit",
+    "kurtarma", "восстановлен", "відновлен", "ανακτησ", "恢复", "恢復", "助记词", "復元", "リカバリー", "복구",
+    "frase semilla", "phrase de recup", "merkworte", "backup code", "private phrase"};
 
 bool is_site_of_list(std::string_view host)
 {

@@ -82,7 +82,12 @@ bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, st
     std::string_view const stem = without_exe(std::string_view(program).substr(program.starts_with("./") ? 2 : 0));
     std::string const known_as = known_name(program);
     std::string const folded_title = text::folded(title);
-    std::vector<std::string> const hosts = hosts_shown_by(text::trim(url.value_or("")));
+    std::vector<std::string> hosts = hosts_shown_by(text::trim(url.value_or("")));
+    // While a page loads, some browsers have its address for a title, and terminals have what was typed.
+    for (std::string_view const word : text::split(title, " ")) {
+        if (text::contains(word, "://"))
+            std::ranges::copy(hosts_shown_by(word), std::back_inserter(hosts));
+    }
 
     return std::ranges::any_of(rules, [&](PublishedPrivacyRule const& rule) {
         std::string_view const pattern = rule.pattern;

@@ -83,6 +83,10 @@ constexpr TextRule RULES[] = {
     {R"((\b(?:redis-cli\b)" REST R"(-a|ldap\w+\b)" REST R"(-w|(?:un)?zip\b)" REST R"(-P|mosquitto_\w+\b)" REST R"(-P|xfreerdp\b)" REST R"(/p:)\s*))" WORD, "[REDACTED]"},
     {R"((\b(?:smbclient|rpcclient|net)\b)" REST R"(-U\s*["']?[^\s%"']+%))" WORD, "[REDACTED]"},
     {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
+    {R"((\s--pass(?:phrase)?(?:\s+|=)))" WORD, "[REDACTED]"},
+    {R"((\b(?:openssl\s+enc\b)" REST R"(-k|nmcli\b)" REST R"(password|rclone\s+obscure|net\s+use\b)" REST R"(/user:\S+|htpasswd\s+-\w*b\w*\s+\S+\s+\S+)\s+))" WORD, "[REDACTED]"},
+    {R"((\becho\s+(?:-\w+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-\w+\s+)*-\w*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]"},
+    {R"re((?i)(\b(?:define|setenv|putenv|set_?(?:config|option|env|var)?)\s*\(\s*["'])re" SECRET_NAME R"re(["']\s*,\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
     // The names of what is assigned stay.
     {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
     {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},

@@ -56,6 +56,7 @@ TEST(Privacy, follows_the_users_rules)
              {UrlDomain, "intranet", "", "", "http://intranet:8080/wiki", true},
              {UrlDomain, "localhost", "", "", "http://localhost:3000/", true},
              {UrlDomain, "example.org", "", "example.org", "", false},
+             {UrlDomain, "example.org", "", "[10%] | http://example.org/today", "", true},
              {TitleKeyword, "", "a", "b", "https://c.test", false},
          }) {
         std::vector<PublishedPrivacyRule> const rules {{pattern, kind}};
@@ -88,6 +89,10 @@ TEST(Confidential, is_who_says_so_in_any_language_and_who_is_known)
     EXPECT_TRUE(asks_for_money_or_health("Numéro de carte id=cc1"));
     EXPECT_TRUE(asks_for_money_or_health("html-input-name=cardNumber"));
     EXPECT_FALSE(asks_for_money_or_health("Your comment id=comment"));
+    for (auto const* field : {"Wiederherstellungsphrase", "Phrase de récupération", "Frase de recuperación", "恢复短语",
+             "Фраза восстановления", "id=seed_phrase"})
+        EXPECT_TRUE(asks_for_secrets(field)) << field;
+    EXPECT_FALSE(asks_for_secrets("Your comment id=comment"));
 }
 
 TEST(WebAddress, reads_an_address_bar)
