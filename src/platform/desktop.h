@@ -31,6 +31,7 @@ public:
     virtual uint64_t change_count() = 0;
     virtual uint32_t idle_seconds() = 0; // since the last key or movement of the mouse; 0 when nobody can tell
     virtual bool is_locked() = 0;
+    virtual bool tells_every_window() { return true; } // some name only those that describe themselves
 };
 std::unique_ptr<Desktop> open_desktop();
 

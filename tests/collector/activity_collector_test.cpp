@@ -81,6 +81,13 @@ public:
     }
     std::vector<std::string> frame_addresses(platform::Element const&) override { return m_page.frames; }
     std::optional<std::string> page_address(platform::Element const&) override { return m_page.address; }
+    std::vector<bool> are_showing(std::span<platform::Element const> elements, std::chrono::milliseconds) override
+    {
+        std::vector<bool> showing;
+        for (platform::Element const& element : elements)
+            showing.push_back(m_page.elements[element.object].is_showing);
+        return showing;
+    }
     std::vector<std::optional<platform::ElementContent>> read(
         std::span<platform::Element const> elements, size_t, std::chrono::milliseconds) override
     {
@@ -290,6 +297,17 @@ TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
     EXPECT_EQ(capture.heading, "How to mend a lamp");
     page.elements[""] = {.role = "text", .is_showing = true, .text = "t\u00fcr"};
     EXPECT_EQ(collector.capture_viewport(2)->text, "t");
+
+    // Somebody has come to the end of a long article.
+    platform::ElementContent article {.role = "section", .is_showing = true};
+    for (int i = 0; i < 500; ++i) {
+        std::string const name = "paragraph " + std::to_string(i);
+        article.children.push_back({"", name});
+        page.elements[name] = {.role = "paragraph", .is_showing = i >= 485, .text = name};
+    }
+    page.elements[""] = article;
+    std::string const end = collector.capture_viewport(1000)->text;
+    EXPECT_TRUE(end.starts_with("paragraph 485\n") && end.ends_with("\nparagraph 499")) << end;
 }
 
 TEST(RealWindows, are_seen_as_people_see_them)
@@ -437,6 +455,8 @@ TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
         {"chromium", {sandbox, "--no-first-run", "--new-window"}, {sandbox, "--incognito"}},
         {"epiphany", {"--new-window"}, {"--incognito-mode"}},
     };
+    test::HttpServer diary;
+    diary.set("/today", {.body = "<p>Dear diary", .headers = "Content-Type: text/html\r\n"});
     for (auto const& [program, open, open_privately] : browsers) {
         if (auto const missing = test::DesktopSession::missing({program}); !missing.empty()) {
             std::printf("%s\n", missing.c_str());
@@ -448,21 +468,37 @@ TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
         std::string const page = desktop.home() / "lamps.html";
         std::ofstream(page) << "<title>Lampen</title><h1>Lampen</h1><p>Der Docht";
         auto const collector = ActivityCollector::create();
-        auto const open_page = [&](std::vector<std::string> command) {
+        auto const open_page = [&](std::vector<std::string> command, std::string const& file) {
             command.insert(command.begin(), program);
-            command.push_back("file://" + page);
+            command.push_back("file://" + file);
             desktop.run(command);
         };
-        open_page(open);
+        open_page(open, page);
         std::optional<ForegroundSample> sample;
         EXPECT_TRUE(test::wait_until([&] {
             desktop.press("Down");
             sample = collector->sample();
             return sample && sample->browser_url == "file://" + page;
         })) << program;
-        open_page(open_privately);
         uint64_t const seen = sample.value_or(ForegroundSample()).window;
         auto const desk = platform::open_desktop();
+
+        // What a page shows in a frame counts as well. Chromium keeps this machine's servers out of pages that are
+        // files.
+        std::string const frame = desktop.home() / "frame.html";
+        std::ofstream(frame) << "<title>Rahmen</title><p>Heute:<iframe src='" << diary.url("/today") << "'></iframe>";
+        open_page(open, frame);
+        EXPECT_TRUE(program == "chromium" || test::wait_until([&] {
+            test::output_of("xdotool search --onlyvisible --name Rahmen windowactivate");
+            rules::publish_privacy_rules({{"127.0.0.1", rules::PrivacyRuleKind::UrlDomain}}); // looks at all anew
+            uint64_t const before = rules::BLOCKED_EVENTS_TOTAL;
+            auto const front = desk->foreground_window();
+            return front && text::contains(desk->window_title(front->id), "Rahmen") && !collector->sample()
+                && rules::BLOCKED_EVENTS_TOTAL > before;
+        })) << program;
+        rules::publish_privacy_rules({});
+
+        open_page(open_privately, page);
         EXPECT_TRUE(test::wait_until([&] {
             // It may have come up behind the other one.
             test::output_of("for window in $(xdotool search --onlyvisible --name Lampen); do [ $window = "

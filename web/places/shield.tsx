@@ -4,7 +4,7 @@ import { computed, signal } from "@preact/signals";
 import { useEffect } from "preact/hooks";
 import { Beside } from "../parts/beside";
 import { longDay } from "../parts/dates";
-import { shortTime, timeOfDay } from "../parts/durations";
+import { duration, shortTime, timeOfDay } from "../parts/durations";
 import { Line } from "../parts/line";
 import { number } from "../parts/sizes";
 import { call, listen } from "../program";
@@ -24,6 +24,7 @@ const status = signal<DaemonStatus | null>(null);
 const privacy = signal<PrivacyGateSnapshot | null>(null);
 const mode = signal<Mode | null>(null);
 const record = signal<ComplianceStatusSnapshot | null>(null);
+const unseenMinutes = signal(0);
 const typed = signal("");
 const problem = signal("");
 
@@ -47,6 +48,9 @@ listen("privacy-state-changed", (now) => {
   privacy.value = now;
 });
 addEventListener("forgotten", check);
+listen("workstream-tick", (now) => {
+  unseenMinutes.value = Math.floor(now.unseenSeconds / 60);
+});
 listen("content-capture-mode-changed", (now) => {
   mode.value = now;
 });
@@ -110,6 +114,13 @@ export function Shield() {
           <p role="status">
             Part of the memory was damaged and has been mended on {mended}. If a text of that day is missing, add its
             file again.
+          </p>
+        )}
+
+        {unseenMinutes.value > 0 && (
+          <p role="status">
+            For {duration(unseenMinutes.value * 60)} Vembra didn’t see what was in front. This desktop names only
+            windows that describe themselves to screen readers.
           </p>
         )}
 

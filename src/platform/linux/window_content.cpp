@@ -44,13 +44,6 @@ static std::string attributes_in(GVariant* answer)
     return attributes;
 }
 
-static std::vector<Element> children_in(GVariant* answer)
-{
-    if (!answer || !g_variant_is_of_type(answer, G_VARIANT_TYPE("(a(so))")))
-        return {};
-    return elements_in(Owned<GVariant>(g_variant_get_child_value(answer, 0)).get());
-}
-
 // WebKit has numbers for its elements' roles and no names.
 static std::string role_numbered(uint32_t number)
 {
@@ -150,6 +143,17 @@ public:
         return std::nullopt;
     }
 
+    std::vector<bool> are_showing(std::span<Element const> elements, std::chrono::milliseconds patience) override
+    {
+        std::vector<Bus::Question> questions;
+        for (Element const& element : elements)
+            questions.push_back({target_of(element, ACCESSIBLE), "GetState"});
+        std::vector<bool> showing;
+        for (auto const& answer : m_bus.bus().call_all(questions, patience))
+            showing.push_back(has_state(answer.get(), STATE_SHOWING));
+        return showing;
+    }
+
     std::vector<std::optional<ElementContent>> read(
         std::span<Element const> elements, size_t most_text, std::chrono::milliseconds patience) override
     {
@@ -245,34 +249,44 @@ private:
         return std::nullopt;
     }
 
-    // Those that show, the outer ones first. What a program puts around them may say that it doesn't.
+    // Those that show, the outer ones first. What a program puts around them may say that it doesn't: WebKit so for
+    // what lies alone in its place, as a frame's content does.
     enum class Around { Shows, MayBeHidden };
     std::vector<Element> search_documents(std::vector<Element> level, int deepest, size_t most_elements, Around around)
     {
+        constexpr size_t MOST_CHILDREN = 1000;
         std::vector<Element> found;
+        std::vector<bool> are_alone(level.size(), false);
         for (int depth = 0; depth < deepest && !level.empty(); ++depth) {
-            level.resize(std::min(level.size(), most_elements));
-            most_elements -= level.size();
+            level.resize(std::min(level.size(), MOST_CHILDREN));
+            auto const showing = are_showing(level, AccessibilityBus::PATIENCE);
+            std::vector<size_t> looked_at;
+            for (size_t i = 0; i < level.size() && looked_at.size() < most_elements; ++i) {
+                if (showing[i] || are_alone[i] || around == Around::MayBeHidden)
+                    looked_at.push_back(i);
+            }
+            most_elements -= looked_at.size();
             std::vector<Bus::Question> questions;
-            for (Element const& element : level) {
-                for (char const* question : {"GetRoleName", "GetState", "GetChildren"})
-                    questions.push_back({target_of(element, ACCESSIBLE), question});
+            std::vector<Element> elements;
+            for (size_t const i : looked_at) {
+                elements.push_back(level[i]);
+                for (char const* question : {"GetRoleName", "GetChildren"})
+                    questions.push_back({target_of(level[i], ACCESSIBLE), question});
             }
             auto const answers = m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE);
-            auto const roles = roles_in(level, answers, 3);
+            auto const roles = roles_in(elements, answers, 2);
             std::vector<Element> below;
-            for (size_t i = 0; i < level.size(); ++i) {
-                bool const is_showing = has_state(answers[3 * i + 1].get(), STATE_SHOWING);
-                if (!is_showing && around == Around::Shows)
-                    continue;
-                if (is_showing && roles[i].starts_with("document"))
-                    found.push_back(level[i]);
-                auto const children = children_in(answers[3 * i + 2].get());
-                std::ranges::copy(children, std::back_inserter(below));
-                if (children.empty() && around == Around::MayBeHidden && roles[i] == "filler") {
-                    if (auto const guest = guest_of(level[i]))
-                        below.push_back(*guest);
+            are_alone.clear();
+            for (size_t n = 0; n < elements.size(); ++n) {
+                if (showing[looked_at[n]] && roles[n].starts_with("document"))
+                    found.push_back(elements[n]);
+                auto children = children_in(answers[2 * n + 1].get());
+                if (children.empty() && around == Around::MayBeHidden && roles[n] == "filler") {
+                    if (auto const guest = guest_of(elements[n]))
+                        children.push_back(*guest);
                 }
+                std::ranges::copy(children, std::back_inserter(below));
+                are_alone.resize(below.size(), children.size() == 1);
             }
             level = std::move(below);
         }
