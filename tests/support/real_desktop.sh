@@ -8,6 +8,9 @@
 #     real_desktop.sh gnome --end
 #
 # On X11 xdotool does what --do does on GNOME. Programs see no keyboard until somebody has pressed a key.
+#
+# With these desktops come a key ring and other services, which every session bus of this machine starts from then on,
+# also those of the tests: Chromium then waits for the password of a new key ring.
 set -euo pipefail
 
 packages="at-spi2-core dbus xwayland xvfb openbox python3-dbusmock imagemagick fonts-cantarell fonts-noto-core

@@ -1,0 +1,148 @@
+"""Works for some minutes in real programs, writes down how long in each document, and looks whether the program tells
+the same:
+
+    tests/app/hours_test.py build/bin [MINUTES]
+"""
+import collections
+import contextlib
+import http.server
+import json
+import random
+import re
+import shutil
+import subprocess
+import sys
+import threading
+import time
+
+from desktop import Desktop, missing, wait_until
+
+MINUTES = int(sys.argv[2]) if len(sys.argv) > 2 else 10
+BREAK_SECONDS = 200  # longer than what still counts as work
+PAGES = {"/lamps": "Mending lamps", "/tides": "Tides of March"}
+
+
+class Answer(http.server.BaseHTTPRequestHandler):
+    def do_GET(self):
+        title = PAGES.get(self.path)
+        self.send_response(200 if title else 404)
+        self.send_header("Content-Type", "text/html")
+        self.end_headers()
+        with contextlib.suppress(OSError):
+            self.wfile.write(f"<title>{title}</title><h1>{title}</h1><p>Take the old wick out.".encode())
+
+    def log_message(self, *_):
+        pass
+
+
+def write_files(desktop):
+    home = desktop.home
+    for name in ("lamp", "Documents"):
+        (home / name).mkdir()
+    for name, text in {"lamp/wick.py": "print('wick')\n", "lamp/README.md": "# Lamp\n", "Documents/letter.txt": "Dear Ada\n",
+                       "Documents/plan.txt": "Mend the lamp\n", "Documents/budget.csv": "oil,7\nwick,2\n",
+                       "Documents/speech.html": "<title>Speech</title><h1>Speech</h1>"}.items():
+        (home / name).write_text(text)
+    git = ["git", "-C", home / "lamp", "-c", "user.name=Ada", "-c", "user.email=ada@example.org"]
+    for command in (["init", "-q"], ["add", "."], ["commit", "-qm", "First light"]):
+        desktop.run(*git, *command)
+    pdf(home / "Documents/tides.pdf", "High water at noon")
+    pdf(home / "Documents/charts.pdf", "Depths of the bay")
+
+
+def pdf(path, text):
+    """The smallest file that viewers take."""
+    stream = f"BT /F1 24 Tf 72 700 Td ({text}) Tj ET"
+    objects = ["<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>>",
+               f"<</Length {len(stream)}>>stream\n{stream}\nendstream", "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"]
+    body, places = "%PDF-1.4\n", []
+    for number, content in enumerate(objects, 1):
+        places.append(len(body))
+        body += f"{number} 0 obj{content}endobj\n"
+    table = "".join(f"{place:010} 00000 n \n" for place in places)
+    path.write_text(f"{body}xref\n0 6\n0000000000 65535 f \n{table}trailer<</Size 6/Root 1 0 R>>\nstartxref\n{len(body)}\n%%EOF")
+
+
+def windows(desktop, port):
+    """What each window shows, the words in its title, and how it is opened."""
+    home, chromium = desktop.home, ["--no-sandbox", "--no-first-run", "--password-store=basic"]
+    return [
+        ("wick.py", "wick.py", ["mousepad", home / "lamp/wick.py"]),
+        ("letter.txt", "letter.txt", ["gnome-text-editor", "-s", home / "Documents/letter.txt"]),
+        ("plan.txt", "plan.txt", ["kate", home / "Documents/plan.txt"]),
+        ("README.md", "README.md", ["featherpad", home / "lamp/README.md"]),
+        ("budget.csv", "budget", ["localc", "--norestore", "--nologo", "--infilter=CSV:44,34,76,1", home / "Documents/budget.csv"]),
+        ("tides.pdf", "tides", ["atril", home / "Documents/tides.pdf"]),
+        ("charts.pdf", "charts", ["evince", home / "Documents/charts.pdf"]),
+        ("/lamps", "Mending lamps", ["firefox-esr", "--profile", home / "firefox", f"http://127.0.0.1:{port}/lamps"]),
+        ("/tides", "Tides of March", ["chromium", *chromium, f"--user-data-dir={home}/chromium",
+                                      f"http://127.0.0.1:{port}/tides"]),
+        ("terminal", "ada@box", ["xterm", "-T", "ada@box: ~/lamp"]),
+    ]
+
+
+def told(desktop):
+    """Seconds by document, as the program has noted them."""
+    answer = desktop.run(desktop.bin / "vembra-call", desktop.home / "memory.db", "get_today_sessions")
+    seconds = collections.Counter()
+    for session in json.loads(answer):
+        path, address = session["filePath"], session["browserUrl"]
+        name = path.split("/")[-1] if path else re.sub("^.*:[0-9]+", "", address) if address else None
+        seconds[name or ("terminal" if session["appName"] == "xterm" else session["windowTitle"])] += session["durationSeconds"]
+    return seconds
+
+
+def work(desktop, opened):
+    """Goes from window to window like somebody who has a lot to do, and now and then away."""
+    truth = collections.Counter()
+    end = time.monotonic() + MINUTES * 60
+    next_break = time.monotonic() + 900
+    while time.monotonic() < end:
+        document, title = random.choice(opened)
+        desktop.find(title, "windowactivate", "--sync")
+        start = time.monotonic()
+        stay = min(random.choice((15, 40, 90, 200)), max(end - start, 1))
+        while time.monotonic() - start < stay:
+            desktop.run("xdotool", "mousemove_relative", "--", random.choice((-3, 3)), random.choice((-2, 2)))
+            time.sleep(1)
+        truth[document] += time.monotonic() - start
+        if time.monotonic() > next_break:
+            time.sleep(BREAK_SECONDS)
+            next_break = time.monotonic() + 900
+    return truth
+
+
+if missing():
+    print(f"Not tried, because these programs aren't installed: {', '.join(missing())}")
+    sys.exit(77)
+server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Answer)
+threading.Thread(target=server.serve_forever, daemon=True).start()
+with Desktop(sys.argv[1]) as desktop:
+    del desktop.environment["NO_AT_BRIDGE"]
+    write_files(desktop)
+    (desktop.home / "firefox").mkdir()
+    desktop.run(desktop.bin / "vembra-call", desktop.home / "memory.db", "set_content_capture_mode",
+                '{"mode": "fullDeepMemory"}')
+    program = desktop.start([desktop.bin / "vembra", "--autostart"], stderr=subprocess.DEVNULL)
+    opened = []
+    for document, title, command in windows(desktop, server.server_port):
+        if shutil.which(command[0]):
+            desktop.start(command, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+            try:
+                wait_until(lambda title=title: desktop.shows(title))
+                opened.append((document, title))
+            except LookupError:
+                print(f"{command[0]} shows no {title}", flush=True)
+    time.sleep(20)  # what is just starting comes to the front by itself
+    before = told(desktop)
+    truth = work(desktop, opened)
+    time.sleep(16)  # how long a session lasts is stored that often
+    seconds = told(desktop)
+    seconds.subtract(before)
+    wrong = 0
+    for document in sorted({*truth, *seconds}, key=lambda name: -truth[name]):
+        is_right = abs(truth[document] - seconds[document]) <= max(0.05 * truth[document], 16)
+        wrong += not is_right
+        print(f"{'' if is_right else 'WRONG':6}{document:30}{truth[document]:7.0f} s worked {seconds[document]:7.0f} s told")
+    sys.exit(wrong > 0)
