@@ -2,6 +2,7 @@
 
 #include "base/json/indented.h"
 #include "base/log.h"
+#include "base/path_text.h"
 #include "base/text.h"
 #include "records/record.h"
 #include "rules/meeting_notes.h"
@@ -13,8 +14,10 @@
 #include "storage/vaults/vault_profiles.h"
 
 #include <cmath>
+#include <filesystem>
 #include <fmt/format.h>
 #include <iterator>
+#include <set>
 
 namespace vembra::daemon::compliance {
 
@@ -94,16 +97,23 @@ static Result<void> gather_chats(Connection& db, ColumnCipher const& cipher, Gdp
     return {};
 }
 
-static Result<void> gather_passages(Connection& db, ColumnCipher const& cipher, std::vector<ExportedPassage>& passages)
+// Their owner has the files that lie here. All other texts may exist nowhere else.
+static Result<void> gather_passages(Connection& db, ColumnCipher const& cipher, GdprExportArchive& archive)
 {
+    std::set<std::string, std::less<>> files;
+    for (records::DocumentArtifact const& document : archive.document_artifacts) {
+        std::error_code ignored;
+        if (document.file_path_or_url.starts_with('/')
+            && std::filesystem::exists(path_of_text(document.file_path_or_url), ignored))
+            files.insert(document.artifact_id);
+    }
     return db.each(
-        fmt::format("SELECT {} FROM document_chunks_v2 WHERE vault_id = ?1 ORDER BY artifact_id, "
-                    "chunk_index",
-            records::DocumentChunkV2::record().columns),
+        "SELECT chunk_id, artifact_id, section_heading, page_number, raw_text FROM document_chunks_v2 "
+        "WHERE vault_id = ?1 ORDER BY artifact_id, chunk_index",
         [&](storage::Row const& row) -> Result<void> {
-            auto passage = TRY(storage::read_record<records::DocumentChunkV2>(row, &cipher));
-            passages.push_back({std::move(passage.artifact_id), std::move(passage.section_heading), passage.page_number,
-                std::move(passage.raw_text)});
+            if (!files.contains(row.text(1)))
+                archive.document_passages.push_back({row.get<std::string>(1), row.get<std::optional<std::string>>(2),
+                    row.get<std::optional<uint64_t>>(3), TRY(cipher.open(row.text(0), row.text(4)))});
             return {};
         },
         cipher.vault().text());
@@ -148,7 +158,7 @@ Result<GdprExportArchive> gather_gdpr_export(storage::Storage& storage, VaultId 
                      db, &cipher, "WHERE vault_id = ?1 AND deleted_at_ms IS NULL ORDER BY started_at_ms DESC", id)))
                 all.meetings.push_back(TRY(storage::with_details(db, cipher, std::move(meeting))));
             TRY(gather_knowledge(db, cipher, all));
-            TRY(gather_passages(db, cipher, all.document_passages));
+            TRY(gather_passages(db, cipher, all));
             all.audit_log = TRY(storage::read_audit_chain(db, vault));
             std::ranges::reverse(all.audit_log);
             return all;

@@ -53,7 +53,7 @@ struct GdprExportArchive {
     std::vector<records::KgEntity> kg_entities;
     std::vector<records::KgRelation> kg_relations;
     std::vector<connectors::CalendarEventRecord> calendar_events;
-    std::vector<ExportedPassage> document_passages; // document after document
+    std::vector<ExportedPassage> document_passages; // of documents whose files don't lie here
 
     static records::RecordTable const& record();
 };
