@@ -37,6 +37,7 @@ struct AsrPipeline::State final : platform::AudioReceiver {
     void hear(AudioFrame) override;
     void tell(AudioSource, std::optional<Error>) override;
 
+    Result<void> open_sound();
     void listen(std::stop_token);
     void find_speech(std::stop_token);
     void write(std::stop_token);
@@ -65,6 +66,8 @@ struct AsrPipeline::State final : platform::AudioReceiver {
     std::atomic<float> microphone_level = 0;
     std::atomic<float> output_level = 0;
 
+    std::mutex opening; // for what follows
+    bool is_stopped = false;
     std::unique_ptr<platform::AudioCapture> capture;
     std::jthread listener;
     std::jthread writer;
@@ -74,6 +77,8 @@ enum Trouble { MICROPHONE, OUTPUT, LISTENER, RECOGNISER };
 
 void AsrPipeline::State::hear(AudioFrame frame)
 {
+    if (options.may_hear && !options.may_hear())
+        return;
     float loudest = 0;
     for (float const sample : frame.samples)
         loudest = std::max(loudest, std::abs(sample));
@@ -125,6 +130,15 @@ std::string AsrPipeline::State::trouble() const
     return all;
 }
 
+Result<void> AsrPipeline::State::open_sound()
+{
+    auto opened = options.open_sound ? options.open_sound(*this) : platform::start_audio_capture(*this);
+    if (!opened)
+        return fail(ErrorCode::Failed, std::move(opened).error().message);
+    capture = std::move(*opened);
+    return {};
+}
+
 std::optional<VoiceModel> AsrPipeline::State::load_voice_model() const
 {
     auto const file = options.models.verified(VOICE_MODEL);
@@ -164,7 +178,7 @@ void AsrPipeline::State::find_speech(std::stop_token stop)
                 heard.pop_front();
             }
         }
-        auto segments = is_over ? listener.finish() : listener.hear(std::move(frame));
+        auto segments = frame.samples.empty() ? listener.finish() : listener.hear(std::move(frame));
         std::lock_guard const lock(mutex);
         for (HeardSpeech& speech : segments) {
             behind_ms += speech.segment.end_ms - speech.segment.start_ms;
@@ -241,11 +255,7 @@ Result<std::unique_ptr<AsrPipeline>> AsrPipeline::start(PipelineOptions options)
     int64_t const now = now_ms();
     int64_t const before_ms = state->options.started_at_ms ? now - state->options.started_at_ms : 0;
     state->origin_us = system_clock().monotonic_ns() / 1000 - before_ms * 1000;
-    auto const& open = state->options.open_sound;
-    auto capture = open ? open(*state) : platform::start_audio_capture(*state);
-    if (!capture)
-        return fail(ErrorCode::Failed, std::move(capture).error().message);
-    state->capture = std::move(*capture);
+    TRY(state->open_sound());
     state->hears_output = state->capture->hears(AudioSource::SystemLoopback);
     state->listener = std::jthread([state = state.get()](std::stop_token stop) { state->listen(stop); });
     state->writer = std::jthread([state = state.get()](std::stop_token stop) { state->write(stop); });
@@ -276,9 +286,30 @@ void AsrPipeline::rename_speaker(std::string speaker_id, std::string label)
     m_state->labels.insert_or_assign(std::move(speaker_id), std::move(label));
 }
 
+void AsrPipeline::rest(bool wanted)
+{
+    std::lock_guard const opening(m_state->opening);
+    if (m_state->is_stopped || wanted == !m_state->capture)
+        return;
+    if (!wanted) {
+        if (auto const opened = m_state->open_sound(); !opened)
+            m_state->tell(AudioSource::Microphone, opened.error());
+        return;
+    }
+    m_state->capture.reset();
+    m_state->microphone_level = m_state->output_level = 0;
+    std::lock_guard const lock(m_state->mutex);
+    m_state->heard.emplace_back(); // without sound: nothing follows for now
+    m_state->hears_more.notify_one();
+}
+
 void AsrPipeline::stop()
 {
-    m_state->capture.reset();
+    {
+        std::lock_guard const opening(m_state->opening);
+        m_state->is_stopped = true;
+        m_state->capture.reset();
+    }
     {
         std::lock_guard const lock(m_state->mutex);
         m_state->is_all_heard = true;

@@ -43,6 +43,8 @@ struct PipelineOptions {
     std::function<void(LabeledUtterance)> on_utterance;
     // PipelineStatus::trouble has changed. Called on threads of the pipeline; must not call the pipeline.
     std::function<void(std::string const& trouble)> on_trouble;
+    // Asked for each piece of sound; what comes while it is false is dropped at once.
+    std::function<bool()> may_hear;
 
     // Where the sound comes from, when it isn't this machine's own.
     std::function<Result<std::unique_ptr<platform::AudioCapture>>(platform::AudioReceiver&)> open_sound;
@@ -60,6 +62,8 @@ public:
     PipelineStatus status() const;
     // Holds for what is written down from now on.
     void rename_speaker(std::string speaker_id, std::string label);
+    // While it rests, the microphone is free. What was said before is written down.
+    void rest(bool);
     // Stops listening and returns when everything that was heard is written down.
     void stop();
 

@@ -164,7 +164,7 @@ TEST(MeetingNote, is_written_anew_by_a_language_model_and_holds_only_what_was_sa
     auto const first = program.meetings().stop("", "- 00:10 Noon is when the feast starts\n- 00:20 Ann: lanterns");
     ASSERT_TRUE(first) << first.error().message;
     EXPECT_TRUE(first->action_items.empty());
-    program.meetings().wait_for_reader();
+    program.meetings().wait_for_notes();
     auto const detail = storage::read_meeting_detail(program.daemon->storage(), {}, id).value().value();
     std::string const& note = detail.meeting.blended_summary_md;
     EXPECT_THAT(note, HasSubstr("They prepared the harbour feast."));

@@ -61,6 +61,7 @@ std::shared_ptr<speech::AsrPipeline> MeetingRuntimeState::listen(std::string con
 {
     speech::PipelineOptions options = m_speech();
     options.started_at_ms = started_at_ms;
+    options.may_hear = [this] { return m_rest == Rest::None; };
     options.on_utterance = [transcript](speech::LabeledUtterance said) { transcript->add(std::move(said)); };
     options.on_trouble = [this, meeting_id](std::string const& now) {
         {
@@ -119,9 +120,21 @@ Result<MeetingRecord> MeetingRuntimeState::start(
         m_active.swap(earlier);
     }
     tell();
-    if (earlier && earlier->pipeline)
-        earlier->pipeline->stop();
+    if (earlier && !earlier->is_ending)
+        end_replaced(std::move(*earlier));
     return stored;
+}
+
+void MeetingRuntimeState::end_replaced(Active replaced)
+{
+    m_ending.wait();
+    m_ending.start([this, replaced = std::move(replaced), now = m_daemon.clock().now_ms()](std::stop_token const&) {
+        if (replaced.pipeline)
+            replaced.pipeline->stop();
+        (void)replaced.transcript->store_waiting();
+        if (auto const ended = finish(replaced.vault, replaced.meeting.id, std::nullopt, now); !ended)
+            log::warn(TARGET, "The next start will end a meeting: {}", ended.error().message);
+    });
 }
 
 VaultId MeetingRuntimeState::vault_of(std::string const& meeting_id) const
@@ -298,10 +311,25 @@ std::optional<RunningMeeting> MeetingRuntimeState::running() const
     if (!m_active)
         return std::nullopt;
     RunningMeeting meeting = m_active->meeting;
+    bool const was_heard = std::exchange(meeting.is_heard, meeting.is_heard && m_rest == Rest::None);
     meeting.trouble = m_active->transcript->trouble();
-    if (meeting.trouble.empty())
+    if (meeting.trouble.empty() && was_heard && m_rest == Rest::Paused)
+        meeting.trouble = "Vembra is paused. What is said now isn’t written down.";
+    else if (meeting.trouble.empty() && was_heard && m_active->was_locked)
+        meeting.trouble = "The screen was locked for a while. What was said then isn’t written down.";
+    else if (meeting.trouble.empty())
         meeting.trouble = m_active->speech_trouble;
     return meeting;
+}
+
+bool MeetingRuntimeState::rest(Rest wanted)
+{
+    if (m_rest.exchange(wanted) == wanted)
+        return false;
+    std::lock_guard const lock(m_mutex);
+    if (m_active && wanted == Rest::Locked)
+        m_active->was_locked = true;
+    return true;
 }
 
 void MeetingRuntimeState::tell()
@@ -326,6 +354,8 @@ void MeetingRuntimeState::look_after_running()
     }
     if (!active || active->is_ending)
         return;
+    if (active->pipeline)
+        active->pipeline->rest(m_rest != Rest::None);
     (void)active->transcript->store_waiting(); // what fails is told below
     auto const stored = storage.read(active->vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
         return storage::get_meeting(db, cipher, active->meeting.id);

@@ -44,8 +44,8 @@ public:
     explicit MeetingRuntimeState(DaemonRuntimeState&);
     ~MeetingRuntimeState();
 
-    // One that goes on already is no longer written down; its note is written at the next start. Without a model or
-    // without sound only the user's notes are kept.
+    // One that goes on already ends, and gets its note soon. Without a model or without sound only the user's notes are
+    // kept.
     Result<records::MeetingRecord> start(
         std::string_view title, std::optional<std::string> const& calendar_event_id = std::nullopt);
     // Ends a meeting and writes its note; without an identifier the one that goes on. Without notes those that were
@@ -65,12 +65,21 @@ public:
     std::optional<collector::DetectedCallPayload> detect_call();
     std::optional<collector::DetectedCallPayload> last_call() const;
 
+    enum class Rest { None, Paused, Locked };
+    // Nothing is heard of the running meeting while the user wants nothing noted or nobody sits at the machine. Gives
+    // whether that is new; then look_after_running() frees the microphone or takes it again.
+    bool rest(Rest);
     void look_after_running(); // every few seconds
     void leave(); // the program ends; the next start writes the note of the running one
     // Now and then: ends meetings that a program left open when it was killed.
     void finish_earlier();
 
-    void wait_for_reader() { m_reading.wait(); } // until a language model has read what it could
+    void
+    wait_for_notes() // until all notes are written that nobody waits for, and a language model has read what it could
+    {
+        m_ending.wait();
+        m_reading.wait();
+    }
 
     // Where sound and models come from, when they aren't this machine's own.
     void use_speech(std::function<speech::PipelineOptions()> options) { m_speech = std::move(options); }
@@ -83,6 +92,7 @@ private:
         std::shared_ptr<speech::AsrPipeline> pipeline; // none where only notes are kept
         std::string speech_trouble;
         std::optional<collector::DetectedCallPayload> call; // that it is about
+        bool was_locked = false;
         bool is_ending = false;
     };
     struct Unread { // by a language model
@@ -92,6 +102,7 @@ private:
     };
     std::shared_ptr<speech::AsrPipeline> listen(
         std::string const& meeting_id, int64_t started_at_ms, std::shared_ptr<Transcript> const&, std::string& trouble);
+    void end_replaced(Active);
     void tell();
     void notice_end_of_call(Active const&);
     Result<records::MeetingDetailPayload> stop_running(std::optional<std::string> const& notes);
@@ -109,7 +120,9 @@ private:
     std::vector<Unread> m_unread;
     std::atomic<int64_t> m_noted_at_ms = 0; // that the running one goes on
     std::atomic<bool> m_has_finished_earlier = false;
+    std::atomic<Rest> m_rest = Rest::None;
     BackgroundJob m_reading;
+    BackgroundJob m_ending; // one that another took the place of
 };
 
 } // namespace vembra::daemon

@@ -35,12 +35,14 @@ public:
 
 private:
     Result<void> store(std::vector<records::MeetingUtteranceRecord>& stored);
+    std::vector<records::MeetingUtteranceRecord> without_split_secrets(records::MeetingUtteranceRecord);
 
     storage::Storage& m_storage;
     EventSink& m_events;
     VaultId const m_vault;
     std::string const m_meeting_id;
-    std::mutex m_storing; // so that all stays in order
+    std::mutex m_storing; // so that all stays in order; also for what was stored last
+    std::deque<records::MeetingUtteranceRecord> m_last;
     mutable std::mutex m_mutex; // for what follows
     std::deque<records::MeetingUtteranceRecord> m_waiting;
     bool m_was_locked = false;
