@@ -38,6 +38,8 @@ PageView::PageView(PageViews& views, std::string window, bool is_automated, std:
     webkit_web_view_set_background_color(m_view, &nothing);
     WebKitSettings* const settings = webkit_web_view_get_settings(m_view);
     webkit_settings_set_default_font_size(settings, guint32(text_size())); // the page measures everything in it
+    // A page of text needs no graphics card. Without one each view takes twice the memory, and it may crash there.
+    webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, log::enabled(TARGET, log::Level::Debug));
     webkit_settings_set_enable_developer_extras(settings, log::enabled(TARGET, log::Level::Debug));
     connect<&PageView::on_navigation, PageView, WebKitPolicyDecision*, WebKitPolicyDecisionType>(
