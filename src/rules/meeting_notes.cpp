@@ -54,4 +54,26 @@ std::vector<KeyNote> key_notes(std::string_view markdown)
     return notes;
 }
 
+std::string with_speaker_renamed(std::string text, std::string_view from, std::string_view to)
+{
+    constexpr std::string_view GIVEN_BY_PROGRAM = "Speaker ";
+    constexpr std::pair<std::string_view, std::string_view> PLACES[] = {
+        {"[", " @ "}, {"Source: ", " @ "}, {"(@", ")"}, {"**", "**: "}};
+    for (auto const& [before, behind] : PLACES)
+        text = text::replace_all(
+            text, fmt::format("{}{}{}", before, from, behind), fmt::format("{}{}{}", before, to, behind));
+    if (!from.starts_with(GIVEN_BY_PROGRAM)) // nobody else is called so
+        return text;
+    std::string renamed;
+    for (size_t at = 0; at < text.size();) {
+        size_t const found = std::min(text.find(from, at), text.size());
+        size_t const end = std::min(found + from.size(), text.size());
+        bool const is_other = end < text.size() && text::is_ascii_digit(text[end]); // "Speaker 12"
+        renamed.append(text, at, found - at)
+            .append(found == text.size() || is_other ? text.substr(found, end - found) : to);
+        at = end;
+    }
+    return renamed;
+}
+
 } // namespace vembra::rules

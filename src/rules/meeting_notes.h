@@ -19,4 +19,7 @@ struct KeyNote {
 };
 std::vector<KeyNote> key_notes(std::string_view markdown);
 
+// What was made of a meeting, once a speaker in it has another name. Who is only spoken of keeps theirs.
+std::string with_speaker_renamed(std::string text, std::string_view from, std::string_view to);
+
 } // namespace vembra::rules

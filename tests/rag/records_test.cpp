@@ -3,6 +3,7 @@
 #include "records/knowledge.h"
 #include "records/meetings.h"
 #include "records/projects.h"
+#include "storage/databases/full_text.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
 #include "support/documents.h"
@@ -88,11 +89,7 @@ TEST_F(Records, are_found_by_questions_about_them)
         .channel = "mic",
         .start_offset_ms = 65'000,
         .text = "The scaffolding arrives on Thursday."});
-    ASSERT_TRUE(m_storage->write({}, [](storage::Connection& db) {
-        return db.execute(
-            "INSERT INTO meeting_utterances_fts (utterance_id, meeting_id, vault_id, speaker_label, text) "
-            "VALUES ('u', 'm', 'personal', 'Anna', 'The scaffolding arrives on Thursday.')");
-    }));
+    ASSERT_TRUE(storage::fill_full_text(*m_storage, {})); // as for a memory of an earlier version
     store(SemanticFactRecord {.fact_id = "f",
         .vault_id = "personal",
         .subject = "The landlord",

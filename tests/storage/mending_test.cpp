@@ -5,6 +5,7 @@
 #include "storage/databases/vault_files.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/purge.h"
+#include "storage/meetings/meetings.h"
 #include "storage/search/chunk_search.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
@@ -57,6 +58,8 @@ TEST_F(Mending, what_cannot_be_read_comes_from_the_copy)
     for (int i = 0; i < 20; ++i)
         store("before " + std::to_string(i), "ferry");
     store("diary", "compass");
+    ASSERT_TRUE(create_meeting(*storage, {.id = "m", .title = "Harbour"}));
+    ASSERT_TRUE(store_utterance(*storage, {.id = "u", .meeting_id = "m", .channel = "mic", .text = "Rope is dear"}));
     look_after_databases(*storage);
     store("after", "lighthouse");
     ASSERT_TRUE(storage->write({}, [&](Connection& db) -> Result<bool> {
@@ -69,6 +72,9 @@ TEST_F(Mending, what_cannot_be_read_comes_from_the_copy)
     EXPECT_EQ(found("lighthouse"), 20);
     EXPECT_EQ(found("ferry"), 400);
     EXPECT_EQ(found("compass"), 0);
+    for (char const* const sql : {"SELECT COUNT(*) FROM meeting_utterances_fts WHERE text MATCH 'rope'",
+             "SELECT COUNT(*) FROM meeting_notes_fts WHERE title MATCH 'harbour'"})
+        EXPECT_EQ(storage->read({}, [&](Connection& db) { return db.one<int>(sql); }), 1) << sql;
     EXPECT_TRUE(fs::exists(damaged_file_of(personal())));
     EXPECT_TRUE(storage->read({}, [](Connection& db) { return last_mending(db); }).value());
     EXPECT_TRUE(mend_databases(*storage)); // it is sound now

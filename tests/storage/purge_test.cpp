@@ -53,7 +53,7 @@ protected:
                  "document_artifacts", "document_chunks", "document_chunks_v2", "document_chunks_fts_v2",
                  "session_embeddings_int8", "chat_threads", "chat_messages", "decisions_and_notes", "kg_entities",
                  "semantic_facts", "procedural_memories", "project_intelligence", "meetings", "meeting_utterances",
-                 "meeting_utterances_fts"}) {
+                 "meeting_utterances_fts", "meeting_notes_fts"}) {
             auto const rows =
                 storage->read({}, [&](Connection& db) { return db.one<int64_t>("SELECT COUNT(*) FROM " + table); });
             if (rows.value())

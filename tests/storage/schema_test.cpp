@@ -26,7 +26,7 @@ static constexpr std::pair<char const*, char const*> OBJECTS[] = {
         "org_policy_manifests wrapped_vault_keys document_artifacts document_chunks work_actions chat_threads "
         "chat_messages document_chunks_v2 kg_entities kg_relations semantic_facts procedural_memories meetings "
         "meeting_utterances meeting_action_items connector_sync_state "
-        "session_fts document_chunks_fts document_chunks_fts_v2 meeting_utterances_fts"},
+        "session_fts document_chunks_fts document_chunks_fts_v2 meeting_utterances_fts meeting_notes_fts"},
     {"index",
         "idx_sessions_time idx_sessions_vault_time idx_sessions_project idx_sessions_app idx_sessions_git_branch "
         "idx_sessions_focus_block idx_focus_blocks_vault_time idx_focus_blocks_project idx_embeddings_vault_time "

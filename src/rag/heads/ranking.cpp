@@ -44,16 +44,4 @@ void add_best(Search& search, std::vector<RetrievalCandidate> found, double leas
     search.add(std::move(found));
 }
 
-bool may_hold_share(Question const& question, std::string_view text, double least_share)
-{
-    std::string const folded = text::folded(text);
-    double all = 0;
-    double most = 0;
-    for (storage::QuestionWord const& word : question.words) {
-        all += word.weight;
-        most += word.tokens.empty() || text::contains(folded, word.tokens.back()) ? word.weight : 0;
-    }
-    return all <= 0 || float(most / all) >= float(least_share);
-}
-
 } // namespace vembra::rag::heads

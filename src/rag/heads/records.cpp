@@ -85,21 +85,19 @@ RetrievalCandidate of_meeting(Search const& search, records::MeetingRecord const
         .timestamp_ms = epoch_ms(meeting.started_at_ms)};
 }
 
-constexpr double LEAST_SHARE_OF_NOTE = 0.5;
-
 // What the user wrote down in meetings.
 Candidates meeting_notes(Search& search)
 {
+    std::string const expression = any_word_expression(search.question.words);
+    if (expression.empty())
+        return {};
     Candidates found;
-    for (records::MeetingRecord const& meeting : read<records::MeetingRecord>(
-             search, "WHERE vault_id = ?1 AND deleted_at_ms IS NULL ORDER BY started_at_ms DESC LIMIT ?2", MOST_READ)) {
-        // All that its notes are found by. Most meetings are about something else.
-        std::string const all =
-            fmt::format("Meeting You\n{}\n{}\n{}", meeting.title, meeting.id, meeting.user_bullets_md);
-        if (!may_hold_share(search.question, all, LEAST_SHARE_OF_NOTE)) {
-            ++search.passages_searched;
-            continue;
-        }
+    for (records::MeetingRecord const& meeting :
+        read<records::MeetingRecord>(search,
+            "WHERE vault_id = ?1 AND deleted_at_ms IS NULL AND id IN (SELECT meeting_id FROM meeting_notes_fts "
+            "WHERE meeting_notes_fts MATCH ?2 AND vault_id = ?1 ORDER BY bm25(meeting_notes_fts), rowid DESC LIMIT ?3) "
+            "ORDER BY started_at_ms DESC",
+            expression, 3 * search.top_k)) {
         auto const notes = rules::key_notes(meeting.user_bullets_md);
         for (size_t i = 0; i < notes.size(); ++i)
             found.push_back(of_meeting(search, meeting, fmt::format("meeting_note:{}:{}", meeting.id, i), "You",
@@ -117,12 +115,14 @@ Candidates utterances(Search& search)
         "WHERE vault_id = ?1 AND id IN (SELECT utterance_id FROM meeting_utterances_fts "
         "WHERE meeting_utterances_fts MATCH ?2 AND vault_id = ?1 ORDER BY bm25(meeting_utterances_fts) LIMIT ?3)",
         expression, 3 * search.top_k);
+    std::vector<std::string> ids;
+    for (records::MeetingUtteranceRecord const& one : said)
+        add_new(ids, one.meeting_id);
     std::map<std::string, records::MeetingRecord> meetings;
-    if (!said.empty()) {
-        for (records::MeetingRecord& meeting :
-            read<records::MeetingRecord>(search, "WHERE vault_id = ?1 AND deleted_at_ms IS NULL"))
-            meetings.emplace(meeting.id, std::move(meeting));
-    }
+    for (records::MeetingRecord& meeting : read<records::MeetingRecord>(search,
+             "WHERE vault_id = ?1 AND deleted_at_ms IS NULL AND id IN (" + storage::placeholders(2, ids.size()) + ")",
+             ids))
+        meetings.emplace(meeting.id, std::move(meeting));
     Candidates found;
     for (records::MeetingUtteranceRecord const& one : said) {
         auto const meeting = meetings.find(one.meeting_id);
@@ -290,7 +290,7 @@ struct RecordKind {
 constexpr RecordKind KINDS[] = {
     {wants_decisions, decisions, true, 0.3, 8},
     {wants_meetings, utterances, false, 0.5, 4},
-    {wants_meetings, meeting_notes, false, LEAST_SHARE_OF_NOTE, 4},
+    {wants_meetings, meeting_notes, false, 0.5, 4},
     {wants_knowledge, facts, false, 0.5, 3},
     {wants_knowledge, playbooks, false, 0.5, 2},
     {wants_projects, projects, true, 0.3, 4},

@@ -2,6 +2,7 @@
 
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
+#include "storage/meetings/meetings.h"
 #include "storage/storage.h"
 
 #include <fmt/format.h>
@@ -49,14 +50,54 @@ static Result<void> fill_passages(Connection& db, ColumnCiphers const& ciphers)
         });
 }
 
+static Result<void> fill_utterances(Connection& db, ColumnCiphers const& ciphers)
+{
+    return db.each("SELECT " + MeetingUtteranceRecord::record().columns + " FROM meeting_utterances",
+        [&](Row const& row) -> Result<void> {
+            auto said = TRY(read_record<MeetingUtteranceRecord>(row));
+            said.text = opened(cipher_of(ciphers, said.vault_id), said.id, said.text);
+            return write_utterance_text(db, VaultId(said.vault_id), said);
+        });
+}
+
+static Result<void> fill_meeting_notes(Connection& db, ColumnCiphers const& ciphers)
+{
+    return db.each("SELECT " + MeetingRecord::record().columns + " FROM meetings", [&](Row const& row) -> Result<void> {
+        auto meeting = TRY(read_record<MeetingRecord>(row));
+        for (std::string* text : {&meeting.title, &meeting.user_bullets_md})
+            *text = opened(cipher_of(ciphers, meeting.vault_id), meeting.id, *text);
+        return write_notes_text(db, VaultId(meeting.vault_id), meeting);
+    });
+}
+
+namespace {
+struct FullText {
+    std::string_view rows;
+    std::string_view index;
+    Result<void> (*fill)(Connection&, ColumnCiphers const&);
+
+    Result<bool> is_missing(Connection& db) const
+    {
+        return db.one<bool>(
+            fmt::format("SELECT EXISTS(SELECT 1 FROM {}) AND NOT EXISTS(SELECT 1 FROM {})", rows, index));
+    }
+};
+constexpr FullText FULL_TEXTS[] = {
+    {"activity_sessions", "session_fts", fill_sessions},
+    {"document_chunks_v2", "document_chunks_fts_v2", fill_passages},
+    {"meeting_utterances", "meeting_utterances_fts", fill_utterances},
+    {"meetings", "meeting_notes_fts", fill_meeting_notes},
+};
+} // namespace
+
 Result<void> fill_full_text(Storage& storage, VaultId const& vault)
 {
-    constexpr std::string_view SESSIONS_LACK_TEXT =
-        "SELECT EXISTS(SELECT 1 FROM activity_sessions) AND NOT EXISTS(SELECT 1 FROM session_fts)";
-    constexpr std::string_view PASSAGES_LACK_TEXT =
-        "SELECT EXISTS(SELECT 1 FROM document_chunks_v2) AND NOT EXISTS(SELECT 1 FROM document_chunks_fts_v2)";
     bool const is_complete = TRY(storage.read(vault, [&](Connection& db) -> Result<bool> {
-        return !TRY(db.one<bool>(SESSIONS_LACK_TEXT)) && !TRY(db.one<bool>(PASSAGES_LACK_TEXT));
+        for (FullText const& text : FULL_TEXTS) {
+            if (TRY(text.is_missing(db)))
+                return false;
+        }
+        return true;
     }));
     if (is_complete)
         return {};
@@ -64,9 +105,11 @@ Result<void> fill_full_text(Storage& storage, VaultId const& vault)
         return {}; // the texts can be read once it is unlocked
     ColumnCiphers const ciphers = TRY(ciphers_of_rows(storage, vault));
     return storage.write(vault, [&](Connection& db) -> Result<void> {
-        if (TRY(db.one<bool>(SESSIONS_LACK_TEXT)))
-            TRY(fill_sessions(db, ciphers));
-        return TRY(db.one<bool>(PASSAGES_LACK_TEXT)) ? fill_passages(db, ciphers) : Result<void>();
+        for (FullText const& text : FULL_TEXTS) {
+            if (TRY(text.is_missing(db)))
+                TRY(text.fill(db, ciphers));
+        }
+        return {};
     });
 }
 

@@ -5,9 +5,9 @@
 namespace vembra::storage {
 
 inline constexpr char const* FULL_TEXT_TABLES[] = {
-    "session_fts", "document_chunks_fts", "document_chunks_fts_v2", "meeting_utterances_fts"};
+    "session_fts", "document_chunks_fts", "document_chunks_fts_v2", "meeting_utterances_fts", "meeting_notes_fts"};
 
-// The full-text tables of sessions and passages belong to their rows by number only. Where such a table is empty and
+// The full-text tables of sessions and passages belong to their rows by number only. Where any such table is empty and
 // rows are there, it is filled from them. A text that can't be opened isn't found by its words until it is saved again.
 Result<void> fill_full_text(Storage&, VaultId const&);
 

@@ -668,6 +668,11 @@ CREATE VIRTUAL TABLE IF NOT EXISTS meeting_utterances_fts USING fts5(
     tokenize = 'unicode61'
 );
 
+CREATE VIRTUAL TABLE IF NOT EXISTS meeting_notes_fts USING fts5(
+    meeting_id UNINDEXED, vault_id UNINDEXED, title, notes,
+    tokenize = 'unicode61'
+);
+
 CREATE TABLE IF NOT EXISTS connector_sync_state (
     vault_id TEXT NOT NULL,
     kind TEXT NOT NULL,

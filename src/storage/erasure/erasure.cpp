@@ -71,6 +71,7 @@ std::vector<Kind> const& kinds()
         {"meeting", {"meeting", "meetings"}, records::MeetingRecord::record(),
             "target_kind = 'meeting' AND target_id IN doomed",
             {"DELETE FROM meeting_utterances_fts WHERE meeting_id IN doomed",
+                "DELETE FROM meeting_notes_fts WHERE meeting_id IN doomed",
                 "DELETE FROM kg_entities WHERE entity_id IN (SELECT 'mtg:' || id FROM doomed)"}},
     };
     return kinds;

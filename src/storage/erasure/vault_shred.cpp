@@ -32,8 +32,8 @@ struct Table {
 // What refers to others goes before them, and search entries while the rows still tell which they are.
 constexpr Table TABLES[] = {
     {"chat_messages"}, {"chat_threads"}, {"kg_relations"}, {"kg_entities"}, {"semantic_facts"}, {"procedural_memories"},
-    {"meeting_utterances_fts"}, {"meeting_action_items"}, {"meeting_utterances"}, {"meetings"}, {"work_actions"},
-    {"document_chunks"},
+    {"meeting_utterances_fts"}, {"meeting_notes_fts"}, {"meeting_action_items"}, {"meeting_utterances"}, {"meetings"},
+    {"work_actions"}, {"document_chunks"},
     {"document_chunks_fts_v2", "rowid IN (SELECT rowid FROM document_chunks_v2 WHERE vault_id = ?1)"},
     {"document_chunks_v2"}, {"document_artifacts"},
     {"session_embeddings_int8", OF_VAULT, &GdprPurgeReceipt::purged_embeddings},

@@ -5,6 +5,8 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "records/compliance_mode.h"
+#include "records/knowledge.h"
+#include "rules/meeting_notes.h"
 #include "rules/personal_data.h"
 #include "storage/databases/save_records.h"
 #include "storage/program/device_id.h"
@@ -73,15 +75,29 @@ Result<std::optional<MeetingDetailPayload>> read_meeting_detail(
     });
 }
 
+Result<void> write_utterance_text(Connection& db, VaultId const& vault, MeetingUtteranceRecord const& utterance)
+{
+    TRY(db.run("INSERT INTO meeting_utterances_fts (utterance_id, meeting_id, vault_id, speaker_label, text) "
+               "VALUES (?1, ?2, ?3, ?4, ?5)",
+        utterance.id, utterance.meeting_id, vault.text(), utterance.speaker_label, utterance.text));
+    return {};
+}
+
+Result<void> write_notes_text(Connection& db, VaultId const& vault, MeetingRecord const& meeting)
+{
+    TRY(db.run("DELETE FROM meeting_notes_fts WHERE meeting_id = ?1", meeting.id));
+    TRY(db.run("INSERT INTO meeting_notes_fts (meeting_id, vault_id, title, notes) VALUES (?1, ?2, ?3, ?4)", meeting.id,
+        vault.text(), meeting.title, meeting.user_bullets_md));
+    return {};
+}
+
 static Result<int64_t> write_utterance(
     Connection& db, ColumnCipher const& cipher, MeetingUtteranceRecord const& utterance)
 {
     // Looking for an earlier text of it reads the whole index, so that is left out for all that is new.
     if (TRY(vault_of(db, utterance)))
         TRY(db.run("DELETE FROM meeting_utterances_fts WHERE utterance_id = ?1", utterance.id));
-    TRY(db.run("INSERT INTO meeting_utterances_fts (utterance_id, meeting_id, vault_id, speaker_label, text) "
-               "VALUES (?1, ?2, ?3, ?4, ?5)",
-        utterance.id, utterance.meeting_id, cipher.vault().text(), utterance.speaker_label, utterance.text));
+    TRY(write_utterance_text(db, cipher.vault(), utterance));
     return upsert(db, cipher, utterance);
 }
 
@@ -139,6 +155,7 @@ Result<void> create_meeting(Storage& storage, MeetingRecord meeting)
 Result<int64_t> insert_meeting(
     Connection& db, ColumnCipher const& cipher, MeetingRecord const& meeting, std::string_view origin_device_id)
 {
+    TRY(write_notes_text(db, cipher.vault(), meeting));
     int64_t const row = TRY(upsert(db, cipher, meeting));
     TRY(db.run("INSERT INTO sync_oplog (op_id, hlc_timestamp, origin_device_id, vault_id, entity_kind, entity_id, "
                "op_kind, synced, created_at_ms) "
@@ -147,7 +164,7 @@ Result<int64_t> insert_meeting(
     return row;
 }
 
-// `change(db, meeting)` within the write.
+// `change(db, cipher, meeting)` within the write.
 template <typename Change>
 static Result<void> change_meeting(
     Storage& storage, VaultId const& vault, std::string_view meeting_id, Change const& change)
@@ -157,7 +174,7 @@ static Result<void> change_meeting(
         auto meeting = TRY(get_meeting(db, cipher, meeting_id));
         if (!meeting)
             return fail(ErrorCode::NotFound, fmt::format("Meeting '{}' not found", meeting_id));
-        TRY(change(db, *meeting));
+        TRY(change(db, cipher, *meeting));
         meeting->hlc_timestamp.clear();
         TRY(insert_meeting(db, cipher, *meeting, device));
         return {};
@@ -171,11 +188,51 @@ Result<void> update_meeting_notes(Storage& storage, VaultId const& vault, std::s
     notes = rules::redact_secrets_and_phi(notes, strict);
     if (title)
         title = rules::redact_secrets_and_phi(*title, strict);
-    return change_meeting(storage, vault, meeting_id, [&](Connection&, MeetingRecord& meeting) -> Result<void> {
-        meeting.user_bullets_md = notes;
-        meeting.title = title.value_or(meeting.title);
-        return {};
-    });
+    return change_meeting(
+        storage, vault, meeting_id, [&](Connection&, ColumnCipher const&, MeetingRecord& meeting) -> Result<void> {
+            meeting.user_bullets_md = notes;
+            meeting.title = title.value_or(meeting.title);
+            return {};
+        });
+}
+
+static Result<std::vector<std::string>> speaker_labels(Connection& db, VaultId const& vault,
+    std::string_view meeting_id, std::optional<std::string_view> speaker_id = std::nullopt)
+{
+    std::vector<std::string> labels;
+    TRY(db.each(
+        "SELECT DISTINCT speaker_label FROM meeting_utterances WHERE meeting_id = ?1 AND vault_id = ?2 "
+        "AND (?3 IS NULL OR speaker_id = ?3) ORDER BY speaker_label",
+        [&](Row const& row) { labels.emplace_back(row.text(0)); }, meeting_id, vault.text(), speaker_id));
+    return labels;
+}
+
+// The finished note, its decisions and open ends name speakers, too.
+static Result<void> rename_in_outcome(
+    Connection& db, ColumnCipher const& cipher, MeetingRecord& meeting, std::string_view from, std::string_view to)
+{
+    auto const rename = [&](std::string& text) { text = rules::with_speaker_renamed(std::move(text), from, to); };
+    rename(meeting.blended_summary_md);
+    for (MeetingActionItemRecord& item : TRY(list_action_items(db, cipher, meeting.id))) {
+        MeetingActionItemRecord const before = item;
+        rename(item.description);
+        if (item.owner_label == from)
+            item.owner_label = to;
+        if (item != before)
+            TRY(upsert(db, cipher, item));
+    }
+    for (records::DecisionOrNote& decision :
+        TRY(load<records::DecisionOrNote>(db, &cipher, "WHERE substr(id, 1, length(?1)) = ?1 AND vault_id = ?2",
+            decision_prefix(meeting.id), cipher.vault().text()))) {
+        std::string const before = decision.title + decision.content;
+        rename(decision.title);
+        rename(decision.content);
+        if (decision.title + decision.content == before)
+            continue;
+        decision.updated_at_hlc.reset();
+        TRY(upsert(db, cipher, decision));
+    }
+    return {};
 }
 
 Result<uint64_t> rename_speaker_label(Storage& storage, VaultId const& vault, std::string_view meeting_id,
@@ -183,22 +240,27 @@ Result<uint64_t> rename_speaker_label(Storage& storage, VaultId const& vault, st
 {
     std::string const kept = rules::redact_secrets_and_phi(label, is_strict(storage, vault));
     int64_t count = 0;
-    TRY(change_meeting(storage, vault, meeting_id, [&](Connection& db, MeetingRecord& meeting) -> Result<void> {
-        constexpr std::string_view THEIRS = "meeting_id = ?2 AND vault_id = ?3 AND speaker_id = ?4";
-        count = TRY(db.run(fmt::format("UPDATE meeting_utterances SET speaker_label = ?1 WHERE {}", THEIRS), kept,
-            meeting_id, vault.text(), speaker_id));
-        TRY(db.run(fmt::format("UPDATE meeting_utterances_fts SET speaker_label = ?1 WHERE utterance_id IN "
-                               "(SELECT id FROM meeting_utterances WHERE {})",
-                       THEIRS),
-            kept, meeting_id, vault.text(), speaker_id));
-        std::vector<std::string> labels;
-        TRY(db.each(
-            "SELECT DISTINCT speaker_label FROM meeting_utterances WHERE meeting_id = ?1 AND vault_id = ?2 "
-            "ORDER BY speaker_label",
-            [&](Row const& row) { labels.emplace_back(row.text(0)); }, meeting_id, vault.text()));
-        meeting.attendees_json = records::serialize(labels);
-        return {};
-    }));
+    TRY(change_meeting(storage, vault, meeting_id,
+        [&](Connection& db, ColumnCipher const& cipher, MeetingRecord& meeting) -> Result<void> {
+            constexpr std::string_view THEIRS = "meeting_id = ?2 AND vault_id = ?3 AND speaker_id = ?4";
+            auto const everybody = TRY(speaker_labels(db, vault, meeting_id));
+            auto const before = TRY(speaker_labels(db, vault, meeting_id, speaker_id));
+            count = TRY(db.run(fmt::format("UPDATE meeting_utterances SET speaker_label = ?1 WHERE {}", THEIRS), kept,
+                meeting_id, vault.text(), speaker_id));
+            TRY(db.run(fmt::format("UPDATE meeting_utterances_fts SET speaker_label = ?1 WHERE utterance_id IN "
+                                   "(SELECT id FROM meeting_utterances WHERE {})",
+                           THEIRS),
+                kept, meeting_id, vault.text(), speaker_id));
+            auto const now = TRY(speaker_labels(db, vault, meeting_id));
+            meeting.blended_summary_md = text::replace_all(meeting.blended_summary_md,
+                fmt::format(": {})", text::join(everybody, ", ")), fmt::format(": {})", text::join(now, ", ")));
+            for (std::string const& earlier : before) {
+                if (!is_one_of(earlier, now)) // otherwise another speaker is called so, too
+                    TRY(rename_in_outcome(db, cipher, meeting, earlier, kept));
+            }
+            meeting.attendees_json = records::serialize(now);
+            return {};
+        }));
     return uint64_t(count);
 }
 
@@ -212,11 +274,12 @@ Result<bool> set_action_item_status(
     if (!meeting_id)
         return false;
     // Items travel with their meeting, so that it is what has changed.
-    TRY(change_meeting(storage, vault, *meeting_id, [&](Connection& db, MeetingRecord&) -> Result<void> {
-        TRY(db.run("UPDATE meeting_action_items SET status = ?1 WHERE id = ?2 AND vault_id = ?3", status,
-            action_item_id, vault.text()));
-        return {};
-    }));
+    TRY(change_meeting(
+        storage, vault, *meeting_id, [&](Connection& db, ColumnCipher const&, MeetingRecord&) -> Result<void> {
+            TRY(db.run("UPDATE meeting_action_items SET status = ?1 WHERE id = ?2 AND vault_id = ?3", status,
+                action_item_id, vault.text()));
+            return {};
+        }));
     return true;
 }
 
@@ -225,15 +288,16 @@ Result<void> finish_meeting(Storage& storage, VaultId const& vault, std::string_
     bool const strict = is_strict(storage, vault);
     for (std::string* text : {&outcome.notes, &outcome.summary})
         *text = rules::redact_secrets_and_phi(*text, strict);
-    return change_meeting(storage, vault, meeting_id, [&](Connection&, MeetingRecord& meeting) -> Result<void> {
-        meeting.ended_at_ms = outcome.ended_at_ms;
-        if (outcome.project_id)
-            meeting.project_id = outcome.project_id;
-        meeting.user_bullets_md = outcome.notes;
-        meeting.blended_summary_md = outcome.summary;
-        meeting.attendees_json = records::serialize(outcome.attendees);
-        return {};
-    });
+    return change_meeting(
+        storage, vault, meeting_id, [&](Connection&, ColumnCipher const&, MeetingRecord& meeting) -> Result<void> {
+            meeting.ended_at_ms = outcome.ended_at_ms;
+            if (outcome.project_id)
+                meeting.project_id = outcome.project_id;
+            meeting.user_bullets_md = outcome.notes;
+            meeting.blended_summary_md = outcome.summary;
+            meeting.attendees_json = records::serialize(outcome.attendees);
+            return {};
+        });
 }
 
 std::string decision_prefix(std::string_view meeting_id)
@@ -257,6 +321,7 @@ void redact_meeting(Storage& storage, VaultId const& vault, MeetingDetailPayload
 Result<void> write_meeting(Connection& db, ColumnCipher const& cipher, MeetingDetailPayload detail)
 {
     std::string const& id = detail.meeting.id;
+    TRY(write_notes_text(db, cipher.vault(), detail.meeting));
     TRY(upsert(db, cipher, detail.meeting));
     TRY(db.run("DELETE FROM meeting_utterances_fts WHERE meeting_id = ?1", id));
     TRY(db.run("DELETE FROM meeting_utterances WHERE meeting_id = ?1", id));

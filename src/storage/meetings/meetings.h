@@ -18,6 +18,10 @@ Result<std::optional<MeetingDetailPayload>> read_meeting_detail(Storage&, VaultI
 
 Result<MeetingDetailPayload> with_details(Connection&, ColumnCipher const&, MeetingRecord);
 
+// What a stored record is found by.
+Result<void> write_utterance_text(Connection&, VaultId const&, MeetingUtteranceRecord const&);
+Result<void> write_notes_text(Connection&, VaultId const&, MeetingRecord const&);
+
 // These three store texts without the secrets and personal data in them, as strictly as the vault asks.
 Result<MeetingUtteranceRecord> store_utterance(
     Storage&, MeetingUtteranceRecord); // as it is stored; it is found at once

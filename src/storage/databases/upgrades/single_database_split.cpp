@@ -26,7 +26,7 @@ MovedTable const TABLES[] = {
     {"chat_messages", {"id"}}, {"kg_entities", {"entity_id"}}, {"kg_relations", {"relation_id"}},
     {"semantic_facts", {"fact_id"}}, {"procedural_memories", {"proc_id"}}, {"meetings", {"id"}},
     {"meeting_utterances", {"id"}}, {"meeting_utterances_fts", {"utterance_id"}}, {"meeting_action_items", {"id"}},
-    {"consent_records", {"consent_key", "vault_id"}}, {"sync_oplog", {"op_id"}},
+    {"meeting_notes_fts", {"meeting_id"}}, {"consent_records", {"consent_key", "vault_id"}}, {"sync_oplog", {"op_id"}},
     {"sync_cursors", {"peer_device_id", "vault_id"}}, {"sync_outbound_cursors", {"vault_id", "entity_kind"}},
     {"sync_segment_quarantine", {"vault_id", "device_id", "file_name"}},
     {"sync_tombstones", {"entity_id", "entity_kind"}},
