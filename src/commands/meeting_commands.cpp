@@ -71,9 +71,9 @@ Result<void> update_action_item_status(Context const& context, std::string actio
     status = text::ascii_lower(text::trim(status));
     if (!is_one_of(status, {"open", "done", "dismissed"}))
         return fail(ErrorCode::Invalid, fmt::format("Invalid meeting action item status '{}'", status));
-    TRY(storage::set_action_item_status(
+    bool const is_known = TRY(storage::set_action_item_status(
         context.daemon.storage(), context.daemon.active_vault_id(), action_item_id, status));
-    return {};
+    return is_known ? Result<void>() : fail(ErrorCode::NotFound, "This open end isn’t there any more");
 }
 
 Result<void> delete_meeting(Context const& context, std::string meeting_id)

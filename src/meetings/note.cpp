@@ -2,7 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
-#include "rag/query/phrases.h"
+#include "meetings/due_days.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -99,6 +99,7 @@ struct Candidate {
     std::string_view text;
     MeetingUtteranceRecord const* source;
     std::string place;
+    bool is_said = false; // by the speaker of the source; otherwise the user's note is about it
 };
 
 std::vector<Candidate> candidates(Conversation const& conversation)
@@ -110,25 +111,63 @@ std::vector<Candidate> candidates(Conversation const& conversation)
         all.push_back({note.text, source, source ? place_of(*source) : place_of(note)});
     }
     for (MeetingUtteranceRecord const& utterance : conversation.utterances)
-        all.push_back({utterance.text, &utterance, place_of(utterance)});
+        all.push_back({utterance.text, &utterance, place_of(utterance), true});
     return all;
 }
 
+// Where a sentence says one of these, at the beginning of a word.
+size_t find_cue(std::string_view sentence, std::span<std::string_view const> cues)
+{
+    for (std::string_view const cue : cues) {
+        for (size_t at = sentence.find(cue); at != sentence.npos; at = sentence.find(cue, at + 1)) {
+            if (at == 0 || !text::is_letter_or_number(text::character_before(sentence, at).value))
+                return at;
+        }
+    }
+    return sentence.npos;
+}
+
+// Who asks whether something was decided, or says that it wasn't, decides nothing.
 bool decides(std::string_view said)
 {
-    return text::contains_any(
-        said, {"decided", "agreed", "decision:", "approve", "ship ", "finalize", "migrate to", "adopt "});
+    constexpr std::string_view CUES[] = {
+        "decided", "agreed", "decision:", "approve", "ship ", "finalize", "migrate to", "adopt "};
+    constexpr std::string_view DENIALS[] = {"n't ", "n’t ", "not ", "never ", "nobody "};
+    while (!said.empty()) {
+        size_t const end = std::min(said.find_first_of(".?!"), said.size());
+        std::string_view const sentence = said.substr(0, end);
+        size_t const cue = find_cue(sentence, CUES);
+        bool const is_question = end < said.size() && said[end] == '?';
+        if (cue != sentence.npos && !is_question && !text::contains_any(sentence.substr(0, cue), DENIALS))
+            return true;
+        said.remove_prefix(std::min(end + 1, said.size()));
+    }
+    return false;
+}
+
+// "Alex" in "Alex will send the deck"; empty when nobody says "will".
+std::string_view subject_of_will(std::string_view sentence)
+{
+    size_t const will = text::find_ignoring_ascii_case(sentence, " will ");
+    if (will == sentence.npos)
+        return {};
+    auto const before = text::words(sentence.substr(0, will));
+    return before.empty() ? std::string_view() : text::trim_unless(before.back(), text::is_letter);
 }
 
 bool promises(std::string_view said)
 {
+    constexpr std::string_view THINGS[] = {"it", "that", "this", "there", "what", "which", "who"};
+    std::string_view const subject = subject_of_will(said);
     return text::starts_with_any(said, {"[ ]", "- [ ]"})
-        || text::contains_any(said, {"@", "todo:", "action:", " will ", "owns ", "follow up", "send "});
+        || text::contains_any(said, {"@", "todo:", "action:", "owns ", "follow up", "send "})
+        || (!subject.empty() && !is_one_of(subject, THINGS));
 }
 
 std::optional<std::string> owner_of(Candidate const& candidate)
 {
     constexpr size_t SHORTEST_NAME = 2;
+    constexpr std::string_view OTHERS[] = {"you", "he", "she", "they"};
     for (std::string_view const word : text::words(candidate.text)) {
         if (!word.starts_with('@'))
             continue;
@@ -136,35 +175,14 @@ std::optional<std::string> owner_of(Candidate const& candidate)
         if (!name.empty())
             return std::string(name);
     }
-    size_t const will = text::find_ignoring_ascii_case(candidate.text, " will ");
-    if (will != candidate.text.npos) {
-        auto const before = text::words(candidate.text.substr(0, will));
-        std::string_view const name =
-            before.empty() ? std::string_view() : text::trim_unless(before.back(), text::is_letter);
-        if (name.size() >= SHORTEST_NAME)
-            return std::string(name);
-    }
-    return candidate.source ? std::optional(candidate.source->speaker_label) : std::nullopt;
-}
-
-std::optional<int64_t> due_time(std::string_view said, int64_t now_ms, TimeZone const& zone)
-{
-    constexpr int64_t REST_OF_DAY = 8 * HOUR_MS;
-    auto const names = [&](std::string_view word) { return rag::contains_phrase_bounded(said, word); };
-    if (names("today") || names("eod"))
-        return now_ms + REST_OF_DAY;
-    if (names("tomorrow"))
-        return now_ms + DAY_MS;
-    if (names("next week"))
-        return now_ms + 7 * DAY_MS;
-    constexpr std::string_view WEEKDAYS[] = {
-        "monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday"};
-    int const today = zone.civil(now_ms).weekday();
-    for (int day = 1; day <= 7; ++day) {
-        if (names(WEEKDAYS[(today + day) % 7]))
-            return now_ms + day * DAY_MS;
-    }
-    return std::nullopt;
+    std::string_view const subject = subject_of_will(candidate.text);
+    std::string const plain = text::lower(subject);
+    if (is_one_of(plain, OTHERS))
+        return std::nullopt; // whoever that is
+    bool const is_name = subject.size() >= SHORTEST_NAME && !text::is_lower(text::character_at(subject, 0).value);
+    if (is_name && plain != "we")
+        return std::string(subject);
+    return candidate.is_said ? std::optional(candidate.source->speaker_label) : std::nullopt;
 }
 
 } // namespace
