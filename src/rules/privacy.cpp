@@ -2,12 +2,14 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "base/words.h"
 #include "rules/program_names.h"
 #include "rules/web_address.h"
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <mutex>
 #include <shared_mutex>
 
@@ -43,6 +45,45 @@ PublishedRules& published()
     return rules;
 }
 
+// One look at a window may ask several times, and a window changes its title while somebody stays in it.
+class LeftOutCounts {
+public:
+    bool add(PublishedPrivacyRule const& rule) // always true
+    {
+        constexpr int64_t SAME_STAY_NS = 60'000'000'000;
+        int64_t const now = system_clock().monotonic_ns();
+        std::lock_guard const lock(m_mutex);
+        Count& count = m_counts[{rule.kind, rule.pattern}];
+        if (!count.seen_ns || now - *count.seen_ns > SAME_STAY_NS)
+            ++count.times;
+        count.seen_ns = now;
+        return true;
+    }
+    std::vector<LeftOut> take()
+    {
+        std::vector<LeftOut> taken;
+        std::lock_guard const lock(m_mutex);
+        for (auto& [rule, count] : m_counts) {
+            if (count.times > 0)
+                taken.push_back({{rule.second, rule.first}, std::exchange(count.times, 0)});
+        }
+        return taken;
+    }
+
+private:
+    struct Count {
+        std::optional<int64_t> seen_ns;
+        uint64_t times = 0; // not taken yet
+    };
+    std::mutex m_mutex;
+    std::map<std::pair<PrivacyRuleKind, std::string>, Count> m_counts;
+};
+LeftOutCounts& left_out()
+{
+    static LeftOutCounts counts;
+    return counts;
+}
+
 std::string_view without_exe(std::string_view name)
 {
     return name.substr(0, name.size() - (name.ends_with(".exe") ? 4 : 0));
@@ -73,11 +114,11 @@ uint64_t published_privacy_rules_generation()
     return published().generation;
 }
 
-bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, std::string_view executable,
-    std::string_view title, std::optional<std::string_view> url)
+static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule const> rules,
+    std::string_view executable, std::string_view title, std::optional<std::string_view> url = std::nullopt)
 {
     if (rules.empty())
-        return false;
+        return nullptr;
     std::string const program = text::ascii_lower(text::trim(executable));
     std::string_view const stem = without_exe(std::string_view(program).substr(program.starts_with("./") ? 2 : 0));
     std::string const known_as = known_name(program);
@@ -89,7 +130,7 @@ bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, st
             std::ranges::copy(hosts_shown_by(word), std::back_inserter(hosts));
     }
 
-    return std::ranges::any_of(rules, [&](PublishedPrivacyRule const& rule) {
+    auto const found = std::ranges::find_if(rules, [&](PublishedPrivacyRule const& rule) {
         std::string_view const pattern = rule.pattern;
         if (pattern.empty())
             return false;
@@ -104,6 +145,26 @@ bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, st
         }
         return true;
     });
+    return found == rules.end() ? nullptr : &*found;
+}
+
+bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, std::string_view executable,
+    std::string_view title, std::optional<std::string_view> url)
+{
+    return find_matching(rules, executable, title, url) != nullptr;
+}
+
+static bool is_left_out(
+    std::string_view executable, std::string_view title, std::optional<std::string_view> url = std::nullopt)
+{
+    std::shared_lock const lock(published().mutex);
+    PublishedPrivacyRule const* const rule = find_matching(published().rules, executable, title, url);
+    return rule && left_out().add(*rule);
+}
+
+std::vector<LeftOut> take_left_out()
+{
+    return left_out().take();
 }
 
 bool is_sensitive_window(std::string_view executable, std::string_view title)
@@ -119,18 +180,12 @@ bool is_sensitive_url(std::string_view url)
 
 bool is_privacy_blocked_window(std::string_view executable, std::string_view title)
 {
-    if (is_sensitive_window(executable, title))
-        return true;
-    std::shared_lock const lock(published().mutex);
-    return matches_custom_privacy_rule(published().rules, executable, title);
+    return is_sensitive_window(executable, title) ? left_out().add({}) : is_left_out(executable, title);
 }
 
 bool is_url_blocked(std::string_view url)
 {
-    if (is_sensitive_url(url))
-        return true;
-    std::shared_lock const lock(published().mutex);
-    return matches_custom_privacy_rule(published().rules, "", "", url);
+    return is_sensitive_url(url) ? left_out().add({}) : is_left_out("", "", url);
 }
 
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, std::filesystem::path const& file)
@@ -140,8 +195,7 @@ bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, st
 
 bool is_file_blocked(std::filesystem::path const& file)
 {
-    std::shared_lock const lock(published().mutex);
-    return matches_custom_privacy_rule(published().rules, file);
+    return is_left_out("", text::file_name(file.native()));
 }
 
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url)

@@ -36,6 +36,14 @@ bool is_sensitive_url(std::string_view url);
 bool is_privacy_blocked_window(std::string_view executable, std::string_view title);
 bool is_url_blocked(std::string_view url);
 
+// What was left out since the last call, by the rule that did it: how often, where a long stay counts once. What the
+// lists left out stands under no pattern.
+struct LeftOut {
+    PublishedPrivacyRule rule;
+    uint64_t times = 0;
+};
+std::vector<LeftOut> take_left_out();
+
 // A file goes by its name, whatever the window says that shows it. Only the user's rules count.
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const>, std::filesystem::path const& file);
 bool is_file_blocked(std::filesystem::path const&);

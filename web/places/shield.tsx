@@ -218,16 +218,21 @@ export function CaptureModes({ chosen, onChoose }: { chosen: Mode | null; onChoo
   );
 }
 
-function LeftOut({ customRules, blockedEventsCount, redactedTokensCount }: PrivacyGateSnapshot) {
+const Times = ({ count = 0 }: { count: number | undefined }) =>
+  count > 0 ? <span class="note">{number(count)}</span> : null;
+
+function LeftOut({ customRules, timesLeftOut, redactedTokensCount }: PrivacyGateSnapshot) {
+  const all = timesLeftOut.reduce((sum, times) => sum + times, 0);
   return (
     <section>
       <h2 class="row grey">
         Leaves out
-        {blockedEventsCount > 0 && `, so far ${number(blockedEventsCount)} times`}
+        {all > 0 && `, so far ${number(all)} ${all === 1 ? "time" : "times"}`}
       </h2>
       <ul>
-        {customRules.map((rule) => (
+        {customRules.map((rule, index) => (
           <li key={rule.id} class="row">
+            <Times count={timesLeftOut[index]} />
             <span>{words(rule)}</span>
             <button type="button" class="do waits" onClick={() => call("remove_privacy_rule", { ruleId: rule.id })}>
               Remove
@@ -235,6 +240,7 @@ function LeftOut({ customRules, blockedEventsCount, redactedTokensCount }: Priva
           </li>
         ))}
         <li class="row">
+          <Times count={timesLeftOut.at(-1)} />
           <span>Passwords, private windows and patients’ records</span>
           {redactedTokensCount > 0 && <small>{number(redactedTokensCount)} secrets taken out of texts</small>}
         </li>

@@ -102,6 +102,7 @@ RecordTable const& PrivacyGateSnapshot::record()
             field(&S::builtin_url_pattern_count, "builtin_url_pattern_count"),
             field(&S::builtin_ehr_portal_count, "builtin_ehr_portal_count"),
             field(&S::custom_rules, "custom_rules"),
+            field(&S::times_left_out, "times_left_out"),
             field(&S::storage, "storage"),
         });
     return table;
@@ -140,12 +141,15 @@ Result<PrivacyGateSnapshot> privacy_snapshot(DaemonRuntimeState& daemon)
 {
     daemon.activity().flush();
     PrivacyCounts const counts = daemon.privacy_gate().counts();
+    std::vector<rules::PrivacyRule> rules = TRY(storage::list_privacy_rules(daemon.storage()));
+    std::vector<uint64_t> times_left_out = TRY(daemon.privacy_gate().times_left_out(rules));
     return PrivacyGateSnapshot {
         .blocked_events_count = counts.blocked_events,
         .redacted_tokens_count = counts.redacted_tokens,
         .phi_redacted_count = counts.phi_redacted,
         .ehr_blocked_count = counts.ehr_blocked,
-        .custom_rules = TRY(storage::list_privacy_rules(daemon.storage())),
+        .custom_rules = std::move(rules),
+        .times_left_out = std::move(times_left_out),
         .storage = TRY(diagnostics(daemon.storage())),
     };
 }

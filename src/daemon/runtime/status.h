@@ -65,6 +65,7 @@ struct PrivacyGateSnapshot {
     uint64_t builtin_url_pattern_count = 20;
     uint64_t builtin_ehr_portal_count = 18;
     std::vector<rules::PrivacyRule> custom_rules;
+    std::vector<uint64_t> times_left_out; // by each of these, and by the lists that always hold
     StorageDiagnostics storage;
 
     static records::RecordTable const& record();
