@@ -106,8 +106,11 @@ call("is_first_start").then((isFirst) => {
   loadAssistants();
 });
 
+let wanted = 0;
 async function go(to: number) {
+  wanted = to;
   if (step.value === 0) await call("set_content_capture_mode", { mode: mode.value });
+  if (to !== wanted) return; // who is in a hurry has gone on
   if (to === DONE) location.hash = "ask";
   close();
   step.value = to;

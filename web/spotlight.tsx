@@ -16,6 +16,7 @@ import type { ChatCitation, WantedView } from "./program_types";
 const PLACES = {
   ask: "Ask",
   today: "Today",
+  meetings: "Meetings",
   memory: "Memory",
   projects: "Projects",
   shield: "Shield",

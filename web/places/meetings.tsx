@@ -1,5 +1,5 @@
 // Meetings: the one that is written down now, with the user's own notes beside it, and what earlier ones came to.
-import { signal } from "@preact/signals";
+import { signal, useSignal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
 import { Beside } from "../parts/beside";
@@ -8,7 +8,8 @@ import { duration, timeOfDay } from "../parts/durations";
 import { Line } from "../parts/line";
 import { LongList } from "../parts/long_list";
 import { decisionsOf, markdownOf, minute, type Note, notesIn, summaryOf } from "../parts/meeting_notes";
-import { call, listen } from "../program";
+import { number } from "../parts/sizes";
+import { call, listen, windowName } from "../program";
 import type {
   Helper as ActionItemRecord,
   DetectedCallPayload,
@@ -129,6 +130,12 @@ wantedMeeting.subscribe((meetingId) => {
   openMeeting(meetingId);
 });
 
+// The window may be opened in the middle of a call.
+if (windowName === "main")
+  call("get_active_call_detection").then((now) => {
+    seenCall.value = now;
+  });
+
 /** Stands in every place while a call is on that nobody writes down. */
 export function CallOffer() {
   const now = seenCall.value;
@@ -188,7 +195,7 @@ function AtTheSide() {
 const NothingRuns = () => (
   <>
     <div class="row">
-      <h1>No meeting is written down now.</h1>
+      <h1>No meeting now</h1>
       <button type="button" class="do" autofocus onClick={() => start()}>
         Start one
       </button>
@@ -202,7 +209,9 @@ const NothingRuns = () => (
 /** What becomes of what is said. */
 const Hearing = () => (
   <>
-    {canHear.value ? "What is said is written down on this machine. " : "Without a speech model your notes are kept. "}
+    {canHear.value
+      ? "What is said is written down on this machine. "
+      : "Without a speech model only your notes are kept. "}
     <button
       type="button"
       class="do"
@@ -217,7 +226,10 @@ const Hearing = () => (
 
 function Running(now: RunningMeeting) {
   const end = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => end.current?.scrollIntoView({ block: "nearest" }), [said.value.length]);
+  const isFollowing = !end.current || end.current.getBoundingClientRect().top <= innerHeight;
+  useLayoutEffect(() => {
+    if (isFollowing) end.current?.scrollIntoView({ block: "nearest" });
+  }, [said.value.length]);
   return (
     <>
       <div class="row">
@@ -246,7 +258,7 @@ function Running(now: RunningMeeting) {
       </p>
       {now.trouble && <p role="alert">{now.trouble}</p>}
       <section>
-        <Said utterances={said.value} />
+        <Said utterances={said.value} goesOn />
       </section>
       <div ref={end} />
     </>
@@ -289,17 +301,38 @@ async function nameSpeaker({ meetingId, speakerId }: MeetingUtteranceRecord) {
   });
 }
 
-const Said = ({ utterances }: { utterances: MeetingUtteranceRecord[] }) => (
-  <ul aria-live="polite">
-    {utterances.map((one, index) => (
-      <li key={one.id} class="row">
-        <span class="note">{minute(one.startOffsetMs)}</span>
-        {one.speakerId !== utterances[index - 1]?.speakerId && <Speaker {...one} />}
-        <span>{one.text}</span>
-      </li>
-    ))}
-  </ul>
-);
+/** Hours of speech are thousands of lines. The last ones are shown of what goes on, and the first of what is over. */
+function Said({ utterances, goesOn }: { utterances: MeetingUtteranceRecord[]; goesOn?: boolean }) {
+  const MOST = 100;
+  const isWhole = useSignal(false);
+  const shown = isWhole.value ? utterances : goesOn ? utterances.slice(-MOST) : utterances.slice(0, MOST);
+  const others = shown.length < utterances.length && (
+    <button
+      type="button"
+      class="row do"
+      onClick={() => {
+        isWhole.value = true;
+      }}
+    >
+      {number(utterances.length - shown.length)} {goesOn ? "earlier" : "more"}
+    </button>
+  );
+  return (
+    <>
+      {goesOn && others}
+      <ul aria-live={goesOn ? "polite" : undefined}>
+        {shown.map((one, index) => (
+          <li key={one.id} class="row">
+            <span class="note">{minute(one.startOffsetMs)}</span>
+            {one.speakerId !== shown[index - 1]?.speakerId && <Speaker {...one} />}
+            <span>{one.text}</span>
+          </li>
+        ))}
+      </ul>
+      {!goesOn && others}
+    </>
+  );
+}
 
 /** Who is chosen can be given a name, and is called so everywhere in the meeting. */
 function Speaker(one: MeetingUtteranceRecord) {
