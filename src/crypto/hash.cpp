@@ -72,6 +72,13 @@ Digest sha256(ByteView bytes)
     return digest;
 }
 
+std::array<uint8_t, 64> sha512(ByteView bytes)
+{
+    std::array<uint8_t, 64> digest {};
+    crypto_hash_sha512(digest.data(), bytes.data(), bytes.size());
+    return digest;
+}
+
 Result<Digest> sha256_file(std::filesystem::path const& path)
 {
     auto const failure = [&] {

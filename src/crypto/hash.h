@@ -34,6 +34,7 @@ std::string blake3_hex(ByteView);
 SecretBytes derive_key(std::string_view context, ByteView key_material);
 
 Digest sha256(ByteView);
+std::array<uint8_t, 64> sha512(ByteView);
 Result<Digest> sha256_file(std::filesystem::path const&);
 
 } // namespace vembra::crypto
