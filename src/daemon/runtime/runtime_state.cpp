@@ -30,8 +30,9 @@ Result<std::shared_ptr<DaemonRuntimeState>> DaemonRuntimeState::open(
     if (device.asks_before_opening)
         leases->gate().close();
     options.leases = leases;
-    return std::shared_ptr<DaemonRuntimeState>(new DaemonRuntimeState(
-        TRY(storage::Storage::open(std::move(options))), clock, std::move(outside), leases, std::move(device)));
+    auto storage = TRY(storage::Storage::open(std::move(options)));
+    return std::shared_ptr<DaemonRuntimeState>(
+        new DaemonRuntimeState(std::move(storage), clock, std::move(outside), leases, std::move(device)));
 }
 
 // A start has better things to do, and many a server of an assistant ends soon.
