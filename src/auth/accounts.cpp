@@ -11,6 +11,7 @@
 #include "storage/program/settings.h"
 #include "storage/storage.h"
 #include "storage/vaults/protected_settings.h"
+#include "storage/vaults/vault_profiles.h"
 
 #include <filesystem>
 #include <fmt/format.h>
@@ -78,6 +79,14 @@ Result<void> save_auth_account(storage::Storage& storage, AuthAccount const& acc
             TRY(end_portal_session(system));
         return storage::set_setting(system, ACTIVE_ACCOUNT, account.account_id);
     });
+}
+
+void note_sign_in(storage::Storage& storage, AuthAccount const& account, std::string_view summary)
+{
+    // Writing to a vault that isn't here would make one.
+    VaultId const vault(account.vault_id);
+    storage::note_audit_event(
+        storage, storage::get_vault_profile(storage, vault) ? vault : VaultId::personal(), "AUTH_LOGIN", summary);
 }
 
 Result<std::string> clear_persisted_session(storage::Storage& storage)

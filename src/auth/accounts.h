@@ -24,6 +24,7 @@ Result<std::optional<AuthAccount>> load_active_auth_account(storage::Storage&);
 // else's.
 Result<void> save_auth_account(storage::Storage&, AuthAccount const&,
     std::optional<oidc::TokenResponse> const& tokens = {}, std::optional<std::string> const& portal_session = {});
+void note_sign_in(storage::Storage&, AuthAccount const&, std::string_view summary); // in the audit log of its vault
 // Nobody is signed in then, and no token is left. Gives the e-mail address of who was.
 Result<std::string> clear_persisted_session(storage::Storage&);
 // The installer leaves a mark beside the database of a program that was removed and is back.

@@ -94,7 +94,7 @@ private:
     std::unique_ptr<net::HttpServer> m_server; // goes first, since it calls the others
 };
 
-static Result<LoopbackListener> bind_port(uint16_t port)
+Result<LoopbackListener> bind_loopback_port(uint16_t port)
 {
     auto visits = std::make_shared<BrowserVisits>();
     TRY(visits->open(port));
@@ -107,7 +107,7 @@ Result<LoopbackListener> bind_loopback_listener()
     for (uint16_t const port : {chosen.value_or(0), uint16_t(14200), uint16_t(3000), uint16_t(8080)}) {
         if (port == 0)
             continue;
-        if (auto listener = bind_port(port))
+        if (auto listener = bind_loopback_port(port))
             return listener;
     }
     return bind_ephemeral_loopback_listener();
@@ -116,9 +116,9 @@ Result<LoopbackListener> bind_loopback_listener()
 Result<LoopbackListener> bind_ephemeral_loopback_listener()
 {
     // The system picks a port that is free at 127.0.0.1. At [::1] somebody may have it.
-    Result<LoopbackListener> listener = bind_port(0);
+    Result<LoopbackListener> listener = bind_loopback_port(0);
     for (int attempt = 0; !listener && attempt < 4; ++attempt)
-        listener = bind_port(0);
+        listener = bind_loopback_port(0);
     if (!listener)
         return fail(listener.error().prefixed("Failed to bind ephemeral loopback server: "));
     return listener;
@@ -306,6 +306,35 @@ Result<void> receive_loopback_parameters(LoopbackListener listener, std::string_
                 return Outcome<void> {elsewhere, completed};
             return Outcome<void> {error_page(completed.error().message, "You Are Not Signed In"), completed};
         });
+}
+
+Result<void> receive_posted_form(LoopbackListener listener, std::string_view path, std::string_view state_name,
+    std::string_view expected_state, std::function<Result<void>(CallbackParameters const&)> const& complete,
+    std::stop_token stop, std::chrono::milliseconds patience)
+{
+    auto const deadline = std::chrono::steady_clock::now() + patience;
+    while (auto const visit = listener.visits->next(deadline, stop)) {
+        IncomingRequest const& request = visit->request;
+        CallbackParameters const form = parameters_of(request.body);
+        auto const state = form.find(state_name);
+        if (request.method != "POST" || request.path != path
+            || request.header("Sec-Fetch-Dest").value_or("document") != "document" || state == form.end()
+            || state->second != expected_state) {
+            visit->responder->answer(text_response(404, "Not Found"));
+            continue;
+        }
+        auto completed = complete(form);
+        HttpResponse const page = completed
+            ? success_page("Vembra - Signed In", "Identity Verified", "Signed In to Vembra",
+                "Your organization has confirmed who you are.", "You can close this browser tab and return to Vembra.")
+            : error_page(completed.error().message, "You Are Not Signed In");
+        visit->responder->answer(page);
+        listener.visits->end_with(page);
+        return completed;
+    }
+    if (stop.stop_requested())
+        return fail(ErrorCode::Cancelled, "Sign-in was cancelled");
+    return fail("The organization's sign-in page didn't come back in time");
 }
 
 } // namespace vembra::auth::pkce

@@ -23,6 +23,7 @@ struct LoopbackListener {
 // At VEMBRA_OAUTH_LOOPBACK_PORT or one of the ports that the providers know; at any other when those are taken.
 Result<LoopbackListener> bind_loopback_listener();
 Result<LoopbackListener> bind_ephemeral_loopback_listener();
+Result<LoopbackListener> bind_loopback_port(uint16_t port); // at this one or not at all
 std::string loopback_redirect_uri(LoopbackListener const&); // "http://localhost:14200"
 
 // Both wait for the browser, so they belong on a worker thread. Whatever else asks at the port, and connections on
@@ -39,5 +40,11 @@ using CallbackParameters = std::map<std::string, std::string, std::less<>>;
 Result<void> receive_loopback_parameters(LoopbackListener, std::string_view web_site,
     std::function<Result<void>(CallbackParameters const&)> const& complete, std::stop_token = {},
     std::chrono::milliseconds patience = std::chrono::seconds(180));
+
+// The form that a provider's page has the browser send to a path here. One that doesn't bring `expected_state` under
+// that name is somebody else's, and the wait goes on.
+Result<void> receive_posted_form(LoopbackListener, std::string_view path, std::string_view state_name,
+    std::string_view expected_state, std::function<Result<void>(CallbackParameters const&)> const& complete,
+    std::stop_token = {}, std::chrono::milliseconds patience = std::chrono::seconds(180));
 
 } // namespace vembra::auth::pkce

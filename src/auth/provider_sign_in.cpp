@@ -5,9 +5,7 @@
 #include "base/text.h"
 #include "net/account_portal.h"
 #include "net/url.h"
-#include "storage/program/audit_log.h"
 #include "storage/storage.h"
-#include "storage/vaults/vault_profiles.h"
 
 #include <fmt/format.h>
 #include <nlohmann/json.hpp>
@@ -106,10 +104,7 @@ Result<AuthAccount> keep(AuthManager& manager, AuthAccount account, oidc::TokenR
     storage::Storage& storage = manager.storage();
     if (auto const saved = manager::save_auth_account(storage, account, tokens); !saved)
         return fail(saved.error().prefixed(what_failed));
-    // Writing to a vault that isn't here would make one.
-    VaultId const vault(account.vault_id);
-    storage::note_audit_event(
-        storage, storage::get_vault_profile(storage, vault) ? vault : VaultId::personal(), "AUTH_LOGIN", summary);
+    manager::note_sign_in(storage, account, summary);
     return account;
 }
 

@@ -148,6 +148,7 @@ CommandRegistry const& registry()
         add_meeting_commands(result);
         add_model_commands(result);
         add_organisation_commands(result);
+        add_organisation_sign_in_commands(result);
         add_privacy_commands(result);
         add_search_commands(result);
         add_reranker_commands(result);

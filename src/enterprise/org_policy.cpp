@@ -12,7 +12,7 @@ namespace vembra::enterprise {
 using storage::OrgPolicyManifest;
 
 // With the keys in the order of their bytes.
-static std::string signed_bytes(OrgPolicyManifest const& manifest)
+std::string signed_text(OrgPolicyManifest const& manifest)
 {
     std::string text;
     json::Writer writer(text);
@@ -37,14 +37,14 @@ static Failure refuse(std::string message)
     return fail(ErrorCode::Invalid, std::move(message));
 }
 
-Result<void> verify_org_policy_manifest(OrgPolicyManifest const& manifest, std::vector<std::string> const& authorities)
+Result<void> verify_authority(SignedByAuthority const& record, std::vector<std::string> const& authorities)
 {
     constexpr size_t KEY_SIZE = 32;
     constexpr size_t SIGNATURE_SIZE = 64;
-    std::string_view const key_hex = text::trim(manifest.public_key_hex);
-    if (text::trim(manifest.tenant_id).empty())
+    std::string_view const key_hex = text::trim(record.public_key_hex);
+    if (text::trim(record.tenant_id).empty())
         return refuse("Invalid tenant ID");
-    if (text::trim(manifest.signature_hex).empty())
+    if (text::trim(record.signature_hex).empty())
         return refuse("Empty cryptographic signature");
     if (key_hex.empty())
         return refuse("Empty authority public key");
@@ -62,14 +62,20 @@ Result<void> verify_org_policy_manifest(OrgPolicyManifest const& manifest, std::
         return refuse("Invalid public key format (expected 32 bytes)");
     if (!crypto::is_strong_public_key(*key))
         return refuse("Weak or insecure Ed25519 public key rejected");
-    auto const signature = hex_decode(manifest.signature_hex);
+    auto const signature = hex_decode(record.signature_hex);
     if (!signature)
         return refuse("Invalid signature hex encoding");
     if (signature->size() != SIGNATURE_SIZE)
         return refuse("Invalid signature format (expected 64 bytes)");
-    if (!crypto::verify_signature(*key, bytes_of(signed_bytes(manifest)), *signature))
+    if (!crypto::verify_signature(*key, bytes_of(record.signed_text), *signature))
         return refuse("Cryptographic signature verification failed");
     return {};
+}
+
+Result<void> verify_org_policy_manifest(OrgPolicyManifest const& manifest, std::vector<std::string> const& authorities)
+{
+    std::string const text = signed_text(manifest);
+    return verify_authority({manifest.tenant_id, manifest.public_key_hex, manifest.signature_hex, text}, authorities);
 }
 
 Result<void> upsert_org_policy_manifest(storage::Connection& system, OrgPolicyManifest const& manifest)

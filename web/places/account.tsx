@@ -99,6 +99,14 @@ function SignIn() {
       ) : (
         ways.value && (
           <ul>
+            {ways.value.organisation && (
+              <Way
+                name={`With ${ways.value.organisation}`}
+                onChoose={() => inBrowser(call("start_organisation_login"))}
+              >
+                Your organization says who you are. Its work then has a memory of its own here.
+              </Way>
+            )}
             {ways.value.google && (
               <Way name="With Google" onChoose={() => inBrowser(() => call("start_google_login"))}>
                 Your computers can meet in a hidden folder of your Google Drive.
