@@ -102,7 +102,7 @@ function SignIn() {
             {ways.value.organisation && (
               <Way
                 name={`With ${ways.value.organisation}`}
-                onChoose={() => inBrowser(call("start_organisation_login"))}
+                onChoose={() => inBrowser(() => call("start_organisation_login"))}
               >
                 Your organization says who you are. Its work then has a memory of its own here.
               </Way>
