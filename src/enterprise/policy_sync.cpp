@@ -224,15 +224,21 @@ Result<void> apply_policy_envelope(Storage& storage, SignedPolicyEnvelope const&
     });
 }
 
-Result<EnterprisePolicySyncStatus> trigger_enterprise_policy_sync(
-    Storage& storage, ControlPlane const& plane, TrustAnchors const& anchors)
+Result<void> refuse_other_organisation(Storage& storage, SignedPolicyEnvelope const& envelope)
 {
-    auto const envelope = TRY(plane.ask<SignedPolicyEnvelope>(operation::POLICY_SYNC));
     std::string const expected = TRY(configured_tenant(storage));
     if (!expected.empty() && text::trim(envelope.tenant_id) != expected)
         return fail(ErrorCode::Invalid,
             fmt::format(
                 "SignedPolicyEnvelope tenant_id mismatch: expected '{}', got '{}'", expected, envelope.tenant_id));
+    return {};
+}
+
+Result<EnterprisePolicySyncStatus> trigger_enterprise_policy_sync(
+    Storage& storage, ControlPlane const& plane, TrustAnchors const& anchors)
+{
+    auto const envelope = TRY(plane.ask<SignedPolicyEnvelope>(operation::POLICY_SYNC));
+    TRY(refuse_other_organisation(storage, envelope));
     TRY(apply_policy_envelope(storage, envelope, anchors, plane.url(), SameEpoch::IsReplay));
     return enterprise_policy_sync_status(storage);
 }

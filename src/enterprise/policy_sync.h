@@ -47,6 +47,10 @@ enum class SameEpoch { IsReplay, SaysNothingNew };
 Result<void> apply_policy_envelope(storage::Storage&, protocol::SignedPolicyEnvelope const&, TrustAnchors const&,
     std::string_view control_plane_url, SameEpoch);
 
+// One authority may sign for many organisations. What a control plane answers must be about the one that it is asked
+// for.
+Result<void> refuse_other_organisation(storage::Storage&, protocol::SignedPolicyEnvelope const&);
+
 // Asks for it.
 Result<EnterprisePolicySyncStatus> trigger_enterprise_policy_sync(
     storage::Storage&, ControlPlane const&, TrustAnchors const&);

@@ -36,6 +36,7 @@ Result<std::vector<ShredReceipt>> run_enterprise_heartbeat(
     auto const answer = TRY(plane.ask<EnterpriseHeartbeatResponse>(
         operation::HEARTBEAT, {.rest = "?device_id=" + net::percent_encoded(plane.device_id())}, stop));
     auto const& policy = answer.policy_envelope;
+    TRY(refuse_other_organisation(storage, policy));
     TRY(apply_policy_envelope(storage, policy, device.anchors(), plane.url(), SameEpoch::SaysNothingNew));
     TRY(storage.write_system([&](Connection& system) {
         return storage::record_enterprise_epochs(

@@ -96,6 +96,7 @@ TEST_F(Heartbeat, erases_nothing_for_whoever_cannot_show_the_policy)
              [](auto& policy) { policy.policy_epoch = 4; },
              [](auto& policy) { policy.expires_at_unix = 1; },
              [](auto& policy) { policy.tenant_id = " "; },
+             [](auto& policy) { policy.tenant_id = "globex"; },
          }) {
         protocol::SignedPolicyEnvelope changed = policy;
         change(changed);
