@@ -124,7 +124,7 @@ case ${1:-} in
     *) in_desktop gdbus call --session -d org.kde.ksmserver -o /KSMServer -m org.kde.KSMServerInterface.logout 0 0 0 ;;
     esac >/dev/null
     sleep 5
-    as_user pkill -s "$(cat "$home/session")" || true # what hasn't noticed
+    [ ! -e "$home/session" ] || as_user pkill -s "$(cat "$home/session")" || true # what hasn't noticed
     rm -f "$joined"
     ;;
 *) in_desktop "$@" ;;
