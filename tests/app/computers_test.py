@@ -48,5 +48,9 @@ with Desktop(sys.argv[1]) as office, Desktop(sys.argv[1]) as home:
     page.click("Exchange now")
     wait_until(lambda: "On the other computer, open Settings" not in page.text())
 
+    page.click("Stop sharing")
+    page.waits_for("Your computers keep one memory by leaving")
+    assert "Kept on this computer only" in page.text()
+
     for file in (office.home / "OneDrive").rglob("*"):
         assert not file.is_file() or b"lighthouse" not in file.read_bytes()
