@@ -759,9 +759,10 @@ Result<void> Round::push()
             TRY(note_as_sent(m_storage, m_vault, changes.positions));
     }
     TRY(remove_replaced());
-    return TRY(storage::get_setting(m_storage, m_used_setting)) == "true"
-        ? Result<void>()
-        : storage::set_setting(m_storage, m_used_setting, "true");
+    if (TRY(storage::get_setting(m_storage, m_used_setting)) == "true")
+        return {};
+    TRY(list_others()); // some stores take everything and keep nothing
+    return m_is_store_empty ? Result<void>() : storage::set_setting(m_storage, m_used_setting, "true");
 }
 
 Result<void> Round::count_traffic()
