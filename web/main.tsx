@@ -13,6 +13,7 @@ import { CallOffer, Meetings } from "./places/meetings";
 import { Memory } from "./places/memory";
 import { Locked, vault } from "./places/passphrase";
 import { Projects } from "./places/projects";
+import { Publish } from "./places/publish";
 import { Settings } from "./places/settings";
 import { Shield } from "./places/shield";
 import { Today } from "./places/today";
@@ -59,6 +60,7 @@ function Window() {
       </nav>
       <View />
       {!isLocked && <Forget />}
+      {!isLocked && <Publish />}
       {!isLocked && <CallOffer />}
       <HandedKeys />
       {failure.value && !vault.value?.isVaultLocked && (

@@ -6,13 +6,13 @@
 #include "daemon/capture/foreground.h"
 #include "daemon/knowledge/chats.h"
 #include "daemon/knowledge/decisions.h"
+#include "daemon/knowledge/find_passages.h"
 #include "daemon/runtime/runtime_state.h"
 #include "llm/privacy/egress_gate.h"
 #include "llm/privacy/router.h"
 #include "rag/query/coreference.h"
 #include "rag/query/scope_parser.h"
 #include "rag/query/small_talk.h"
-#include "storage/program/enterprise_state.h"
 #include "storage/vaults/vault_profiles.h"
 
 #include <fmt/format.h>
@@ -99,23 +99,11 @@ Result<ChatMessage> keep_record(Context const& context, ChatThread const& thread
     return answer;
 }
 
-// A device that may keep nothing of the organisation has nothing to look into.
-bool is_kept_elsewhere(storage::Storage& storage, VaultId const& vault)
-{
-    auto const state = storage.read_system(storage::load_enterprise_state);
-    return vault.is_isolated() && state && state->zero_disk();
-}
-
 rag::RetrievalResult find_passages(daemon::DaemonRuntimeState& daemon, VaultId const& vault, std::string_view question)
 {
     constexpr size_t PASSAGES = 8;
-    rag::RetrievalResult found;
-    if (is_kept_elsewhere(daemon.storage(), vault)) {
-        found.stats.diagnostic_message = "The organisation keeps this memory, and this version can't ask it there.";
-        return found;
-    }
     auto const window = daemon::latest_window(daemon, vault);
-    return rag::decompose_query(daemon.rag_engine(), question, vault, window ? &*window : nullptr, PASSAGES);
+    return daemon::find_passages(daemon, question, vault, window ? &*window : nullptr, PASSAGES);
 }
 
 bool is_small_talk(daemon::DaemonRuntimeState& daemon, std::string_view message)

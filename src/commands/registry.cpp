@@ -15,6 +15,7 @@
 #include "commands/organisation_commands.h"
 #include "commands/search_commands.h"
 #include "commands/session_commands.h"
+#include "commands/space_commands.h"
 #include "commands/storage_commands.h"
 #include "commands/sync_commands.h"
 #include "commands/thread_commands.h"
@@ -153,6 +154,7 @@ CommandRegistry const& registry()
         add_search_commands(result);
         add_reranker_commands(result);
         add_session_commands(result);
+        add_space_commands(result);
         add_speech_commands(result);
         add_storage_commands(result);
         add_sync_commands(result);
@@ -164,7 +166,7 @@ CommandRegistry const& registry()
         CommandRegistry telling; // of the memory, or adding to it
         for (auto const add : {add_activity_commands, add_capture_commands, add_chat_commands, add_document_commands,
                  add_knowledge_commands, add_meeting_commands, add_search_commands, add_session_commands,
-                 add_thread_commands})
+                 add_space_commands, add_thread_commands})
             add(telling);
         result.refuse_while_locked(telling);
         return result;

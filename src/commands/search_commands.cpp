@@ -3,12 +3,12 @@
 #include "base/text.h"
 #include "commands/registry.h"
 #include "daemon/capture/tracker.h"
+#include "daemon/knowledge/find_passages.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/status.h"
 #include "llm/answer/citation_verifier.h"
 #include "llm/answer/places.h"
 #include "llm/answer/shown_answer.h"
-#include "rag/find_passages.h"
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
@@ -82,8 +82,8 @@ VaultId vault_or_active(Context const& context, std::optional<std::string> const
 Result<std::pair<std::vector<ChatCitation>, ChatRetrievalStats>> hybrid_rag_search(
     Context const& context, std::string query, std::optional<std::string> vault, std::optional<uint64_t> limit)
 {
-    rag::RetrievalResult found = rag::decompose_query(
-        context.daemon.rag_engine(), query, vault_or_active(context, vault), nullptr, limit.value_or(PASSAGES));
+    rag::RetrievalResult found = daemon::find_passages(
+        context.daemon, query, vault_or_active(context, vault), nullptr, limit.value_or(PASSAGES));
     return std::pair(std::move(found.passages), std::move(found.stats));
 }
 
@@ -95,8 +95,8 @@ Result<CognitiveRetrievalPayload> retrieve_cognitive_context(
     if (auto const session = daemon::status(context.daemon).active_session)
         window = {session->app_name, session->window_title, session->browser_url};
     context.daemon.activity().flush();
-    rag::RetrievalResult found = rag::decompose_query(context.daemon.rag_engine(), query,
-        vault_or_active(context, vault), window ? &*window : nullptr, limit.value_or(PASSAGES));
+    rag::RetrievalResult found = daemon::find_passages(
+        context.daemon, query, vault_or_active(context, vault), window ? &*window : nullptr, limit.value_or(PASSAGES));
     return CognitiveRetrievalPayload {std::move(found.passages), std::move(found.stats),
         std::move(found.graph_entities), std::move(found.score_details)};
 }
@@ -177,7 +177,7 @@ Result<std::vector<llm::AttributedSentence>> verify_grounded_answer(
 Result<std::vector<ChatCitation>> answer_quickly(Context const& context, std::string question, uint64_t limit)
 {
     rag::RetrievalResult const found =
-        rag::decompose_query(context.daemon.rag_engine(), question, context.daemon.active_vault_id(), nullptr, limit);
+        daemon::find_passages(context.daemon, question, context.daemon.active_vault_id(), nullptr, limit);
     return llm::nearest_parts(found.words, found.passages);
 }
 

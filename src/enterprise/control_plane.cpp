@@ -13,6 +13,7 @@
 namespace vembra::enterprise {
 
 static constexpr std::chrono::seconds PATIENCE {20};
+static constexpr uint64_t MOST_BYTES_OF_FILES = 1 << 30;
 
 Result<std::string> validate_control_plane_url(std::string_view address)
 {
@@ -32,8 +33,7 @@ Result<std::string> validate_control_plane_url(std::string_view address)
     if (url->scheme == "http" && is_one_of(url->host, {"localhost", "127.0.0.1", "::1", "[::1]"}))
         return normal;
     return fail(ErrorCode::Invalid,
-        fmt::format(
-            "Unsupported control plane URL scheme '{}' (requires https:// or loopback http://)", url->scheme));
+        fmt::format("Unsupported control plane URL scheme '{}' (requires https:// or loopback http://)", url->scheme));
 }
 
 Result<ControlPlane> ControlPlane::at(
@@ -71,6 +71,10 @@ Result<net::HttpRequest> ControlPlane::request(Operation const& operation, Quest
         .body = question.body,
         .time_limit = PATIENCE,
     };
+    if (operation.carries_files) {
+        request.time_limit = {};
+        request.most_bytes = MOST_BYTES_OF_FILES;
+    }
     if (operation.tells_posture && m_posture) {
         for (net::HttpHeader& header : m_posture(question.device.empty() ? m_device_id : question.device))
             request.headers.push_back(std::move(header));
@@ -87,8 +91,7 @@ static ErrorCode code_of(int status)
     return status == 404 ? ErrorCode::NotFound : status >= 500 ? ErrorCode::Network : ErrorCode::Failed;
 }
 
-Result<std::string> ControlPlane::send(
-    Operation const& operation, Question const& question, std::stop_token stop) const
+Result<std::string> ControlPlane::send(Operation const& operation, Question const& question, std::stop_token stop) const
 {
     auto answer = m_client->send(TRY(request(operation, question)), std::move(stop));
     if (!answer)

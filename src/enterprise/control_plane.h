@@ -25,27 +25,29 @@ struct Operation {
     std::string_view refusal; // "Enterprise heartbeat failed": the status and what the other side wrote follow
     std::string_view unreadable; // "Invalid EnterpriseHeartbeatResponse: "
     bool tells_posture = false; // the device says what it is, and signs that
+    bool carries_files = false; // which takes as long as something moves
 };
 
 namespace operation {
-inline constexpr Operation HEARTBEAT {"GET", "/v1/enterprise/heartbeat", "Enterprise heartbeat request failed: ",
-    "Enterprise heartbeat failed", "Invalid EnterpriseHeartbeatResponse: ", true};
-inline constexpr Operation POLICY_SYNC {"GET", "/v1/enterprise/policy/sync", "Policy sync request failed: ",
-    "Policy sync failed", "Invalid SignedPolicyEnvelope JSON: "};
-inline constexpr Operation ENROLL {"POST", "/v1/enterprise/devices/enroll", "Device enrollment request failed: ",
-    "Device enrollment failed", "Invalid DeviceEnrollResponse: ", true};
-inline constexpr Operation PUSH {"POST", "/v1/enterprise/sync/push", "Enterprise sync push failed: ",
-    "Enterprise sync push failed", "Invalid MeshSyncPushResponse: ", true};
-inline constexpr Operation PULL {"GET", "/v1/enterprise/sync/pull", "Enterprise sync pull failed: ",
-    "Enterprise sync pull failed", "Invalid MeshSyncPullResponse: ", true};
+inline constexpr Operation HEARTBEAT {"GET", "/v1/enterprise/heartbeat",
+    "Enterprise heartbeat request failed: ", "Enterprise heartbeat failed",
+    "Invalid EnterpriseHeartbeatResponse: ", true};
+inline constexpr Operation POLICY_SYNC {"GET", "/v1/enterprise/policy/sync",
+    "Policy sync request failed: ", "Policy sync failed", "Invalid SignedPolicyEnvelope JSON: "};
+inline constexpr Operation ENROLL {"POST", "/v1/enterprise/devices/enroll",
+    "Device enrollment request failed: ", "Device enrollment failed", "Invalid DeviceEnrollResponse: ", true};
+inline constexpr Operation PUSH {"POST", "/v1/enterprise/sync/push",
+    "Enterprise sync push failed: ", "Enterprise sync push failed", "Invalid MeshSyncPushResponse: ", true, true};
+inline constexpr Operation PULL {"GET", "/v1/enterprise/sync/pull",
+    "Enterprise sync pull failed: ", "Enterprise sync pull failed", "Invalid MeshSyncPullResponse: ", true, true};
 inline constexpr Operation DELETE_SEGMENT {"DELETE", "/v1/enterprise/sync/segments",
     "Enterprise segment delete request failed: ", "Enterprise segment delete failed", "", true};
-inline constexpr Operation SEARCH {"POST", "/v1/enterprise/rag/query", "Enterprise RAG query failed: ",
-    "Enterprise RAG query failed", "Invalid EnterpriseRagQueryResponse: ", true};
-inline constexpr Operation CREATE_SPACE {"POST", "/v1/team/spaces", "Create team space request failed: ",
-    "Create team space failed", "Invalid TeamSpaceDto response: "};
-inline constexpr Operation ADD_MEMBER {"POST", "/v1/team/spaces/", "Add space member request failed: ",
-    "Add space member failed", "Invalid SpaceMemberDto response: "};
+inline constexpr Operation SEARCH {"POST", "/v1/enterprise/rag/query",
+    "Enterprise RAG query failed: ", "Enterprise RAG query failed", "Invalid EnterpriseRagQueryResponse: ", true};
+inline constexpr Operation CREATE_SPACE {"POST", "/v1/team/spaces",
+    "Create team space request failed: ", "Create team space failed", "Invalid TeamSpaceDto response: "};
+inline constexpr Operation ADD_MEMBER {"POST", "/v1/team/spaces/",
+    "Add space member request failed: ", "Add space member failed", "Invalid SpaceMemberDto response: "};
 inline constexpr Operation ACKNOWLEDGE_SHRED {
     "POST", "/v1/enterprise/shred/", "SHRED ack request failed: ", "SHRED ack failed", ""};
 } // namespace operation
@@ -63,7 +65,8 @@ struct Question {
 };
 
 // An organisation's control plane, as this device speaks to it. Values are cheap: each piece of work makes one, so that
-// a changed setting counts from the next one on. Calls wait for their answer, 20 s at most; nothing is tried twice.
+// a changed setting counts from the next one on. Calls wait for their answer, 20 s at most unless it is files; nothing
+// is tried twice.
 class ControlPlane {
 public:
     // The headers by which a device says what it is. None are sent without it.

@@ -313,6 +313,11 @@ VaultId route_capture(VaultRouterConfig const& config, Capture const& capture)
     return VaultId::personal();
 }
 
+VaultId vault_of_own_work(VaultId const& active)
+{
+    return active.is_space() ? VaultId::personal() : active;
+}
+
 Result<VaultId> vault_for(storage::Storage& storage, Clock const& clock, VaultId const& active, Capture capture,
     std::optional<std::string> const& file)
 {

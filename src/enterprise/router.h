@@ -59,6 +59,9 @@ struct Capture {
 };
 VaultId route_capture(VaultRouterConfig const&, Capture const&);
 
+// Whoever looks into a team's vault goes on noticing and fetching for himself.
+VaultId vault_of_own_work(VaultId const& active);
+
 // Where what was noticed of the user's work is stored: in the vault that the user has chosen, and while that is the
 // personal one, in that of the organisation that it belongs to. Of a file that is `file`, because an organisation's
 // folder may also lie within a repository, which can be a whole home folder.

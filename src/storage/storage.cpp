@@ -294,8 +294,13 @@ Result<ColumnCipher> Storage::cipher(VaultId const& vault)
             return fail(in_use->error());
         return ColumnCipher(vault, (*in_use)->key().copy());
     }
-    SecretBytes key = TRY(m_state->keys->for_columns(vault));
-    return ColumnCipher(vault, std::move(key));
+    auto key = m_state->keys->for_columns(vault);
+    if (!key && key.error().code == ErrorCode::Locked && vault.is_isolated()) {
+        // What its organisation lends is known once it has been asked for the vault.
+        TRY(m_state->isolated->open(vault, Missing::LeaveMissing));
+        key = m_state->keys->for_columns(vault);
+    }
+    return ColumnCipher(vault, std::move(TRY(std::move(key))));
 }
 
 Result<ColumnCipher> Storage::cipher_for_writing(VaultId const& vault)

@@ -1,5 +1,6 @@
 #include "sync/outbound.h"
 
+#include "base/text.h"
 #include "records/record.h"
 #include "storage/meetings/meetings.h"
 #include "storage/storage.h"
@@ -29,16 +30,36 @@ constexpr std::string_view NODE_AT = "19";
 constexpr std::string_view HEARD_FROM =
     "SELECT substr(peer_device_id, 5, 8) FROM sync_cursors WHERE vault_id = ?1 AND updated_at_ms >= 0";
 
+// The members of a team get what one of them keeps there on purpose. Nothing that was noticed by itself, fetched from a
+// service, asked or said goes to them.
+struct GivenToTeams {
+    std::string_view table;
+    std::string_view condition;
+};
+constexpr GivenToTeams GIVEN_TO_TEAMS[] = {
+    {"document_artifacts", " AND app_name IS NULL"},
+    {"document_chunks_v2",
+        " AND artifact_id NOT IN (SELECT artifact_id FROM document_artifacts WHERE app_name IS NOT NULL)"},
+    {"decisions_and_notes", " AND id NOT LIKE 'dec\\_%' ESCAPE '\\'"}, // those begin so that a meeting came to
+};
+std::string_view others_may_get(VaultId const& vault, std::string_view table)
+{
+    if (!vault.is_space())
+        return "";
+    auto const given = std::ranges::find(GIVEN_TO_TEAMS, table, &GivenToTeams::table);
+    return given == std::end(GIVEN_TO_TEAMS) ? " AND FALSE" : given->condition;
+}
+
 // "WHERE …" for the vault ?1, the number ?2 of rows, and the cursor ?3 and ?4.
-std::string own_changes_after(RecordTable const& table, ChangeCursor const& cursor)
+std::string own_changes_after(VaultId const& vault, RecordTable const& table, ChangeCursor const& cursor)
 {
     std::string_view left_out;
     if (table.table == MeetingRecord::record().table)
         left_out = "AND deleted_at_ms IS NULL";
     if (table.table == DocumentArtifact::record().table) // what stands for a document that hasn't come yet
         left_out = "AND hlc_timestamp <> '' AND origin_device_id IS NOT 'remote_sync'";
-    std::string const own = fmt::format(
-        "AND substr(COALESCE({}, ''), {}) NOT IN ({}) {}", table.stamp->column, NODE_AT, HEARD_FROM, left_out);
+    std::string const own = fmt::format("AND substr(COALESCE({}, ''), {}) NOT IN ({}) {}{}", table.stamp->column,
+        NODE_AT, HEARD_FROM, left_out, others_may_get(vault, table.table));
     return storage::changes_after(table, cursor, own);
 }
 
@@ -68,6 +89,7 @@ private:
     template <typename T, typename Take> Result<void> add(Take const&);
     template <typename T> Result<void> add(std::vector<T> VbzPayload::*list);
     Result<void> add_tombstones();
+    Result<void> hide_places();
 
     Connection& m_db;
     ColumnCipher const& m_cipher;
@@ -102,7 +124,8 @@ template <typename T, typename Take> Result<void> Reader::add(Take const& take)
         ChangeCursor const after = cursor;
         size_t rows = 0;
         TRY(m_db.each(
-            fmt::format("SELECT {} FROM {} {}", table.columns, table.table, own_changes_after(table, after)),
+            fmt::format(
+                "SELECT {} FROM {} {}", table.columns, table.table, own_changes_after(m_cipher.vault(), table, after)),
             [&](Row const& row) -> Result<void> {
                 ++rows;
                 // What can't be opened any more is lost here, and must not keep the others from leaving.
@@ -143,6 +166,28 @@ Result<void> Reader::add_tombstones()
     });
 }
 
+// Where a file lies tells more of its owner than he gave.
+Result<void> Reader::hide_places()
+{
+    auto const name_of = [](std::string_view place) {
+        return place.starts_with("http") ? place : text::file_name(place);
+    };
+    for (DocumentArtifact& document : m_changes.payload.document_artifacts) {
+        document.file_path_or_url = std::string(name_of(document.file_path_or_url));
+        document.source_path.reset();
+    }
+    for (DecisionOrNote& note : m_changes.payload.decisions_and_notes)
+        note.context_json = "{}";
+    for (DocumentChunkV2& passage : m_changes.payload.document_chunks) {
+        auto const place = TRY(m_db.first<std::string>(
+            "SELECT file_path_or_url FROM document_artifacts WHERE artifact_id = ?1", passage.artifact_id));
+        if (place && !place->empty())
+            passage.contextual_text = text::replace_all(passage.contextual_text, *place, name_of(*place));
+        passage.source_path.reset();
+    }
+    return {};
+}
+
 Result<OutboundChanges> Reader::read()
 {
     auto const carry = [&](std::vector<DecisionOrNote> carriers) -> Result<void> {
@@ -171,6 +216,8 @@ Result<OutboundChanges> Reader::read()
         return carry({meeting_carrier(TRY(storage::with_details(m_db, m_cipher, std::move(meeting))))});
     }));
     TRY(add(&VbzPayload::document_chunks));
+    if (m_cipher.vault().is_space())
+        TRY(hide_places());
 
     VbzPayload& payload = m_changes.payload;
     SessionDictionary dictionary;
@@ -203,7 +250,7 @@ Result<uint64_t> count_unsent_changes(Storage& storage, VaultId const& vault)
         for (RecordTable const* const table : kinds()) {
             ChangeCursor const cursor = TRY(cursor_of_kind(db, vault, table->table));
             count += TRY(db.one<uint64_t>(fmt::format("SELECT COUNT(*) FROM (SELECT 1 FROM {} {})", table->table,
-                                              own_changes_after(*table, cursor)),
+                                              own_changes_after(vault, *table, cursor)),
                 vault.text(), ALL, cursor.stamp, cursor.id));
         }
         return count

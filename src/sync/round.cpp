@@ -231,10 +231,11 @@ Result<void> Round::list_others()
     return {};
 }
 
-// A disk that isn't connected looks like a place that nobody has used yet. Only its owner can tell the two apart.
+// A disk that isn't connected looks like a place that nobody has used yet. Only its owner can tell the two apart. What
+// an organisation keeps lies on no such disk.
 Result<void> Round::refuse_lost_store()
 {
-    if (!m_is_store_empty || TRY(storage::get_setting(m_storage, m_used_setting)) != "true")
+    if (!m_is_store_empty || m_vault.is_space() || TRY(storage::get_setting(m_storage, m_used_setting)) != "true")
         return {};
     return fail(ErrorCode::NotFound,
         "Nothing is left of what your computers kept there. If it is a disk or a network folder, connect it. If it was "

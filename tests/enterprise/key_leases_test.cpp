@@ -112,6 +112,6 @@ TEST_F(LentKey, of_a_space_stays_the_one_that_its_vault_was_made_with)
     ASSERT_TRUE(opens(1, UP + 1));
     EXPECT_EQ(leases->held_space_key("mast")->key, first);
     EXPECT_EQ(leases->held_space_key("mast")->expires_at_unix, 200);
-    ASSERT_EQ(leases->space_keys("mast").size(), 2u);
-    EXPECT_EQ(leases->space_keys("mast")[1].key, second);
+    ASSERT_EQ(leases->shared_space_keys("mast").size(), 2u);
+    EXPECT_EQ(leases->shared_space_keys("mast")[0], second);
 }

@@ -4,6 +4,7 @@
 #include "enterprise/spaces/mesh_store.h"
 #include "protocol/vbz.h"
 #include "storage/databases/record_rows.h"
+#include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
 #include "storage/knowledge/decisions.h"
 #include "storage/program/enterprise_state.h"
@@ -13,6 +14,7 @@
 #include "storage/vaults/protected_settings.h"
 #include "storage/vaults/vault_profiles.h"
 #include "support/control_plane_server.h"
+#include "support/documents.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_storage.h"
 #include "sync/engine.h"
@@ -142,6 +144,41 @@ TEST_F(TeamSpaces, two_devices_share_a_note_and_nothing_of_their_own)
         EXPECT_EQ(text_of(file).find("mast in May"), std::string_view::npos);
         EXPECT_THAT(segment.index_entries, IsEmpty());
     }
+}
+
+TEST_F(TeamSpaces, get_what_is_kept_there_on_purpose_and_nothing_else)
+{
+    auto const add = [&](std::string const& id, std::optional<std::string> const& program) {
+        records::DocumentArtifact document = test::artifact(id, "Title of " + id);
+        document.vault_id = mast.text();
+        document.app_name = program;
+        document.source_path = document.file_path_or_url;
+        document.hlc_timestamp.clear();
+        records::DocumentChunkV2 passage = test::chunk(id, 0, "Source: /home/ann/notes.txt");
+        passage.vault_id = mast.text();
+        passage.hlc_timestamp.clear();
+        EXPECT_TRUE(save_document(*anns.storage, document, {passage}));
+    };
+    add("given", std::nullopt);
+    add("fetched", "connector:slack");
+    anns.note(mast, "dec_meeting1_0", "Said in a meeting");
+    ASSERT_TRUE(anns.storage->write(mast, [](Connection& db) -> Result<void> {
+        TRY(db.run("INSERT INTO chat_threads (id, vault_id, title, created_at_ms, updated_at_ms, hlc_timestamp) "
+                   "VALUES ('t', 'space:mast', 'Asked', 1, 1, ?1)",
+            TRY(db.stamp())));
+        return {};
+    }));
+    EXPECT_EQ(anns.sync(mast), "1 sent, 0 taken over");
+    EXPECT_EQ(anns.sync(mast), "0 sent, 0 taken over");
+    bens.sync(mast);
+    std::string taken;
+    ASSERT_TRUE(bens.storage->read(mast, [&](Connection& db) {
+        return db.each("SELECT title || ' ' || file_path_or_url FROM document_artifacts UNION ALL "
+                       "SELECT contextual_text FROM document_chunks_v2 UNION ALL SELECT title FROM chat_threads",
+            [&](Row const& row) { taken += std::string(row.text(0)) + "\n"; });
+    }));
+    EXPECT_EQ(taken, "Title of given notes.txt\nSource: notes.txt\n");
+    EXPECT_THAT(bens.notes(mast), IsEmpty());
 }
 
 TEST_F(TeamSpaces, a_control_plane_that_lies_changes_no_memory)

@@ -169,6 +169,8 @@ HttpServer::Answer ControlPlaneServer::answer(std::string const& request)
         return pull(target);
     if (path == "/v1/enterprise/sync/segments" && method == "DELETE")
         return remove_segment(target);
+    if (path == "/v1/enterprise/rag/query")
+        return search(body);
     if (path == "/v1/team/spaces")
         return create_space(body);
     constexpr std::string_view SPACES = "/v1/team/spaces/", MEMBERS = "/members";
@@ -240,6 +242,28 @@ HttpServer::Answer ControlPlaneServer::remove_segment(std::string const& target)
             && each.origin_device_id == parameter(target, "deviceId");
     });
     return {.status = gone ? 204 : 404};
+}
+
+// Finds what holds the whole question.
+HttpServer::Answer ControlPlaneServer::search(std::string const& body)
+{
+    auto const asked = records::deserialize<protocol::EnterpriseRagQueryRequest>(body);
+    if (!asked)
+        return {.status = 400, .body = asked.error().message};
+    protocol::EnterpriseRagQueryResponse answer {.vector_search_mode = "none"};
+    for (auto const& [space, segments] : m_segments) {
+        if (asked->space_ids && std::ranges::find(*asked->space_ids, space) == asked->space_ids->end())
+            continue;
+        answer.authorized_space_ids.push_back(space);
+        for (MeshSyncPushRequest const& segment : segments) {
+            for (protocol::MeshIndexEntryDto const& entry : segment.index_entries) {
+                if (entry.snippet.find(asked->query) != std::string::npos)
+                    answer.hits.push_back({entry.external_id, space, entry.source_kind, entry.title,
+                        entry.locator_label, entry.snippet, entry.project_name, 1, entry.updated_at_ms});
+            }
+        }
+    }
+    return ok(records::serialize(answer));
 }
 
 HttpServer::Answer ControlPlaneServer::create_space(std::string const& body)

@@ -59,6 +59,7 @@ private:
     HttpServer::Answer push(std::string const& body);
     HttpServer::Answer pull(std::string const& target);
     HttpServer::Answer remove_segment(std::string const& target);
+    HttpServer::Answer search(std::string const& body);
     HttpServer::Answer create_space(std::string const& body);
     HttpServer::Answer add_member(std::string const& space, std::string const& body);
     HttpServer::Answer acknowledge(std::string const& command_id, std::string const& body);

@@ -71,6 +71,7 @@ const CLOUD_NAMES: Partial<Record<SyncConfiguration["provider"], string>> = {
 function place({ provider, customCloudFolder, localBackupDir, webdavUrl, s3Bucket, s3Endpoint }: SyncConfiguration) {
   const cloud = CLOUD_NAMES[provider];
   if (cloud) return customCloudFolder ? `in ${cloud}, by its folder ${customCloudFolder}` : `in ${cloud}`;
+  if (provider === "enterpriseMesh") return "by way of their organisation";
   if (provider === "webDav") return `on ${webdavUrl}`;
   if (provider === "s3") return `in ${s3Bucket} on ${s3Endpoint}`;
   return `in the folder ${localBackupDir ?? clouds.value?.defaultLocalVaultPath ?? ""}`;
@@ -305,6 +306,7 @@ function S3({ s3Endpoint, s3Bucket, s3Region, s3AccessKeyId }: SyncConfiguration
 
 function Shared(now: SyncStatusSnapshot) {
   if (now.neededPassphrase !== "none") return <Passphrase {...now} />;
+  const isOfTeam = now.config.provider === "enterpriseMesh";
   return (
     <>
       <p>They share this memory {place(now.config)}. Whoever looks there sees sealed files.</p>
@@ -313,7 +315,9 @@ function Shared(now: SyncStatusSnapshot) {
           <Computer key={one.deviceId} {...one} />
         ))}
       </ul>
-      {!others(now).length && <p class="grey">On the other computer, open Settings and choose the same place.</p>}
+      {!others(now).length && !isOfTeam && (
+        <p class="grey">On the other computer, open Settings and choose the same place.</p>
+      )}
       <p>
         <Pending {...now} />
       </p>
@@ -324,20 +328,24 @@ function Shared(now: SyncStatusSnapshot) {
             Exchange now
           </button>
         )}
-        <button
-          type="button"
-          class="do"
-          onClick={() => {
-            choice.value = "place";
-          }}
-        >
-          Choose another place
-        </button>
-        <button type="button" class="do" onClick={() => busily(stop)}>
-          Stop sharing
-        </button>
+        {!isOfTeam && (
+          <>
+            <button
+              type="button"
+              class="do"
+              onClick={() => {
+                choice.value = "place";
+              }}
+            >
+              Choose another place
+            </button>
+            <button type="button" class="do" onClick={() => busily(stop)}>
+              Stop sharing
+            </button>
+          </>
+        )}
       </div>
-      <p class="grey">Who stops sharing keeps on this computer all that is here now.</p>
+      {!isOfTeam && <p class="grey">Who stops sharing keeps on this computer all that is here now.</p>}
       <When {...now.config} />
     </>
   );

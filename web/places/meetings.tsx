@@ -20,6 +20,7 @@ import type {
 } from "../program_types";
 import { focusPlace, keepFresh, wantedMeeting } from "../state";
 import { forgetMeeting } from "./forget";
+import { GiveToTeam } from "./publish";
 import { canHear, lookForSpeechModels, SpeechModels } from "./speech";
 
 const running = signal<RunningMeeting | null>(null);
@@ -473,6 +474,7 @@ function Finished(detail: MeetingDetailPayload) {
         </section>
       )}
       <section>
+        {summary && <GiveToTeam itemKind="meeting" itemId={meeting.id} />}
         <button type="button" class="row do" onClick={() => forgetMeeting(meeting.id, meeting.title)}>
           Forget
         </button>

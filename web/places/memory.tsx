@@ -23,6 +23,7 @@ import type {
 import { keepFresh } from "../state";
 import { fileName } from "./day";
 import { forgetDecision, KeepOut } from "./forget";
+import { GiveToTeam, ReadByOthers } from "./publish";
 
 const MOST = 10_000;
 const MOST_PASSAGES = 8;
@@ -194,6 +195,7 @@ export function Memory() {
             }}
           />
         )}
+        <ReadByOthers />
         <Kind name="Documents" items={foundDocuments.value} row={DocumentRow}>
           {!isFiltered && <Add />}
         </Kind>
@@ -356,6 +358,7 @@ function OpenedDocument({ document, chunks, chunkId, holders }: Opened) {
           <FoundWords text={readable(chunk.rawText, document.sourceKind)} words={words.value} />
         </p>
       ))}
+      <GiveToTeam itemKind="document" itemId={document.artifactId} />
       <KeepOut target={document.filePathOrUrl} program={document.appName ?? null} />
     </Beside>
   );
@@ -370,6 +373,7 @@ function OpenedDecision({ id, title, content, projectName, createdAt }: Decision
       </p>
       {content !== title && <p class="kept">{content}</p>}
       <section>
+        <GiveToTeam itemKind="decision" itemId={id} />
         <button type="button" class="row do" onClick={() => forgetDecision(id, title)}>
           Forget
         </button>

@@ -15,6 +15,7 @@ import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
 import { HowItOpens } from "./passphrase";
 import { isAnyAsked, Services } from "./services";
+import { Teams } from "./teams";
 
 type Tier = LlmSettings["activeTier"];
 
@@ -95,6 +96,7 @@ export function Settings() {
         <Assistants />
         <Services />
         <Account />
+        <Teams />
 
         <section>
           <h2 class="row grey">Vembra</h2>

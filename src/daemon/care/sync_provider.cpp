@@ -47,12 +47,9 @@ static WipedText secret_of(DaemonRuntimeState& daemon, VaultId const& vault, std
 }
 
 // Its members meet at their organisation's control plane and nowhere else.
-static Result<std::shared_ptr<SyncProvider>> team_space_store(
-    DaemonRuntimeState& daemon, VaultId const& vault, std::shared_ptr<net::HttpClient> const& client)
+static Result<std::shared_ptr<SyncProvider>> team_space_store(DaemonRuntimeState& daemon, VaultId const& vault)
 {
-    auto const connect = [&daemon, client] {
-        return enterprise::ControlPlane::from_settings(daemon.storage(), client);
-    };
+    auto const connect = [&daemon] { return daemon.device().control_plane(); };
     TRY(connect());
     return std::make_shared<enterprise::EnterpriseMeshSyncProvider>(
         daemon.storage(), std::string(vault.body()), connect);
@@ -64,7 +61,7 @@ Result<std::shared_ptr<SyncProvider>> build_sync_provider(
     using namespace vembra::sync;
     auto const& client = daemon.sync_rounds().outside().client;
     if (vault.is_space())
-        return team_space_store(daemon, vault, client);
+        return team_space_store(daemon, vault);
     net::Endpoints const& services = daemon.sync_rounds().outside().endpoints;
     SyncProviderKind const kind = configuration.provider;
     switch (kind) {

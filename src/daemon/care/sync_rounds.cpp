@@ -5,6 +5,8 @@
 #include "daemon/care/computer_names.h"
 #include "daemon/care/sync_provider.h"
 #include "daemon/runtime/runtime_state.h"
+#include "enterprise/spaces/publishing.h"
+#include "enterprise/spaces/team_spaces.h"
 #include "net/http_client.h"
 #include "platform/device_name.h"
 #include "storage/program/settings.h"
@@ -115,8 +117,31 @@ static int64_t period_of(SyncSchedule schedule)
     return 0;
 }
 
+// What others share is there when the user turns to it.
+void SyncRounds::keep_spaces_up_to_date()
+{
+    constexpr int64_t PERIOD_MS = 15 * MINUTE_MS;
+    int64_t const now_ms = monotonic_ms(m_daemon);
+    if (m_spaces_due_ms == 0)
+        m_spaces_due_ms = now_ms + MINUTE_MS;
+    if (now_ms < m_spaces_due_ms)
+        return;
+    bool const has_begun = m_round.start([this](std::stop_token const& stop) {
+        std::stop_callback const cancel(stop, [this] { m_engine.cancel(); });
+        auto const spaces = enterprise::list_team_spaces(m_daemon.storage());
+        for (auto const& space : spaces.value_or(std::vector<enterprise::LocalTeamSpaceRecord>())) {
+            if (stop.stop_requested() || !space.control_plane_url || space.vault() == m_daemon.active_vault_id())
+                continue;
+            if (auto const done = exchange(space.vault()); !done)
+                log::warn(TARGET, "Team space '{}' isn't up to date: {}", space.space_id, done.error().message);
+        }
+    });
+    m_spaces_due_ms = now_ms + (has_begun ? PERIOD_MS : MINUTE_MS);
+}
+
 void SyncRounds::keep_schedule()
 {
+    keep_spaces_up_to_date();
     VaultId const vault = m_daemon.active_vault_id();
     auto const configuration = configuration_of(m_daemon, vault);
     int64_t const period_ms = configuration ? period_of(configuration->schedule) : 0;
@@ -146,6 +171,11 @@ void SyncRounds::begin_on_lock()
     begin(vault, "Auto-sync on workstation lock failed");
 }
 
+void SyncRounds::begin_now(VaultId const& vault)
+{
+    begin(vault, "Synchronising failed");
+}
+
 void SyncRounds::begin(VaultId const& vault, std::string_view failure)
 {
     m_round.start([this, vault, failure](std::stop_token const& stop) {
@@ -160,19 +190,36 @@ Result<SyncResultReport> SyncRounds::run_now(EventSink& events)
     return run(m_daemon.active_vault_id(), events, Devices::Asked);
 }
 
-Result<SyncResultReport> SyncRounds::run(VaultId const& vault, EventSink& events, Devices devices)
+Result<SyncResultReport> SyncRounds::exchange(VaultId const& vault)
 {
     if (m_daemon.is_ending())
         return fail(ErrorCode::Cancelled, "The program is about to end");
-    auto report = m_engine.sync_now(vault);
-    plan_next(!report);
-    if (auto const store = !report && m_engine.state(vault).must_sign_in ? m_engine.provider(vault) : nullptr)
-        events.emit("sync-auth-expired", records::serialize(sync::expired_sign_in(store->kind())));
-    // A team gets what its members give it, and not what their computers are called.
-    if (auto const store = report && !vault.is_space() ? m_engine.provider(vault) : nullptr)
-        (void)sync::leave_own_name(m_daemon.storage(), vault, *store); // or after the next round
-    if (report && report->pulled_segments > 0) {
+    auto report = TRY(m_engine.sync_now(vault));
+    storage::Storage& storage = m_daemon.storage();
+    if (vault.is_space()) { // a team isn't told what its members' computers are called
+        auto const withdrawn = enterprise::withdraw_deleted_items(
+            storage, [this] { return m_daemon.device().control_plane(); }, vault.body());
+        if (!withdrawn)
+            log::warn(
+                TARGET, "What was deleted in a team space can still be found there: {}", withdrawn.error().message);
+    } else if (auto const store = m_engine.provider(vault)) {
+        (void)sync::leave_own_name(storage, vault, *store); // or after the next round
+    }
+    if (report.pulled_segments > 0)
         m_daemon.embed_missing_documents();
+    return report;
+}
+
+Result<SyncResultReport> SyncRounds::run(VaultId const& vault, EventSink& events, Devices devices)
+{
+    auto report = exchange(vault);
+    if (vault != m_daemon.active_vault_id())
+        return report;
+    plan_next(!report);
+    if (auto const store =
+            !report && !vault.is_space() && m_engine.state(vault).must_sign_in ? m_engine.provider(vault) : nullptr)
+        events.emit("sync-auth-expired", records::serialize(sync::expired_sign_in(store->kind())));
+    if (report && report->pulled_segments > 0) {
         for (std::string_view changed : {"work-actions-updated", "recent-activity-updated", "sessions-updated"})
             events.emit(changed, "true");
     }

@@ -24,6 +24,7 @@ public:
     net::Outside const& outside() const { return m_outside; } // its requests end with the program
     void keep_schedule(); // called often while the user works; begins a round when one is due
     void begin_on_lock();
+    void begin_now(VaultId const&);
     void wait() { m_round.wait(); } // for one that was begun so
     Result<vembra::sync::SyncResultReport> run_now(EventSink&); // for a user who waits
 
@@ -35,8 +36,10 @@ public:
 private:
     Result<std::string> token_for(records::SyncProviderKind, vembra::sync::SyncPorts::Token);
     void begin(VaultId const&, std::string_view failure);
+    Result<vembra::sync::SyncResultReport> exchange(VaultId const&);
     Result<vembra::sync::SyncResultReport> run(VaultId const&, EventSink&, Devices);
     void plan_next(bool has_failed);
+    void keep_spaces_up_to_date();
 
     DaemonRuntimeState& m_daemon;
     net::Outside const m_outside;
@@ -47,6 +50,7 @@ private:
     int64_t m_period_ms = 0; // 0: there is none
     int64_t m_due_ms = 0; // of the clock that never goes back
     int m_failures = 0; // one after the other
+    int64_t m_spaces_due_ms = 0; // of the team spaces that the user isn't in; only keep_schedule() uses it
     BackgroundJob m_round;
 };
 

@@ -53,6 +53,14 @@ static Result<size_t> harvest(DaemonRuntimeState& daemon, DecisionOrNote const& 
         daemon.storage(), vault, std::move(draft.entities), std::move(draft.relations), &daemon.embedder());
 }
 
+void make_findable(DaemonRuntimeState& daemon, DecisionOrNote const& decision)
+{
+    if (auto const embedded = embed(daemon, decision); !embedded)
+        log::warn("daemon_state", "Failed to embed decision '{}': {}", decision.id, embedded.error().message);
+    if (auto const known = harvest(daemon, decision); !known)
+        log::warn("daemon_state", "Failed to upsert Decision KG entity '{}': {}", decision.id, known.error().message);
+}
+
 Result<DecisionOrNote> record_decision_or_note(DaemonRuntimeState& daemon, VaultId const& vault,
     std::optional<std::string> project_name, std::string const& title, std::string const& content,
     std::string const& category, std::vector<std::string> const& tags)
@@ -61,10 +69,7 @@ Result<DecisionOrNote> record_decision_or_note(DaemonRuntimeState& daemon, Vault
     DecisionOrNote const decision = storage::new_decision_or_note(
         vault.text(), std::move(project_name), gate.redact(title), gate.redact(content), text::trim(category), tags);
     TRY(storage::save_decision_or_note(daemon.storage(), decision));
-    if (auto const embedded = embed(daemon, decision); !embedded)
-        log::warn("daemon_state", "Failed to embed decision '{}': {}", decision.id, embedded.error().message);
-    if (auto const known = harvest(daemon, decision); !known)
-        log::warn("daemon_state", "Failed to upsert Decision KG entity '{}': {}", decision.id, known.error().message);
+    make_findable(daemon, decision);
     return decision;
 }
 

@@ -17,4 +17,7 @@ Result<records::DecisionOrNote> record_decision_or_note(DaemonRuntimeState&, Vau
     std::optional<std::string> project_name, std::string const& title, std::string const& content,
     std::string const& category, std::vector<std::string> const& tags = {});
 
+// One that is stored is found by its meaning too, and joins the graph. Failures are logged.
+void make_findable(DaemonRuntimeState&, records::DecisionOrNote const&);
+
 } // namespace vembra::daemon

@@ -9,13 +9,13 @@ namespace vembra::daemon {
 ActiveVault load_vault(storage::Storage& storage, VaultId const& id)
 {
     records::VaultProfile const profile = storage::vault_profile_in_force(storage, id);
-    auto key = storage.keys().for_columns(id);
+    auto const cipher = storage.cipher(id);
     return {
         .id = id,
         .kind = profile.kind,
         .key = std::make_shared<storage::VaultKeyRing>(
-            key ? std::optional(std::move(*key)) : std::nullopt, profile.key_generation),
-        .missing_key = key ? std::nullopt : std::optional(key.error()),
+            cipher ? std::optional(cipher->key().copy()) : std::nullopt, profile.key_generation),
+        .missing_key = cipher ? std::nullopt : std::optional(cipher.error()),
     };
 }
 

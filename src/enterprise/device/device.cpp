@@ -6,6 +6,7 @@
 #include "crypto/labels.h"
 #include "enterprise/device/identity.h"
 #include "enterprise/device/posture.h"
+#include "enterprise/spaces/team_spaces.h"
 #include "storage/program/device_id.h"
 #include "storage/program/settings.h"
 #include "storage/storage.h"
@@ -130,6 +131,9 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
     }
     std::vector<SpaceDekLease> spaces;
     for (auto const& lease : answer.space_leases) {
+        auto const known = TRY(get_team_space(m_storage, lease.space_id));
+        if (known && known->tenant_id != tenant)
+            return fail(ErrorCode::Invalid, "A key lease is for another organisation's space");
         spaces.push_back(
             {lease.space_id, {lease.key_epoch, TRY(open(crypto::labels::SPACE_LEASE, lease))}, lease.expires_at_unix});
     }
@@ -149,7 +153,12 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
             return fail(ErrorCode::Invalid, "ZeroDiskByod policy forbids installing local OrgDbKeyLease");
         TRY(m_leases->store(m_storage, std::move(*organisation)));
     }
-    return spaces.empty() ? Result<void>() : m_leases->store(m_storage, tenant, std::move(spaces));
+    if (spaces.empty())
+        return {};
+    TRY(m_leases->store(m_storage, tenant, std::move(spaces)));
+    for (auto const& lease : answer.space_leases)
+        TRY(add_leased_team_space(m_storage, tenant, lease.space_id, config.control_plane_url));
+    return {};
 }
 
 Result<bool> Device::load_mdm_enrollment(std::stop_token stop)

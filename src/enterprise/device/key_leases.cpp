@@ -487,15 +487,18 @@ void KeyLeases::forget_space_key(std::string_view space)
     }
 }
 
-std::vector<EpochKey> KeyLeases::space_keys(std::string_view space)
+std::vector<SecretBytes> KeyLeases::shared_space_keys(std::string_view space)
 {
     std::scoped_lock const lock(m_mutex);
-    std::vector<EpochKey> keys;
+    std::multimap<uint32_t, SecretBytes, std::greater<>> by_epoch;
     for (auto const& [tenant, held] : m_tenants) {
         auto const found = held.spaces.find(space);
         for (size_t i = 0; found != held.spaces.end() && i < found->second.keys.size(); ++i)
-            keys.push_back({found->second.keys[i].epoch, found->second.keys[i].key.copy()});
+            by_epoch.emplace(found->second.keys[i].epoch, found->second.keys[i].key.copy());
     }
+    std::vector<SecretBytes> keys;
+    for (auto& [epoch, key] : by_epoch)
+        keys.push_back(std::move(key));
     return keys;
 }
 

@@ -74,7 +74,7 @@ public:
     void forget_tenant(std::string_view) override;
     Result<void> erase_space_keys(
         storage::Storage&, std::string_view tenant, std::vector<std::string> const& spaces) override;
-    std::vector<EpochKey> space_keys(std::string_view space); // all of them
+    std::vector<SecretBytes> shared_space_keys(std::string_view space) override;
 
 private:
     struct Space {

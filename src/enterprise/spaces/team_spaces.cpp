@@ -99,8 +99,10 @@ Result<LocalTeamSpaceRecord> upsert_team_space(Storage& storage, TeamSpace space
         return foreign();
 
     int64_t const now_ms = storage.clock().now_ms();
-    bool const zero_disk =
-        TRY(storage.read_system([](Connection& db) { return storage::load_enterprise_state(db); })).zero_disk();
+    VaultId const organisation("org:" + space.tenant_id);
+    bool const zero_disk = TRY(storage.read_system([&](Connection& system) {
+        return storage::load_enterprise_state_of(system, organisation);
+    })).zero_disk();
     if (!zero_disk)
         TRY(make_vault(storage, space, now_ms));
     int64_t const written = TRY(storage.write_system([&](Connection& system) -> Result<int64_t> {

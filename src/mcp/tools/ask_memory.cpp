@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "daemon/capture/foreground.h"
+#include "daemon/knowledge/find_passages.h"
 #include "daemon/runtime/runtime_state.h"
 #include "llm/answer/extractive_answer.h"
 #include "llm/answer/places.h"
@@ -86,7 +87,7 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     std::string const question = scope.empty() ? query : scope + " " + query;
     auto const window = daemon::latest_window(call.daemon, call.vault);
     rag::RetrievalResult const found =
-        rag::decompose_query(engine, question, call.vault, window ? &*window : nullptr, PASSAGES);
+        daemon::find_passages(call.daemon, question, call.vault, window ? &*window : nullptr, PASSAGES);
     std::string_view const mode = name_of(rag::decide_grounding_mode(query, found.scope, !found.passages.empty()));
 
     std::string answer;
@@ -106,11 +107,9 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     if (needs_passages) {
         answer = text::trim(answer).empty() ? "" : fmt::format("{}\n\n", text::trim(answer));
         auto const shown = llm::parts_for_assistants(found.words, found.passages);
-        std::string const places =
-            llm::compose_extractive_answer({.question = question,
-                                               .citations = shown,
-                                               .diagnostic = found.stats.diagnostic_message.value_or("")},
-                engine.clock.now_ms(), engine.zone);
+        std::string const places = llm::compose_extractive_answer(
+            {.question = question, .citations = shown, .diagnostic = found.stats.diagnostic_message.value_or("")},
+            engine.clock.now_ms(), engine.zone);
         // An assistant needs nobody to tell it how to answer general questions.
         answer += places == llm::replies::GENERAL_QUESTION ? NOTHING_FOUND : places;
     }
