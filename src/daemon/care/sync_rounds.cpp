@@ -126,10 +126,11 @@ void SyncRounds::keep_spaces_up_to_date()
         m_spaces_due_ms = now_ms + MINUTE_MS;
     if (now_ms < m_spaces_due_ms)
         return;
-    bool const has_begun = m_round.start([this](std::stop_token const& stop) {
+    auto found = enterprise::list_team_spaces(m_daemon.storage());
+    bool const is_any = found && !found->empty(); // otherwise nothing stands in the way of the user's own rounds
+    bool const has_begun = !is_any || m_round.start([this, spaces = std::move(*found)](std::stop_token const& stop) {
         std::stop_callback const cancel(stop, [this] { m_engine.cancel(); });
-        auto const spaces = enterprise::list_team_spaces(m_daemon.storage());
-        for (auto const& space : spaces.value_or(std::vector<enterprise::LocalTeamSpaceRecord>())) {
+        for (auto const& space : spaces) {
             if (stop.stop_requested() || !space.control_plane_url || space.vault() == m_daemon.active_vault_id())
                 continue;
             if (auto const done = exchange(space.vault()); !done)
@@ -141,7 +142,12 @@ void SyncRounds::keep_spaces_up_to_date()
 
 void SyncRounds::keep_schedule()
 {
+    keep_own_schedule();
     keep_spaces_up_to_date();
+}
+
+void SyncRounds::keep_own_schedule()
+{
     VaultId const vault = m_daemon.active_vault_id();
     auto const configuration = configuration_of(m_daemon, vault);
     int64_t const period_ms = configuration ? period_of(configuration->schedule) : 0;

@@ -39,6 +39,7 @@ private:
     Result<vembra::sync::SyncResultReport> exchange(VaultId const&);
     Result<vembra::sync::SyncResultReport> run(VaultId const&, EventSink&, Devices);
     void plan_next(bool has_failed);
+    void keep_own_schedule();
     void keep_spaces_up_to_date();
 
     DaemonRuntimeState& m_daemon;
