@@ -60,31 +60,37 @@ TEST_F(MeetingCommandsTest, what_was_decided_and_promised_stands_in_the_note)
     Json const meeting = call("start_meeting_capture", {{"title", "Launch"}});
     say(meeting, "u1", 0, "Ann", "We decided to ship on Friday");
     say(meeting, "u2", 61'000, "Speaker 2", "Alex will send the deck tomorrow");
+    say(meeting, "u3", 90'000, "Speaker 2", "We will adopt a cat");
     Json ended =
         call("stop_and_synthesize_meeting", {{"meetingId", meeting["id"]}, {"userBulletsMd", "- [ ] buy balloons"}});
-    ASSERT_EQ(ended["actionItems"].size(), 2u);
+    ASSERT_EQ(ended["actionItems"].size(), 3u);
     EXPECT_EQ(ended["actionItems"][0]["description"], "buy balloons");
     EXPECT_EQ(ended["actionItems"][1]["ownerLabel"], "Alex");
     EXPECT_EQ(ended["meeting"]["attendeesJson"], R"(["Ann","Speaker 2"])");
-    EXPECT_EQ(call("list_open_loops").size(), 2u);
+    EXPECT_EQ(ended["actionItems"][2]["ownerLabel"], "Speaker 2");
+    EXPECT_EQ(call("list_open_loops").size(), 3u);
 
     // Writing the note once more doubles nothing.
     call("stop_and_synthesize_meeting", {{"meetingId", meeting["id"]}});
     Json const decisions = call("list_decisions");
-    ASSERT_EQ(decisions.size(), 1u);
-    EXPECT_EQ(decisions[0]["title"], "Launch: We decided to ship on Friday");
-    EXPECT_THAT(std::string(decisions[0]["content"]), HasSubstr("Source: Ann @ 00:00"));
+    ASSERT_EQ(decisions.size(), 2u);
+    EXPECT_THAT(decisions.dump(), HasSubstr("Launch: We decided to ship on Friday"));
+    EXPECT_THAT(decisions.dump(), HasSubstr("Source: Ann @ 00:00"));
 
     EXPECT_EQ(call("rename_meeting_speaker",
                   {{"meetingId", meeting["id"]}, {"speakerId", "speaker of Speaker 2"}, {"newLabel", " Bob "}}),
-        1);
+        2);
     std::string const item = call("get_meeting_detail", {{"meetingId", meeting["id"]}})["actionItems"][0]["id"];
     call("update_action_item_status", {{"actionItemId", item}, {"status", " Done "}});
     Json const now = call("get_meeting_detail", {{"meetingId", meeting["id"]}});
     EXPECT_EQ(now["actionItems"][0]["status"], "done");
     EXPECT_EQ(now["meeting"]["attendeesJson"], R"(["Ann","Bob"])");
+    EXPECT_EQ(now["actionItems"][2]["ownerLabel"], "Bob");
+    EXPECT_THAT(call("list_decisions").dump(), HasSubstr("Source: Bob @ 01:30"));
+    for (std::string const& text : {now["meeting"].dump(), call("list_decisions").dump()})
+        EXPECT_THAT(text, Not(HasSubstr("Speaker 2")));
 
-    EXPECT_EQ(call("preview_delete_meeting", {{"meetingId", meeting["id"]}})["decisions"], 1);
+    EXPECT_EQ(call("preview_delete_meeting", {{"meetingId", meeting["id"]}})["decisions"], 2);
     call("delete_meeting", {{"meetingId", meeting["id"]}});
     for (std::string const left : {"list_meetings", "list_decisions", "list_open_loops", "get_kg_entities"})
         EXPECT_EQ(call(left), Json::array()) << left;
@@ -107,6 +113,8 @@ TEST_F(MeetingCommandsTest, what_cant_be_kept_is_told)
             "Speaker label cannot be empty"},
         {"update_action_item_status", {{"actionItemId", "a"}, {"status", " Closed"}},
             "Invalid meeting action item status 'closed'"},
+        {"update_action_item_status", {{"actionItemId", "a"}, {"status", "done"}},
+            "This open end isn’t there any more"},
     };
     for (auto const& [command, arguments, error] : cases)
         EXPECT_EQ(call(command, arguments), error);

@@ -4,8 +4,10 @@
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/workstation_lock.h"
 #include "speech/pipeline.h"
+#include "storage/knowledge/decisions.h"
 #include "storage/meetings/meetings.h"
 #include "storage/vaults/vault_keys.h"
+#include "storage/vaults/vault_profiles.h"
 #include "support/http_server.h"
 #include "support/kept_events.h"
 #include "support/server_process.h"
@@ -94,6 +96,57 @@ TEST(RunningMeeting, ends_when_it_is_forgotten)
         {}, [&](storage::Connection& db) { return db.run("DELETE FROM meetings WHERE id = ?1", id); }));
     program.meetings().look_after_running();
     EXPECT_FALSE(program.meetings().running());
+}
+
+TEST(RunningMeeting, gets_its_note_when_another_takes_its_place)
+{
+    test::TemporaryHome const home;
+    Program program(home.path());
+    std::string const first = program.meetings().start("Harbour")->id;
+    ASSERT_TRUE(program.meetings().save_notes(first, "- 00:30 Bob will buy rope", {}));
+    std::string const second = program.meetings().start("Museum")->id;
+    program.meetings().wait_for_notes();
+    auto const detail = storage::read_meeting_detail(program.daemon->storage(), {}, first).value().value();
+    EXPECT_TRUE(detail.meeting.ended_at_ms);
+    EXPECT_EQ(detail.action_items.size(), 1u);
+    EXPECT_EQ(program.meetings().running()->id, second);
+}
+
+TEST(RunningMeeting, stays_in_its_vault_whatever_vault_the_user_opens)
+{
+    test::TemporaryHome const home;
+    Program program(home.path());
+    storage::Storage& storage = program.daemon->storage();
+    VaultId const guild("org:guild");
+    ASSERT_TRUE(storage::upsert_vault_profile(
+        storage, {.vault_id = guild.text(), .display_name = "Guild", .kind = records::VaultKind::Organization}));
+    std::string const id = program.meetings().start("Harbour")->id;
+    Transcript transcript(storage, *program.events, {}, id);
+    transcript.add(utterance("We decided to buy a boat", 0));
+    program.daemon->switch_vault(guild);
+    transcript.add(utterance("Ann will paint it", 1));
+    ASSERT_TRUE(program.meetings().save_notes(id, "- 00:30 Blue", "Boat"));
+    auto const note = program.meetings().stop();
+    ASSERT_TRUE(note) << note.error().message;
+    EXPECT_EQ(note->utterances.size(), 2u);
+    EXPECT_EQ(note->action_items.size(), 1u);
+    EXPECT_EQ(storage::list_decisions(storage, {}, {}, 9)->size(), 1u);
+    EXPECT_TRUE(storage::list_decisions(storage, guild, {}, 9)->empty());
+    EXPECT_FALSE(storage::read_meeting_detail(storage, guild, id).value());
+}
+
+TEST(Transcript, keeps_no_number_that_is_read_out_with_a_breath_in_it)
+{
+    test::TemporaryHome const home;
+    Program program(home.path());
+    std::string const id = program.meetings().start("Harbour")->id;
+    Transcript transcript(program.daemon->storage(), *program.events, {}, id);
+    for (auto const& [text, at_ms] : {std::pair("The card is 4111 1111", 0), {"1111", 3000}, {"1111, thanks.", 5000},
+             {"It costs 4111 1111", 60'000}, {"We need 12 ropes", 90'000}})
+        transcript.add(utterance(text, at_ms));
+    EXPECT_THAT(program.said(id),
+        testing::ElementsAre("The card is [REDACTED_CARD]", "[REDACTED_CARD]", "[REDACTED_CARD], thanks.",
+            "It costs 4111 1111", "We need 12 ropes"));
 }
 
 TEST(Transcript, waits_in_memory_while_the_disk_is_full)
@@ -203,6 +256,10 @@ TEST(Call, between_two_voices_is_noticed_and_written_down_and_its_end_is_noticed
     EXPECT_EQ(meeting->title, "Zoom Meeting");
     EXPECT_EQ(meeting->capture_mode, "pipewire");
     EXPECT_TRUE(meetings.running()->is_heard);
+    EXPECT_TRUE(meetings.rest(MeetingRuntimeState::Rest::Paused));
+    EXPECT_FALSE(meetings.running()->is_heard);
+    EXPECT_THAT(meetings.running()->trouble, HasSubstr("paused"));
+    meetings.rest(MeetingRuntimeState::Rest::None);
     sound.say(test::SoundServer::SPEAKERS, "hello, the budget report is due on monday", "en-us+f3");
     sound.say(test::SoundServer::MICROPHONE, "hello, the customer wants a project", "en-us+m3");
     call.reset();

@@ -2,6 +2,7 @@
 
 #include "platform/sound.h"
 #include "support/desktop_session.h"
+#include "support/server_process.h"
 #include "support/sound.h"
 #include "support/sound_server.h"
 
@@ -70,6 +71,24 @@ TEST(LiveSpeech, follows_the_user_from_device_to_device)
 
     EXPECT_TRUE(told.hears_said(server, SoundServer::SPEAKERS, "project"));
     EXPECT_TRUE(told.hears_said(server, SoundServer::MICROPHONE, "report"));
+
+    // A call on a headset of its own is followed there, and left for the usual output when it ends.
+    server.control("load-module module-null-sink sink_name=headset");
+    {
+        std::string const same_program = "--property=application.process.id=1";
+        test::ServerProcess const hearing("/usr/bin/pacat", {"--record", same_program, "/dev/null"});
+        test::ServerProcess const speaking("/usr/bin/pacat", {"--device=headset", same_program, "/dev/zero"});
+        EXPECT_TRUE(told.hears_said(server, "headset", "friday"));
+    }
+    EXPECT_TRUE(told.hears_said(server, SoundServer::SPEAKERS, "monday"));
+
+    // While it rests, it hears nothing and holds no device.
+    (*pipeline)->rest(true);
+    EXPECT_EQ(server.control("list source-outputs").find("Writes down"), std::string::npos);
+    server.say(SoundServer::MICROPHONE, "deadline", "en-us+m3");
+    (*pipeline)->rest(false);
+    EXPECT_TRUE(told.hears_said(server, SoundServer::MICROPHONE, "customer"));
+    EXPECT_THAT(told.lines, testing::Not(testing::Contains(testing::HasSubstr("deadline"))));
 
     // The only microphone is taken away, headphones are plugged in, and the microphone comes back.
     server.control("unload-module module-remap-source");

@@ -224,10 +224,12 @@ static Result<void> rename_in_outcome(
     for (records::DecisionOrNote& decision :
         TRY(load<records::DecisionOrNote>(db, &cipher, "WHERE substr(id, 1, length(?1)) = ?1 AND vault_id = ?2",
             decision_prefix(meeting.id), cipher.vault().text()))) {
-        std::string const before = decision.title + decision.content;
+        records::DecisionOrNote const before = decision;
         rename(decision.title);
         rename(decision.content);
-        if (decision.title + decision.content == before)
+        if (decision.summary)
+            rename(*decision.summary);
+        if (decision == before)
             continue;
         decision.updated_at_hlc.reset();
         TRY(upsert(db, cipher, decision));
