@@ -48,6 +48,9 @@ target_include_directories(outside_wayland SYSTEM PUBLIC ${CMAKE_BINARY_DIR}/way
 target_link_libraries(outside_wayland PUBLIC PkgConfig::wayland)
 add_library(outside::wayland ALIAS outside_wayland)
 
+# Of these only the headers are used: the program loads them when it needs them.
+pkg_check_modules(tpm REQUIRED tss2-esys tss2-tctildr tss2-mu)
+
 # The unpacked sources lie in the user's cache, named by their list, so that further checkouts and builds find them.
 file(READ ${CMAKE_SOURCE_DIR}/third_party/package-lock.json lock)
 file(READ ${CMAKE_SOURCE_DIR}/third_party/fetch fetch)

@@ -87,6 +87,21 @@ TEST_F(LentKey, is_counted_down_by_many_short_looks_too)
     EXPECT_FALSE(open);
 }
 
+TEST_F(LentKey, is_renewed_for_programs_that_run_already)
+{
+    KeyLeases other(nullptr);
+    auto const other_opens = [&](int64_t wall, int64_t monotonic) {
+        return other.resolve_org_db_key(*storage, "acme", issued + wall, uint64_t(monotonic) * 1'000'000'000)
+            .has_value();
+    };
+    ASSERT_TRUE(other_opens(3000, UP + 3000));
+    clock.ms += 3000 * SECOND_MS;
+    issued += 3000;
+    lend();
+    EXPECT_TRUE(other_opens(3000, UP + 6000));
+    EXPECT_FALSE(other_opens(3601, UP + 6601));
+}
+
 TEST_F(LentKey, isnt_closed_for_good_by_a_store_that_cant_answer)
 {
     auto const rename = [&](char const* change) {

@@ -35,8 +35,9 @@ static std::string parameter(std::string const& target, std::string_view name)
     return {};
 }
 
-ControlPlaneServer::ControlPlaneServer(Clock const& clock)
+ControlPlaneServer::ControlPlaneServer(Clock const& clock, std::string tenant)
     : m_clock(clock)
+    , m_tenant(std::move(tenant))
     , m_authority(crypto::SigningKey::from_seed(SecretBytes::random(crypto::SigningKey::SEED_SIZE).view()).value())
 {
     int64_t const now = clock.now_ms() / SECOND_MS;

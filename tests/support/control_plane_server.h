@@ -17,7 +17,7 @@ namespace vembra::test {
 // What it answers is made at each request from what it holds, so a test changes that, or lies with server().
 class ControlPlaneServer {
 public:
-    explicit ControlPlaneServer(Clock const& = system_clock());
+    explicit ControlPlaneServer(Clock const& = system_clock(), std::string tenant = "acme");
 
     HttpServer& server() { return m_server; }
     std::string url() const { return m_server.url(); }
@@ -67,7 +67,7 @@ private:
 
     Clock const& m_clock;
     std::string const m_token = "token-of-the-test";
-    std::string const m_tenant = "acme";
+    std::string const m_tenant;
     crypto::SigningKey m_authority;
     mutable std::mutex m_mutex;
     protocol::SignedPolicyEnvelope m_policy;
