@@ -7,6 +7,7 @@ import { close, Opens, open } from "../parts/opened";
 import { call, listen } from "../program";
 import type { LocalTeamSpaceRecord } from "../program_types";
 import { keepFresh } from "../state";
+import { session } from "./account";
 
 export const teams = signal<LocalTeamSpaceRecord[]>([]);
 const hasOrganisation = signal(false);
@@ -53,7 +54,7 @@ export function Teams() {
     <section>
       <div class="row">
         <h2 class="grey">Teams</h2>
-        <Opens what={NewTeam}>Make one</Opens>
+        <Opens what={NewTeam}>Make a team</Opens>
       </div>
       {teams.value.map((team) => (
         <div class="row" key={team.spaceId}>
@@ -97,7 +98,7 @@ function NewTeam() {
   const make = () =>
     attempt(async () => {
       const { displayName } = await call("create_team_space", { slug: typed.value, displayName: typed.value });
-      await load();
+      [session.value] = await Promise.all([call("get_auth_state"), load()]); // it lists the memories at the left
       return `“${displayName}” is there. It stands beside your own memory, at the left.`;
     });
   return (
