@@ -1,6 +1,6 @@
 // The teams that the user shares a memory with. Nothing of it is there on a computer without an organisation.
 import { signal } from "@preact/signals";
-import { useEffect } from "preact/hooks";
+import { useEffect, useLayoutEffect } from "preact/hooks";
 import { Beside } from "../parts/beside";
 import { Line } from "../parts/line";
 import { close, Opens, open } from "../parts/opened";
@@ -94,7 +94,7 @@ function startAnew() {
 }
 
 function NewTeam() {
-  useEffect(startAnew, []);
+  useLayoutEffect(startAnew, []);
   const make = () =>
     attempt(async () => {
       const { displayName } = await call("create_team_space", { slug: typed.value, displayName: typed.value });
@@ -131,7 +131,7 @@ const MAY: [string, string][] = [
 ];
 
 function Invite() {
-  useEffect(startAnew, []);
+  useLayoutEffect(startAnew, []);
   const team = asked.value;
   if (!team) return null;
   const invite = () =>
