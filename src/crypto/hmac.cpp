@@ -6,8 +6,9 @@ namespace vembra::crypto {
 
 Digest hmac_sha256(ByteView key, ByteView message)
 {
+    constexpr uint8_t NOTHING = 0; // an empty key has no address, and must have one there
     crypto_auth_hmacsha256_state state;
-    crypto_auth_hmacsha256_init(&state, key.data(), key.size());
+    crypto_auth_hmacsha256_init(&state, key.empty() ? &NOTHING : key.data(), key.size());
     crypto_auth_hmacsha256_update(&state, message.data(), message.size());
     Digest digest;
     crypto_auth_hmacsha256_final(&state, digest.data());

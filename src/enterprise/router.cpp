@@ -112,6 +112,14 @@ std::optional<std::string> normalize_workspace_path(std::string_view text)
     return parts.empty() ? std::nullopt : std::optional(text::join(parts, "/"));
 }
 
+// Of a policy: "." and the like would be wherever this program was started.
+std::optional<std::string> normalize_prefix(std::string_view text)
+{
+    text = text::trim(text);
+    bool const is_whole = text.starts_with('/') || text.starts_with('\\') || (text.size() > 1 && text[1] == ':');
+    return is_whole ? normalize_workspace_path(text) : std::nullopt;
+}
+
 // The entries of a policy document. One that can't be read is left out, as if it weren't there.
 bool normalize(PolicyHostEntry& entry)
 {
@@ -128,7 +136,7 @@ bool normalize(PolicyGitEntry& entry)
 
 bool normalize(PolicyPathEntry& entry)
 {
-    entry.path = normalize_workspace_path(entry.path).value_or("");
+    entry.path = normalize_prefix(entry.path).value_or("");
     return !entry.path.empty();
 }
 
@@ -267,7 +275,7 @@ VaultRouterConfig VaultRouterConfig::from_manifest(storage::OrgPolicyManifest co
             config.exact_git_origins.push_back(std::move(*origin));
     }
     for (std::string const& prefix : manifest.restricted_path_prefixes) {
-        if (auto path = normalize_workspace_path(prefix))
+        if (auto path = normalize_prefix(prefix))
             config.workspace_prefixes.push_back({std::move(*path), std::nullopt});
     }
     config.compliance_mode = manifest.enforce_hipaa ? "HipaaStrict"

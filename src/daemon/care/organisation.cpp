@@ -4,6 +4,7 @@
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/session_state.h"
 #include "enterprise/leaving/event_stream.h"
+#include "enterprise/leaving/gate_keeper.h"
 #include "enterprise/leaving/heartbeat.h"
 #include "records/record.h"
 #include "storage/vaults/vault_profiles.h"
@@ -28,7 +29,10 @@ void OrganisationRounds::keep_schedule()
 void OrganisationRounds::run(std::stop_token stop)
 {
     bool const is_first = !m_device.leases().gate().is_open();
-    hear_of_orders(stop);
+    {
+        enterprise::GateKeeper const keeper;
+        hear_of_orders(stop);
+    }
     m_device.leases().gate().open(); // also when nobody could be asked
     leave_erased_vault();
     auto const known = enterprise::enterprise_policy_sync_status(m_daemon.storage());

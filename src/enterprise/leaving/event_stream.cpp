@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "enterprise/control_plane.h"
+#include "enterprise/policy_sync.h"
 #include "records/record.h"
 #include "storage/program/enterprise_access.h"
 #include "storage/storage.h"
@@ -84,6 +85,10 @@ Result<void> run_event_listener(storage::Storage& storage, ControlPlane const& p
 Result<void> follow_event(storage::Storage& storage, EnterpriseEventEnvelope const& event,
     std::function<void(protocol::RemoteShredCommand const&)> const& on_shred)
 {
+    std::string const tenant = TRY(configured_tenant(storage));
+    if (text::trim(event.tenant_id) != tenant
+        || (event.shred_command && text::trim(event.shred_command->tenant_id) != tenant))
+        return {}; // a control plane speaks for its own organisation only
     bool const is_ours = TRY(storage.write_system([&](Connection& system) -> Result<bool> {
         if (!TRY(storage::find_tenant_access(system, event.tenant_id)))
             return false;

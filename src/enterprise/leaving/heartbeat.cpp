@@ -1,6 +1,7 @@
 #include "enterprise/leaving/heartbeat.h"
 
 #include "base/log.h"
+#include "base/text.h"
 #include "enterprise/device/device.h"
 #include "enterprise/leaving/receipt_key.h"
 #include "enterprise/leaving/remote_shred.h"
@@ -48,6 +49,10 @@ Result<std::vector<ShredReceipt>> run_enterprise_heartbeat(
     for (RemoteShredCommand const& command : answer.pending_shred_commands) {
         if (stop.stop_requested())
             break;
+        if (text::trim(command.tenant_id) != text::trim(policy.tenant_id)) {
+            log::warn("vembra_enterprise", "Order '{}' is about another organisation", command.command_id);
+            continue;
+        }
         auto receipt = follow_order(storage, device, command);
         if (!receipt) // one that isn't for this device must not stand in the way of one that is
             log::warn(

@@ -1,8 +1,27 @@
 #include "enterprise/leaving/mount_gate.h"
 
+#include "enterprise/leaving/gate_keeper.h"
+
 #include <chrono>
 
 namespace vembra::enterprise {
+
+static thread_local bool s_is_gate_keeper = false;
+
+GateKeeper::GateKeeper()
+{
+    s_is_gate_keeper = true;
+}
+
+GateKeeper::~GateKeeper()
+{
+    s_is_gate_keeper = false;
+}
+
+bool GateKeeper::is_here()
+{
+    return s_is_gate_keeper;
+}
 
 void MountGate::set(State state)
 {
@@ -24,6 +43,8 @@ bool MountGate::is_open()
 Result<void> MountGate::pass()
 {
     constexpr std::chrono::seconds PATIENCE(30);
+    if (GateKeeper::is_here())
+        return {};
     std::unique_lock lock(m_mutex);
     if (m_state == State::Asking)
         m_changed.wait_for(lock, PATIENCE, [this] { return m_state != State::Asking; });

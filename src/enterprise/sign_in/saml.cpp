@@ -612,10 +612,11 @@ Result<SamlAssertion> read_assertion(Structure const& all, std::string_view expe
         child(child(subject, ASSERTION, "SubjectConfirmation"), ASSERTION, "SubjectConfirmationData");
     auto const* const conditions = child(all.assertion, ASSERTION, "Conditions");
     TRY(check_audience(conditions, expected_audience));
+    int64_t const end = TRY(check_times(conditions, confirmation, now_ms));
     SamlAssertion result {.assertion_id = all.assertion_id,
         .name_id = std::move(*name),
         .in_response_to = trimmed_attribute(confirmation, "InResponseTo"),
-        .not_on_or_after_ms = TRY(check_times(conditions, confirmation, now_ms))};
+        .not_on_or_after_ms = end};
     for (xmlNode const* const statement : children(all.assertion, ASSERTION, "AttributeStatement")) {
         for (xmlNode const* const each : children(statement, ASSERTION, "Attribute")) {
             auto& values = result.attributes[attribute(each, "Name").value_or("")];

@@ -205,7 +205,7 @@ Result<std::optional<SecretBytes>> IsolatedVaults::current_lease_key(VaultId con
     int64_t const now = m_around.storage.clock().now_ms() / SECOND_MS;
     if (now < space->expires_at_unix)
         return std::optional(crypto::derive_key(crypto::labels::SPACE_DATABASE_KEY, space->key.view()));
-    m_around.leases->forget_space_key(id);
+    // It stays known as ended. Forgotten, it would look as if no lease bound the vault.
     return fail(ErrorCode::Locked,
         fmt::format("SpaceDekLease for '{}' expired at {} (now={})", id, space->expires_at_unix, now));
 }
