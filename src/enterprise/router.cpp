@@ -240,7 +240,8 @@ std::optional<VaultId> route_by_url(VaultRouterConfig const& config, net::Url co
     if (url.scheme != "http" && url.scheme != "https")
         return std::nullopt;
     for (PolicyHostEntry const& entry : config.exact_allowed_hosts) {
-        if (url.is_on(entry.host))
+        // A single word is a machine of the organisation's own network: "com" isn't all that ends so.
+        if (text::contains(entry.host, ".") ? url.is_on(entry.host) : url.host == entry.host)
             return vault_of(config, entry);
     }
     return std::nullopt;

@@ -80,6 +80,7 @@ records::RecordTable const& OidcIdTokenClaims::record()
             field(&C::groups, "groups"),
             field(&C::tid, "tid"),
             field(&C::nonce, "nonce"),
+            field(&C::azp, "azp"),
         });
     return table;
 }
@@ -226,6 +227,9 @@ Result<OidcIdTokenClaims> verify_oidc_id_token(std::string_view id_token, std::s
     if (!is_one_of(expected_client_id, claims.aud.texts))
         return fail(ErrorCode::Invalid,
             fmt::format("OIDC audience mismatch: expected '{}', got {}", expected_client_id, claims.aud.shown));
+    if (claims.azp && *claims.azp != expected_client_id)
+        return fail(ErrorCode::Invalid,
+            fmt::format("OIDC ID token was made for '{}', not for '{}'", *claims.azp, expected_client_id));
     if (now_unix >= claims.exp)
         return fail(
             ErrorCode::Invalid, fmt::format("OIDC ID token has expired (exp: {}, now: {})", claims.exp, now_unix));

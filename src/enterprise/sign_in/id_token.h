@@ -51,6 +51,7 @@ struct OidcIdTokenClaims {
     std::optional<std::vector<std::string>> groups;
     std::optional<std::string> tid;
     std::optional<std::string> nonce;
+    std::optional<std::string> azp; // whom it was made for, when it is for several
 
     static records::RecordTable const& record();
 };

@@ -248,12 +248,13 @@ Result<void> Publishing::copy_document()
     copy.vault_id = vault().text();
     copy.source_kind = document->source_kind;
     copy.title = redacted(document->title);
-    bool const is_page = document->file_path_or_url.starts_with("https://");
-    copy.file_path_or_url =
-        redacted(is_page ? document->file_path_or_url : text::file_name(document->file_path_or_url));
+    // Nothing goes along that the preview doesn't show: a file's name may say more than its title, and so may what
+    // follows a page's path.
+    std::string const& place = document->file_path_or_url;
+    copy.file_path_or_url = place.starts_with("https://")
+        ? redacted(place.substr(0, place.find_first_of("?#")))
+        : fmt::format("enterprise://space/{}/{}", m_space.space_id, copy.artifact_id);
     copy.project_name = document->project_name;
-    copy.content_blake3 = document->content_blake3;
-    copy.byte_len = document->byte_len;
     copy.first_seen_ms = copy.last_accessed_ms = m_storage.clock().now_ms();
     copy.origin_device_id = m_storage.hlc().device_id();
     m_copy.passages = ingestor::make_passages(sections,
@@ -261,11 +262,18 @@ Result<void> Publishing::copy_document()
             .vault = vault(),
             .title = copy.title,
             .project_name = copy.project_name,
-            .source = copy.file_path_or_url,
+            .source = copy.title,
             .now_ms = copy.first_seen_ms,
             .strict = keeps_personal_data_strictly(m_space.compliance_mode),
             .is_own = true});
     copy.chunk_count = uint32_t(m_copy.passages.chunks.size());
+    // Of what is given, not of the file: a short secret that was taken out could be guessed by the file's digest.
+    crypto::Blake3 digest;
+    for (DocumentChunkV2 const& passage : m_copy.passages.chunks) {
+        digest.update(passage.raw_text);
+        copy.byte_len += passage.raw_text.size();
+    }
+    copy.content_blake3 = hex_encode(digest.finish());
     m_copy.document = std::move(copy);
     return {};
 }
