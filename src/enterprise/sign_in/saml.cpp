@@ -657,38 +657,12 @@ Result<SamlAssertion> validate_saml_response(std::string_view xml, std::string_v
 
 std::string xml_escape(std::string_view text)
 {
-    std::string result;
-    for (char const c : text) {
-        switch (c) {
-        case '&':
-            result += "&amp;";
-            break;
-        case '<':
-            result += "&lt;";
-            break;
-        case '>':
-            result += "&gt;";
-            break;
-        case '"':
-            result += "&quot;";
-            break;
-        case '\'':
-            result += "&apos;";
-            break;
-        case '\t':
-            result += "&#x9;";
-            break;
-        case '\n':
-            result += "&#xA;";
-            break;
-        case '\r':
-            result += "&#xD;";
-            break;
-        default:
-            result += c;
-        }
-    }
-    return result;
+    constexpr std::pair<std::string_view, std::string_view> ESCAPES[] = {{"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"},
+        {"\"", "&quot;"}, {"'", "&apos;"}, {"\t", "&#x9;"}, {"\n", "&#xA;"}, {"\r", "&#xD;"}};
+    std::string escaped(text);
+    for (auto const& [character, escape] : ESCAPES)
+        escaped = text::replace_all(escaped, character, escape);
+    return escaped;
 }
 
 } // namespace vembra::enterprise::saml
