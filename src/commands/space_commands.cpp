@@ -6,6 +6,7 @@
 #include "daemon/care/sync_rounds.h"
 #include "daemon/knowledge/decisions.h"
 #include "daemon/runtime/runtime_state.h"
+#include "enterprise/device/device.h"
 #include "enterprise/spaces/publishing.h"
 #include "enterprise/spaces/team_spaces.h"
 #include "net/url.h"

@@ -1,4 +1,5 @@
 #include "base/base64.h"
+#include "enterprise/device/device.h"
 #include "enterprise/org_policy.h"
 #include "enterprise/sign_in/trust_bundle.h"
 #include "net/url.h"

@@ -1,6 +1,7 @@
 #include "commands/registry.h"
 #include "daemon/care/sync_rounds.h"
 #include "daemon/runtime/runtime_state.h"
+#include "enterprise/device/device.h"
 #include "storage/databases/connection.h"
 #include "storage/storage.h"
 #include "support/control_plane_server.h"

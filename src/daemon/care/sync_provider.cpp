@@ -7,6 +7,7 @@
 #include "daemon/care/computer_names.h"
 #include "daemon/care/sync_rounds.h"
 #include "daemon/runtime/runtime_state.h"
+#include "enterprise/device/device.h"
 #include "enterprise/spaces/mesh_store.h"
 #include "net/public_hosts.h"
 #include "platform/data_folders.h"

@@ -5,6 +5,7 @@
 #include "daemon/care/computer_names.h"
 #include "daemon/care/sync_provider.h"
 #include "daemon/runtime/runtime_state.h"
+#include "enterprise/device/device.h"
 #include "enterprise/spaces/publishing.h"
 #include "enterprise/spaces/team_spaces.h"
 #include "net/http_client.h"

@@ -1,6 +1,7 @@
 #include "daemon/knowledge/find_passages.h"
 
 #include "daemon/runtime/runtime_state.h"
+#include "enterprise/device/device.h"
 #include "enterprise/spaces/search.h"
 #include "storage/program/enterprise_state.h"
 

@@ -7,6 +7,7 @@
 #include "daemon/care/organisation.h"
 #include "daemon/care/sync_rounds.h"
 #include "daemon/meetings/meetings.h"
+#include "enterprise/device/device.h"
 #include "ingestor/passage_vectors.h"
 #include "platform/core_dumps.h"
 #include "storage/databases/care.h"
@@ -62,7 +63,8 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_started_at_ns(clock.monotonic_ns())
     , m_storage_health(*m_storage, clock)
     , m_accounts(*m_storage, clock, outside)
-    , m_device(*m_storage, std::move(leases), outside.client, std::move(device))
+    , m_device(std::make_unique<enterprise::Device>(
+          *m_storage, std::move(leases), outside.client, std::move(device)))
     , m_active_vault(load_vault(*m_storage, first_vault(*m_storage)))
     , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
           vector::EmbeddingOptions::from_environment(), outside.client, outside.endpoints, clock))
@@ -75,7 +77,7 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_activity(std::make_unique<ActivityTracker>(*this))
     , m_meetings(std::make_unique<MeetingRuntimeState>(*this))
     , m_sync_rounds(std::make_unique<SyncRounds>(*this, std::move(outside)))
-    , m_organisation_rounds(std::make_unique<OrganisationRounds>(*this, m_device))
+    , m_organisation_rounds(std::make_unique<OrganisationRounds>(*this, *m_device))
 {
     if (m_active_vault.locked())
         log::info(TARGET, "Active vault '{}' is passphrase locked; starting in locked state without throwaway key",

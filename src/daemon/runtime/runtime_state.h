@@ -16,7 +16,7 @@
 #include "daemon/runtime/storage_health.h"
 #include "daemon/runtime/worker.h"
 #include "daemon/writebacks/writeback.h"
-#include "enterprise/device/device.h"
+#include "enterprise/device/surroundings.h"
 #include "ingestor/ingestor.h"
 #include "llm/bridge.h"
 #include "rag/find_passages.h"
@@ -29,6 +29,11 @@
 #include <memory>
 #include <mutex>
 #include <stop_token>
+
+namespace vembra::enterprise {
+class Device;
+class KeyLeases;
+}
 
 namespace vembra::daemon {
 
@@ -67,7 +72,7 @@ public:
     WorkActionRecorder& work_actions() { return m_work_actions; }
     MeetingRuntimeState& meetings() { return *m_meetings; }
     SyncRounds& sync_rounds() { return *m_sync_rounds; }
-    enterprise::Device& device() { return m_device; } // as an organisation knows it
+    enterprise::Device& device() { return *m_device; } // as an organisation knows it
     OrganisationRounds& organisation_rounds() { return *m_organisation_rounds; }
     DaemonWorker& worker() { return m_worker; } // for what takes longer than a tick
     rag::RagEngineContext rag_engine()
@@ -118,7 +123,7 @@ private:
     EventHub m_events;
     StorageHealth m_storage_health;
     auth::manager::AuthManager m_accounts;
-    enterprise::Device m_device;
+    std::unique_ptr<enterprise::Device> m_device;
     mutable std::mutex m_vault_mutex;
     ActiveVault m_active_vault;
     std::vector<std::weak_ptr<storage::VaultKeyRing>> m_left_keys; // of vaults that were active before

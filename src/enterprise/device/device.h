@@ -3,10 +3,9 @@
 #include "enterprise/control_plane.h"
 #include "enterprise/device/enrolment.h"
 #include "enterprise/device/key_leases.h"
+#include "enterprise/device/surroundings.h"
 #include "enterprise/policy_sync.h"
-#include "enterprise/trust.h"
 
-#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <stop_token>
@@ -19,14 +18,6 @@ class DeviceIdentity;
 // What a lease's key is sealed with besides: it opens for the device, the space and the epoch that it was made for.
 std::string lease_associated_data(protocol::HpkeWrappedOrgDbKeyLease const&);
 std::string lease_associated_data(protocol::HpkeWrappedSpaceDekLease const&);
-
-// What a device of an organisation needs from outside.
-struct DeviceSurroundings {
-    TrustAnchors anchors {};
-    std::shared_ptr<platform::Tpm> tpm = platform::machine_tpm(); // without one, software seals
-    std::filesystem::path management_file = MANAGEMENT_FILE;
-    bool asks_before_opening = false; // whether the program asks the organisation before it opens its vaults
-};
 
 // This installation as an organisation knows it. One object serves all threads of a program; its calls wait for the
 // control plane.

@@ -16,13 +16,10 @@ struct MdmEnrollmentConfig {
     bool device_managed = false; // the organisation owns the device, and not its user
 };
 
-// The file that the management puts there for all users. One that a user could have written is none.
-inline constexpr char const* MANAGEMENT_FILE = "/etc/vembra/organisation.json";
-
 // What the environment of this program says goes first. It is the user's own, so it never makes a device a managed one.
 Result<std::optional<MdmEnrollmentConfig>> find_enrollment(std::filesystem::path const& management_file);
 
-// Whether that file says so, enrolled or not.
+// Whether the management's file says so, enrolled or not.
 bool is_managed_device(std::filesystem::path const& management_file);
 
 } // namespace vembra::enterprise
