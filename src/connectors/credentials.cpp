@@ -47,13 +47,6 @@ Result<void> store_connector_secret(storage::Storage& storage, ConnectorKind kin
     return {};
 }
 
-Result<void> save_oauth_bundle(storage::Storage& storage, ConnectorKind kind, ConnectorOAuthBundle bundle)
-{
-    bundle.settle_expiry(storage.clock());
-    WipedText const json(records::serialize(bundle));
-    return store_connector_secret(storage, kind, json.text());
-}
-
 Result<void> forget_connector_secret(storage::Storage& storage, ConnectorKind kind)
 {
     if (auto cleared = storage::set_setting(storage, setting_of(kind), ""); !cleared)

@@ -43,7 +43,6 @@ struct ConnectorOAuthBundle {
 
 // They lie sealed in the settings, one for each kind. A blank secret is none.
 Result<void> store_connector_secret(storage::Storage&, ConnectorKind, std::string_view secret);
-Result<void> save_oauth_bundle(storage::Storage&, ConnectorKind, ConnectorOAuthBundle);
 Result<void> forget_connector_secret(storage::Storage&, ConnectorKind);
 Result<std::optional<ConnectorOAuthBundle>> load_oauth_bundle(storage::Storage&, ConnectorKind);
 

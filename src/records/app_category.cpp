@@ -37,15 +37,6 @@ std::string_view name_of(AppCategory category)
     return CATEGORIES[size_t(category)].name;
 }
 
-std::optional<AppCategory> app_category_named(std::string_view name)
-{
-    for (size_t i = 0; i < CATEGORIES.size(); ++i) {
-        if (CATEGORIES[i].name == name)
-            return AppCategory(i);
-    }
-    return std::nullopt;
-}
-
 AppCategory parse_app_category(std::string_view text)
 {
     std::string const word = text::ascii_lower(text::trim(text));

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string_view>
 
 namespace vembra::records {
@@ -24,7 +23,6 @@ enum class AppCategory : uint8_t {
     General,
 };
 std::string_view name_of(AppCategory); // "DataAnalytics": in columns and in JSON
-std::optional<AppCategory> app_category_named(std::string_view); // the exact name only, as JSON has it
 AppCategory parse_app_category(std::string_view); // also everyday words; General for all others
 EnumTexts const& texts_of(AppCategory);
 

@@ -29,16 +29,6 @@ std::string_view text_of(AsrEngine engine)
     return "whisper_cpp";
 }
 
-AsrEngine asr_engine_of(std::string_view preference)
-{
-    std::string const name = text::ascii_lower(text::trim(preference));
-    if (name == "parakeet" || name == "parakeet_tdt_06b" || name == "parakeettdt06b")
-        return AsrEngine::ParakeetTdt06b;
-    if (name == "whisper" || name == "whisper_cpp" || name == "whispercpp")
-        return AsrEngine::WhisperCpp;
-    return AsrEngine::MoonshineV2;
-}
-
 namespace {
 constexpr AsrEngine M = AsrEngine::MoonshineV2;
 constexpr AsrEngine P = AsrEngine::ParakeetTdt06b;

@@ -17,7 +17,6 @@ namespace vembra::speech {
 
 // Which recogniser hears a segment first. The others stand in where it finds no words.
 enum class AsrEngine : uint8_t { MoonshineV2, ParakeetTdt06b, WhisperCpp };
-AsrEngine asr_engine_of(std::string_view preference); // the first one for anything unknown
 std::string_view text_of(AsrEngine); // as meetings store it: "moonshine_v2"
 
 // One file of a model, as its publisher serves it.

@@ -9,10 +9,8 @@ using namespace vembra::records;
 
 TEST(Kinds, stored_names_read_back_and_everyday_words_are_understood)
 {
-    for (int i = 0; i <= int(AppCategory::General); ++i) {
+    for (int i = 0; i <= int(AppCategory::General); ++i)
         EXPECT_EQ(parse_app_category(name_of(AppCategory(i))), AppCategory(i));
-        EXPECT_EQ(app_category_named(name_of(AppCategory(i))), AppCategory(i));
-    }
     for (int i = 0; i <= int(EmbeddingTargetKind::Meeting); ++i)
         EXPECT_EQ(parse_embedding_target_kind(name_of(EmbeddingTargetKind(i))), EmbeddingTargetKind(i));
 
@@ -20,7 +18,6 @@ TEST(Kinds, stored_names_read_back_and_everyday_words_are_understood)
     EXPECT_EQ(parse_app_category("UI/UX"), AppCategory::Design);
     for (char const* other : {"Other", "", "coding!", "\u00c9MAIL"})
         EXPECT_EQ(parse_app_category(other), AppCategory::General) << other;
-    EXPECT_EQ(app_category_named("coding"), std::nullopt);
 
     EXPECT_EQ(parse_auth_provider(" Okta_SAML"), AuthProvider::Saml);
     EXPECT_EQ(parse_auth_provider("github"), AuthProvider::EmailMagicLink);

@@ -172,21 +172,3 @@ TEST_F(Documents, passages_that_come_before_their_document_get_a_stand_in)
         {}, [&](Connection& db, ColumnCipher const& cipher) { return load_by_ids<DocumentChunkV2>(db, cipher, ids); });
     EXPECT_EQ(found.value(), std::vector {chunks[1]});
 }
-
-TEST_F(Documents, offers_names_that_the_terms_may_mean)
-{
-    DocumentArtifact invoices = artifact("doc_1", "Invoices 2025");
-    invoices.project_name = "Harbour";
-    ASSERT_TRUE(save_document_artifact(*storage, invoices));
-    DocumentArtifact plan = artifact("doc_2", " Harbour plan ");
-    plan.last_accessed_ms = 2000;
-    ASSERT_TRUE(save_document_artifact(*storage, plan));
-    auto offered = [&](std::vector<std::string> const& terms, size_t limit = 3) {
-        return list_recent_documents_and_projects(*storage, {}, terms, limit);
-    };
-    using testing::ElementsAre;
-    EXPECT_THAT(offered({"harbour", "plan"}), ElementsAre("Harbour plan", "Harbour", "Invoices 2025"));
-    EXPECT_THAT(offered({"harbour"}, 1), ElementsAre("Harbour"));
-    EXPECT_THAT(offered({"planx", "lighthouse"}), ElementsAre("Harbour plan"));
-    EXPECT_THAT(offered({"lighthouse"}), ElementsAre());
-}

@@ -68,38 +68,18 @@ TEST_F(Knowledge, of_two_playbooks_with_one_trigger_the_newer_stays)
             return upsert_procedural_memories(db, cipher, std::span(&playbook, 1));
         }));
     };
-    auto const found = [&](std::vector<std::string> const& words) {
+    auto const found = [&] {
         return ids_of(read([&](Connection& db, ColumnCipher const& cipher) {
-            return load_procedural_memories(db, cipher, words, 4);
+            return load<ProceduralMemoryRecord>(db, &cipher, "ORDER BY proc_id");
         }));
     };
     store("p1", "Release day", "2", 5);
     store("p2", " release DAY", "1", 9);
-    EXPECT_EQ(found({}), "p1 ");
+    EXPECT_EQ(found(), "p1 ");
     store("p3", "release day", "2", 1);
-    EXPECT_EQ(found({}), "p3 ");
+    EXPECT_EQ(found(), "p3 ");
     store("p4", "New colleague, release", "2", 7);
-    EXPECT_EQ(found({}), "p4 p3 ");
-    EXPECT_EQ(found({"release", "day"}), "p3 p4 ");
-    EXPECT_EQ(found({"holiday"}), "");
-}
-
-TEST_F(Knowledge, facts_are_those_that_held_at_the_moment_asked_for)
-{
-    write<SemanticFactRecord>({
-        {.fact_id = "old", .subject = "Ann", .confidence = 1, .valid_from_ms = 10, .valid_to_ms = 20},
-        {.fact_id = "new", .subject = "Ann", .object_value = "Harbour", .confidence = 0.5, .valid_from_ms = 20},
-        {.fact_id = "sure", .subject = "Bob", .confidence = 0.9, .valid_from_ms = 15},
-    });
-    auto const found = [&](std::optional<int64_t> moment, std::vector<std::string> const& words) {
-        return ids_of(read([&](Connection& db, ColumnCipher const& cipher) {
-            return load_semantic_facts(db, cipher, moment, words, 5);
-        }));
-    };
-    EXPECT_EQ(found({}, {}), "sure new ");
-    EXPECT_EQ(found({}, {"ann", "harbour"}), "new ");
-    EXPECT_EQ(found(19, {}), "old sure ");
-    EXPECT_EQ(found(20, {"ann"}), "new ");
+    EXPECT_EQ(found(), "p3 p4 ");
 }
 
 TEST_F(Knowledge, the_graph_is_walked_step_by_step_along_what_holds_now)

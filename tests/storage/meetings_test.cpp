@@ -27,15 +27,6 @@ protected:
         ASSERT_TRUE(stored) << stored.error().message;
     }
     MeetingDetailPayload detail() { return read_meeting_detail(*storage, {}, "m1").value().value(); }
-    std::string found(std::string_view expression, int64_t earliest = 0)
-    {
-        std::string result;
-        for (auto const &hit : read([&](Connection&db, ColumnCipher const&cipher) {
-                 return search_meeting_utterances(db, cipher, earliest, expression, 9);
-             }))
-            result += hit.utterance_id + " " + hit.meeting_title + "|";
-        return result;
-    }
 
     test::TemporaryStorage storage;
 };
@@ -79,9 +70,14 @@ TEST_F(Meetings, what_was_said_is_read_in_order_and_found_by_its_words)
     for (MeetingUtteranceRecord const& one : detail().utterances)
         order += one.id + " ";
     EXPECT_EQ(order, "u2 u1 u3 ");
-    EXPECT_EQ(found("anchor"), "u1 Harbour|");
-    EXPECT_EQ(found("anchor", 101), "");
-    EXPECT_EQ(found("rope"), "");
+    auto const found = [&](std::string_view word) {
+        return read([&](Connection& db) {
+            return db.one<int>(
+                "SELECT COUNT(*) FROM meeting_utterances_fts WHERE meeting_utterances_fts MATCH ?1", word);
+        });
+    };
+    EXPECT_EQ(found("anchor"), 1);
+    EXPECT_EQ(found("rope"), 0);
 }
 
 TEST_F(Meetings, action_items_are_replaced_all_together_or_not_at_all)

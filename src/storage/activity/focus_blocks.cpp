@@ -4,7 +4,9 @@
 #include "base/text.h"
 #include "storage/activity/stored_times.h"
 #include "storage/databases/save_records.h"
-#include "storage/search/best_matches.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace vembra::storage {
 
@@ -86,9 +88,24 @@ Result<std::vector<FocusBlock>> load_focus_blocks(Connection& db, ColumnCipher c
         return (start_ms && ms(block.start_time) < *start_ms && ms(block.end_time) < *start_ms)
             || (end_ms && ms(block.start_time) > *end_ms);
     });
-    return best_matches(
-        std::move(blocks), focus_question_words(text::ascii_lower(question)), wanted, searchable_texts,
-        [](FocusBlock const& block) { return ms(block.start_time); }, start_ms.has_value());
+    // Those that mention the most of the question's words, then the latest.
+    auto const words = focus_question_words(text::ascii_lower(question));
+    std::vector<std::pair<ptrdiff_t, FocusBlock>> found;
+    for (FocusBlock& block : blocks) {
+        std::string const text = text::ascii_lower(text::join(searchable_texts(block), " "));
+        auto const mentioned =
+            std::ranges::count_if(words, [&](std::string const& word) { return text::contains(text, word); });
+        if (mentioned || words.empty() || start_ms)
+            found.emplace_back(mentioned, std::move(block));
+    }
+    std::ranges::stable_sort(found, [](auto const& a, auto const& b) {
+        return std::pair(a.first, ms(a.second.start_time)) > std::pair(b.first, ms(b.second.start_time));
+    });
+    found.resize(std::min(found.size(), std::clamp<size_t>(wanted, 1, 50)));
+    std::vector<FocusBlock> best;
+    for (auto& [mentioned, block] : found)
+        best.push_back(std::move(block));
+    return best;
 }
 
 } // namespace vembra::storage

@@ -62,11 +62,6 @@ Result<std::vector<DocumentArtifact>> list_artifacts_touched_between(
 // Those that nothing has been written about yet, the most recently used first.
 Result<std::vector<std::string>> list_documents_without_overview(Storage&, VaultId const&);
 
-// Titles and projects of the vault that the lower-cased terms may mean, the likeliest first. To offer when nothing
-// better was found, so what can't be read is just not offered.
-std::vector<std::string> list_recent_documents_and_projects(
-    Storage&, VaultId const&, std::span<std::string const> terms, size_t limit);
-
 // A document by its identifier, in the first vault that has it.
 Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage&, std::string_view artifact_id);
 // The document of a vault that was stored last from this path or address.

@@ -431,30 +431,4 @@ Result<std::vector<MeetingActionItemRecord>> list_open_action_items(
         cipher.vault().text(), limit);
 }
 
-Result<std::vector<MeetingUtteranceHit>> search_meeting_utterances(
-    Connection& db, ColumnCipher const& cipher, int64_t earliest_start_ms, std::string_view expression, size_t limit)
-{
-    std::vector<MeetingUtteranceHit> hits;
-    TRY(db.each(
-        "SELECT f.utterance_id, f.meeting_id, m.title, f.vault_id, f.speaker_label, f.text, u.start_offset_ms, "
-        "m.started_at_ms, bm25(meeting_utterances_fts) AS rank FROM meeting_utterances_fts f "
-        "JOIN meetings m ON m.id = f.meeting_id AND m.vault_id = f.vault_id "
-        "JOIN meeting_utterances u ON u.id = f.utterance_id WHERE f.vault_id = ?1 AND m.deleted_at_ms IS NULL "
-        "AND m.started_at_ms >= ?2 AND meeting_utterances_fts MATCH ?3 ORDER BY rank ASC LIMIT ?4",
-        [&](Row const& row) -> Result<void> {
-            hits.push_back({.utterance_id = row.get<std::string>(0),
-                .meeting_id = row.get<std::string>(1),
-                .meeting_title = TRY(cipher.open(row.text(1), row.text(2))),
-                .vault_id = row.get<std::string>(3),
-                .speaker_label = row.get<std::string>(4),
-                .text = row.get<std::string>(5),
-                .start_offset_ms = row.integer(6),
-                .meeting_started_at_ms = row.integer(7),
-                .score = std::max(0.0, -row.real(8))});
-            return {};
-        },
-        cipher.vault().text(), earliest_start_ms, expression, limit));
-    return hits;
-}
-
 } // namespace vembra::storage

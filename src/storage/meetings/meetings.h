@@ -86,19 +86,4 @@ Result<std::optional<std::string>> project_of_meeting(Connection&, VaultId const
 Result<std::vector<MeetingActionItemRecord>> list_open_action_items(
     Connection&, ColumnCipher const&, size_t limit); // of all meetings, newest first
 
-struct MeetingUtteranceHit {
-    std::string utterance_id;
-    std::string meeting_id;
-    std::string meeting_title;
-    std::string vault_id;
-    std::string speaker_label;
-    std::string text;
-    int64_t start_offset_ms = 0;
-    int64_t meeting_started_at_ms = 0;
-    double score = 0; // higher is better
-};
-// What was said that matches an expression for the full-text index, best first, in meetings since a time.
-Result<std::vector<MeetingUtteranceHit>> search_meeting_utterances(
-    Connection&, ColumnCipher const&, int64_t earliest_start_ms, std::string_view expression, size_t limit);
-
 } // namespace vembra::storage
