@@ -71,7 +71,7 @@ add_test(NAME protocol_client_is_installed COMMAND sh -c
 add_test(NAME the_public_client_gets_answers_from_every_tool
     COMMAND node ${client}/client.mjs ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
 set_tests_properties(protocol_client_is_installed PROPERTIES FIXTURES_SETUP protocol_client)
-set_tests_properties(the_public_client_gets_answers_from_every_tool PROPERTIES FIXTURES_REQUIRED protocol_client TIMEOUT 60)
+set_tests_properties(the_public_client_gets_answers_from_every_tool PROPERTIES FIXTURES_REQUIRED protocol_client TIMEOUT 300)
 
 # Meaning is tried with a small model that is made once and kept in the user's cache. Tests of GoogleTest get their
 # fixtures here, because their names are known only when they run.

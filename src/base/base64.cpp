@@ -16,7 +16,9 @@ std::string base64_encode(ByteView bytes)
 
 std::optional<Bytes> base64_decode(std::string_view text)
 {
-    Bytes bytes(text.size() / 4 * 3);
+    if (text.empty())
+        return Bytes();
+    Bytes bytes(text.size());
     size_t size = 0;
     char const* end = nullptr;
     if (sodium_base642bin(bytes.data(), bytes.size(), text.data(), text.size(), nullptr, &size, &end, VARIANT) != 0

@@ -36,7 +36,8 @@ struct Language {
         tomorrow = name(UDAT_DIRECTION_NEXT, UDAT_ABSOLUTE_DAY);
         next_week = name(UDAT_DIRECTION_NEXT, UDAT_ABSOLUTE_WEEK);
         int32_t count = 0;
-        icu::UnicodeString const* const names = icu::DateFormatSymbols(locale, status).getWeekdays(count);
+        icu::DateFormatSymbols const symbols(locale, status);
+        icu::UnicodeString const* const names = symbols.getWeekdays(count);
         for (int32_t day = 0; U_SUCCESS(status) && day < 7; ++day)
             weekdays[size_t(day)] = lower_utf8(names[UCAL_SUNDAY + (day + 1) % 7]);
         date.reset(icu::DateFormat::createInstanceForSkeleton("dMMMM", locale, status));

@@ -50,6 +50,7 @@ class Desktop:
             "PATH": os.environ["PATH"], "HOME": str(self.home), "XDG_RUNTIME_DIR": str(self.home / "run"),
             "VEMBRA_DB_PATH": str(self.home / "memory.db"), "HF_HUB_OFFLINE": "1", "NO_AT_BRIDGE": "1",
             "LANG": "C.UTF-8", "LANGUAGE": self.language, "VEMBRA_LOG": os.environ.get("VEMBRA_LOG", "info"),
+            "LSAN_OPTIONS": os.environ.get("LSAN_OPTIONS", ""),
         }
         display = self.start(["Xvfb", "-displayfd", "1", "-screen", "0", f"{self.size[0]}x{self.size[1]}x24",
                               "-nolisten", "tcp"], stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)

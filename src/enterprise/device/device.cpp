@@ -122,9 +122,10 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
             return fail(ErrorCode::Invalid, "The key lease is for another organisation or device");
         if (lease->expires_at_unix <= now)
             return fail(ErrorCode::Invalid, "The key lease has ended already");
+        SecretBytes key = TRY(open(crypto::labels::ORGANISATION_LEASE, *lease));
         organisation = OrgDbKeyLease {.tenant_id = tenant,
             .device_id = lease->device_id,
-            .key = TRY(open(crypto::labels::ORGANISATION_LEASE, *lease)),
+            .key = std::move(key),
             .issued_at_unix = lease->issued_at_unix,
             .max_offline_seconds = lease->max_offline_seconds,
             .expires_at_unix = lease->expires_at_unix};
@@ -134,8 +135,8 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
         auto const known = TRY(get_team_space(m_storage, lease.space_id));
         if (known && known->tenant_id != tenant)
             return fail(ErrorCode::Invalid, "A key lease is for another organisation's space");
-        spaces.push_back(
-            {lease.space_id, {lease.key_epoch, TRY(open(crypto::labels::SPACE_LEASE, lease))}, lease.expires_at_unix});
+        SecretBytes key = TRY(open(crypto::labels::SPACE_LEASE, lease));
+        spaces.push_back({lease.space_id, {lease.key_epoch, std::move(key)}, lease.expires_at_unix});
     }
     if (answer.policy_envelope && text::trim(answer.policy_envelope->tenant_id) != tenant)
         return fail(ErrorCode::Invalid, "The policy is another organisation's");

@@ -6,8 +6,7 @@
 #include <optional>
 
 struct wl_display;
-struct wl_seat;
-struct ext_idle_notifier_v1;
+struct ext_idle_notification_v1;
 
 namespace vembra::platform {
 
@@ -19,14 +18,14 @@ public:
 private:
     bool connect();
     void take_events();
-    struct Disconnect {
+    struct Ending {
         void operator()(wl_display*) const;
+        void operator()(ext_idle_notification_v1*) const;
     };
     using Time = std::chrono::steady_clock::time_point;
 
-    std::unique_ptr<wl_display, Disconnect> m_display;
-    wl_seat* m_seat = nullptr;
-    ext_idle_notifier_v1* m_notifier = nullptr;
+    std::unique_ptr<wl_display, Ending> m_display;
+    std::unique_ptr<ext_idle_notification_v1, Ending> m_rests; // nothing where the display doesn't tell
     std::optional<Time> m_last_touch; // nothing while somebody is there
     Time m_next_attempt;
 };
