@@ -2,6 +2,7 @@
 
 #include "base/path_text.h"
 #include "commands/registry.h"
+#include "daemon/care/usage_reports.h"
 #include "daemon/runtime/runtime_state.h"
 #include "net/account_portal.h"
 #include "net/http_client.h"
@@ -64,6 +65,16 @@ Result<std::string> apply_delta_update(
         *net::make_http_client(), maker(), installation(context), check, public_key, context.stop));
     return text_of_path(staged);
 }
+
+Result<daemon::AnonymousTelemetryStatus> get_anonymous_telemetry_status(Context const& context)
+{
+    return daemon::anonymous_telemetry_allowed(context.daemon.storage());
+}
+
+Result<daemon::AnonymousTelemetryStatus> set_anonymous_telemetry_opt_in(Context const& context, bool enabled)
+{
+    return daemon::set_anonymous_telemetry_opt_in(context.daemon.storage(), enabled);
+}
 } // namespace
 
 void add_update_commands(CommandRegistry& commands)
@@ -71,6 +82,8 @@ void add_update_commands(CommandRegistry& commands)
     commands.add("get_program_version", "Program version", {}, get_program_version);
     commands.add("check_delta_update", "Update check", {"endpointUrl"}, check_delta_update);
     commands.add("apply_delta_update", "Update", {"check", "ed25519PubkeyHex"}, apply_delta_update);
+    commands.add("get_anonymous_telemetry_status", "Telemetry status", {}, get_anonymous_telemetry_status);
+    commands.add("set_anonymous_telemetry_opt_in", "Telemetry opt-in", {"enabled"}, set_anonymous_telemetry_opt_in);
 }
 
 } // namespace vembra::commands

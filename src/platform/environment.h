@@ -14,4 +14,11 @@ inline std::string_view environment(char const* variable)
     return text::trim(value ? value : "");
 }
 
+// Whoever runs this machine wants it to reach nobody outside.
+inline bool is_air_gapped()
+{
+    char const* value = std::getenv("VEMBRA_OFFLINE_VPC_MODE");
+    return value && std::string_view(value) == "1";
+}
+
 } // namespace vembra::platform

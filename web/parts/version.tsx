@@ -1,10 +1,11 @@
-// Which version this is, and who brings the next one.
+// Which version this is, who brings the next one, and what they may report of their use.
 import { signal } from "@preact/signals";
 import { useEffect } from "preact/hooks";
 import { call } from "../program";
-import type { DeltaUpdateCheckResult, ProgramVersion } from "../program_types";
+import type { AnonymousTelemetryStatus, DeltaUpdateCheckResult, ProgramVersion } from "../program_types";
 
 const now = signal<ProgramVersion | null>(null);
+const reports = signal<AnonymousTelemetryStatus | null>(null);
 const offer = signal<DeltaUpdateCheckResult | null>(null);
 const loaded = signal("");
 const isBusy = signal(false);
@@ -31,33 +32,55 @@ const load = (check: DeltaUpdateCheckResult) =>
 
 export function Version() {
   useEffect(() => {
-    call("get_program_version").then((version) => {
-      now.value = version;
+    Promise.all([call("get_program_version"), call("get_anonymous_telemetry_status")]).then((all) => {
+      [now.value, reports.value] = all;
     });
   }, []);
   if (!now.value) return null;
   const { version, updatedBy } = now.value;
   const found = offer.value;
   return (
-    <div class="row">
-      <span>
-        Version {version}
-        {updatedBy === "packageManager" && <small>Your system’s package manager keeps it up to date.</small>}
-        {found && !found.updateAvailable && <small>There is no newer one.</small>}
-        {found?.updateAvailable && !loaded.value && <small>{found.version} is there.</small>}
-        {loaded.value && <small>The newer one lies ready in {loaded.value}.</small>}
-        {problem.value && <small role="alert">{problem.value}</small>}
-      </span>
-      {updatedBy === "maker" && !isBusy.value && !found && (
-        <button type="button" class="do" onClick={look}>
-          Look for a newer one
-        </button>
-      )}
-      {found?.updateAvailable && !isBusy.value && !loaded.value && (
-        <button type="button" class="do" onClick={() => load(found)}>
-          Load it
-        </button>
-      )}
-    </div>
+    <>
+      <div class="row">
+        <span>
+          Version {version}
+          {updatedBy === "packageManager" && <small>Your system’s package manager keeps it up to date.</small>}
+          {found && !found.updateAvailable && <small>There is no newer one.</small>}
+          {found?.updateAvailable && !loaded.value && <small>{found.version} is there.</small>}
+          {loaded.value && <small>The newer one lies ready in {loaded.value}.</small>}
+          {problem.value && <small role="alert">{problem.value}</small>}
+        </span>
+        {updatedBy === "maker" && !isBusy.value && !found && (
+          <button type="button" class="do" onClick={look}>
+            Look for a newer one
+          </button>
+        )}
+        {found?.updateAvailable && !isBusy.value && !loaded.value && (
+          <button type="button" class="do" onClick={() => load(found)}>
+            Load it
+          </button>
+        )}
+      </div>
+      {reports.value && <UsageReports {...reports.value} />}
+    </>
   );
 }
+
+/** Nothing sends any yet. */
+const UsageReports = ({ enabled, blockReason }: AnonymousTelemetryStatus) => (
+  <label class="row">
+    <input
+      class="note"
+      type="checkbox"
+      checked={enabled}
+      disabled={blockReason !== null}
+      onChange={async (event) => {
+        reports.value = await call("set_anonymous_telemetry_opt_in", { enabled: event.currentTarget.checked });
+      }}
+    />
+    <span>
+      Later versions may report anonymously how they are used
+      <small>{blockReason ?? "This one sends no reports."}</small>
+    </span>
+  </label>
+);

@@ -153,8 +153,7 @@ Result<uint64_t> ModelCatalogue::refresh(storage::Storage& storage, net::HttpCli
         auto read = json && *json ? records::deserialize<SignedModelCatalogResponse>(**json) : fail("");
         return read ? std::optional(std::move(*read)) : std::nullopt;
     };
-    char const* const offline = std::getenv("VEMBRA_OFFLINE_VPC_MODE");
-    if (offline && offline == std::string_view("1")) {
+    if (platform::is_air_gapped()) {
         auto const known = stored();
         auto entries = known ? verify(*known, endpoints) : fail("");
         return entries ? install(std::move(*entries)) : 0;
