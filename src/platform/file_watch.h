@@ -9,7 +9,7 @@
 namespace vembra::platform {
 
 // Calls `changed` at once, and on a thread of its own whenever a file of that name is made, replaced or removed, or
-// gets other permissions. Writing into it isn't told. Where the system can't tell, it stays at the first call.
+// gets other permissions, within half a second where the system can't tell. Writing into it may go untold.
 class FileWatch {
 public:
     FileWatch(std::filesystem::path const& file, std::function<void()> changed);
@@ -20,7 +20,7 @@ public:
 private:
     OpenFile m_events;
     OpenFile m_end; // written to when the thread shall end
-    std::thread m_thread;
+    std::jthread m_thread; // ends first
 };
 
 } // namespace vembra::platform
