@@ -50,7 +50,8 @@ Tag read_tag(std::string_view inside)
 bool hides_what_it_names(std::string_view attribute, std::string_view value)
 {
     static Pattern const STYLE(
-        R"((?i)\b(?:display\s*:\s*none|visibility\s*:\s*hidden|font-size\s*:\s*0(?:px|pt|em|rem|%)?\s*(?:[;!]|$)))");
+        R"((?i)\b(?:display\s*:\s*none|visibility\s*:\s*hidden|(?:left|top|text-indent)\s*:\s*-\d{4,}|)"
+        R"(font-size\s*:\s*(?:0(?:px|pt|em|rem|%)?|1(?:px|pt))\s*(?:[;!]|$)))");
     if (text::equals_ignoring_ascii_case(attribute, "hidden"))
         return !text::equals_ignoring_ascii_case(value, "until-found");
     return text::equals_ignoring_ascii_case(attribute, "style") && STYLE.found_in(value);
@@ -59,6 +60,8 @@ bool hides_what_it_names(std::string_view attribute, std::string_view value)
 // Whether its author lets nobody see the element that begins with this tag. Only assistants would read it.
 bool is_hidden(std::string_view inside)
 {
+    if (text::starts_with_ignoring_ascii_case(inside, "template")) // scripts make something of it
+        return !text::contains_ignoring_ascii_case(inside, "shadowroot");
     if (!text::contains_ignoring_ascii_case(inside, "hidden") && !text::contains_ignoring_ascii_case(inside, "style"))
         return false;
     auto const take = [&](size_t end) {

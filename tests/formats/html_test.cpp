@@ -29,6 +29,7 @@ TEST(Html, renders_text_with_light_marks)
          "0.9em'>b</i>",
             "a b"},
         {"<ul><li>a<li hidden>x</ul><b hidden>y", "- a"},
+        {"a<template><p>x</p></template><i style='left: -9999px'>y</i> <b style=\"left:-10px\">b</b>", "a b"},
         {"<h1>Install<a class=headerlink href=#install>&para;</a></h1>", "# Install"},
         {"<h2>\n <div>Long\ntitle</div></h2>text <a>§ 5</a>", "## Long title\ntext § 5"},
         {"<ul>\n<li>\n<p>a</p><li><ul><li>b</ul><li></li></ul>", "- a\n\n- b"},
