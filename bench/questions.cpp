@@ -5,6 +5,7 @@
 // Give it words, and only questions that contain one of them are asked, with what was found for each.
 #include "base/text.h"
 #include "ingestor/ingestor.h"
+#include "llm/answer/for_assistants.h"
 #include "llm/answer/places.h"
 #include "places.h"
 #include "rag/find_passages.h"
@@ -143,11 +144,11 @@ std::vector<std::string> output_lines(std::string_view script)
 }
 
 // What other documents say is no answer about the one that the question names.
-bool is_of_named_document(ChatCitation const& passage, std::string_view question)
+bool is_of_named_document(std::string_view path, std::string_view question)
 {
-    std::string_view const file = text::file_name(passage.file_path_or_url);
     return std::ranges::all_of(text::words(question), [&](std::string_view word) {
-        return !text::trim_chars(word, "?:,").ends_with(".html") || text::trim_chars(word, "?:,") == file;
+        word = text::trim_chars(word, "?:,");
+        return !word.ends_with(".html") || text::contains(path, word);
     });
 }
 
@@ -165,7 +166,7 @@ bool is_answered(Question const& question, std::span<ChatCitation const> passage
         return std::ranges::find(passages, question.path, &ChatCitation::file_path_or_url) != passages.end();
     std::string found;
     for (ChatCitation const& passage : passages) {
-        if (is_of_named_document(passage, question.text))
+        if (is_of_named_document(passage.file_path_or_url, question.text))
             found += bare(llm::write_passages({&passage, 1}, TimeZone::local()));
     }
     return says_answer(found, question);
@@ -246,8 +247,14 @@ private:
         void count(Question const& question, rag::RetrievalResult const& result, bool can_be_read)
         {
             using enum rag::CragVerdict;
-            auto const for_them = llm::parts_for_assistants(result.words, result.passages);
-            bytes += llm::write_passages(for_them, TimeZone::local()).size();
+            std::vector<std::string> const for_them =
+                llm::write_for_assistants(result.words, result.passages, TimeZone::local());
+            std::string for_this;
+            for (std::string const& part : for_them) {
+                bytes += part.size() + 2;
+                if (is_of_named_document(part, question.text))
+                    for_this += bare(part);
+            }
             if (!question.has_answer()) {
                 ++unanswerable;
                 claims += result.evidence.verdict == Correct;
@@ -255,7 +262,8 @@ private:
             }
             ++answerable;
             on_screen += can_be_read;
-            for_assistants += is_answered(question, question.path.empty() ? for_them : result.passages);
+            for_assistants +=
+                question.path.empty() ? says_answer(for_this, question) : is_answered(question, result.passages);
             wrongly_denied += result.evidence.verdict == Incorrect;
         }
 

@@ -116,7 +116,7 @@ TEST_F(WorkTools, a_time_in_a_query_counts)
     work(40, 600, "plan.md");
     work(-24 * 60, 600, "plan.md");
     work(-40 * 24 * 60, 600, "letter.txt");
-    std::string const plans = "- 2026-03-12 09:00–09:10, 09:40–09:50: plan.md [gedit]";
+    std::string const plans = "- 2026-03-12 09:00–09:10, 09:40–09:50 (20m 00s in all): plan.md [gedit]";
     struct {
         char const* query;
         std::string found;

@@ -11,14 +11,6 @@
 namespace vembra::llm {
 
 namespace {
-// Without the lines that tell where in its document a passage stands: nobody wrote those.
-std::string without_trails(std::string_view text)
-{
-    std::vector<std::string_view> lines = text::split(text, "\n");
-    std::erase_if(lines, [](std::string_view line) { return line.starts_with("Breadcrumb: "); });
-    return text::join(lines, "\n");
-}
-
 // Without the dots of a part that was cut out of a text, and without the sentence that it cuts in two.
 std::string_view whole_sentences(std::string_view part)
 {
@@ -35,7 +27,15 @@ std::string_view whole_sentences(std::string_view part)
     return part.substr(0, part.find_last_of(" \n"));
 }
 
-// What a row of a table is about stands over its columns.
+} // namespace
+
+std::string without_trails(std::string_view text)
+{
+    std::vector<std::string_view> lines = text::split(text, "\n");
+    std::erase_if(lines, [](std::string_view line) { return line.starts_with("Breadcrumb: "); });
+    return text::join(lines, "\n");
+}
+
 std::string under_columns(records::ChatCitation const& citation, std::string_view part)
 {
     constexpr std::string_view TABLES[] = {"Csv", "Xlsx"};
@@ -43,7 +43,6 @@ std::string under_columns(records::ChatCitation const& citation, std::string_vie
     return !is_one_of(citation.source_kind, TABLES) || part.starts_with(columns) ? std::string(part)
                                                                                  : fmt::format("{}\n{}", columns, part);
 }
-} // namespace
 
 bool has_text(records::ChatCitation const& citation)
 {
@@ -69,30 +68,6 @@ std::vector<records::ChatCitation> nearest_parts(
         std::string const text = has_text(place) ? without_trails(place.snippet) : "";
         std::string const part = storage::Excerpts(words, storage::Excerpts::FOR_PEOPLE).next(text, 0, {}).value_or("");
         place.snippet = mark_words(words, under_columns(place, whole_sentences(part)));
-    }
-    return places;
-}
-
-std::vector<records::ChatCitation> parts_for_assistants(
-    std::span<storage::QuestionWord const> words, std::span<records::ChatCitation const> citations)
-{
-    // In bench/questions this holds 99 % of the answers that all passages hold, in three fifths of their bytes.
-    constexpr size_t ENOUGH = 2400; // characters
-    constexpr size_t OF_OTHERS = 400;
-    std::vector<records::ChatCitation> places(citations.begin(), citations.end());
-    size_t written = 0;
-    for (records::ChatCitation& place : places) {
-        if (!has_text(place))
-            continue;
-        bool const is_near = written < ENOUGH;
-        storage::Excerpts excerpts(words, is_near ? ENOUGH : OF_OTHERS);
-        place.snippet = under_columns(place, excerpts.next(without_trails(place.snippet), 0, {}).value_or(""));
-        written += place.snippet.size();
-        if (is_near || !place.artifact_id)
-            continue;
-        place.file_path_or_url = *place.artifact_id;
-        if (size_t const index = place.chunk_id.value_or("").rfind('#'); index != std::string::npos)
-            place.file_path_or_url += ", from_chunk " + place.chunk_id->substr(index + 1);
     }
     return places;
 }

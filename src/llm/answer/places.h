@@ -18,10 +18,6 @@ namespace vembra::llm {
 std::vector<records::ChatCitation> nearest_parts(
     std::span<storage::QuestionWord const>, std::span<records::ChatCitation const>);
 
-// What an assistant gets first: the nearest passages, and of the others a stretch each, with what it needs to read on.
-std::vector<records::ChatCitation> parts_for_assistants(
-    std::span<storage::QuestionWord const>, std::span<records::ChatCitation const>);
-
 // Numbered, each with its date, its path and the words themselves.
 std::string write_passages(std::span<records::ChatCitation const>, TimeZone const&);
 // What stands there of each; nothing where the text wasn't written so.
@@ -31,6 +27,10 @@ std::vector<std::string> read_passages(std::string_view text, std::span<records:
 std::string date_of(records::ChatCitation const&, TimeZone const&);
 
 bool has_text(records::ChatCitation const&);
+// Without the lines that tell where in its document a passage stands: nobody wrote those.
+std::string without_trails(std::string_view);
+// What a row of a table is about stands over its columns.
+std::string under_columns(records::ChatCitation const&, std::string_view part);
 
 std::string bold_in_markdown(std::string_view text); // <b> and </b>
 

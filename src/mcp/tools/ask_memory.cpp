@@ -2,9 +2,7 @@
 #include "daemon/capture/foreground.h"
 #include "daemon/knowledge/find_passages.h"
 #include "daemon/runtime/runtime_state.h"
-#include "llm/answer/extractive_answer.h"
-#include "llm/answer/places.h"
-#include "llm/answer/replies.h"
+#include "llm/answer/for_assistants.h"
 #include "mcp/tools/tool.h"
 #include "rag/query/grounding_mode.h"
 #include "storage/program/audit_log.h"
@@ -17,7 +15,7 @@ namespace vembra::mcp::tools {
 namespace {
 constexpr size_t PASSAGES = 8;
 constexpr std::string_view NOTHING_FOUND =
-    "Nothing in the memory has these words. What is looked for may be told in others: try a synonym or a name.";
+    "Nothing was found. What is looked for may be told in other words: try a synonym or a name, without a scope.";
 
 // Who writes the answer, and what stands before it when they can't.
 struct ModelTier {
@@ -105,13 +103,15 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
         }
     }
     if (needs_passages) {
-        answer = text::trim(answer).empty() ? "" : fmt::format("{}\n\n", text::trim(answer));
-        auto const shown = llm::parts_for_assistants(found.words, found.passages);
-        std::string const places = llm::compose_extractive_answer(
-            {.question = question, .citations = shown, .diagnostic = found.stats.diagnostic_message.value_or("")},
-            engine.clock.now_ms(), engine.zone);
-        // An assistant needs nobody to tell it how to answer general questions.
-        answer += places == llm::replies::GENERAL_QUESTION ? NOTHING_FOUND : places;
+        std::string const diagnostic = found.stats.diagnostic_message.value_or("");
+        std::vector<std::string> parts = llm::write_for_assistants(found.words, found.passages, engine.zone);
+        if (parts.empty() && diagnostic.empty())
+            parts.emplace_back(NOTHING_FOUND);
+        for (std::string_view const before : {std::string_view(diagnostic), text::trim(answer)}) {
+            if (!before.empty())
+                parts.emplace(parts.begin(), before);
+        }
+        answer = text::join(parts, "\n\n");
     }
     return ToolAnswer {.head = fmt::format("[Vembra Memory • {}{} citations • Mode: {} • Task: {}]\n\n", grade(stats),
                            found.passages.size(), mode, name_of(found.task.archetype)),

@@ -107,7 +107,7 @@ Result<ToolAnswer> get_active_context(ToolCall const& call)
     constexpr size_t EARLIER = 5;
     int64_t const now = call.daemon.clock().now_ms();
     auto const sessions =
-        storage::list_sessions_overlapping(call.daemon.storage(), call.vault, now - 30 * DAY_MS, now + 1, 40)
+        storage::list_sessions_overlapping(call.daemon.storage(), call.vault, now - 30 * DAY_MS, now + 1, 2 * EARLIER)
             .value_or(std::vector<records::ActivitySession>());
     if (sessions.empty())
         return ToolAnswer {

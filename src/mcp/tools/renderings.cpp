@@ -37,33 +37,51 @@ static std::string window_of(records::ActivitySession const& session)
     return window + "]";
 }
 
+// "2027-02-03 14:00–14:20, 09:05–10:30; 2027-02-01 11:00–11:10". Of many only the ends tell something.
+static std::string times_of(std::vector<records::ActivitySession const*> const& sessions, TimeZone const& zone)
+{
+    constexpr size_t MOST = 6;
+    size_t const left_out = sessions.size() > MOST ? sessions.size() - MOST : 0;
+    std::string text;
+    std::string last_day;
+    for (size_t i = 0; i < sessions.size(); ++i) {
+        if (i == MOST - 1 && left_out > 0) {
+            text += fmt::format("; {} more", left_out);
+            i += left_out;
+            last_day.clear();
+        }
+        std::string const start = start_time(sessions[i]->start_time, zone);
+        std::string const day = start.substr(0, 10);
+        bool const is_same_day = day == std::exchange(last_day, day);
+        text += fmt::format("{}{}–{}",
+            text.empty()      ? ""
+                : is_same_day ? ", "
+                              : "; ",
+            is_same_day ? start.substr(11) : start, start_time(sessions[i]->end_time, zone).substr(11));
+    }
+    return text;
+}
+
 std::string session_lines(std::vector<records::ActivitySession> const& sessions, TimeZone const& zone, size_t most)
 {
-    struct Line {
-        std::string window;
-        std::string times;
-        std::string last_day;
-    };
-    std::vector<Line> lines;
+    std::vector<std::pair<std::string, std::vector<records::ActivitySession const*>>> lines;
     for (records::ActivitySession const& session : sessions) {
         std::string window = window_of(session);
-        auto line = std::ranges::find(lines, window, &Line::window);
+        auto line = std::ranges::find(lines, window, [](auto const& known) { return known.first; });
         if (line == lines.end() && lines.size() == most)
             continue;
         if (line == lines.end())
-            line = lines.insert(line, {std::move(window)});
-        std::string const start = start_time(session.start_time, zone);
-        std::string const day = start.substr(0, 10);
-        bool const is_same_day = day == std::exchange(line->last_day, day);
-        line->times += fmt::format("{}{}–{}",
-            line->times.empty() ? ""
-                : is_same_day   ? ", "
-                                : "; ",
-            is_same_day ? start.substr(11) : start, start_time(session.end_time, zone).substr(11));
+            line = lines.insert(line, {std::move(window), {}});
+        line->second.push_back(&session);
     }
     std::string text;
-    for (Line const& line : lines)
-        text += fmt::format("- {}: {}\n", line.times, line.window);
+    for (auto const& [window, times] : lines) {
+        int64_t seconds = 0;
+        for (records::ActivitySession const* const session : times)
+            seconds += session->duration_seconds;
+        std::string const total = times.size() > 1 ? fmt::format(" ({} in all)", duration(seconds)) : "";
+        text += fmt::format("- {}{}: {}\n", times_of(times, zone), total, window);
+    }
     return text;
 }
 

@@ -16,7 +16,7 @@ std::string start_time(int64_t ms, TimeZone const&); // "2026-03-12 09:05"
 std::string duration(int64_t seconds); // "2h 05m", "4m 09s" or "12s"
 
 // What the user had open, at most so many lines. A window is one line, however often it came to the front:
-// "- 2026-12-31 08:30–08:52, 09:34–10:05: labels.py - exhibition-labels [code]"
+// "- 2026-12-31 08:30–08:52, 09:34–10:05 (53m 00s in all): labels.py - exhibition-labels [code]"
 std::string session_lines(std::vector<records::ActivitySession> const&, TimeZone const&, size_t most);
 
 // Numbered lists. A diff is cut to its first characters.

@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "daemon/runtime/runtime_state.h"
+#include "llm/answer/for_assistants.h"
 #include "llm/answer/places.h"
 #include "llm/documents/overview.h"
 #include "mcp/protocol/message.h"
@@ -108,9 +109,11 @@ Result<ToolAnswer> search_documents(ToolCall const& call)
             continue;
         text += fmt::format("**{}** (`{}`)\n", first.title, first.file_path_or_url);
         for (DocumentSearchHit const& hit : hits) {
-            if (hit.artifact_id == first.artifact_id)
-                text += fmt::format("- {}{}\n", hit.locator_label ? *hit.locator_label + ": " : "",
-                    text::collapse_white_space(llm::bold_in_markdown(hit.snippet)));
+            if (hit.artifact_id != first.artifact_id)
+                continue;
+            std::string_view const place = llm::told_place(hit.locator_label);
+            text += fmt::format("- {}{}{}\n", place, place.empty() ? "" : ": ",
+                text::collapse_white_space(llm::bold_in_markdown(hit.snippet)));
         }
     }
     if (hits.empty())
@@ -154,8 +157,8 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
     std::string place;
     for (; at < chunks->size() && (at == from || text.size() < MOST_BYTES); ++at) {
         records::DocumentChunkV2 const& chunk = (*chunks)[at];
-        if (std::string label = rag::candidate_of(artifact, chunk).locator_label.value_or("");
-            label != std::exchange(place, label) && !label.empty())
+        if (std::string label(llm::told_place(rag::candidate_of(artifact, chunk).locator_label));
+            label != std::exchange(place, label) && !label.empty() && !text::contains(chunk.raw_text, label))
             text += fmt::format("\n#### {}\n", label);
         text += fmt::format("{}\n", text::trim(chunk.raw_text));
     }

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "base/time.h"
+#include "records/chat.h"
+#include "storage/search/question_words.h"
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vembra::llm {
+
+// What was found, for an assistant that pays for each byte that it reads: one text for each passage, numbered, with its
+// date and path. The passages that hold most of the question come whole, and of the others a stretch each, with what it
+// takes to read on there. A window that was open several times stands where it is found first.
+std::vector<std::string> write_for_assistants(
+    std::span<storage::QuestionWord const>, std::span<records::ChatCitation const>, TimeZone const&);
+
+// Where a passage stands in its document; nothing where it stands under no heading, whatever its label says.
+std::string_view told_place(std::optional<std::string> const& locator_label);
+
+} // namespace vembra::llm
