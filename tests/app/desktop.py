@@ -144,6 +144,26 @@ def processes_of(program):
     return {number: names[number] for number in found if number in names}
 
 
+def memory_of(program):
+    """In megabytes, of the program and its pages. What they share counts once."""
+    sizes = {}
+    for number, name in processes_of(program).items():
+        with contextlib.suppress(OSError):
+            pages = pathlib.Path(f"/proc/{number}/smaps_rollup").read_text()
+            sizes[name] = sizes.get(name, 0) + int(re.search(r"Pss: +(\d+)", pages)[1]) // 1024
+    return sizes
+
+
+def time_of(program):
+    """Seconds of processor time that the program and all that it started have used, by their names."""
+    times = {}
+    for number, name in processes_of(program).items():
+        with contextlib.suppress(OSError):
+            fields = pathlib.Path(f"/proc/{number}/stat").read_text().rsplit(") ", 1)[1].split()
+            times[name] = times.get(name, 0) + sum(map(int, fields[11:13])) / os.sysconf("SC_CLK_TCK")
+    return times
+
+
 def free_port():
     with socket.socket() as probe:
         probe.bind(("127.0.0.1", 0))

@@ -1,5 +1,5 @@
 """Works for some minutes in real programs, writes down how long in each document, and looks whether the program tells
-the same:
+the same, in the right project:
 
     tests/app/hours_test.py build/bin [MINUTES]
 """
@@ -15,9 +15,10 @@ import sys
 import threading
 import time
 
-from desktop import Desktop, missing, wait_until
+from desktop import Desktop, memory_of, missing, time_of, wait_until
 
 MINUTES = int(sys.argv[2]) if len(sys.argv) > 2 else 10
+WORK_SECONDS = 900
 BREAK_SECONDS = 200  # longer than what still counts as work
 PAGES = {"/lamps": "Mending lamps", "/tides": "Tides of March"}
 
@@ -65,52 +66,69 @@ def pdf(path, text):
 
 
 def windows(desktop, port):
-    """What each window shows, the words in its title, and how it is opened."""
+    """What each window shows, with its project, the words in its title, and how it is opened."""
     home, chromium = desktop.home, ["--no-sandbox", "--no-first-run", "--password-store=basic"]
     return [
-        ("wick.py", "wick.py", ["mousepad", home / "lamp/wick.py"]),
-        ("letter.txt", "letter.txt", ["gnome-text-editor", "-s", home / "Documents/letter.txt"]),
-        ("plan.txt", "plan.txt", ["kate", home / "Documents/plan.txt"]),
-        ("README.md", "README.md", ["featherpad", home / "lamp/README.md"]),
-        ("budget.csv", "budget", ["localc", "--norestore", "--nologo", "--infilter=CSV:44,34,76,1", home / "Documents/budget.csv"]),
-        ("tides.pdf", "tides.pdf", ["atril", home / "Documents/tides.pdf"]),
-        ("charts.pdf", "charts.pdf", ["evince", home / "Documents/charts.pdf"]),
-        ("/lamps", "Mending lamps", ["firefox-esr", "--profile", home / "firefox", f"http://127.0.0.1:{port}/lamps"]),
-        ("/tides", "Tides of March", ["chromium", *chromium, f"--user-data-dir={home}/chromium",
-                                      f"http://127.0.0.1:{port}/tides"]),
-        ("terminal", "ada@box", ["xterm", "-T", "ada@box: ~/lamp"]),
+        (("wick.py", "lamp"), "wick.py", ["mousepad", home / "lamp/wick.py"]),
+        (("letter.txt", None), "letter.txt", ["gnome-text-editor", "-s", home / "Documents/letter.txt"]),
+        (("plan.txt", None), "plan.txt", ["kate", home / "Documents/plan.txt"]),
+        (("README.md", "lamp"), "README.md", ["featherpad", home / "lamp/README.md"]),
+        (("budget.csv", None), "budget", ["localc", "--norestore", "--nologo", "--infilter=CSV:44,34,76,1",
+                                          home / "Documents/budget.csv"]),
+        (("tides.pdf", None), "tides.pdf", ["atril", home / "Documents/tides.pdf"]),
+        (("charts.pdf", None), "charts.pdf", ["evince", home / "Documents/charts.pdf"]),
+        (("/lamps", None), "Mending lamps", ["firefox-esr", "--profile", home / "firefox",
+                                             f"http://127.0.0.1:{port}/lamps"]),
+        (("/tides", None), "Tides of March", ["chromium", *chromium, f"--user-data-dir={home}/chromium",
+                                              f"http://127.0.0.1:{port}/tides"]),
+        (("terminal", "lamp"), "ada@box", ["xterm", "-T", "ada@box: ~/lamp"]),
     ]
 
 
 def told(desktop):
-    """Seconds by document, as the program has noted them."""
+    """Seconds by document and project, as the program has noted them."""
     answer = desktop.run(desktop.bin / "vembra-call", desktop.home / "memory.db", "get_today_sessions")
     seconds = collections.Counter()
     for session in json.loads(answer):
         path, address = session["filePath"], session["browserUrl"]
         name = path.split("/")[-1] if path else re.sub("^.*:[0-9]+", "", address) if address else None
-        seconds[name or ("terminal" if session["appName"] == "xterm" else session["windowTitle"])] += session["durationSeconds"]
+        name = name or ("terminal" if session["appName"] == "xterm" else session["windowTitle"])
+        seconds[name, session["projectName"]] += session["durationSeconds"]
     return seconds
 
 
-def work(desktop, opened):
-    """Goes from window to window like somebody who has a lot to do, and now and then away."""
-    truth = collections.Counter()
-    end = time.monotonic() + MINUTES * 60
-    next_break = time.monotonic() + 900
+def write(desktop, document):
+    """What somebody does to a text, so that its title changes for a while."""
+    if document in ("wick.py", "README.md", "letter.txt", "plan.txt"):
+        desktop.run("xdotool", "type", "oil ")
+        time.sleep(3)
+        desktop.press("ctrl+s")
+
+
+def work(desktop, opened, end, truth):
+    """Goes from window to window like somebody who has a lot to do."""
     while time.monotonic() < end:
         document, title = random.choice(opened)
         desktop.find(title, "windowactivate", "--sync")
         start = time.monotonic()
+        write(desktop, document[0])
         stay = min(random.choice((15, 40, 90, 200)), max(end - start, 1))
         while time.monotonic() - start < stay:
             desktop.run("xdotool", "mousemove_relative", "--", random.choice((-3, 3)), random.choice((-2, 2)))
             time.sleep(1)
         truth[document] += time.monotonic() - start
-        if time.monotonic() > next_break:
-            time.sleep(BREAK_SECONDS)
-            next_break = time.monotonic() + 900
-    return truth
+
+
+def compare(truth, seconds):
+    """Prints both, and gives how many differ."""
+    wrong = 0
+    for document in sorted({*truth, *seconds}, key=lambda place: -truth[place]):
+        is_right = abs(truth[document] - seconds[document]) <= max(0.05 * truth[document], 16)
+        wrong += not is_right
+        name, project = document
+        print(f"{'' if is_right else 'WRONG':6}{name:30}{project or '':10}{truth[document]:7.0f} s worked "
+              f"{seconds[document]:7.0f} s told")
+    return wrong
 
 
 if missing():
@@ -136,13 +154,13 @@ with Desktop(sys.argv[1]) as desktop:
                 print(f"{command[0]} shows no {title}", flush=True)
     time.sleep(20)  # what is just starting comes to the front by itself
     before = told(desktop)
-    truth = work(desktop, opened)
-    time.sleep(16)  # how long a session lasts is stored that often
-    seconds = told(desktop)
-    seconds.subtract(before)
-    wrong = 0
-    for document in sorted({*truth, *seconds}, key=lambda name: -truth[name]):
-        is_right = abs(truth[document] - seconds[document]) <= max(0.05 * truth[document], 16)
-        wrong += not is_right
-        print(f"{'' if is_right else 'WRONG':6}{document:30}{truth[document]:7.0f} s worked {seconds[document]:7.0f} s told")
+    truth = collections.Counter()
+    end = time.monotonic() + MINUTES * 60
+    while time.monotonic() < end:
+        work(desktop, opened, min(end, time.monotonic() + WORK_SECONDS), truth)
+        time.sleep(BREAK_SECONDS)
+        seconds = told(desktop)
+        seconds.subtract(before)
+        wrong = compare(truth, seconds)
+        print("Megabytes:", memory_of(program), "seconds of a processor:", time_of(program), flush=True)
     sys.exit(wrong > 0)

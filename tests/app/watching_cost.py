@@ -7,7 +7,6 @@ import contextlib
 import functools
 import http.server
 import os
-import pathlib
 import statistics
 import subprocess
 import sys
@@ -15,10 +14,9 @@ import threading
 import time
 import types
 
-from desktop import Desktop, missing, processes_of, wait_until
+from desktop import Desktop, missing, time_of, wait_until
 
 ROUNDS, SECONDS = map(int, sys.argv[2:4] or (3, 60))
-TICKS = os.sysconf("SC_CLK_TCK")
 SENTENCE = "The keeper of the lamp counts the ships that pass the point, and writes each one down. "
 # An article of some length, under which people write and numbers change all the time.
 PAGE = f"""<!DOCTYPE html><title>Harbour news</title><h1>Harbour news</h1>
@@ -51,16 +49,6 @@ class Answer(http.server.BaseHTTPRequestHandler):
         pass
 
 
-def spent():
-    """Seconds of processor time of all programs that this one has started, by their names."""
-    times = {}
-    for number, name in processes_of(types.SimpleNamespace(pid=os.getpid())).items():
-        with contextlib.suppress(OSError):
-            fields = pathlib.Path(f"/proc/{number}/stat").read_text().rsplit(") ", 1)[1].split()
-            times[name] = times.get(name, 0) + sum(map(int, fields[11:13])) / TICKS
-    return times
-
-
 def measure(browser, watch, port):
     with Desktop(sys.argv[1]) as desktop:
         del desktop.environment["NO_AT_BRIDGE"]
@@ -81,12 +69,12 @@ def measure(browser, watch, port):
                        }[browser], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         wait_until(functools.partial(desktop.shows, "Harbour news"))
         time.sleep(15)
-        before = spent()
+        before = time_of(types.SimpleNamespace(pid=os.getpid()))
         # Somebody reads: now and then the mouse moves, and the page.
         for _ in range(SECONDS):
             desktop.run("xdotool", "mousemove_relative", "--", 3, 2, "click", 5)
             time.sleep(1)
-        after = spent()
+        after = time_of(types.SimpleNamespace(pid=os.getpid()))
         return {name: seconds - before.get(name, 0) for name, seconds in after.items()}
 
 

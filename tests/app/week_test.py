@@ -2,14 +2,12 @@
 
     tests/app/week_test.py build/bin [CALLS OPENINGS]
 """
-import contextlib
 import os
 import pathlib
-import re
 import signal
 import sys
 
-from desktop import Desktop, Tray, missing, processes_of, wait_until
+from desktop import Desktop, Tray, memory_of, missing, processes_of, wait_until
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 PACKAGES = ROOT / "web/node_modules"
@@ -92,16 +90,6 @@ def use_everything(desktop, tray, page):
     use_spotlight(desktop)
     tray.click()
     wait_until(lambda: desktop.shows(WINDOW) and not desktop.shows(COMPANION))
-
-
-def memory_of(program):
-    """In megabytes, of the program and its pages. What they share counts once."""
-    sizes = {}
-    for number, name in processes_of(program).items():
-        with contextlib.suppress(OSError):
-            pages = pathlib.Path(f"/proc/{number}/smaps_rollup").read_text()
-            sizes[name] = sizes.get(name, 0) + int(re.search(r"Pss: +(\d+)", pages)[1]) // 1024
-    return sizes
 
 
 with Desktop(sys.argv[1]) as desktop:
