@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rules/password_columns.h"
 
 #include <algorithm>
 
@@ -33,9 +34,6 @@ constexpr std::string_view NOTES[] = {
 constexpr size_t LONGEST_ADDITION = 14; // a longer name is a book's
 constexpr std::string_view TEMPLATES[] = {"example", "sample", "template", "dist", "defaults", "schema"};
 
-constexpr std::string_view COLUMNS_OF_PASSWORDS[] = {"password", "passwort", "kennwort", "login_password",
-    "mot de passe", "contrasena", "senha", "wachtwoord", "losenord", "haslo", "heslo", "пароль"};
-
 // Password managers and browsers write a table whose first row says so.
 bool is_table_of_logins(std::string_view beginning)
 {
@@ -43,7 +41,7 @@ bool is_table_of_logins(std::string_view beginning)
     auto const fields =
         text::runs_of(columns, [](char32_t c) { return c != ',' && c != ';' && c != '\t' && c != '\r'; });
     return fields.size() > 1 && std::ranges::any_of(fields, [](std::string_view field) {
-        return is_one_of(text::trim_chars(text::trim(field), "\""), COLUMNS_OF_PASSWORDS);
+        return is_column_of_passwords(text::trim_chars(text::trim(field), "\""));
     });
 }
 
@@ -80,7 +78,7 @@ bool is_secret_file(std::string_view path, std::string_view beginning)
     bool const is_environment = name == ".env" || name.starts_with(".env.") || name == ".envrc";
     bool const is_note = is_one_of(parts.size() > 1 ? parts.back() : "", NOTES);
     bool const is_called_so =
-        is_one_of(parts.front(), COLUMNS_OF_PASSWORDS) || std::ranges::any_of(WORDS, [&](std::string_view word) {
+        is_column_of_passwords(parts.front()) || std::ranges::any_of(WORDS, [&](std::string_view word) {
             return parts.front().size() <= word.size() + LONGEST_ADDITION && text::contains(parts.front(), word);
         });
     if (is_environment || (is_note && is_called_so) || is_one_of(name, NAMES) || text::ends_with_any(name, ENDINGS)

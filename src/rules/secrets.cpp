@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rules/password_columns.h"
 #include "rules/private_keys.h"
 #include "rules/recovery_phrases.h"
 
@@ -21,7 +22,7 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
     R"(|sk-(?:ant-|proj-|svcacct-)?[A-Za-z0-9_-]{20,})"     // Anthropic, OpenAI
     R"(|gh[pousr]_[A-Za-z0-9]{20,})"                        // GitHub
     R"(|github_pat_[A-Za-z0-9_]{20,})"                      // GitHub, for single repositories
-    R"(|glpat-[A-Za-z0-9_-]{20,})"                          // GitLab
+    R"(|gl(?:pat|rt|ptt|dt|cbt)-[A-Za-z0-9_-]{20,})"        // GitLab
     R"(|xox[baprs]-[A-Za-z0-9-]{16,})"                      // Slack
     R"(|xapp-[0-9]-[A-Za-z0-9-]{16,})"                      // Slack's apps
     R"(|AIza[A-Za-z0-9_-]{35})"                             // Google
@@ -35,7 +36,11 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
     R"(|lin_api_[A-Za-z0-9]{24,})"                          // Linear
     R"(|eyJ[A-Za-z0-9_-]{10,}(?:\.[A-Za-z0-9_-]{10,}){2})"  // JSON Web Tokens
     R"(|AGE-SECRET-KEY-1[A-Z0-9]{50,})"                     // age
-    R"(|xprv[A-Za-z0-9]{100,})"                             // wallets
+    R"(|dop_v1_[a-f0-9]{64})"                               // DigitalOcean
+    R"(|ya29\.[A-Za-z0-9_-]{20,})"                          // Google's, for an hour
+    R"(|[0-9]{8,10}:AA[A-Za-z0-9_-]{30,})"                  // Telegram's bots
+    R"(|xprv[A-Za-z0-9]{100,}|[5KL][1-9A-HJ-NP-Za-km-z]{50,51})" // wallets
+    R"(|(?:[0-9]{6}-){7}[0-9]{6})"                          // BitLocker
     R"()\b)";
 
 #define SECRET_NAME \
@@ -60,9 +65,15 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
     "|verificatiecode|kod weryfikacyjny|\u043a\u043e\u0434 \u043f\u043e\u0434\u0442\u0432\u0435\u0440\u0436\u0434\u0435\u043d\u0438\u044f" \
     "|\u9a8c\u8bc1\u7801|\u8a8d\u8a3c\u30b3\u30fc\u30c9|\uc778\uc99d\ubc88\ud638"
 #define DIGITS R"(\d(?:[\d -]{2,8})\d\b)"
+// What nobody would take for a word: letters and digits together.
+#define IN_VALUE "[^ \\t\\r\\n\"'<>,;|]"
+#define MADE_UP IN_VALUE "*(?:[A-Za-z]" IN_VALUE "*[0-9]|[0-9]" IN_VALUE "*[A-Za-z])" IN_VALUE "*"
+#define PLAIN_WORD "[^ \\t\\r\\n0-9:=<>\"'.!?;()]+"
 
 bool is_typed_password(std::string_view match);
 bool is_random_value(std::string_view match);
+bool is_told_password(std::string_view match);
+bool is_phrase(std::string_view match);
 
 // In the order in which they run, after the private keys.
 constexpr TextRule RULES[] = {
@@ -76,25 +87,43 @@ constexpr TextRule RULES[] = {
     {R"((?i)([?&#](?:token|auth_token|access_token|refresh_token|id_token|api_key|apikey|secret|client_secret|code|password|passwd|session_key|sig|signature|x-amz-signature|x-amz-security-token)=)[^&#\s]+)",
         "[REDACTED]"},
     {R"((Private-Lines: \d+\s+)[A-Za-z0-9+/=\s]{40,})", "[REDACTED_PRIVATE_KEY]\n"}, // PuTTY's
+    {R"(((?:hooks\.slack\.com/(?:services|workflows|triggers)|discord(?:app)?\.com/api/webhooks/\d+)/)[A-Za-z0-9/_-]{20,})", "[REDACTED_TOKEN]"},
     // Commands, as they stand in scripts and in the titles of terminals.
     {R"((\b(?:mysql|mariadb)[\w-]*)" REST "-p)" WORD, "[REDACTED]"},
     {R"((\b(?:curl|wget|https?|xh|ab|svn|ftp|lftp)\b)" REST R"((?:-u|-U|-A|-a|--user|--auth|--proxy-user)[ =]*["']?[^\s:"',]+[:,]))" WORD, "[REDACTED]"},
     {R"((\b(?:sshpass|(?:docker|podman|helm registry|az|oc) login|mongo(?:sh|dump|restore)?|7z[ar]?)\b)" REST R"(-p\s*))" WORD, "[REDACTED]"},
     {R"((\b(?:redis-cli\b)" REST R"(-a|ldap\w+\b)" REST R"(-w|(?:un)?zip\b)" REST R"(-P|mosquitto_\w+\b)" REST R"(-P|xfreerdp\b)" REST R"(/p:)\s*))" WORD, "[REDACTED]"},
     {R"((\b(?:smbclient|rpcclient|net)\b)" REST R"(-U\s*["']?[^\s%"']+%))" WORD, "[REDACTED]"},
+    {R"re((?i)(\bnet\s+user\s+[^\s/]+\s+)[^\s/]\S*(\s+/))re", "[REDACTED]"},
+    {R"((?i)(\bsetx\s+)" SECRET_NAME R"(\s+))" WORD, "[REDACTED]"},
+    {R"((\blogin\s+\S+\s+password\s+)[^\s{$<]\S*)", "[REDACTED]"},
+    {R"re((?i)(\b(?:user|grant)\b[^;'"\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]"},
     {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
     {R"((\s--pass(?:phrase)?(?:\s+|=)))" WORD, "[REDACTED]"},
     {R"((\b(?:openssl\s+enc\b)" REST R"(-k|nmcli\b)" REST R"(password|rclone\s+obscure|net\s+use\b)" REST R"(/user:\S+|htpasswd\s+-\w*b\w*\s+\S+\s+\S+)\s+))" WORD, "[REDACTED]"},
     {R"((\becho\s+(?:-\w+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-\w+\s+)*-\w*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]"},
     {R"re((?i)(\b(?:define|setenv|putenv|set_?(?:config|option|env|var)?)\s*\(\s*["'])re" SECRET_NAME R"re(["']\s*,\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
     // The names of what is assigned stay.
-    {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
+    {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=>?\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
     {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
+    {R"re((?i)(<[\w:.-]*(?:password|passwd|pwd|secret|api_?key)>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]"},
+    {R"re((?i)((?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key)["']\s+value=["'])[^"'\n]+(["']))re", "[SECRET_REDACTED]"},
+    {"(?i)((?:pass ?phrase|phrase secr\u00e8te|frase (?:secreta|segreta))" SETS ")(?:[a-z0-9]+[ -]){2,9}[a-z0-9]+", "[SECRET_REDACTED]", is_phrase},
+    {"(?i)(" PASSWORD SETS ")(?:[a-z]{4}[ -]){3}[a-z]{4}\\b", "[SECRET_REDACTED]"}, // for one program
     {"(?i)(" PASSWORD "[\\pL\\pN_-]*(?:[ \\t]+[\\pL\\pN(][\\pL\\pN ()@._-]{0,20})?" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password},
+    {"(?i)((?:" PASSWORD "|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schl\u00fcssel|sleutel))"
+     "[\\pL_-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:[ \\t]*\\r?\\n[ \\t]*|[ \\t]+)[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
+    {"((?:^|[^\\w-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
+    {"(?i)(\\b(?:user(?:name)?/pass(?:word)?|credentials|login|zugangsdaten|anmeldedaten|identifiants|credenciales|credenziali)"
+     "[ \\t]*:[ \\t]*[^ \\t\\r\\n]+[ \\t]*[/|,]?[ \\t]+)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
     {"(?i)(\\b[a-z0-9_.-]+_(?:pass|pw)" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password}, // DB_PASS=
     {"(?i)(" TOKEN "[a-z0-9_-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_random_value},
     {R"((?i)(\b(?:pin|tan|otp|cvv|cvc)2?(?:[ -](?:code|number|nummer))?[ \t]*(?:is|ist|lautet|est|es|[:=])[ \t]*))" DIGITS, "[REDACTED_CODE]"},
-    {"(?i)((?:" CODE_OF ")[ \\t]*(?:is|ist|lautet|est|es|\u00e8|[:=\uff1a\u662f\u306f])?[ \\t]*)" DIGITS, "[REDACTED_CODE]"},
+    {"(?i)((?:" CODE_OF "|\\b(?:your|ihr|dein|votre|ton|su|tu|il tuo|seu) code|\\b(?:2fa|sms|door|gate|alarm|t\u00fcr|haus|garagen)[ -]?code)"
+     "[ \\t]*(?:is|ist|lautet|est|es|\u00e8|[\u662f\u306f])?[:=\uff1a]?[ \\t]*)" DIGITS, "[REDACTED_CODE]"},
+    {R"((\b(?:TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},
+    {"(?i)(\\b(?:recovery|wiederherstellungs)[ -]?(?:key|schl\u00fcssel)[ :=]+)(?:[A-Z0-9]{4}-){4,}[A-Z0-9]{4}\\b", "[SECRET_REDACTED]"},
+    {"(?i)((?:totp|2fa|otp|authenticator)[ -](?:secret|key|seed)[ :=]+)(?:[A-Z2-7]{4} ?){4,}", "[SECRET_REDACTED]"},
     {R"((?i)()\b\d{4,8}( (?:is your|ist ihr|ist dein|est votre|es tu|es su) [\pL -]{0,30}code))", "[REDACTED_CODE]"},
 };
 // clang-format on
@@ -128,6 +157,35 @@ bool is_typed_password(std::string_view match)
     return has_digit || (!is_path && !is_variable);
 }
 
+// Behind "is", in the next line or only after a blank.
+bool is_told_password(std::string_view match)
+{
+    // "the password of server01", "ein Passwort mit sha256"
+    static constexpr std::string_view BEFORE_OTHERS[] = {"of", "for", "on", "in", "at", "by", "with", "from", "and",
+        "or", "than", "like", "using", "via", "von", "f\u00fcr", "auf", "im", "am", "mit", "und", "oder", "als", "pour",
+        "de", "du", "des", "avec", "et", "para", "do", "da", "con", "per", "di", "van", "voor", "met", "en"};
+    static constexpr std::string_view TECHNICAL[] = {"sha", "md5", "aes", "rsa", "argon", "pbkdf", "oauth", "base64",
+        "utf", "2fa", "mfa", "windows", "1password", "python", "http", "version", "\u00a7"};
+    constexpr size_t SHORTEST = 6;
+    auto const words = text::words(match);
+    std::string_view const value =
+        text::trim_end_chars(text::trim_start_chars(words.empty() ? "" : words.back(), "\"'"), ".)!?:");
+    bool const is_name = value.find_first_of("_-") != value.npos && std::ranges::none_of(value, text::is_ascii_upper);
+    return value.size() >= SHORTEST && value.find_first_of("/\\.([{=*") == value.npos && !is_name
+        && !text::starts_with_any(text::ascii_lower(value), TECHNICAL)
+        && !(words.size() > 1 && is_one_of(text::lower(words[words.size() - 2]), BEFORE_OTHERS));
+}
+
+// Explanations stand behind a colon, too: "passphrase: the one used to open the store".
+bool is_phrase(std::string_view match)
+{
+    static constexpr std::string_view IN_SENTENCES[] = {"the", "a", "an", "to", "of", "for", "is", "or", "and", "used",
+        "with", "in", "your", "if", "der", "die", "das"};
+    std::string const phrase = text::lower(value_in(match));
+    auto const words = text::words(phrase);
+    return std::ranges::none_of(words, [](std::string_view word) { return is_one_of(word, IN_SENTENCES); });
+}
+
 bool is_random_value(std::string_view match)
 {
     constexpr size_t SHORTEST = 8;
@@ -141,7 +199,8 @@ static Redacted redact(std::string_view text, bool& inside_key)
 {
     static TextRules const rules {RULES};
     Redacted result {std::string(text)};
-    result.count = cut_private_keys(result.text, inside_key) + cut_recovery_phrases(result.text);
+    result.count = cut_private_keys(result.text, inside_key) + cut_recovery_phrases(result.text)
+        + cut_password_columns(result.text);
     result.count += rules.apply(result.text);
     if (result.text == text)
         result.count = 0; // "password=[REDACTED]" was found again

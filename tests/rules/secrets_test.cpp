@@ -98,13 +98,32 @@ TEST(Secrets, what_is_assigned_goes_and_its_name_stays)
         {"Your PIN is 4711, see you", "Your PIN is [REDACTED_CODE], see you"},
         {"Ihr Bestätigungscode: 123 456", "Ihr Bestätigungscode: [REDACTED_CODE]"},
         {"482913 is your login code", "[REDACTED_CODE] is your login code"},
+        {"TAN 482915, your code is 482916", "TAN [REDACTED_CODE], your code is [REDACTED_CODE]"},
+        {"Ihr Bestätigungscode lautet: 482919", "Ihr Bestätigungscode lautet: [REDACTED_CODE]"},
+        {"my wifi password is Kf7birds.", "my wifi password is [SECRET_REDACTED]"},
+        {"Kennwort für den Router lautet Kf7birds", "Kennwort für den Router lautet [SECRET_REDACTED]"},
+        {"Password\nKf7birds\nSign in", "Password\n[SECRET_REDACTED]\nSign in"},
+        {"WPA2 key: Kf7birds", "WPA2 key: [SECRET_REDACTED]"},
+        {"pw: Kf7birds", "pw: [SECRET_REDACTED]"},
+        {"Login: ann@example.org / Kf7birds", "Login: ann@example.org / [SECRET_REDACTED]"},
+        {"<password>kingfisher</password>", "<password>[SECRET_REDACTED]</password>"},
+        {"<add key=\"DbPassword\" value=\"king fisher\" />", "<add key=\"DbPassword\" value=\"[SECRET_REDACTED]\" />"},
+        {":password => \"kingfisher\"", ":password => \"[SECRET_REDACTED]\""},
+        {"Passphrase: correct horse battery staple", "Passphrase: [SECRET_REDACTED]"},
+        {"Google app password: abcd efgh ijkl mnop", "Google app password: [SECRET_REDACTED]"},
+        {"| Site | Name | Password |\n| --- | --- | --- |\n| Shop | ada | king fisher |\nDone | ada | x\n\na | b | c",
+            "| Site | Name | Password |\n| --- | --- | --- |\n| Shop | ada | [SECRET_REDACTED] |\nDone | ada | x\n\na "
+            "| b | c"},
     };
     for (auto const& [source, expected] : cases)
         EXPECT_EQ(redact_secrets(source), expected);
     for (auto const* harmless : {"password = \"short\"", "password = read_password()", "token = \"abc\ndef\"",
              "password: string, token: string", "std::string password = request.password;", "token = tokens[i]",
              "token: parser", "if (password == other)", "const password = newPassword;", "Password: ********",
-             "password=${DB_PASSWORD}", "GPIO pin 17 18", "the verification code of the program", "Password:\nhunters"})
+             "password=${DB_PASSWORD}", "GPIO pin 17 18", "the verification code of the program", "Password:\nhunters",
+             "The password of server01 is hashed with sha256.", "Password rules: at least 8 characters, 1 digit",
+             "Forgot your password? Call extension 44a77.", "password reset in user_settings_v2", "PASS: test_login2",
+             "your error code is 40412", "Password | Hint\n\nking | fisher"})
         EXPECT_EQ(redact_secrets(harmless), harmless);
 }
 
@@ -130,6 +149,9 @@ TEST(Secrets, commands_lose_their_passwords)
         {"redis-cli -h box -a kingfisher get x", "redis-cli -h box -a [REDACTED] get x"},
         {"git clone https://ada:kingfisher@example.org/x", "git clone https://ada:[REDACTED]@example.org/x"},
         {"openssl rsa -passin pass:kingfisher", "openssl rsa -passin pass:[REDACTED]"},
+        {"machine box login ada password kingfisher", "machine box login ada password [REDACTED]"},
+        {"net user ada kingfisher /add", "net user ada [REDACTED] /add"},
+        {"CREATE USER ada IDENTIFIED BY 'king fisher';", "CREATE USER ada IDENTIFIED BY [REDACTED];"},
     };
     for (auto const& [command, expected] : cases)
         EXPECT_EQ(redact_secrets(command), expected);

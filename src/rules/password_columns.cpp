@@ -1,0 +1,65 @@
+#include "rules/password_columns.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace vembra::rules {
+
+static constexpr std::string_view COLUMNS[] = {"password", "passwort", "kennwort", "login_password", "mot de passe",
+    "contrasena", "senha", "wachtwoord", "losenord", "haslo", "heslo", "пароль"};
+
+bool is_column_of_passwords(std::string_view name)
+{
+    return is_one_of(name, COLUMNS);
+}
+
+// Patterns in source text have "|", too.
+static char separator_in(std::string_view line)
+{
+    return text::contains(line, " | ") ? '|' : text::contains(line, '\t') ? '\t' : text::contains(line, ';') ? ';' : 0;
+}
+
+uint32_t cut_password_columns(std::string& text)
+{
+    constexpr size_t LONGEST_HEADING = 400;
+    std::string_view const all = text;
+    std::string result;
+    size_t done = 0;
+    uint32_t count = 0;
+    char table = 0; // its separator, while inside of one
+    std::vector<size_t> columns;
+    for (size_t begin = 0, end = 0; begin < all.size(); begin = end + 1) {
+        end = std::min(all.find('\n', begin), all.size());
+        std::string_view const line = all.substr(begin, end - begin);
+        char const separator = separator_in(line);
+        bool const is_heading = std::exchange(table, separator) != separator;
+        if (is_heading)
+            columns.clear();
+        if (!separator || (is_heading ? line.size() > LONGEST_HEADING : columns.empty()))
+            continue;
+        auto const cells = text::split(line, std::string_view(&separator, 1));
+        for (size_t i = 0; i < cells.size(); ++i) {
+            std::string_view const cell = text::trim_chars(text::trim(cells[i]), "\"");
+            if (is_heading && is_column_of_passwords(text::folded(cell)))
+                columns.push_back(i);
+            bool const is_password = !is_heading && is_one_of(i, columns) && cell.find_first_not_of("-:") != cell.npos;
+            if (!is_password)
+                continue;
+            result.append(all, done, size_t(cell.data() - all.data()) - done);
+            result += "[SECRET_REDACTED]";
+            done = size_t(cell.data() - all.data()) + cell.size();
+            ++count;
+        }
+    }
+    if (count > 0) {
+        result.append(all, done);
+        text = std::move(result);
+    }
+    return count;
+}
+
+} // namespace vembra::rules
