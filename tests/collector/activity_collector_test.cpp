@@ -175,6 +175,25 @@ TEST_F(ActivityCollectorTest, leaves_out_windows_that_are_nobodys_work)
     EXPECT_FALSE(title());
 }
 
+TEST_F(ActivityCollectorTest, counts_a_dialog_for_the_document_beneath_it)
+{
+    auto const ask = [&](uint64_t id) {
+        scene.window->id = id;
+        scene.window->kind = platform::WindowKind::Dialog;
+        scene.title = "Tip of the Day: 1/225";
+        return collector.sample();
+    };
+    EXPECT_TRUE(ask(6)->is_dialog); // at its program's start
+    scene = {.title = "budget.odt"};
+    EXPECT_EQ(title(), "budget.odt");
+    auto const sample = ask(8);
+    EXPECT_EQ(sample->title, "budget.odt");
+    EXPECT_FALSE(sample->is_dialog);
+    rules::publish_privacy_rules({{"budget", rules::PrivacyRuleKind::TitleKeyword}});
+    EXPECT_FALSE(title());
+    rules::publish_privacy_rules({});
+}
+
 TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
 {
     // Programs are known by their files.

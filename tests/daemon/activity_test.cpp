@@ -56,11 +56,14 @@ TEST_F(Activity, becomes_sessions_with_their_time)
 {
     stay("gedit", "plan.md", 12);
     stay("gedit", "● plan.md", 3);
-    EXPECT_EQ(stay("evince", "Loan agreement.pdf", 30).switch_count, 1);
+    stay("kate", "plan.md * — Kate", 2);
+    stay("kate", "plan.md  — Kate", 2);
+    EXPECT_EQ(stay("evince", "Loan agreement.pdf", 30).switch_count, 2);
     clock.ms += HOUR_MS; // the machine slept
     stay("evince", "Loan agreement.pdf", 5);
     EXPECT_THAT(stored(),
-        ElementsAre(std::pair("Loan agreement.pdf", 5), std::pair("Loan agreement.pdf", 30), std::pair("plan.md", 15)));
+        ElementsAre(std::pair("Loan agreement.pdf", 5), std::pair("Loan agreement.pdf", 30),
+            std::pair("plan.md — Kate", 4), std::pair("plan.md", 15)));
 }
 
 TEST_F(Activity, leaves_out_what_must_not_be_kept)
@@ -145,6 +148,9 @@ TEST_F(Activity, of_one_project_is_told_document_by_document)
     EXPECT_EQ(seconds("LAMP", clock.ms - HOUR_MS, clock.ms), 141);
     EXPECT_EQ(seconds("lamp", clock.ms - 40 * SECOND_MS, clock.ms), 10);
     EXPECT_EQ(seconds("tides", clock.ms - HOUR_MS, clock.ms), 0);
+    collector::ForegroundSample const tip {
+        .title = folder + "/wick.py", .app_name = "soffice.bin", .sampled_at_ms = clock.ms, .is_dialog = true};
+    EXPECT_EQ(runtime->activity().tick(tip).current_session->file_path, std::nullopt);
 }
 
 TEST_F(Activity, of_the_day_goes_on_after_a_restart_and_so_does_a_pause)
