@@ -209,8 +209,11 @@ static Result<std::vector<std::string>> take_place(
 Result<void> save_document(Storage& storage, DocumentArtifact const& artifact,
     std::vector<DocumentChunkV2> const& chunks, std::vector<LegacyDocumentChunk> const& legacy_chunks)
 {
-    return storage.write(VaultId(artifact.vault_id), [&](Connection& db, ColumnCipher const& cipher) {
-        return write_document(db, cipher, artifact, chunks, legacy_chunks);
+    return storage.write(VaultId(artifact.vault_id), [&](Connection& db, ColumnCipher const& cipher) -> Result<void> {
+        DocumentArtifact stored = artifact;
+        if (stored.hlc_timestamp.empty()) // passages that it has lost are deleted with the same stamp
+            stored.hlc_timestamp = TRY(db.stamp());
+        return write_document(db, cipher, stored, chunks, legacy_chunks);
     });
 }
 
