@@ -40,7 +40,9 @@ constexpr GivenToTeams GIVEN_TO_TEAMS[] = {
     {"document_artifacts", " AND app_name IS NULL"},
     {"document_chunks_v2",
         " AND artifact_id NOT IN (SELECT artifact_id FROM document_artifacts WHERE app_name IS NOT NULL)"},
-    {"decisions_and_notes", " AND id NOT LIKE 'dec\\_%' ESCAPE '\\'"}, // those begin so that a meeting came to
+    // Those that a meeting came to begin with "dec_". What was copied names the window that it comes from.
+    {"decisions_and_notes",
+        " AND id NOT LIKE 'dec\\_%' ESCAPE '\\' AND category NOT IN ('ocr_snip', 'smart_clipboard')"},
 };
 std::string_view others_may_get(VaultId const& vault, std::string_view table)
 {

@@ -162,6 +162,8 @@ TEST_F(TeamSpaces, get_what_is_kept_there_on_purpose_and_nothing_else)
     add("given", std::nullopt);
     add("fetched", "connector:slack");
     anns.note(mast, "dec_meeting1_0", "Said in a meeting");
+    ASSERT_TRUE(save_decision_or_note(*anns.storage,
+        {.id = "copied", .vault_id = mast.text(), .title = "Clipboard: My bank", .category = "smart_clipboard"}));
     ASSERT_TRUE(anns.storage->write(mast, [](Connection& db) -> Result<void> {
         TRY(db.run("INSERT INTO chat_threads (id, vault_id, title, created_at_ms, updated_at_ms, hlc_timestamp) "
                    "VALUES ('t', 'space:mast', 'Asked', 1, 1, ?1)",
