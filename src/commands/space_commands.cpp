@@ -105,8 +105,7 @@ Result<SpaceMemberDto> invite_team_space_member(
 Result<PublishingPreview> preview_publishing(
     Context const& context, std::string space_id, SpaceItemKind kind, std::string item_id)
 {
-    return enterprise::preview_publishing(
-        context.daemon.storage(), connection(context), {std::move(space_id), kind, std::move(item_id)});
+    return enterprise::preview_publishing(context.daemon.storage(), {std::move(space_id), kind, std::move(item_id)});
 }
 
 Result<enterprise::PublishToSpaceReceipt> publish_item_to_team_space(Context const& context, std::string space_id,

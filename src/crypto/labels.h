@@ -22,6 +22,7 @@ inline constexpr std::string_view VAULT_KEY_CHECK = "vembra.vault.key.check.v1";
 
 inline constexpr std::string_view SEALED_KEY_PROOF = "vembra.sealed.key.proof.v1"; // from a vault's archive key
 inline constexpr std::string_view COMPUTER_NAME = "vembra.sync.computer.name.v1"; // from a vault's archive key
+inline constexpr std::string_view NAME_IN_SPACE = "vembra.space.item.name.v1"; // the same, for what a team is given
 
 // What an organisation signs beside its orders to erase: that they need no archive, and that the archive arrived.
 inline constexpr std::string_view ADMIN_APPROVES_SHRED = "vembra.shred.admin.approve.v1:";
@@ -36,7 +37,8 @@ inline constexpr std::string_view INDEX_SNAPSHOT = "vembra.hnsw.snapshot.v1|";
 inline constexpr std::string_view EMAIL_CHALLENGE = "vembra.auth.magic.link.mac.v1"; // of codes sent by e-mail
 inline constexpr std::string_view PROTECTED_SECRET_KEY = "vembra.protected.secret.v1"; // from the user's master key
 
-inline constexpr std::string_view TPM_SEALED_SECRET = "vembra.tpm.sealed.1"; // behind a key that the machine's TPM wraps
+inline constexpr std::string_view TPM_SEALED_SECRET =
+    "vembra.tpm.sealed.1"; // behind a key that the machine's TPM wraps
 
 // What organisations' control planes seal to a device says with these what it is.
 inline constexpr std::string_view ORGANISATION_LEASE = "vembra-org-db-key-lease-v1";

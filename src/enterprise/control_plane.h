@@ -46,6 +46,8 @@ inline constexpr Operation SEARCH {"POST", "/v1/enterprise/rag/query",
     "Enterprise RAG query failed: ", "Enterprise RAG query failed", "Invalid EnterpriseRagQueryResponse: ", true};
 inline constexpr Operation CREATE_SPACE {"POST", "/v1/team/spaces",
     "Create team space request failed: ", "Create team space failed", "Invalid TeamSpaceDto response: "};
+inline constexpr Operation SHOW_SPACE {
+    "GET", "/v1/team/spaces/", "Team space request failed: ", "Team space failed", "Invalid TeamSpaceDto response: "};
 inline constexpr Operation ADD_MEMBER {"POST", "/v1/team/spaces/",
     "Add space member request failed: ", "Add space member failed", "Invalid SpaceMemberDto response: "};
 inline constexpr Operation ACKNOWLEDGE_SHRED {

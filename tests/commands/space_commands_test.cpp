@@ -1,4 +1,5 @@
 #include "commands/registry.h"
+#include "daemon/capture/web_clips.h"
 #include "daemon/care/sync_rounds.h"
 #include "daemon/runtime/runtime_state.h"
 #include "enterprise/device/device.h"
@@ -60,11 +61,15 @@ struct Computer {
 struct TeamOfTwo : testing::Test {
     TeamOfTwo()
     {
-        setenv("VEMBRA_MDM_CONTROL_PLANE_URL", server.url().c_str(), true);
-        setenv("VEMBRA_MDM_ORG_ENROLL_TOKEN", server.token().c_str(), true);
         server.lent.spaces.push_back({.id = "mast"});
         for (Computer* const computer : {&ann, &ben})
-            EXPECT_TRUE(computer->daemon->device().load_mdm_enrollment().value());
+            enrol(*computer);
+    }
+    void enrol(Computer& computer) const
+    {
+        setenv("VEMBRA_MDM_CONTROL_PLANE_URL", server.url().c_str(), true);
+        setenv("VEMBRA_MDM_ORG_ENROLL_TOKEN", server.token().c_str(), true);
+        EXPECT_TRUE(computer.daemon->device().load_mdm_enrollment().value());
         unsetenv("VEMBRA_MDM_CONTROL_PLANE_URL");
         unsetenv("VEMBRA_MDM_ORG_ENROLL_TOKEN");
     }
@@ -92,7 +97,7 @@ TEST_F(TeamOfTwo, share_a_document_that_one_of_them_published)
     ASSERT_TRUE(preview.is_object()) << preview;
     EXPECT_EQ(preview["organisation"], "acme");
     EXPECT_EQ(preview["controlPlaneUrl"], server.url());
-    EXPECT_THAT(preview["passages"].dump(), HasSubstr("Carla about the varnish"));
+    EXPECT_THAT(preview["passages"][0]["text"], HasSubstr("Carla about the varnish"));
     EXPECT_TRUE(server.segments("mast").empty());
     publish["shownDigest"] = "something else";
     EXPECT_THAT(ann.call("publish_item_to_team_space", publish), HasSubstr("changed since it was shown"));
@@ -107,7 +112,7 @@ TEST_F(TeamOfTwo, share_a_document_that_one_of_them_published)
     std::string const told = records::serialize(segments[0]);
     EXPECT_THAT(told, Not(HasSubstr(ann.home.path().string()))) << "nobody learns where it lies";
     ASSERT_EQ(segments[0].index_entries.size(), preview["passages"].size());
-    EXPECT_EQ(segments[0].index_entries[0].snippet, preview["passages"][0]);
+    EXPECT_EQ(segments[0].index_entries[0].snippet, preview["passages"][0]["text"]);
 
     EXPECT_THAT(ben.search("varnish"), Not(HasSubstr("Carla")));
     ben.turn_to("space:mast");
@@ -164,13 +169,87 @@ TEST_F(TeamOfTwo, publish_a_decision_once_however_often_it_is_told)
     EXPECT_EQ(ben.call("list_decisions", {{"limit", 10}})[0]["content"], "The mast becomes green.");
 }
 
+// What a team is told can't be taken back from its members' heads, so "it failed" must mean that nobody has got it.
+TEST_F(TeamOfTwo, get_nothing_of_what_could_not_be_published)
+{
+    ann.call("record_decision", {{"title", "Paint"}, {"content", "The mast becomes green."}});
+    Json const paint = item("decision", ann.call("list_decisions", {{"limit", 1}})[0]["id"]);
+    auto const decisions = [](Computer& computer) {
+        computer.turn_to("space:mast");
+        Json const round = computer.call("trigger_sync_now");
+        EXPECT_TRUE(round.is_object()) << round;
+        return computer.call("list_decisions", {{"limit", 10}}).size();
+    };
+    server.breaks_down = true;
+    EXPECT_THAT(ann.call("publish_item_to_team_space", paint), HasSubstr("Enterprise sync push failed (500"));
+    server.breaks_down = false;
+    EXPECT_EQ(decisions(ben), 1u) << "it had arrived, and he was faster";
+    EXPECT_EQ(decisions(ann), 0u);
+    EXPECT_EQ(decisions(ben), 0u);
+    for (auto const& segment : server.segments("mast"))
+        EXPECT_TRUE(segment.index_entries.empty());
+
+    EXPECT_TRUE(ann.call("publish_item_to_team_space", paint)["syncedToControlPlane"]);
+    EXPECT_EQ(decisions(ben), 1u);
+}
+
+TEST_F(TeamOfTwo, keep_nothing_of_a_document_as_it_was_before_it_was_edited)
+{
+    std::string plan = "# Paint\n\nThe mast becomes green.\n\n# Price\n\nNobody may know that it costs 300.\n";
+    std::string const before = ann.keep("plan.md", plan);
+    ASSERT_TRUE(ann.call("publish_item_to_team_space", item("document", before)).is_object());
+    ben.turn_to("space:mast");
+    ben.call("trigger_sync_now");
+    ASSERT_THAT(ben.search("costs"), HasSubstr("300"));
+
+    std::string const after = ann.keep("plan.md", plan.substr(0, plan.find("# Price")));
+    ASSERT_NE(after, before);
+    ASSERT_TRUE(ann.call("publish_item_to_team_space", item("document", after)).is_object());
+    ben.call("trigger_sync_now");
+    EXPECT_THAT(ben.search("costs"), Not(HasSubstr("300")));
+    EXPECT_EQ(ben.call("get_recent_document_artifacts", {{"limit", 10}}).size(), 1u);
+    auto const segments = server.segments("mast");
+    ASSERT_EQ(segments.size(), 1u);
+    for (auto const& entry : segments[0].index_entries) {
+        EXPECT_THAT(entry.snippet, Not(HasSubstr("300")));
+        EXPECT_THAT(entry.external_id, Not(HasSubstr(after))) << "who has the same file can't tell that she has it";
+    }
+}
+
+// Each text that reaches the others was shown.
+TEST_F(TeamOfTwo, are_told_what_the_preview_shows)
+{
+    ann.call("record_decision",
+        {{"title", "Paint"}, {"content", "The mast becomes green."}, {"projectName", "Boat"}, {"tags", {"ferry"}}});
+    auto const page = daemon::keep_clip(*ann.daemon,
+        {.canonical_url = "https://wiki.example/boats/7?token=1234",
+            .title = "Boats",
+            .extracted_text = "Ask Carla about the varnish."});
+    Json const given[] = {
+        item("decision", ann.call("list_decisions", {{"limit", 1}})[0]["id"]), item("document", page->artifact_id)};
+    std::string shown;
+    for (Json const& each : given) {
+        shown += ann.call("preview_publishing", each).dump();
+        ASSERT_TRUE(ann.call("publish_item_to_team_space", each).is_object());
+    }
+    for (std::string const text : {"Paint", "Boat", "ferry", "https://wiki.example/boats/7\""})
+        EXPECT_THAT(shown, HasSubstr(text));
+    ben.turn_to("space:mast");
+    ben.call("trigger_sync_now");
+    Json const document = ben.call("get_recent_document_artifacts", {{"limit", 10}})[0];
+    EXPECT_EQ(document["filePathOrUrl"], "https://wiki.example/boats/7");
+}
+
 TEST_F(TeamOfTwo, read_only_where_one_may_not_write)
 {
     ann.call("record_decision", {{"title", "Paint"}, {"content", "The mast becomes green."}});
     std::string const id = ann.call("list_decisions", {{"limit", 1}})[0]["id"];
-    ASSERT_TRUE(ann.daemon->storage().write_system([](storage::Connection& system) {
-        return system.execute("UPDATE local_team_spaces SET space_role = 'viewer'");
-    }));
+    EXPECT_EQ(ann.call("list_team_spaces")[0]["role"], "member");
+    server.lent.spaces[0].role = protocol::SpaceRole::Viewer;
+    enrol(ann);
+    Json const space = ann.call("list_team_spaces")[0];
+    EXPECT_EQ(space["role"], "viewer");
+    EXPECT_EQ(space["displayName"], "The mast");
     for (char const* const command : {"preview_publishing", "publish_item_to_team_space"})
         EXPECT_EQ(ann.call(command, item("decision", id)), "Access denied: role 'viewer' in Space 'mast' is read-only");
     EXPECT_TRUE(server.segments("mast").empty());

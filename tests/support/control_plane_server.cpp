@@ -80,6 +80,12 @@ void ControlPlaneServer::order(protocol::RemoteShredCommand command)
     m_orders.push_back(signed_command(std::move(command)));
 }
 
+void ControlPlaneServer::lend(Lent::Space space)
+{
+    std::lock_guard const lock(m_mutex);
+    lent.spaces.push_back(std::move(space));
+}
+
 template <typename Lease>
 static void seal(Lease& lease, std::string_view label, SecretBytes const& key, std::string const& device_key_hex)
 {
@@ -152,6 +158,11 @@ HttpServer::Answer ControlPlaneServer::answer(std::string const& request)
     if (request.find("Authorization: Bearer " + m_token + "\r\n") == std::string::npos)
         return {.status = 401, .body = "who are you?"};
 
+    if (breaks_down) {
+        if (path == "/v1/enterprise/sync/push")
+            push(body);
+        return {.status = 500, .body = "out of order"};
+    }
     if (path == "/v1/enterprise/devices/enroll") {
         auto device = records::deserialize<protocol::DeviceEnrollRequest>(body);
         if (!device)
@@ -179,6 +190,8 @@ HttpServer::Answer ControlPlaneServer::answer(std::string const& request)
         return add_member(net::percent_decoded(std::string_view(path).substr(
                               SPACES.size(), path.size() - SPACES.size() - MEMBERS.size())),
             body);
+    if (path.starts_with(SPACES) && method == "GET")
+        return show_space(net::percent_decoded(std::string_view(path).substr(SPACES.size())));
     constexpr std::string_view SHRED = "/v1/enterprise/shred/", ACK = "/ack", ARCHIVE_ACK = "/worm-flush-ack";
     if (path.starts_with(SHRED) && path.ends_with(ARCHIVE_ACK))
         return acknowledge_archive(net::percent_decoded(std::string_view(path).substr(
@@ -280,6 +293,21 @@ HttpServer::Answer ControlPlaneServer::create_space(std::string const& body)
         .compliance_mode = wanted->compliance_mode.value_or("standard"),
         .retention_days = wanted->retention_days.value_or(365),
         .current_key_epoch = 1}));
+}
+
+HttpServer::Answer ControlPlaneServer::show_space(std::string const& id) const
+{
+    auto const space = std::ranges::find(lent.spaces, id, &Lent::Space::id);
+    if (space == lent.spaces.end())
+        return {.status = 404, .body = "no such space"};
+    return ok(records::serialize(protocol::TeamSpaceDto {.space_id = id,
+        .tenant_id = m_tenant,
+        .slug = id,
+        .display_name = "The " + id,
+        .role = space->role,
+        .compliance_mode = "standard",
+        .retention_days = 365,
+        .current_key_epoch = int32_t(space->epoch)}));
 }
 
 HttpServer::Answer ControlPlaneServer::add_member(std::string const& space, std::string const& body)

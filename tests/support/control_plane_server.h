@@ -6,6 +6,7 @@
 #include "protocol/control_plane.h"
 #include "support/http_server.h"
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <string>
@@ -41,10 +42,13 @@ public:
             std::string id;
             uint32_t epoch = 1;
             SecretBytes key = SecretBytes::random(32);
+            protocol::SpaceRole role = protocol::SpaceRole::Member; // of everybody who asks
         };
         std::vector<Space> spaces;
     };
     Lent lent; // changed while nobody asks
+    void lend(Lent::Space); // at any time
+    std::atomic<bool> breaks_down = false; // it takes what is left there, but can't say so, and does nothing else
     protocol::DeviceEnrollResponse enrolment(protocol::DeviceEnrollRequest const&) const;
     protocol::DeviceEnrollRequest last_enrolment() const;
 
@@ -61,6 +65,7 @@ private:
     HttpServer::Answer remove_segment(std::string const& target);
     HttpServer::Answer search(std::string const& body);
     HttpServer::Answer create_space(std::string const& body);
+    HttpServer::Answer show_space(std::string const& id) const;
     HttpServer::Answer add_member(std::string const& space, std::string const& body);
     HttpServer::Answer acknowledge(std::string const& command_id, std::string const& body);
     HttpServer::Answer acknowledge_archive(std::string const& command_id, std::string const& body);

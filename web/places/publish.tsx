@@ -1,8 +1,9 @@
 // Something of one's own is given to a team. All that others will read, and who they are, is shown before it happens.
 import { computed, signal } from "@preact/signals";
 import { Beside, isAsking } from "../parts/beside";
+import { longDay } from "../parts/dates";
 import { call } from "../program";
-import type { Commands, PublishingPreview } from "../program_types";
+import type { Commands, PublishingPreview, PublishToSpaceReceipt } from "../program_types";
 import { place } from "../state";
 import { session } from "./account";
 import { teams } from "./teams";
@@ -16,7 +17,7 @@ const spaces = computed(() => teams.value.filter(({ role }) => role !== "viewer"
 const item = signal<Item | null>(null);
 const chosen = signal("");
 const preview = signal<PublishingPreview | null>(null);
-const isPublished = signal(false);
+const receipt = signal<PublishToSpaceReceipt | null>(null);
 const isOnItsWay = signal(false);
 const problem = signal("");
 
@@ -46,10 +47,13 @@ async function publish({ digest }: PublishingPreview) {
   isOnItsWay.value = true;
   problem.value = "";
   try {
-    await call("publish_item_to_team_space", { spaceId: chosen.value, ...item.value, shownDigest: digest });
-    isPublished.value = true;
+    receipt.value = await call("publish_item_to_team_space", {
+      spaceId: chosen.value,
+      ...item.value,
+      shownDigest: digest,
+    });
   } catch (error) {
-    problem.value = (error as Error).message;
+    problem.value = `Nobody has got it. ${(error as Error).message}`;
   }
   isOnItsWay.value = false;
 }
@@ -62,7 +66,7 @@ export function GiveToTeam(given: Item) {
       type="button"
       class="row do"
       onClick={() => {
-        isPublished.value = false;
+        receipt.value = null;
         item.value = given;
         look(spaces.value.find(({ spaceId }) => spaceId === chosen.value)?.spaceId ?? spaces.value[0].spaceId);
       }}
@@ -78,8 +82,8 @@ export function ReadByOthers() {
   if (!team?.controlPlaneUrl) return null;
   return (
     <p class="grey">
-      Everybody in “{team.displayName}” gets the documents that you add here and what you decide. What you ask stays
-      yours.
+      Everybody in “{team.displayName}” gets the documents that you add here and what you decide. What you ask and copy
+      stays yours.
     </p>
   );
 }
@@ -105,6 +109,9 @@ const Readers = ({ spaceName, organisation, controlPlaneUrl }: PublishingPreview
   </section>
 );
 
+const aboutIt = ({ notedAtMs, projectName, tags }: PublishingPreview) =>
+  [notedAtMs !== null && longDay(notedAtMs), projectName, ...tags].filter(Boolean).join(", ");
+
 export function Publish() {
   if (!item.value) return null;
   const shown = preview.value;
@@ -117,13 +124,19 @@ export function Publish() {
         item.value = null;
       }}
     >
-      {isPublished.value ? "Close" : "Keep it to yourself"}
+      {receipt.value ? "Close" : "Keep it to yourself"}
     </button>
   );
-  if (isPublished.value)
+  if (receipt.value)
     return (
       <Beside name="Given" isQuestion>
-        <p role="status">“{shown?.spaceName}” has a copy now. Forget it there, and it is gone for everybody.</p>
+        <p role="status">
+          “{shown?.spaceName}”{" "}
+          {shown?.controlPlaneUrl && !receipt.value.syncedToControlPlane
+            ? "gets a copy as soon as your organisation’s server can be reached."
+            : "has a copy now."}{" "}
+          Forget it there, and it is gone for everybody.
+        </p>
         <div class="row">{close}</div>
       </Beside>
     );
@@ -160,11 +173,13 @@ export function Publish() {
           <h2 class="row grey">Word for word</h2>
           <p>
             <b>{shown.title}</b>
-            {shown.projectName && <small>{shown.projectName}</small>}
+            <small>{aboutIt(shown)}</small>
+            {shown.address && <small>{shown.address}</small>}
           </p>
-          {shown.passages.map((passage, index) => (
+          {shown.passages.map(({ label, text }, index) => (
             <p key={index} class="kept">
-              {passage}
+              {label && !text.includes(label) && <small>{label}</small>}
+              {text}
             </p>
           ))}
         </section>

@@ -15,7 +15,7 @@ import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
 import { HowItOpens } from "./passphrase";
 import { isAnyAsked, Services } from "./services";
-import { Teams } from "./teams";
+import { givesToTeams, Teams } from "./teams";
 
 type Tier = LlmSettings["activeTier"];
 
@@ -73,6 +73,7 @@ export function Settings() {
   }, []);
   if (!now) return <main />;
   const cloud = now.activeTier === "byokCloud" && cloudInUse(now);
+  const leaving = givesToTeams() ? "Only what you give a team" : "Nothing";
   return (
     <>
       <main>
@@ -82,9 +83,7 @@ export function Settings() {
               ? `Questions go to ${cloud.name}.`
               : isAnyAsked()
                 ? "Questions stay on this machine."
-                : sharing.value?.isConfigured
-                  ? "Nothing leaves this machine unsealed."
-                  : "Nothing leaves this machine."}
+                : `${leaving} leaves this machine${sharing.value?.isConfigured ? " unsealed" : ""}.`}
           </h1>
         </div>
 

@@ -45,6 +45,8 @@ const ROLES: Record<LocalTeamSpaceRecord["role"], string> = {
   admin: "You decide who reads and writes there",
 };
 
+export const givesToTeams = () => teams.value.some((team) => team.controlPlaneUrl && team.role !== "viewer");
+
 export function Teams() {
   useEffect(() => {
     load(); // the organisation may have made the user a member since
@@ -60,20 +62,22 @@ export function Teams() {
         <div class="row" key={team.spaceId}>
           <span>
             {team.displayName}
-            <small>{team.controlPlaneUrl ? ROLES[team.role] : "On this computer only"}</small>
+            <small>
+              {team.controlPlaneUrl ? ROLES[team.role] : "On this computer only"}{" "}
+              {team.controlPlaneUrl && team.role === "admin" && (
+                <button
+                  type="button"
+                  class="do"
+                  onClick={() => {
+                    asked.value = team;
+                    open(Invite);
+                  }}
+                >
+                  Invite somebody
+                </button>
+              )}
+            </small>
           </span>
-          {team.controlPlaneUrl && team.role === "admin" && (
-            <button
-              type="button"
-              class="do"
-              onClick={() => {
-                asked.value = team;
-                open(Invite);
-              }}
-            >
-              Invite somebody
-            </button>
-          )}
         </div>
       ))}
     </section>

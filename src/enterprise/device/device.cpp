@@ -157,8 +157,9 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
     if (spaces.empty())
         return {};
     TRY(m_leases->store(m_storage, tenant, std::move(spaces)));
+    ControlPlane const plane = TRY(control_plane());
     for (auto const& lease : answer.space_leases)
-        TRY(add_leased_team_space(m_storage, tenant, lease.space_id, config.control_plane_url));
+        TRY(add_leased_team_space(m_storage, plane, tenant, lease.space_id));
     return {};
 }
 

@@ -1,6 +1,8 @@
 #include "enterprise/spaces/team_spaces.h"
 
 #include "base/text.h"
+#include "enterprise/control_plane.h"
+#include "net/url.h"
 #include "storage/databases/record_rows.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/storage.h"
@@ -122,16 +124,34 @@ Result<LocalTeamSpaceRecord> upsert_team_space(Storage& storage, TeamSpace space
 }
 
 Result<void> add_leased_team_space(
-    Storage& storage, std::string_view tenant_id, std::string_view space_id, std::string_view control_plane_url)
+    Storage& storage, ControlPlane const& control_plane, std::string_view tenant_id, std::string_view space_id)
 {
-    if (TRY(get_team_space(storage, space_id)))
-        return {};
-    TRY(upsert_team_space(storage,
-        {.tenant_id = std::string(tenant_id),
-            .space_id = std::string(space_id),
+    auto const known = TRY(get_team_space(storage, space_id));
+    auto told =
+        control_plane.ask<protocol::TeamSpaceDto>(operation::SHOW_SPACE, {.rest = net::percent_encoded(space_id)});
+    if (!told && (known || told.error().code == ErrorCode::Network))
+        return known ? Result<void>() : fail(told.error()); // it is asked again with the next enrolment
+    if (!told)
+        told = protocol::TeamSpaceDto {.space_id = std::string(space_id),
+            .tenant_id = std::string(tenant_id),
             .slug = std::string(space_id),
             .display_name = std::string(space_id),
-            .control_plane_url = std::string(control_plane_url)}));
+            .role = SpaceRole::Member};
+    if (told->space_id != space_id || text::trim(told->tenant_id) != tenant_id)
+        return fail(
+            ErrorCode::Invalid, fmt::format("Asked for Team Space '{}', the control plane tells of another", space_id));
+    ComplianceMode const mode = parse_compliance_mode(told->compliance_mode);
+    if (known && known->slug == told->slug && known->display_name == told->display_name && known->role == told->role
+        && known->compliance_mode == mode)
+        return {};
+    TRY(upsert_team_space(storage,
+        {.tenant_id = told->tenant_id,
+            .space_id = told->space_id,
+            .slug = told->slug,
+            .display_name = told->display_name,
+            .role = told->role,
+            .compliance_mode = mode,
+            .control_plane_url = control_plane.url()}));
     return {};
 }
 

@@ -19,6 +19,7 @@ class Storage;
 
 namespace vembra::enterprise {
 
+class ControlPlane;
 using protocol::SpaceRole;
 
 struct LocalTeamSpaceRecord {
@@ -54,9 +55,10 @@ struct TeamSpace {
 // Makes the space with its vault, or changes what an existing one is called and who the user is there. A vault keeps
 // its key; a space never passes from one organisation to another, whatever a control plane says.
 Result<LocalTeamSpaceRecord> upsert_team_space(storage::Storage&, TeamSpace);
-// A space that is known only by the key that an organisation lends for it gets its name later.
+// A space whose key the organisation lends this device. Its control plane tells what the space is called and what the
+// user may do there; one that doesn't know the question gets members, and refuses what they may not do.
 Result<void> add_leased_team_space(
-    storage::Storage&, std::string_view tenant_id, std::string_view space_id, std::string_view control_plane_url);
+    storage::Storage&, ControlPlane const&, std::string_view tenant_id, std::string_view space_id);
 
 Result<void> set_space_last_synced_hlc(
     storage::Storage&, std::string_view space_id, std::string_view stamp, int64_t now_ms);

@@ -1,5 +1,7 @@
 // An organisation's control plane to try the program against. It prints how the program is set up with it, and serves
 // until its standard input ends. A policy document can be given: control-plane '{"organizationName": "Acme Ltd"}'
+// Each line that it reads names a team space, whose key it lends from then on; "mast viewer" is one that the user only
+// reads.
 #include "support/control_plane_server.h"
 
 #include <iostream>
@@ -18,5 +20,9 @@ int main(int count, char** arguments)
         .policy_json = count > 1 ? arguments[1] : "{}"});
     std::cout << "VEMBRA_MDM_CONTROL_PLANE_URL=" << server.url() << "\nVEMBRA_MDM_ORG_ENROLL_TOKEN=" << server.token()
               << "\nAUTHORITY=" << server.authority_key_hex() << std::endl;
-    for (std::string line; std::getline(std::cin, line);) { }
+    for (std::string space; std::cin >> space;) {
+        std::string role;
+        std::getline(std::cin, role);
+        server.lend({.id = space, .role = protocol::parse_space_role(role)});
+    }
 }
