@@ -1,5 +1,6 @@
 #include "rag/candidate.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -80,6 +81,12 @@ records::ChatCitation citation_of(RetrievalCandidate const& candidate, float sco
         .lines_added = candidate.lines_added,
         .lines_removed = candidate.lines_removed,
     };
+}
+
+bool has_text(records::ChatCitation const& citation)
+{
+    constexpr std::string_view WITHOUT[] = {"Session", "FocusBlock", "WorkAction"};
+    return !is_one_of(citation.source_kind, WITHOUT) && !text::trim(citation.snippet).empty();
 }
 
 } // namespace vembra::rag

@@ -52,6 +52,7 @@ RetrievalCandidate candidate_of(records::DocumentSearchHit const&);
 RetrievalCandidate candidate_of(records::DocumentArtifact const&); // the document as a whole
 RetrievalCandidate candidate_of(records::DocumentArtifact const&, records::DocumentChunkV2 const&);
 records::ChatCitation citation_of(RetrievalCandidate const&, float score); // its index is set where it is placed
+bool has_text(records::ChatCitation const&); // and not just a title and a time, as a window that was open
 
 // The candidates of one question, in the order in which they were first found. A later find of the same item replaces
 // the earlier one whole; a head that wants to keep the earlier one looks it up and updates it in place.

@@ -64,7 +64,7 @@ TEST(ExtractiveAnswer, says_why_nothing_was_found)
 
 TEST(NearestParts, stand_in_the_source_as_they_are)
 {
-    std::string const filler(600, 'x');
+    std::string const filler(2400, 'x');
     struct {
         char const* kind;
         std::string text;
@@ -81,6 +81,27 @@ TEST(NearestParts, stand_in_the_source_as_they_are)
         ChatCitation const source {.citation_index = 1, .source_kind = kind, .snippet = text};
         EXPECT_EQ(nearest_parts(words, {&source, 1})[0].snippet, part);
     }
+}
+
+TEST(NearestParts, have_a_page_together)
+{
+    std::string sentences;
+    while (sentences.size() < 1500)
+        sentences += "Clara waits. ";
+    auto const lengths = [&](std::vector<std::string> const& texts) {
+        std::vector<ChatCitation> found;
+        for (std::string const& text : texts)
+            found.push_back({.source_kind = "PlainText", .snippet = text});
+        std::vector<size_t> lengths;
+        for (ChatCitation const& place : nearest_parts({}, found))
+            lengths.push_back(place.snippet.size());
+        return lengths;
+    };
+    using testing::AllOf, testing::Each, testing::ElementsAre, testing::Gt, testing::Lt;
+    EXPECT_THAT(lengths({sentences, sentences, sentences}), Each(AllOf(Gt(750), Lt(801))));
+    EXPECT_THAT(
+        lengths({"He is here.", sentences, sentences, sentences}), ElementsAre(11, Gt(1150), Gt(1150), Gt(1150)));
+    EXPECT_THAT(lengths({sentences}), ElementsAre(Gt(1480)));
 }
 
 TEST(ShownAnswer, is_at_any_time_what_it_said_then)

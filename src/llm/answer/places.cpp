@@ -27,6 +27,25 @@ std::string_view whole_sentences(std::string_view part)
     return part.substr(0, part.find_last_of(" \n"));
 }
 
+// Three places are seen at once and have a page together: what the short ones leave is there for the long ones.
+size_t longest_part(std::span<std::string const> texts)
+{
+    constexpr size_t PAGE = 2400; // characters
+    constexpr size_t SEEN_AT_ONCE = 3;
+    std::vector<size_t> lengths;
+    for (std::string const& text : texts.first(std::min(texts.size(), SEEN_AT_ONCE)))
+        lengths.push_back(text::char_len(text));
+    std::ranges::sort(lengths);
+    size_t left = PAGE;
+    size_t share = PAGE;
+    for (size_t i = 0; i < lengths.size(); ++i) {
+        share = left / (lengths.size() - i);
+        if (lengths[i] > share)
+            break;
+        left -= lengths[i];
+    }
+    return share;
+}
 } // namespace
 
 std::string without_trails(std::string_view text)
@@ -44,12 +63,6 @@ std::string under_columns(records::ChatCitation const& citation, std::string_vie
                                                                                  : fmt::format("{}\n{}", columns, part);
 }
 
-bool has_text(records::ChatCitation const& citation)
-{
-    constexpr std::string_view WITHOUT[] = {"Session", "FocusBlock", "WorkAction"};
-    return !is_one_of(citation.source_kind, WITHOUT) && !text::trim(citation.snippet).empty();
-}
-
 std::string date_of(records::ChatCitation const& citation, TimeZone const& zone)
 {
     constexpr int64_t LAST_MS = 253'402'300'799'999; // of the year 9999
@@ -64,10 +77,13 @@ std::vector<records::ChatCitation> nearest_parts(
     std::span<storage::QuestionWord const> words, std::span<records::ChatCitation const> citations)
 {
     std::vector<records::ChatCitation> places(citations.begin(), citations.end());
-    for (records::ChatCitation& place : places) {
-        std::string const text = has_text(place) ? without_trails(place.snippet) : "";
-        std::string const part = storage::Excerpts(words, storage::Excerpts::FOR_PEOPLE).next(text, 0, {}).value_or("");
-        place.snippet = mark_words(words, under_columns(place, whole_sentences(part)));
+    std::vector<std::string> texts;
+    for (records::ChatCitation const& place : places)
+        texts.push_back(has_text(place) ? without_trails(place.snippet) : "");
+    size_t const longest = longest_part(texts);
+    for (size_t i = 0; i < places.size(); ++i) {
+        std::string const part = storage::Excerpts(words, longest).next(texts[i], 0, {}).value_or("");
+        places[i].snippet = mark_words(words, under_columns(places[i], whole_sentences(part)));
     }
     return places;
 }

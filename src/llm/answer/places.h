@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/time.h"
+#include "rag/candidate.h"
 #include "records/chat.h"
 #include "storage/search/question_words.h"
 
@@ -26,7 +27,7 @@ std::vector<std::string> read_passages(std::string_view text, std::span<records:
 // "2027-02-03", and for what has no text of its own also the minute.
 std::string date_of(records::ChatCitation const&, TimeZone const&);
 
-bool has_text(records::ChatCitation const&);
+using rag::has_text;
 // Without the lines that tell where in its document a passage stands: nobody wrote those.
 std::string without_trails(std::string_view);
 // What a row of a table is about stands over its columns.
