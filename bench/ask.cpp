@@ -1,10 +1,11 @@
 // A question over a large memory, from its words to an answer without a model: median, 95th percentile, and where the
-// time goes.
+// time goes. Beside it the time that a plain full-text search takes for the best eight passages.
 #include "base/text.h"
 #include "generated_documents.h"
 #include "llm/answer/extractive_answer.h"
 #include "llm/bridge.h"
 #include "rag/find_passages.h"
+#include "storage/search/question_words.h"
 #include "support/http_server.h"
 #include "support/temporary_storage.h"
 
@@ -49,10 +50,27 @@ double ms(int64_t nanoseconds)
     return double(nanoseconds) / 1e6;
 }
 
+void search_plainly(storage::Storage& storage, std::string_view question)
+{
+    std::string const expression = storage::any_word_expression(storage::question_words(question));
+    size_t read = 0;
+    auto const found = storage.read({}, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return db.each(
+            "SELECT c.chunk_id, c.raw_text FROM document_chunks_fts_v2 f JOIN document_chunks_v2 c ON c.rowid = "
+            "f.rowid "
+            "WHERE document_chunks_fts_v2 MATCH ?1 ORDER BY f.rank LIMIT 8",
+            [&](storage::Row const& row) { read += cipher.open(row.text(0), row.text(1)).value_or("").size(); },
+            expression);
+    });
+    if (!found)
+        fmt::print("{}\n", found.error().message);
+}
+
 void measure(storage::Storage& storage, Kind const& kind)
 {
     std::mt19937 random(7);
     std::vector<int64_t> times;
+    std::vector<int64_t> plain_times;
     std::map<std::string, int64_t> stages;
     TimeZone const zone = TimeZone::local();
     for (int i = 0; i < QUESTIONS; ++i) {
@@ -67,10 +85,13 @@ void measure(storage::Storage& storage, Kind const& kind)
         int64_t const end = system_clock().monotonic_ns();
         stages["answer"] += end - retrieved;
         times.push_back(end - start);
+        search_plainly(storage, question);
+        plain_times.push_back(system_clock().monotonic_ns() - end);
     }
     std::ranges::sort(times);
-    fmt::print("{:<18} median {:>6.1f} ms   95th percentile {:>6.1f} ms\n", kind.name, ms(times[times.size() / 2]),
-        ms(times[times.size() * 95 / 100]));
+    std::ranges::sort(plain_times);
+    fmt::print("{:<18} median {:>6.1f} ms   95th percentile {:>6.1f} ms   plain search {:>6.1f} ms\n", kind.name,
+        ms(times[times.size() / 2]), ms(times[times.size() * 95 / 100]), ms(plain_times[plain_times.size() / 2]));
     std::vector<std::pair<int64_t, std::string>> longest;
     for (auto const& [stage, time] : stages)
         longest.emplace_back(time / QUESTIONS, stage);

@@ -21,8 +21,6 @@ class Embedder;
 // it.
 namespace vembra::rag {
 
-class KgGraphCache;
-
 // What the user has in front of them while they ask.
 struct ForegroundSample {
     std::string app_name;
@@ -36,7 +34,6 @@ struct RagEngineContext {
     Clock& clock = system_clock();
     TimeZone zone = TimeZone::local();
     vector::Embedder* embedder = nullptr; // without one, what means the same in other words isn't found
-    KgGraphCache* graphs = nullptr; // without one, the vault's graph is read for each question that needs it
     vector::CrossEncoder* reranker = nullptr; // without one, nobody has read whether they answer
     // Hears how long each stage of a question took.
     std::function<void(std::string_view stage, int64_t nanoseconds)> on_stage = {};

@@ -3,10 +3,13 @@
 #include "base/log.h"
 #include "rag/heads/heads.h"
 #include "rag/rank/fusion.h"
+#include "rag/rank/judge.h"
 #include "rag/rank/reranking.h"
 #include "rag/rank/selection.h"
 #include "rag/scope_checks.h"
 #include "rag/timeline.h"
+
+#include <algorithm>
 
 namespace vembra::rag {
 
@@ -30,7 +33,7 @@ constexpr Head HEADS[] = {
     {"named documents", heads::find_in_named_documents},
     {"authors", heads::find_by_author},
     {"passages", heads::find_passages},
-    {"unasked records", heads::find_unasked},
+    {"projects", heads::find_project_of_that_name},
     {"documents of a kind", heads::find_documents_of_kind},
     {"overviews", heads::find_overviews},
     {"meaning", heads::find_by_meaning},
@@ -61,6 +64,15 @@ private:
     int64_t m_last;
 };
 
+// A text, or a window whose title has all that was asked.
+bool may_answer(Question const& question, records::ChatCitation const& passage)
+{
+    std::vector<bool> held(question.words.size());
+    for (storage::WordPlace const& place : find_words(question.words, text_of(passage)))
+        held[place.word] = true;
+    return has_text(passage) || std::ranges::find(held, false) == held.end();
+}
+
 RetrievalResult find(Search& search, Stages& stages)
 {
     if (search.question.lists_time) {
@@ -80,7 +92,8 @@ RetrievalResult find(Search& search, Stages& stages)
     stages.finish("reranking");
     RetrievalResult result = select_passages(search, ranking);
     // Who half remembers what they did on Sunday looks through it.
-    if (result.passages.empty() && search.question.restricts_time && search.question.is_about_own_work)
+    if (search.question.restricts_time && search.question.is_about_own_work
+        && std::ranges::none_of(result.passages, [&](auto const& one) { return may_answer(search.question, one); }))
         result = list_time(search);
     result.graph_entities = std::move(search.graph_entities);
     stages.finish("selection");

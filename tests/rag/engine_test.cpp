@@ -254,6 +254,11 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     EXPECT_EQ(ask_then("what did I do yesterday before lunch").size(), 1);
     EXPECT_EQ(ask_then("before lunch"), std::vector<std::string> {"Mail - Drafts"});
     EXPECT_TRUE(ask_then("yesterday evening").empty());
+    EXPECT_TRUE(ask_then("last night").empty());
+    EXPECT_EQ(ask_then("this week").size(), 4);
+    // Who half remembers what it was looks through the day.
+    EXPECT_EQ(ask_then("what did I write in the outbox yesterday"), std::vector<std::string> {"Mail - Outbox"});
+    EXPECT_EQ(ask_then("what did I send from the outbox yesterday"), then);
     for (std::string_view const question : {"@activity", "catch me up", "where did I leave off?", "recap today",
              "write my standup", "@today what did I do"})
         EXPECT_THAT(ask_then(question), testing::Contains("Mail - Drafts")) << question;

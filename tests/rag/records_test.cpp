@@ -123,11 +123,13 @@ TEST_F(Records, are_found_by_questions_about_them)
         .vault_id = "personal",
         .app_name = "Firefox",
         .window_title = "Tide table of Husum",
+        .project_name = "Seals",
         .start_time = NOON - DAY_MS});
 
     std::pair<char const*, char const*> const cases[] = {
         {"What did we decide about the heat pump?", "Decision: Heat pump"},
         {"why is the paint blue", "Decision: Blue paint"},
+        {"which pump will the plumber bring on his next visit?", "Decision: Heat pump"},
         {"where is the tide table", "Firefox - Tide table of Husum"},
         {"when does the scaffolding arrive", "Meeting: Roof"},
         {"who pays the tiler of the roof?", "Meeting: Roof"},
@@ -139,6 +141,7 @@ TEST_F(Records, are_found_by_questions_about_them)
         {"Show recent edits", "Edited parser.cpp (+3/-1 lines)"},
         {"what edits did I make today?", "Edited parser.cpp (+3/-1 lines)"},
         {"@web tide table", "Firefox - Tide table of Husum"},
+        {"@project:seals", "Firefox - Tide table of Husum"},
         {"which page did I read about the tide of Husum?", "Firefox - Tide table of Husum"},
         {"how does the boiler work", "Manual 0"},
     };

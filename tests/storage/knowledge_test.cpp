@@ -114,14 +114,16 @@ TEST_F(Knowledge, the_graph_is_walked_step_by_step_along_what_holds_now)
     EXPECT_EQ(id_of("nn"), "e:Ann"); // the shortest name with it
     EXPECT_EQ(id_of(" "), "");
 
+    auto const named = read([&](Connection& db, ColumnCipher const& cipher) {
+        return find_kg_entities(db, cipher, {"annex", "Nobody", "ANN"});
+    });
+    EXPECT_THAT(named, testing::UnorderedElementsAre("e:Ann", "e:Annex"));
+
     auto const relations_at = [&](int64_t moment) {
-        auto const graph =
-            read([&](Connection& db, ColumnCipher const& cipher) { return load_kg_graph(db, cipher, moment); });
-        auto const stats = read([&](Connection& db) { return kg_graph_stats(db, VaultId::personal(), moment); });
-        EXPECT_EQ(stats.relation_count, int64_t(graph.relations.size()));
-        EXPECT_EQ(stats.closed_relation_count, 1);
-        return ids_of(graph.relations);
+        return ids_of(read([&](Connection& db) {
+            return load_kg_relations_around(db, VaultId::personal(), {"e:Annex", "e:Apollo"}, moment);
+        }));
     };
-    EXPECT_EQ(relations_at(19), "r1 r2 r3 ");
+    EXPECT_EQ(relations_at(19), "r3 r1 r2 ");
     EXPECT_EQ(relations_at(20), "r1 r2 ");
 }

@@ -20,7 +20,6 @@
 #include "ingestor/ingestor.h"
 #include "llm/bridge.h"
 #include "rag/find_passages.h"
-#include "rag/heads/graph.h"
 #include "resolver/git.h"
 #include "storage/storage.h"
 #include "vector/cross_encoder.h"
@@ -77,11 +76,7 @@ public:
     DaemonWorker& worker() { return m_worker; } // for what takes longer than a tick
     rag::RagEngineContext rag_engine()
     {
-        return {.storage = *m_storage,
-            .clock = m_clock,
-            .embedder = m_embedder.get(),
-            .graphs = &m_graphs,
-            .reranker = &m_reranker};
+        return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get(), .reranker = &m_reranker};
     }
 
     int64_t started_at_ms() const { return m_started_at_ms; }
@@ -129,7 +124,6 @@ private:
     std::vector<std::weak_ptr<storage::VaultKeyRing>> m_left_keys; // of vaults that were active before
     std::shared_ptr<vector::LocalEmbeddingEngine> m_embedder;
     vector::CrossEncoder m_reranker;
-    rag::KgGraphCache m_graphs;
     ingestor::Ingestor m_ingestor;
     resolver::git::ResolverCaches m_resolver_caches;
     std::mutex m_noted_projects_mutex;

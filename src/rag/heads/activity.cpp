@@ -65,10 +65,13 @@ std::vector<RetrievalCandidate> sessions_about(Search& search)
         words.push_back(word.written);
     std::string const asked = words.empty() ? search.question.search_text : text::join(words, " ");
     std::vector<RetrievalCandidate> found;
+    std::set<std::string> titles; // of a window that was often open, the last time
     for (ActivitySession const& session : search.vault.read([&](storage::Storage& storage) {
              return storage::search_sessions_fts(storage, search.vault.vault(), asked, 3 * search.top_k, true);
-         }))
-        found.push_back(candidate_of(session));
+         })) {
+        if (search.question.restricts_time || titles.insert(session.window_title).second)
+            found.push_back(candidate_of(session));
+    }
     return found;
 }
 
@@ -138,7 +141,7 @@ void find_edits(Search& search)
     std::vector<RetrievalCandidate> edits = edits_between(search,
         question.scope.start_ms.value_or(question.now_ms - LATELY_MS), question.scope.end_ms.value_or(question.now_ms));
     std::ranges::reverse(edits);
-    add_best(search, std::move(edits), 0, search.top_k);
+    search.add(best_of(question, std::move(edits), 0, search.top_k));
 }
 
 void find_focus_blocks(Search& search)
@@ -175,7 +178,7 @@ void find_focus_blocks(Search& search)
             candidate.file_path_or_url =
                 fmt::format("vembra://vault/{}/focus-blocks/{}", search.vault.vault().text(), block.id);
     }
-    add_best(search, std::move(found), 0.3, MOST);
+    search.add(best_of(question, std::move(found), 0.3, MOST));
 }
 
 void find_uncommitted_changes(Search& search)

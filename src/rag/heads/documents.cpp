@@ -2,6 +2,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
+#include "rag/heads/records.h"
 #include "rag/query/document_names.h"
 #include "rag/query/phrases.h"
 #include "rag/query/source_kinds.h"
@@ -9,6 +10,7 @@
 #include "rag/search.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace vembra::rag::heads {
 
@@ -88,10 +90,14 @@ void find_passages(Search& search)
     if (search.question.lists && !search.candidates.empty())
         return; // the list of what was asked for is the answer
     std::optional<DocumentIds> const documents = documents_in_scope(search);
-    add_best_passages(search, search.question.words, documents);
+    std::vector<RetrievalCandidate> found =
+        candidates_of(search.vault.rank_passages({.words = search.question.words, .documents = documents}));
     // Nothing but directives was said, or their documents say it in other words.
-    if (documents && !documents->empty() && search.candidates.empty())
+    if (documents && !documents->empty() && found.empty() && search.candidates.empty())
         add_first_passages(search, *documents);
+    std::ranges::move(records_about(search), std::back_inserter(found));
+    std::ranges::stable_sort(found, std::greater(), &RetrievalCandidate::prior_score);
+    search.add(std::move(found));
 }
 
 void find_in_named_documents(Search& search)

@@ -1,31 +1,18 @@
-#include "rag/heads/graph.h"
-
+#include "storage/knowledge/graph.h"
 #include "base/lists.h"
 #include "base/text.h"
 #include "rag/heads/heads.h"
+#include "rag/rank/page_rank.h"
 #include "rag/search.h"
+#include "storage/databases/record_rows.h"
 
 #include <algorithm>
-#include <set>
 
-namespace vembra::rag {
-
-std::shared_ptr<KnownGraph const> KgGraphCache::find(VaultId const& vault, storage::KgGraphStats const& signature) const
-{
-    std::scoped_lock const lock(m_mutex);
-    auto const found = m_graphs.find(vault.text());
-    return found != m_graphs.end() && found->second->signature == signature ? found->second : nullptr;
-}
-
-void KgGraphCache::put(VaultId const& vault, std::shared_ptr<KnownGraph const> graph)
-{
-    std::scoped_lock const lock(m_mutex);
-    m_graphs[vault.text()] = std::move(graph);
-}
-
-namespace heads {
+namespace vembra::rag::heads {
 
 namespace {
+using records::KgEntity;
+
 constexpr size_t SHORTEST_NAME = 3;
 constexpr size_t MOST_ENTITIES = 10; // told with the answer
 constexpr size_t MOST_PULLED = 3;
@@ -33,58 +20,70 @@ constexpr float LEAST_SCORE = 0.0001F;
 constexpr float LEAST_TO_PULL = 0.05F;
 constexpr std::string_view DOCUMENT = "doc:";
 
-std::shared_ptr<KnownGraph const> graph_of(Search& search)
+// Every run of words that may be a name: "harbour", "harbour museum", "museum".
+std::vector<std::string> possible_names(std::string_view question)
 {
-    int64_t const moment = search.question.scope.end_ms.value_or(search.question.now_ms);
-    bool const is_now = !search.question.scope.end_ms;
-    KgGraphCache* const cache = is_now ? search.engine.graphs : nullptr;
-    return search.vault.read_rows(
-        [&](storage::Connection& db, storage::ColumnCipher const& cipher) -> Result<std::shared_ptr<KnownGraph const>> {
-            storage::KgGraphStats const signature = TRY(storage::kg_graph_stats(db, search.vault.vault(), moment));
-            if (signature.entity_count == 0)
-                return nullptr;
-            if (auto known = cache ? cache->find(search.vault.vault(), signature) : nullptr)
-                return known;
-            storage::KgGraphData data = TRY(storage::load_kg_graph(db, cipher, moment));
-            KgGraph graph(data.entities, data.relations);
-            auto known = std::make_shared<KnownGraph const>(signature, std::move(data.entities), std::move(graph));
-            if (cache)
-                cache->put(search.vault.vault(), known);
-            return known;
-        });
+    constexpr size_t MOST_WORDS = 50;
+    constexpr size_t LONGEST_NAME = 8; // in words
+    std::vector<std::string_view> words = text::alphanumeric_runs(question);
+    words.resize(std::min(words.size(), MOST_WORDS));
+    std::vector<std::string> names;
+    for (size_t first = 0; first < words.size(); ++first) {
+        for (size_t last = first; last < std::min(first + LONGEST_NAME, words.size()); ++last) {
+            char const* const begin = words[first].data();
+            std::string_view const name(begin, size_t(words[last].data() + words[last].size() - begin));
+            if (name.size() >= SHORTEST_NAME)
+                add_new(names, name);
+        }
+    }
+    return names;
 }
 
-// What the question names.
-std::vector<std::string> seeds_of(Search const& search, KnownGraph const& known)
+// What the question names. A document or decision may be named in other words than those of its whole title.
+std::vector<std::string> seeds_of(Search& search)
 {
-    std::vector<std::string> seeds;
-    for (records::KgEntity const& entity : known.entities) {
-        if (entity.canonical_name.size() < SHORTEST_NAME)
-            continue;
-        storage::QuestionWord const name = storage::phrase_word(entity.canonical_name);
-        if (!storage::find_words({&name, 1}, search.question.search_text).empty())
-            seeds.push_back(entity.entity_id);
-    }
+    std::vector<std::string> const names = possible_names(search.question.search_text);
+    std::vector<std::string> seeds =
+        search.vault.read_rows([&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+            return storage::find_kg_entities(db, cipher, names);
+        });
     if (!seeds.empty())
         return seeds;
-    // A document or decision may be named in other words than those of its whole title.
     for (RetrievalCandidate const& candidate : search.candidates) {
-        bool const is_named = candidate.artifact_id
-            ? search.question.named.match(candidate.file_path_or_url, candidate.title)
-            : candidate.source_kind == "Decision";
-        if (!is_named)
-            continue;
-        std::string const id =
-            candidate.artifact_id ? std::string(DOCUMENT) + *candidate.artifact_id : candidate.item_id;
-        auto const entity = std::ranges::find_if(known.entities,
-            [&](records::KgEntity const& one) { return text::equals_ignoring_ascii_case(one.entity_id, id); });
-        if (entity != known.entities.end())
-            add_new(seeds, entity->entity_id);
+        if (!candidate.artifact_id && candidate.source_kind == "Decision")
+            add_new(seeds, candidate.item_id);
+        if (candidate.artifact_id && search.question.named.match(candidate.file_path_or_url, candidate.title))
+            add_new(seeds, std::string(DOCUMENT) + *candidate.artifact_id);
     }
     return seeds;
 }
 
-bool is_about(RetrievalCandidate const& candidate, records::KgEntity const& entity)
+// What the work around the seeds is about, as it was at the end of the time that the question speaks of.
+std::vector<std::pair<float, KgEntity>> ranked_entities(Search& search, std::vector<std::string> const& seeds)
+{
+    int64_t const moment = search.question.scope.end_ms.value_or(search.question.now_ms);
+    return search.vault.read_rows(
+        [&](storage::Connection& db,
+            storage::ColumnCipher const& cipher) -> Result<std::vector<std::pair<float, KgEntity>>> {
+            auto const relations = TRY(storage::load_kg_relations_around(db, search.vault.vault(), seeds, moment));
+            auto visited = personalized_pagerank(seeds, relations);
+            std::erase_if(visited, [](auto const& one) { return one.first < LEAST_SCORE; });
+            visited.resize(std::min(visited.size(), 5 * search.top_k));
+            std::vector<std::string> ids;
+            for (auto const& [score, id] : visited)
+                ids.push_back(id);
+            std::vector<KgEntity> const entities = TRY(storage::load_by_ids<KgEntity>(db, cipher, ids));
+            std::vector<std::pair<float, KgEntity>> ranked;
+            for (auto const& [score, id] : visited) {
+                auto const entity = std::ranges::find(entities, id, &KgEntity::entity_id);
+                if (entity != entities.end() && entity->created_at_ms <= moment)
+                    ranked.emplace_back(score, *entity);
+            }
+            return ranked;
+        });
+}
+
+bool is_about(RetrievalCandidate const& candidate, KgEntity const& entity)
 {
     std::string const name = text::ascii_lower(entity.canonical_name);
     return (name.size() >= SHORTEST_NAME
@@ -95,7 +94,7 @@ bool is_about(RetrievalCandidate const& candidate, records::KgEntity const& enti
             && text::contains_ignoring_ascii_case(entity.entity_id, *candidate.artifact_id));
 }
 
-void pull_document(Search& search, records::KgEntity const& entity, float score, size_t& pulled)
+void pull_document(Search& search, KgEntity const& entity, float score, size_t& pulled)
 {
     bool const is_document = entity.entity_id.starts_with(DOCUMENT);
     if (!is_document || pulled == MOST_PULLED || score < LEAST_TO_PULL || !search.question.names.empty())
@@ -117,36 +116,20 @@ void pull_document(Search& search, records::KgEntity const& entity, float score,
 
 void find_by_graph(Search& search)
 {
-    std::shared_ptr<KnownGraph const> const known = graph_of(search);
-    std::vector<std::string> const seeds = known ? seeds_of(search, *known) : std::vector<std::string>();
+    std::vector<std::string> const seeds = seeds_of(search);
     if (seeds.empty())
         return;
-    std::vector<float> const scores = known->graph.personalized_pagerank(seeds);
-    std::unordered_map<std::string_view, records::KgEntity const*> entities;
-    for (records::KgEntity const& entity : known->entities)
-        entities.emplace(entity.entity_id, &entity);
-    std::vector<std::pair<float, records::KgEntity const*>> ranked;
-    for (size_t i = 0; i < scores.size(); ++i) {
-        if (auto const entity = entities.find(known->graph.places()[i]);
-            scores[i] >= LEAST_SCORE && entity != entities.end())
-            ranked.emplace_back(scores[i], entity->second);
-    }
-    std::ranges::stable_sort(ranked, std::greater(), &std::pair<float, records::KgEntity const*>::first);
-    ranked.resize(std::min(ranked.size(), 5 * search.top_k));
-
     size_t pulled = 0;
     uint64_t rank = 0;
-    for (auto const& [score, entity] : ranked) {
+    for (auto const& [score, entity] : ranked_entities(search, seeds)) {
         if (search.graph_entities.size() < MOST_ENTITIES)
-            search.graph_entities.push_back(*entity);
-        pull_document(search, *entity, score, pulled);
+            search.graph_entities.push_back(entity);
+        pull_document(search, entity, score, pulled);
         for (RetrievalCandidate& candidate : search.candidates) {
-            if (!candidate.graph_rank && is_about(candidate, *entity))
+            if (!candidate.graph_rank && is_about(candidate, entity))
                 candidate.graph_rank = ++rank;
         }
     }
 }
 
-} // namespace heads
-
-} // namespace vembra::rag
+} // namespace vembra::rag::heads

@@ -8,7 +8,7 @@ struct Search;
 // fails adds nothing.
 namespace vembra::rag::heads {
 
-void find_passages(Search&); // that hold the words of the question
+void find_passages(Search&); // and records that hold the words of the question
 void find_in_named_documents(Search&);
 void find_by_author(Search&); // "papers by Tolkien"
 void find_documents_of_kind(Search&); // "the spreadsheet"
@@ -18,7 +18,7 @@ void find_edits(Search&); // of files
 void find_uncommitted_changes(Search&); // in the repositories of the user's projects
 void find_focus_blocks(Search&); // pieces of work that took a while
 void find_records(Search&); // decisions, notes, meetings, facts and other short records
-void find_unasked(Search&); // decisions and windows that hold what a question asks without speaking of them
+void find_project_of_that_name(Search&); // where nothing else has it
 void find_by_meaning(Search&);
 void find_by_graph(Search&); // what is near to the things that the question names
 

@@ -1,6 +1,5 @@
 #include "rag/heads/ranking.h"
 
-#include "base/text.h"
 #include "rag/rank/judge.h"
 #include "storage/search/excerpts.h"
 
@@ -11,37 +10,47 @@ namespace vembra::rag::heads {
 namespace {
 constexpr size_t LONGEST_RECORD = 10'000;
 
-// How much of what the question's words weigh together a text holds.
-double share_of_words(Question const& question, std::string_view text)
+double weight_of(storage::QuestionWord const& word)
 {
-    std::vector<bool> held(question.words.size());
-    for (auto const& place : find_words(question.words, text))
+    return word.slips < 2 ? word.weight : 0; // a password is no passport: that says too little about a short record
+}
+
+// What the question's words weigh that stand in a record, or in the best part of one that is longer than a passage.
+double weight_held(storage::QuestionWords const& words, RetrievalCandidate const& record)
+{
+    records::ChatCitation citation = citation_of(record, 0);
+    // A window has no text but its title, between the names of fields.
+    citation.snippet = record.source_kind == "Session"
+        ? ""
+        : storage::Excerpts(words).next(record.snippet, 0, {}).value_or(record.snippet);
+    std::vector<bool> held(words.size());
+    for (auto const& place : find_words(words, text_of(citation)))
         held[place.word] = true;
-    double all = 0;
     double weight = 0;
-    for (size_t i = 0; i < held.size(); ++i) {
-        all += question.words[i].weight;
-        // A password is no passport: what is two slips away says too little about a short record.
-        weight += held[i] && question.words[i].slips < 2 ? question.words[i].weight : 0;
-    }
-    return all > 0 ? weight / all : 1;
+    for (size_t i = 0; i < held.size(); ++i)
+        weight += held[i] ? weight_of(words[i]) : 0;
+    return weight;
 }
 } // namespace
 
-void add_best(Search& search, std::vector<RetrievalCandidate> found, double least_share, size_t most)
+std::vector<RetrievalCandidate> best_of(
+    Question const& question, std::vector<RetrievalCandidate> found, double least_share, size_t most)
 {
-    search.passages_searched += found.size();
-    for (RetrievalCandidate& candidate : found)
-        candidate.prior_score = float(share_of_words(search.question, text_of(citation_of(candidate, 0))));
-    std::erase_if(found, [&](RetrievalCandidate const& one) { return one.prior_score < float(least_share); });
+    double all = 0;
+    for (storage::QuestionWord const& word : question.words)
+        all += word.weight;
+    std::erase_if(found, [&](RetrievalCandidate& one) {
+        double const weight = weight_held(question.words, one);
+        one.prior_score = float(weight / (1 + weight));
+        return all > 0 && weight < least_share * all;
+    });
     std::ranges::stable_sort(found, std::greater(), &RetrievalCandidate::prior_score);
     found.resize(std::min(found.size(), most));
     for (RetrievalCandidate& one : found) { // somebody may have written down a whole book as a decision
         if (one.snippet.size() > LONGEST_RECORD)
-            one.snippet =
-                storage::Excerpts(search.question.words, LONGEST_RECORD).next(one.snippet, 0, {}).value_or("");
+            one.snippet = storage::Excerpts(question.words, LONGEST_RECORD).next(one.snippet, 0, {}).value_or("");
     }
-    search.add(std::move(found));
+    return found;
 }
 
 } // namespace vembra::rag::heads

@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <iterator>
 #include <map>
 
 namespace vembra::rag::heads {
@@ -223,6 +224,11 @@ bool wants_decisions(Question const& question)
         || contains_any_phrase_bounded(question.text, CUES);
 }
 
+bool wants_anything(Question const&)
+{
+    return true;
+}
+
 bool wants_meetings(Question const& question)
 {
     ScopeDirectives const& scope = question.scope;
@@ -283,41 +289,55 @@ Candidates tracked_projects(Search& search)
 struct RecordKind {
     bool (*is_wanted)(Question const&);
     Candidates (*load)(Search&);
-    bool has_cue; // without one it adds only what answers, and lists nothing
     double least_share; // of what the question's words weigh
     size_t most;
 };
-constexpr RecordKind KINDS[] = {
-    {wants_decisions, decisions, true, 0.3, 8},
-    {wants_meetings, utterances, false, 0.5, 4},
-    {wants_meetings, meeting_notes, false, 0.5, 4},
-    {wants_knowledge, facts, false, 0.5, 3},
-    {wants_knowledge, playbooks, false, 0.5, 2},
-    {wants_projects, projects, true, 0.3, 4},
-    {wants_tracked_projects, tracked_projects, true, 0.3, 12},
-    {wants_schema, schema_versions, false, 0.5, 1},
+// Those that a question asks for go before what only has its words.
+constexpr RecordKind ASKED_FOR[] = {
+    {wants_decisions, decisions, 0.3, 8},
+    {wants_projects, projects, 0.3, 4},
+    {wants_tracked_projects, tracked_projects, 0.3, 12},
 };
+constexpr RecordKind OTHERS[] = {
+    {wants_anything, decisions, ANY_WORD, 8},
+    {wants_anything, sessions_about, ANY_WORD, 8},
+    {wants_meetings, utterances, 0.5, 4},
+    {wants_meetings, meeting_notes, 0.5, 4},
+    {wants_knowledge, facts, 0.5, 3},
+    {wants_knowledge, playbooks, 0.5, 2},
+    {wants_schema, schema_versions, 0.5, 1},
+};
+
+Candidates load_best(Search& search, RecordKind const& kind, double least_share)
+{
+    Candidates found = kind.load(search);
+    search.passages_searched += found.size();
+    return best_of(search.question, std::move(found), least_share, kind.most);
+}
 } // namespace
 
 void find_records(Search& search)
 {
-    for (RecordKind const& kind : KINDS) {
+    for (RecordKind const& kind : ASKED_FOR) {
         if (kind.is_wanted(search.question))
-            add_best(
-                search, kind.load(search), kind.has_cue && search.question.lists ? 0 : kind.least_share, kind.most);
+            search.add(load_best(search, kind, search.question.lists ? 0 : kind.least_share));
     }
 }
 
-void find_unasked(Search& search)
+std::vector<RetrievalCandidate> records_about(Search& search)
 {
-    constexpr double LEAST_SHARE = 0.5;
-    constexpr size_t MOST = 2;
-    if (!wants_knowledge(search.question))
-        return;
-    add_best(search, decisions(search), LEAST_SHARE, MOST);
-    add_best(search, sessions_about(search), LEAST_SHARE, MOST);
-    if (search.candidates.empty()) // then a project of that name is the nearest
-        add_best(search, tracked_projects(search), LEAST_SHARE, MOST);
+    Candidates found;
+    for (RecordKind const& kind : OTHERS) {
+        if (kind.is_wanted(search.question))
+            std::ranges::move(load_best(search, kind, kind.least_share), std::back_inserter(found));
+    }
+    return found;
+}
+
+void find_project_of_that_name(Search& search)
+{
+    if (wants_knowledge(search.question) && search.candidates.empty())
+        search.add(best_of(search.question, tracked_projects(search), 0.5, 2));
 }
 
 } // namespace vembra::rag::heads

@@ -14,11 +14,11 @@ namespace {
 constexpr std::string_view OWN_WORK[] = {"am i", "was i", "did i", "have i", "i did", "i was", "i worked",
     "my activity", "my sessions", "my focus", "my timeline", "my day", "my week", "my work", "standup", "recap",
     "catch me up", "left off", "habe ich", "hab ich", "ich habe", "war ich", "mein tag", "meinen tag", "meine woche"};
-constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "morning", "afternoon", "evening", "lunch",
-    "day", "days", "week", "weeks", "month", "months", "hour", "hours", "last", "past", "ago", "earlier", "before",
-    "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday",
-    "heute", "gestern", "vorgestern", "woche", "tag", "vormittag", "nachmittag", "abend", "montag", "dienstag",
-    "mittwoch", "donnerstag", "freitag", "samstag", "sonntag"};
+constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "night", "morning", "afternoon", "evening",
+    "lunch", "day", "days", "week", "weeks", "month", "months", "hour", "hours", "last", "past", "ago", "earlier",
+    "before", "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday",
+    "sunday", "heute", "gestern", "vorgestern", "woche", "tag", "vormittag", "nachmittag", "abend", "montag",
+    "dienstag", "mittwoch", "donnerstag", "freitag", "samstag", "sonntag"};
 constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend", "spent", "time", "doing", "busy", "up",
     "all", "everything", "things", "something", "activity", "activities", "session", "sessions", "focus", "focused",
     "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly", "recap",
@@ -31,7 +31,7 @@ constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "d
     "website", "article", "make", "made", "record", "recorded", "list", "all", "view", "get", "recent"};
 constexpr double KIND_WEIGHT = 0.25;
 constexpr std::string_view DAY_BEFORE_YESTERDAY[] = {"day before yesterday", "vorgestern"};
-constexpr std::string_view YESTERDAY[] = {"yesterday", "gestern"};
+constexpr std::string_view YESTERDAY[] = {"yesterday", "last night", "gestern"};
 constexpr std::string_view TODAY[] = {"today", "heute"};
 constexpr std::string_view THIS_WEEK[] = {"this week", "diese woche", "dieser woche"};
 constexpr std::string_view WEEKDAYS[][2] = {{"monday", "montag"}, {"tuesday", "dienstag"}, {"wednesday", "mittwoch"},
@@ -40,16 +40,15 @@ constexpr std::string_view MONTHS[][4] = {{"january", "jan", "januar", "jänner"
     {"march", "mar", "märz"}, {"april", "apr"}, {"may", "mai"}, {"june", "jun", "juni"}, {"july", "jul", "juli"},
     {"august", "aug"}, {"september", "sep", "sept"}, {"october", "oct", "oktober", "okt"}, {"november", "nov"},
     {"december", "dec", "dezember", "dez"}};
-constexpr std::string_view BEFORE_TIMES[] = {"on", "in", "the", "of", "at", "am", "vor", "dem", "and", "und"};
 
 struct PartOfDay {
-    std::string_view names[3];
+    std::string_view names[4];
     int from_hour;
     int to_hour;
 };
 constexpr PartOfDay PARTS_OF_DAY[] = {{{"before lunch", "vor dem mittagessen"}, 5, 13},
     {{"morning", "vormittag", "in der früh"}, 5, 12}, {{"afternoon", "nachmittag"}, 12, 18},
-    {{"evening", "tonight", "abend"}, 18, 24}};
+    {{"evening", "tonight", "last night", "abend"}, 18, 24}};
 
 struct Span {
     int64_t start_ms;
@@ -172,7 +171,7 @@ bool names_only_time(std::string_view question)
 {
     std::string const lowered = text::ascii_lower(question);
     return std::ranges::all_of(text::alphanumeric_runs(lowered),
-        [](std::string_view word) { return is_one_of(word, TIME_WORDS) || is_one_of(word, BEFORE_TIMES); });
+        [](std::string_view word) { return is_one_of(word, TIME_WORDS) || !storage::has_subject(word); });
 }
 
 bool weigh_kinds_less(storage::QuestionWords& words)

@@ -104,7 +104,8 @@ void put_newest_first(std::span<storage::QuestionWord const> words, std::span<Ch
     for (size_t i = 1; i < passages.size(); ++i) {
         size_t first = i; // that is as near and a day older
         for (size_t k = i; k-- > 0;) {
-            if (held[k] == held[i] && source_of(passages[k]) != source_of(passages[i]) && passages[k].timestamp_ms > 0
+            if (held[k] == held[i] && has_text(passages[k]) && has_text(passages[i])
+                && source_of(passages[k]) != source_of(passages[i]) && passages[k].timestamp_ms > 0
                 && epoch_ms(passages[k].timestamp_ms) + DAY_MS <= epoch_ms(passages[i].timestamp_ms))
                 first = k;
         }

@@ -9,23 +9,14 @@ namespace vembra::storage {
 using records::KgEntity;
 using records::KgRelation;
 
-struct KgGraphData {
-    std::vector<KgEntity> entities;
-    std::vector<KgRelation> relations; // their ends needn't be among the entities
-};
-Result<KgGraphData> load_kg_graph(Connection&, ColumnCipher const&, int64_t moment_ms); // as it was then
+// Those that are called so; whatever the case.
+Result<std::vector<std::string>> find_kg_entities(
+    Connection&, ColumnCipher const&, std::vector<std::string> const& names);
 
-// Equal for two moments between which nothing has changed, as far as load_kg_graph() shows it.
-struct KgGraphStats {
-    int64_t entity_count = 0;
-    int64_t entity_max_updated_at_ms = 0;
-    int64_t relation_count = 0;
-    int64_t relation_max_valid_from = 0;
-    int64_t closed_relation_count = 0;
-
-    bool operator==(KgGraphStats const&) const = default;
-};
-Result<KgGraphStats> kg_graph_stats(Connection&, VaultId const&, int64_t moment_ms);
+// What ties entities to others and these to theirs, as it was at a moment. What hundreds are tied to says little about
+// each of them, so a part is enough there.
+Result<std::vector<KgRelation>> load_kg_relations_around(
+    Connection&, VaultId const&, std::vector<std::string> entities, int64_t moment_ms);
 
 // What is known around an entity.
 struct KnowledgeGraphSubgraph {

@@ -239,7 +239,8 @@ QuestionWords question_words(std::string_view question)
         written = text::trim_chars(written, AROUND_WORDS);
         written = written.substr(0, std::min(written.find("'s"), written.find("\u2019s"))); // Anna's
         std::string const folded = text::folded(written);
-        if (is_one_of(folded, FUNCTION_WORDS) || is_one_of(folded, foreign)) {
+        bool const is_negation = folded.ends_with("n't") || folded.ends_with("n\u2019t"); // "isn't"
+        if (is_negation || is_one_of(folded, FUNCTION_WORDS) || is_one_of(folded, foreign)) {
             if (all.size() < MOST_WORDS)
                 add_words(written, all);
         } else {
