@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "formats/xml_reader.h"
 #include "net/http_server.h"
 #include "net/url.h"
 #include "platform/environment.h"
@@ -142,16 +143,6 @@ static HttpResponse html_response(int status, std::string body)
         .body = std::move(body)};
 }
 
-static std::string escaped_for_html(std::string_view text)
-{
-    constexpr std::pair<std::string_view, std::string_view> ESCAPES[] = {
-        {"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"}, {"\"", "&quot;"}, {"'", "&#x27;"}};
-    std::string escaped(text);
-    for (auto const& [character, escape] : ESCAPES)
-        escaped = text::replace_all(escaped, character, escape);
-    return escaped;
-}
-
 static constexpr std::string_view PAGE = R"(<!DOCTYPE html>
 <html lang="en">
 <head>
@@ -191,7 +182,7 @@ static HttpResponse error_page(std::string_view description, std::string_view he
             fmt::arg("card", "#1e293b"), fmt::arg("accent", "#ef4444"),
             fmt::arg("shape", "border-radius: 12px; padding: 32px; max-width: 480px"),
             fmt::arg("heading_style", "color: #ef4444"),
-            fmt::arg("content", fmt::format("<h1>{}</h1>\n<p>{}</p>", heading, escaped_for_html(description)))));
+            fmt::arg("content", fmt::format("<h1>{}</h1>\n<p>{}</p>", heading, formats::escape_xml(description)))));
 }
 
 static CallbackParameters parameters_of(std::string_view query)
@@ -293,7 +284,7 @@ Result<void> receive_loopback_parameters(LoopbackListener listener, std::string_
 {
     HttpResponse const page =
         success_page("Vembra - Signed In", "Unified Account Connected", "Signed In to Vembra Desktop &amp; Web",
-            fmt::format("Your account is now active on both this desktop app and {}.", escaped_for_html(web_site)),
+            fmt::format("Your account is now active on both this desktop app and {}.", formats::escape_xml(web_site)),
             "You can close this browser tab and return to Vembra.");
     HttpResponse const elsewhere = success_page("Vembra", "Received", "Return to Vembra",
         "It tells you there whether you are signed in.", "You can close this browser tab.");

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "connectors/service.h"
+#include "formats/xml_reader.h"
 #include "net/json_request.h"
 #include "net/url.h"
 
@@ -90,17 +91,12 @@ static Result<CreatedItem> create_in_linear(Session& session, NewItem const& ite
 }
 
 // The service reads "<!channel>" as a call to everybody, and "<address|words>" as a link that shows other words.
-static std::string only_text(std::string_view text)
-{
-    return text::replace_all(text::replace_all(text::replace_all(text, "&", "&amp;"), "<", "&lt;"), ">", "&gt;");
-}
-
 static Result<CreatedItem> create_in_slack(Session& session, NewItem const& item)
 {
     if (item.place.empty())
         return fail(ErrorCode::Invalid, "Slack channel_id is required to post follow-up.");
     Json const answer = TRY(session.ask(net::json_post(session.endpoints().slack + "/api/chat.postMessage",
-                                            {{"channel", item.place}, {"text", only_text(item.text)}}),
+                                            {{"channel", item.place}, {"text", formats::escape_xml(item.text)}}),
         wording("Slack postMessage", "Slack")));
     if (!part_at(answer, "/ok").is_boolean())
         return fail(unclear(item.service));

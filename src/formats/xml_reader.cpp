@@ -248,4 +248,21 @@ std::optional<std::string> unescape_xml(std::string_view text)
     return result;
 }
 
+std::string escape_xml(std::string_view text, std::string_view also)
+{
+    constexpr std::pair<char, std::string_view> ESCAPES[] = {{'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"},
+        {'"', "&quot;"}, {'\'', "&apos;"}, {'\t', "&#x9;"}, {'\n', "&#xA;"}, {'\r', "&#xD;"}};
+    std::string const escaped = "&<>" + std::string(also);
+    std::string result;
+    result.reserve(text.size() + text.size() / 16);
+    for (char const c : text) {
+        auto const* const escape = std::ranges::find(ESCAPES, c, &std::pair<char, std::string_view>::first);
+        if (escape != std::end(ESCAPES) && text::contains(escaped, c))
+            result += escape->second;
+        else
+            result += c;
+    }
+    return result;
+}
+
 } // namespace vembra::formats

@@ -81,6 +81,9 @@ private:
 };
 
 std::optional<std::string> unescape_xml(std::string_view);
+// Text that is no mark-up, in XML or HTML. In an attribute the quotes are among what `also` names; there, readers make
+// tabs and line ends blanks unless they are named, too.
+std::string escape_xml(std::string_view, std::string_view also = {});
 // What "&#...;" stands for: "228" and "xe4" are "ä".
 std::optional<char32_t> character_of_reference(std::string_view digits);
 

@@ -4,6 +4,7 @@
 #include "daemon/capture/focus.h"
 #include "daemon/reports/reports.h"
 #include "daemon/runtime/runtime_state.h"
+#include "formats/xml_reader.h"
 #include "mcp/tools/asked_time.h"
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/renderings.h"
@@ -56,7 +57,7 @@ std::string staged_files(resolver::git::RepositoryInfo const& repository)
 // In the program's own words, among which it is one line that can't pass for more.
 std::string told(std::optional<std::string> const& argument, std::string_view otherwise)
 {
-    return argument ? tools::escape_xml_text(text::collapse_white_space(tools::without_invisible(*argument)))
+    return argument ? formats::escape_xml(text::collapse_white_space(tools::without_invisible(*argument)))
                     : std::string(otherwise);
 }
 

@@ -1,6 +1,7 @@
 #include "mcp/tool_calls.h"
 
 #include "base/identifiers.h"
+#include "formats/xml_reader.h"
 #include "mcp/tools/memory_context.h"
 #include "mcp/tools/tool.h"
 #include "rules/secrets.h"
@@ -107,7 +108,7 @@ Json model_request(std::string_view question, std::string_view memory)
 {
     std::string text = fmt::format("<user_query>\n{}\n</user_query>\n\n<untrusted_memory_context>\n{}\n"
                                    "</untrusted_memory_context>",
-        tools::escape_xml_text(question), tools::escape_xml_text(memory));
+        formats::escape_xml(question), formats::escape_xml(memory));
     return {{"systemPrompt", INSTRUCTIONS}, {"maxTokens", LONGEST_ANSWER},
         {"messages", Json::array({{{"role", "user"}, {"content", {{"type", "text"}, {"text", std::move(text)}}}}})}};
 }

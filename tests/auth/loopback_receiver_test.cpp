@@ -110,7 +110,7 @@ TEST(LoopbackReceiver, the_user_hears_how_the_sign_in_ended)
         {"/?code=c", "Missing state parameter", "OAuth callback missing state parameter"},
         {"/?state=expected", "Missing code parameter", "OAuth callback missing authorization code"},
         {"/callback?error=access_denied&error_description=%3Cb%3E%27denied%27&state=expected",
-            "<p>&lt;b&gt;&#x27;denied&#x27;</p>", "OAuth provider error: <b>'denied'"},
+            "<p>&lt;b&gt;'denied'</p>", "OAuth provider error: <b>'denied'"},
         {"/?error=access_denied&state=expected", "<p>access_denied</p>", "OAuth provider error: access_denied"},
         {"/?error=Call+0900+123", "Missing state parameter", "OAuth callback missing state parameter"},
         {"/callback", "Only GET callbacks are allowed", "Received non-GET request on loopback listener", "POST"},

@@ -1,37 +1,11 @@
 #include "mcp/tools/memory_context.h"
 
 #include "base/text.h"
+#include "formats/xml_reader.h"
 
 #include <fmt/format.h>
 
 namespace vembra::mcp::tools {
-
-std::string escape_xml_text(std::string_view text)
-{
-    std::string result;
-    result.reserve(text.size() + text.size() / 16);
-    for (char c : text) {
-        switch (c) {
-        case '&':
-            result += "&amp;";
-            break;
-        case '<':
-            result += "&lt;";
-            break;
-        case '>':
-            result += "&gt;";
-            break;
-        default:
-            result += c;
-        }
-    }
-    return result;
-}
-
-std::string escape_xml_attr(std::string_view text)
-{
-    return text::replace_all(text::replace_all(escape_xml_text(text), "\"", "&quot;"), "'", "&apos;");
-}
 
 std::string without_invisible(std::string_view text)
 {
@@ -48,9 +22,10 @@ std::string without_invisible(std::string_view text)
 
 std::string wrap_memory_context(std::string_view vault, std::string_view source, std::string_view body)
 {
+    constexpr std::string_view QUOTES = "\"'";
     return fmt::format(
         "<vembra_memory_context untrusted=\"true\" vault=\"{}\" source=\"{}\">\n{}\n</vembra_memory_context>",
-        escape_xml_attr(vault), escape_xml_attr(source), escape_xml_attr(body));
+        formats::escape_xml(vault, QUOTES), formats::escape_xml(source, QUOTES), formats::escape_xml(body, QUOTES));
 }
 
 } // namespace vembra::mcp::tools

@@ -7,9 +7,6 @@
 // untrusted data, and escaped so that it can't pass for anything else. marked() in tool.h does all of it.
 namespace vembra::mcp::tools {
 
-std::string escape_xml_text(std::string_view);
-std::string escape_xml_attr(std::string_view);
-
 // Without what a model reads and a person can't see: tags, marks for direction, fillers, control characters.
 std::string without_invisible(std::string_view);
 
