@@ -110,6 +110,19 @@ TEST_F(OrganisationSignIn, a_member_signs_in_at_the_provider_that_the_authority_
     EXPECT_EQ(daemon->active_vault_id().text(), "org:acme");
 }
 
+TEST_F(OrganisationSignIn, a_token_signs_in_once)
+{
+    enrol();
+    std::string const answered = net::make_http_client()->send({.url = provider.issuer() + "/token"}).value().body;
+    std::string const token = Json::parse(answered)["id_token"];
+    auto const sign_in = [&](std::string const& jwt) {
+        return call("complete_oidc_sso_login", {{"idTokenJwt", jwt}, {"tenantId", "acme"}});
+    };
+    EXPECT_EQ(sign_in(token)["accountId"], "oidc:acme:ann");
+    EXPECT_EQ(sign_in(token), "OIDC ID token replay detected");
+    EXPECT_EQ(sign_in(token + "="), "OIDC ID token replay detected"); // the same signature, written otherwise
+}
+
 TEST_F(OrganisationSignIn, what_the_authority_has_not_signed_changes_nothing)
 {
     Json manifest = Json::parse(records::serialize(signed_manifest()));

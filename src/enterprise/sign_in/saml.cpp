@@ -655,14 +655,4 @@ Result<SamlAssertion> validate_saml_response(std::string_view xml, std::string_v
     return assertion;
 }
 
-std::string xml_escape(std::string_view text)
-{
-    constexpr std::pair<std::string_view, std::string_view> ESCAPES[] = {{"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"},
-        {"\"", "&quot;"}, {"'", "&apos;"}, {"\t", "&#x9;"}, {"\n", "&#xA;"}, {"\r", "&#xD;"}};
-    std::string escaped(text);
-    for (auto const& [character, escape] : ESCAPES)
-        escaped = text::replace_all(escaped, character, escape);
-    return escaped;
-}
-
 } // namespace vembra::enterprise::saml

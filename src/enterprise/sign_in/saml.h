@@ -26,6 +26,4 @@ struct SamlAssertion {
 Result<SamlAssertion> validate_saml_response(std::string_view xml, std::string_view expected_audience,
     std::string_view idp_certificate, std::optional<std::string> const& expected_in_response_to, int64_t now_ms);
 
-std::string xml_escape(std::string_view);
-
 } // namespace vembra::enterprise::saml

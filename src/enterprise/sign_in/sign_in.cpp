@@ -6,8 +6,10 @@
 #include "base/identifiers.h"
 #include "base/lists.h"
 #include "base/text.h"
+#include "crypto/hash.h"
 #include "enterprise/sign_in/saml.h"
 #include "enterprise/sign_in/trust_bundle.h"
+#include "formats/xml_reader.h"
 #include "net/reachable.h"
 #include "net/url.h"
 #include "storage/databases/connection.h"
@@ -148,6 +150,22 @@ void complete_claims(AuthManager& manager, OidcDiscoveryConfig const& provider, 
     claims.preferred_username = claims.preferred_username ? claims.preferred_username : user->preferred_username;
 }
 
+// False when this was seen before, or when it is too late for it.
+Result<bool> note_use(storage::Storage& storage, std::string_view identifier, int64_t expires_at_unix)
+{
+    int64_t const now = storage.clock().now_ms() / SECOND_MS;
+    identifier = text::trim(identifier);
+    if (identifier.empty() || now >= expires_at_unix)
+        return false;
+    return storage.write_system([&](storage::Connection& system) -> Result<bool> {
+        TRY(system.run("DELETE FROM saml_assertion_replay WHERE expires_at_unix <= ?1", now));
+        return TRY(system.run("INSERT INTO saml_assertion_replay (assertion_id, expires_at_unix, recorded_at_unix) "
+                              "VALUES (?1, ?2, ?3) ON CONFLICT(assertion_id) DO NOTHING",
+                   identifier, expires_at_unix, now))
+            == 1;
+    });
+}
+
 Result<oidc::OidcIdTokenClaims> verified_claims(AuthManager& manager, TrustAnchors const& anchors,
     std::string const& id_token, std::optional<std::string> const& expected_nonce, std::string const& tenant)
 {
@@ -163,8 +181,13 @@ Result<oidc::OidcIdTokenClaims> verified_claims(AuthManager& manager, TrustAncho
         return refuse("OIDC client_id");
     if (!bundle.oidc_jwks)
         return refuse("JWKS");
-    return oidc::verify_oidc_id_token(
-        id_token, *issuer, *client, expected_nonce, bundle.oidc_jwks->keys, manager.clock().now_ms() / SECOND_MS);
+    auto claims = TRY(oidc::verify_oidc_id_token(
+        id_token, *issuer, *client, expected_nonce, bundle.oidc_jwks->keys, manager.clock().now_ms() / SECOND_MS));
+    // Without the signature: the same token may be given another one that holds.
+    std::string const signed_part = id_token.substr(0, id_token.rfind('.'));
+    if (!TRY(note_use(manager.storage(), "oidc:" + crypto::blake3_hex(bytes_of(signed_part)), claims.exp)))
+        return fail(ErrorCode::Invalid, "OIDC ID token replay detected");
+    return claims;
 }
 
 Result<AuthAccount> keep_oidc_account(AuthManager& manager, oidc::OidcIdTokenClaims const& claims,
@@ -282,6 +305,11 @@ static Bytes deflated(std::string_view text)
     return {stream.begin() + HEADER_SIZE, stream.begin() + ptrdiff_t(size - CHECKSUM_SIZE)};
 }
 
+static std::string in_attribute(std::string_view text)
+{
+    return formats::escape_xml(text, "\"'\t\n\r");
+}
+
 std::string saml_sp_metadata_xml(std::string_view entity_id, std::string_view acs_url)
 {
     return fmt::format(R"(<?xml version="1.0" encoding="UTF-8"?>
@@ -291,7 +319,7 @@ std::string saml_sp_metadata_xml(std::string_view entity_id, std::string_view ac
     <md:AssertionConsumerService Binding="urn:oasis:names:tc:SAML:2.0:bindings:HTTP-POST" Location="{}" index="1" isDefault="true"/>
   </md:SPSSODescriptor>
 </md:EntityDescriptor>)",
-        saml::xml_escape(entity_id), saml::xml_escape(acs_url));
+        in_attribute(entity_id), in_attribute(acs_url));
 }
 
 static Result<std::string> validate_https_url(std::string_view typed, std::string_view label)
@@ -319,8 +347,8 @@ Result<SamlRequest> make_saml_request(
     SamlRequest request {.id = "_id_" + random_uuid(), .relay_state = random_uuid()};
     std::string const xml = fmt::format(
         R"(<samlp:AuthnRequest xmlns:samlp="urn:oasis:names:tc:SAML:2.0:protocol" xmlns:saml="urn:oasis:names:tc:SAML:2.0:assertion" ID="{}" Version="2.0" IssueInstant="{:04}-{:02}-{:02}T{:02}:{:02}:{:02}Z" Destination="{}" AssertionConsumerServiceURL="{}" ProtocolBinding="urn:oasis:names:tc:SAML:2.0:bindings:HTTP-POST"><saml:Issuer>{}</saml:Issuer><samlp:NameIDPolicy Format="urn:oasis:names:tc:SAML:1.1:nameid-format:unspecified" AllowCreate="true"/></samlp:AuthnRequest>)",
-        request.id, now.year, now.month, now.day, now.hour, now.minute, now.second, saml::xml_escape(page),
-        saml::xml_escape(acs_url), saml::xml_escape(sp_entity_id));
+        request.id, now.year, now.month, now.day, now.hour, now.minute, now.second, in_attribute(page),
+        in_attribute(acs_url), in_attribute(sp_entity_id));
     request.address = page + (text::contains(page, "?") ? "&" : "?")
         + net::query_of({{"SAMLRequest", base64_encode(deflated(xml))}, {"RelayState", request.relay_state}});
     return request;
@@ -356,27 +384,10 @@ static std::vector<std::string> groups_in(saml::SamlAssertion const& assertion)
     return groups;
 }
 
-// False when the text was seen before, or when it is too late for it.
-static Result<bool> record_assertion_for_replay(
-    storage::Storage& storage, std::string_view identifier, int64_t expires_at_unix)
-{
-    int64_t const now = storage.clock().now_ms() / SECOND_MS;
-    identifier = text::trim(identifier);
-    if (identifier.empty() || now >= expires_at_unix)
-        return false;
-    return storage.write_system([&](storage::Connection& system) -> Result<bool> {
-        TRY(system.run("DELETE FROM saml_assertion_replay WHERE expires_at_unix <= ?1", now));
-        return TRY(system.run("INSERT INTO saml_assertion_replay (assertion_id, expires_at_unix, recorded_at_unix) "
-                              "VALUES (?1, ?2, ?3) ON CONFLICT(assertion_id) DO NOTHING",
-                   identifier, expires_at_unix, now))
-            == 1;
-    });
-}
-
 static Result<void> refuse_replay(storage::Storage& storage, std::string const& identifier, int64_t expires_at_unix,
     std::string_view cache, std::string replay)
 {
-    auto const is_new = record_assertion_for_replay(storage, identifier, expires_at_unix);
+    auto const is_new = note_use(storage, identifier, expires_at_unix);
     if (!is_new)
         return fail(is_new.error().prefixed(fmt::format("Failed to persist SAML {} replay cache: ", cache)));
     return *is_new ? Result<void>() : fail(ErrorCode::Invalid, std::move(replay));
