@@ -11,6 +11,7 @@ import { Forget } from "./places/forget";
 import { HandedKeys } from "./places/handed_keys";
 import { CallOffer, Meetings } from "./places/meetings";
 import { Memory } from "./places/memory";
+import { Erasure } from "./places/organisation";
 import { Locked, vault } from "./places/passphrase";
 import { Projects } from "./places/projects";
 import { Publish } from "./places/publish";
@@ -63,6 +64,7 @@ function Window() {
       {!isLocked && <Publish />}
       {!isLocked && <CallOffer />}
       <HandedKeys />
+      <Erasure />
       {failure.value && !vault.value?.isVaultLocked && (
         <p role="alert">
           {failure.value}{" "}

@@ -2,10 +2,13 @@
 
 #include "enterprise/device/device.h"
 #include "enterprise/device/identity.h"
+#include "enterprise/local_policy.h"
 #include "enterprise/router.h"
 #include "platform/disk_encryption.h"
+#include "protocol/remote_shred.h"
 #include "records/record.h"
 #include "records/vault_profile.h"
+#include "storage/program/enterprise_access.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/storage.h"
 #include "storage/vaults/vault_profiles.h"
@@ -25,6 +28,24 @@ records::RecordTable const& OrganisationOverview::record()
             field(&O::has_tpm_keys, "has_tpm_keys"), field(&O::why_no_tpm, "why_no_tpm"),
             field(&O::is_disk_encrypted, "is_disk_encrypted")});
     return table;
+}
+
+records::RecordTable const& OrganisationErasure::record()
+{
+    using E = OrganisationErasure;
+    using records::field;
+    static records::RecordTable const table("OrganisationErasure", "",
+        {field(&E::id, "id"), field(&E::at_ms, "at_ms"), field(&E::is_of_everything, "is_of_everything")});
+    return table;
+}
+
+Result<std::optional<OrganisationErasure>> last_erasure(storage::Storage& storage)
+{
+    auto const shred = TRY(storage.read_system(storage::last_remote_shred));
+    if (!shred)
+        return std::nullopt;
+    auto const receipt = TRY(records::deserialize<protocol::ShredReceipt>(*shred->receipt_json));
+    return OrganisationErasure {shred->command_id, receipt.completed_at_unix * SECOND_MS, shred->is_of_everything};
 }
 
 static std::string organisation_name(
@@ -58,6 +79,7 @@ Result<std::optional<OrganisationOverview>> organisation_overview(storage::Stora
     VaultId const vault("org:" + *state.tenant_id);
     auto const manifests = TRY(storage.read_system(storage::list_org_policy_manifests));
     auto const routes = TRY(router::VaultRouterConfig::load(storage, storage.clock()));
+    auto const policy = TRY(load_local_policy(storage, storage.clock()));
     auto const folder = storage.database_path().parent_path();
     auto const identity = TRY(DeviceIdentity::load(folder));
 
@@ -65,7 +87,7 @@ Result<std::optional<OrganisationOverview>> organisation_overview(storage::Stora
         .name = organisation_name(manifests, *state.tenant_id),
         .forbids_copying = routes.block_cross_vault_clipboard_and_ocr,
         .forbids_clouds = !storage::vault_profile_in_force(storage, vault).allows_cloud_models(),
-        .forbids_personal_vault = !state.personal_vault_allowed,
+        .forbids_personal_vault = policy && !policy->allows_personal_vault,
         .keeps_nothing_on_disk = state.zero_disk(),
         .is_closed = TRY(storage.read_system(
             [&](storage::Connection& system) { return storage::vault_read_access_locked(system, vault); })),

@@ -40,6 +40,16 @@ struct OrganisationOverview {
     static records::RecordTable const& record();
 };
 
+// What an organisation has had erased here.
+struct OrganisationErasure {
+    std::string id;
+    int64_t at_ms = 0;
+    bool is_of_everything = false; // and not only of some teams
+
+    static records::RecordTable const& record();
+};
+Result<std::optional<OrganisationErasure>> last_erasure(storage::Storage&);
+
 // Nothing on a device without one.
 Result<std::optional<OrganisationOverview>> organisation_overview(storage::Storage&, Device const&);
 

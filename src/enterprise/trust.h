@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/result.h"
+
 #include <array>
 #include <string>
 #include <string_view>
@@ -21,5 +23,7 @@ struct TrustAnchors {
 // The authority that this device was set up with takes the place of the second one.
 inline constexpr std::string_view AUTHORITY_KEY_SETTING = "enterprise_authority_pubkey_hex";
 std::vector<std::string> trusted_authority_keys(storage::Storage&, TrustAnchors const&);
+// Those that count for this organisation, also when the device has been set up with another one since.
+Result<std::vector<std::string>> authority_keys_of(storage::Storage&, TrustAnchors const&, std::string_view tenant);
 
 } // namespace vembra::enterprise

@@ -1,6 +1,7 @@
 #include "daemon/care/organisation.h"
 
 #include "daemon/runtime/runtime_state.h"
+#include "enterprise/overview.h"
 #include "storage/vaults/vault_profiles.h"
 #include "support/control_plane_server.h"
 #include "support/stopped_clock.h"
@@ -65,6 +66,7 @@ TEST_F(OrganisationRound, asks_before_a_vault_is_opened_and_leaves_one_that_was_
     EXPECT_TRUE(program->active_vault().id.is_personal());
     EXPECT_FALSE(key->holds_key());
     EXPECT_FALSE(get_vault_profile(program->storage(), vault));
+    EXPECT_EQ(enterprise::last_erasure(program->storage()).value()->id, "c"); // the window tells of it
     EXPECT_EQ(program->storage()
                   .read({}, [](Connection& db) { return db.one<int>("SELECT COUNT(*) FROM decisions_and_notes"); })
                   .value(),

@@ -1,6 +1,7 @@
 #include "enterprise/device/key_leases.h"
 
 #include "storage/databases/connection.h"
+#include "storage/program/enterprise_access.h"
 #include "storage/program/enterprise_state.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_storage.h"
@@ -110,6 +111,15 @@ TEST_F(LentKey, isnt_closed_for_good_by_a_store_that_cant_answer)
     ASSERT_TRUE(rename("ALTER TABLE local_enterprise_state RENAME COLUMN last_monotonic_ns TO lost"));
     EXPECT_FALSE(opens(1, UP + 1));
     ASSERT_TRUE(rename("ALTER TABLE local_enterprise_state RENAME COLUMN lost TO last_monotonic_ns"));
+    EXPECT_TRUE(opens(2, UP + 2));
+}
+
+TEST_F(LentKey, opens_again_when_an_order_left_the_vault_as_it_was)
+{
+    auto const execute = [&](auto const& change) { ASSERT_TRUE(storage->write_system(change)); };
+    execute([](auto& system) { return quiesce_tenant_for_shred(system, "acme", "c", "{}", false); });
+    EXPECT_FALSE(opens(1, UP + 1));
+    execute([](auto& system) { return storage::clear_pending_shred(system, "acme"); });
     EXPECT_TRUE(opens(2, UP + 2));
 }
 

@@ -4,7 +4,7 @@ import { signal } from "@preact/signals";
 import { longDay } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
 import { call, listen } from "../program";
-import type { OrganisationOverview } from "../program_types";
+import type { OrganisationErasure, OrganisationOverview } from "../program_types";
 
 const organisation = signal<OrganisationOverview | null>(null);
 const problem = signal("");
@@ -14,6 +14,38 @@ async function load() {
 }
 load();
 listen("enterprise-policy-synced", load);
+
+const erasure = signal<OrganisationErasure | null>(null);
+const READ = "erasure-read";
+
+async function lookForErasure() {
+  const last = await call("get_last_erasure");
+  erasure.value = last?.id === localStorage.getItem(READ) ? null : last;
+}
+lookForErasure();
+listen("auth-state-changed", lookForErasure);
+
+/** Stays until somebody has read it: a memory is gone from the column of places, or another one is open. */
+export function Erasure() {
+  const last = erasure.value;
+  if (!last) return null;
+  return (
+    <p role="status">
+      Your organization erased {last.isOfEverything ? "its memory" : "a team’s memory"} on this computer,{" "}
+      {longDay(last.atMs)} at {timeOfDay(last.atMs)}. Your own is untouched.{" "}
+      <button
+        type="button"
+        class="do"
+        onClick={() => {
+          localStorage.setItem(READ, last.id);
+          erasure.value = null;
+        }}
+      >
+        Close
+      </button>
+    </p>
+  );
+}
 
 async function askAnew() {
   try {

@@ -29,37 +29,44 @@ void OrganisationRounds::keep_schedule()
 void OrganisationRounds::run(std::stop_token stop)
 {
     bool const is_first = !m_device.leases().gate().is_open();
+    bool has_erased = false;
     {
         enterprise::GateKeeper const keeper;
-        hear_of_orders(stop);
+        has_erased = hear_of_orders(stop);
     }
     m_device.leases().gate().open(); // also when nobody could be asked
-    leave_erased_vault();
+    if (has_erased)
+        leave_erased_vault();
     auto const known = enterprise::enterprise_policy_sync_status(m_daemon.storage());
     if (stop.stop_requested() || !known || !known->configured)
         return;
     if (is_first) { // what the organisation's vaults need at a start has waited
         m_daemon.storage().do_upkeep();
-        if (m_daemon.active_vault().id.is_isolated() && m_daemon.open_vault())
-            tell_of_state();
+        if (m_daemon.active_vault().id.is_isolated())
+            (void)m_daemon.open_vault();
+        tell_of_state();
     }
     if (auto const synced = sync_policy(m_daemon.events()); !synced)
         log::info(TARGET, "The organisation's policy isn't renewed: {}", synced.error().message);
     m_listening.start([this](std::stop_token ended) { listen(std::move(ended)); });
 }
 
-void OrganisationRounds::hear_of_orders(std::stop_token const& stop)
+bool OrganisationRounds::hear_of_orders(std::stop_token const& stop)
 {
     storage::Storage& storage = m_daemon.storage();
-    if (auto const finished = enterprise::finish_pending_order(storage, m_device); !finished)
+    auto const finished = enterprise::finish_pending_order(storage, m_device);
+    if (!finished)
         log::warn(TARGET, "An order to erase is still pending: {}", finished.error().message);
+    bool const has_erased = finished && !finished->empty();
     if (auto const enrolled = m_device.load_mdm_enrollment(stop); !enrolled)
         log::warn(TARGET, "Enterprise pre-mount gate warning: {}", enrolled.error().message);
     auto const known = enterprise::enterprise_policy_sync_status(storage);
     if (stop.stop_requested() || !known || !known->configured)
-        return;
-    if (auto const asked = enterprise::run_enterprise_heartbeat(storage, m_device, stop); !asked)
+        return has_erased;
+    auto const asked = enterprise::run_enterprise_heartbeat(storage, m_device, stop);
+    if (!asked)
         log::warn(TARGET, "The organisation can't say whether anything is to be erased: {}", asked.error().message);
+    return has_erased || (asked && !asked->empty());
 }
 
 // One that ended is tried again with the next round: a laptop loses its network many times a day.
@@ -73,7 +80,8 @@ void OrganisationRounds::listen(std::stop_token stop)
                 auto const followed = enterprise::follow_order(m_daemon.storage(), m_device, command);
                 if (!followed)
                     log::warn(TARGET, "Order '{}' isn't carried out: {}", command.command_id, followed.error().message);
-                leave_erased_vault();
+                else if (*followed)
+                    leave_erased_vault();
             },
             stop)
         : Result<void>(fail(plane.error()));
@@ -86,12 +94,14 @@ void OrganisationRounds::leave_erased_vault()
 {
     VaultId const active = m_daemon.active_vault().id;
     auto const profile = storage::get_vault_profile(m_daemon.storage(), active);
-    if (!active.is_isolated() || profile || profile.error().code != ErrorCode::NoRow)
-        return;
-    m_daemon.switch_vault(VaultId::personal());
-    m_daemon.lock_left_vaults();
+    bool const is_erased = active.is_isolated() && !profile && profile.error().code == ErrorCode::NoRow;
+    if (is_erased) {
+        m_daemon.switch_vault(VaultId::personal());
+        m_daemon.lock_left_vaults();
+    }
     tell_of_state();
-    if (auto const personal = storage::get_vault_profile(m_daemon.storage(), VaultId::personal()))
+    auto const personal = storage::get_vault_profile(m_daemon.storage(), VaultId::personal());
+    if (is_erased && personal)
         m_daemon.events().emit("vault-changed", records::serialize(*personal));
 }
 

@@ -27,10 +27,10 @@ public:
 
 private:
     void run(std::stop_token);
-    void hear_of_orders(std::stop_token const&);
+    bool hear_of_orders(std::stop_token const&); // true when something was erased
     void listen(std::stop_token);
     void leave_erased_vault();
-    void tell_of_state(); // to the window: which vault is open
+    void tell_of_state(); // to the window: which vaults there are, and which is open
 
     DaemonRuntimeState& m_daemon;
     enterprise::Device& m_device;

@@ -359,10 +359,9 @@ Result<void> KeyLeases::resolve_org_db_key(
     if (!*read)
         return fail(ErrorCode::Locked, "Enterprise tenant is not enrolled");
     LeaseState const& state = **read;
-    if (state.pending_shred_command_id)
-        return close(storage, name, state,
-            {ErrorCode::Locked,
-                fmt::format("Pending remote SHRED command '{}' blocks vault mount", *state.pending_shred_command_id)});
+    if (state.pending_shred_command_id) // for as long as it takes
+        return fail(ErrorCode::Locked,
+            fmt::format("Pending remote SHRED command '{}' blocks vault mount", *state.pending_shred_command_id));
     if (state.read_access_locked)
         return close(storage, name, state, {ErrorCode::Locked, "Corporate vault read access is locked"});
     if (state.last_seen_unix > 0 && state.last_seen_unix - CLOCK_TOLERANCE_S > now)

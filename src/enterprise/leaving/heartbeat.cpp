@@ -66,9 +66,11 @@ Result<std::vector<ShredReceipt>> run_enterprise_heartbeat(
 Result<std::optional<ShredReceipt>> follow_order(
     storage::Storage& storage, Device const& device, RemoteShredCommand const& command)
 {
-    auto const trusted = trusted_authority_keys(storage, device.anchors());
+    auto const trusted = TRY(authority_keys_of(storage, device.anchors(), command.tenant_id));
     auto const key = TRY(load_device_signing_key(storage));
-    auto const plane = device.control_plane();
+    // Another organisation's control plane hears nothing of it.
+    bool const is_asked = TRY(configured_tenant(storage)) == text::trim(command.tenant_id);
+    auto const plane = is_asked ? device.control_plane() : fail(ErrorCode::NotFound, "It isn't asked any more");
     RemoteShredOutcome outcome =
         TRY(handle_remote_shred({.storage = storage,
                                     .authority_keys = trusted,
@@ -79,18 +81,21 @@ Result<std::optional<ShredReceipt>> follow_order(
     return std::move(outcome.receipt);
 }
 
-Result<void> finish_pending_order(storage::Storage& storage, Device const& device)
+Result<std::vector<ShredReceipt>> finish_pending_order(storage::Storage& storage, Device const& device)
 {
+    std::vector<ShredReceipt> receipts;
     for (std::string const& text : TRY(storage.read_system(storage::list_pending_shreds))) {
         auto const order = TRY(records::deserialize<RemoteShredCommand>(text));
         bool const has_begun = TRY(storage.read_system([&](Connection& system) {
             return storage::find_remote_shred(system, order.tenant_id, order.command_id);
         })).has_value();
         // What isn't saved yet waits for the control plane, which gives a fresh address for it.
-        if (has_begun || order.mode.kind != protocol::ShredMode::Kind::LegalHoldQuiesceAndShred)
-            TRY(follow_order(storage, device, order));
+        if (!has_begun && order.mode.kind == protocol::ShredMode::Kind::LegalHoldQuiesceAndShred)
+            continue;
+        if (auto receipt = TRY(follow_order(storage, device, order)))
+            receipts.push_back(std::move(*receipt));
     }
-    return {};
+    return receipts;
 }
 
 } // namespace vembra::enterprise

@@ -24,6 +24,6 @@ Result<std::optional<protocol::ShredReceipt>> follow_order(
 
 // Goes on with what an earlier run was told to erase and didn't finish. This needs nobody to be reached, unless
 // something has to be saved first.
-Result<void> finish_pending_order(storage::Storage&, Device const&);
+Result<std::vector<protocol::ShredReceipt>> finish_pending_order(storage::Storage&, Device const&);
 
 } // namespace vembra::enterprise

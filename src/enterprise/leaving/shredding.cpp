@@ -7,8 +7,10 @@
 #include "crypto/hash.h"
 #include "enterprise/leaving/vault_erasure.h"
 #include "platform/files.h"
+#include "records/auth_account.h"
 #include "records/record.h"
 #include "storage/databases/care.h"
+#include "storage/databases/record_rows.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/program/lease_state.h"
 #include "storage/program/legal_holds.h"
@@ -44,6 +46,7 @@ Result<void> Shredding::check()
     return m_storage.read_system([&](Connection& system) -> Result<void> {
         TRY(check_target(system));
         TRY(check_repetition(system));
+        TRY(check_user(system));
         return find_vaults(system);
     });
 }
@@ -71,6 +74,25 @@ Result<void> Shredding::check_target(Connection& system) const
     std::optional<std::string> const& target = m_command.target_device_id;
     if (target && *target != m_context.device_id && target != access->registered_device_uuid)
         return fail(ErrorCode::Invalid, "RemoteShredCommand is for another device");
+    return {};
+}
+
+// An order that names no device is for all those of a member. A device learns whose it is when somebody signs in at the
+// organisation; until then only that knows, and hands its orders to whom they are for.
+Result<void> Shredding::check_user(Connection& system) const
+{
+    std::string_view const user = text::trim(m_command.target_user_id);
+    auto const access = TRY(storage::find_tenant_access(system, m_tenant));
+    bool const has_accepted = m_known || (access && access->pending_shred_command_id == m_command.command_id);
+    if (m_command.target_device_id || user.empty() || has_accepted)
+        return {};
+    auto const members = TRY(storage::load<records::AuthAccount>(system, nullptr, "WHERE tenant_id = ?1", m_tenant));
+    auto const is_user = [&](records::AuthAccount const& member) {
+        return text::equals_ignoring_ascii_case(member.email, user)
+            || member.account_id.ends_with(":" + std::string(user)); // what the sign-in page's owner calls them
+    };
+    if (!members.empty() && std::ranges::none_of(members, is_user))
+        return fail(ErrorCode::Invalid, "RemoteShredCommand is for another user");
     return {};
 }
 
@@ -129,12 +151,18 @@ Result<void> Shredding::refuse_under_hold() const
     });
 }
 
+Result<void> Shredding::close_organisation(Connection& system) const
+{
+    return storage::quiesce_tenant_for_shred(
+        system, m_tenant, m_command.command_id, records::serialize(m_command), !m_command.scope.spaces);
+}
+
 Result<void> Shredding::quiesce()
 {
     int64_t const now = m_storage.clock().now_ms() / SECOND_MS;
     std::vector<VaultId> vaults {m_organisation};
     TRY(m_storage.write_system([&](Connection& system) -> Result<void> {
-        TRY(storage::quiesce_tenant_for_shred(system, m_tenant, m_command.command_id, records::serialize(m_command)));
+        TRY(close_organisation(system));
         for (VaultId& space : TRY(storage::list_spaces_of_tenant(system, m_tenant)))
             vaults.push_back(std::move(space));
         for (VaultId const& vault : vaults)
@@ -181,7 +209,7 @@ Result<void> Shredding::erase_keys_of_spaces()
 
 Result<void> Shredding::begin(Connection& system)
 {
-    TRY(storage::quiesce_tenant_for_shred(system, m_tenant, m_command.command_id, records::serialize(m_command)));
+    TRY(close_organisation(system));
     RemoteShred shred = m_known.value_or(RemoteShred {
         .tenant_id = m_tenant,
         .command_id = m_command.command_id,

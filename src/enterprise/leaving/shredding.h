@@ -29,6 +29,8 @@ public:
 private:
     Result<void> check_signature() const;
     Result<void> check_target(storage::Connection& system) const;
+    Result<void> check_user(storage::Connection& system) const;
+    Result<void> close_organisation(storage::Connection& system) const;
     Result<void> check_repetition(storage::Connection& system);
     Result<void> find_vaults(storage::Connection& system);
     Result<void> erase_keys_of_spaces();

@@ -52,15 +52,16 @@ Result<void> lock_tenant_read_access(Connection& system, std::string_view tenant
     return {};
 }
 
-Result<void> quiesce_tenant_for_shred(
-    Connection& system, std::string_view tenant, std::string_view command_id, std::string_view command_json)
+Result<void> quiesce_tenant_for_shred(Connection& system, std::string_view tenant, std::string_view command_id,
+    std::string_view command_json, bool is_of_everything)
 {
     TRY(ensure_local_enterprise_state_table(system));
     TRY(system.run("INSERT INTO local_enterprise_state (tenant_id, read_access_locked, pending_shred_command_id, "
-                   "pending_shred_command_json) VALUES (?1, 1, ?2, ?3) ON CONFLICT(tenant_id) DO UPDATE SET "
-                   "read_access_locked = 1, pending_shred_command_id = excluded.pending_shred_command_id, "
+                   "pending_shred_command_json) VALUES (?1, ?4, ?2, ?3) ON CONFLICT(tenant_id) DO UPDATE SET "
+                   "read_access_locked = MAX(read_access_locked, excluded.read_access_locked), "
+                   "pending_shred_command_id = excluded.pending_shred_command_id, "
                    "pending_shred_command_json = excluded.pending_shred_command_json",
-        text::trim(tenant), command_id, command_json));
+        text::trim(tenant), command_id, command_json, is_of_everything));
     return {};
 }
 
@@ -121,15 +122,17 @@ Result<std::vector<std::string>> security_admin_keys(Connection& system, std::st
     return keys;
 }
 
-Result<std::optional<RemoteShred>> find_remote_shred(
-    Connection& system, std::string_view tenant, std::string_view command_id)
+template <typename... Args>
+static Result<std::optional<RemoteShred>> first_shred(
+    Connection& system, std::string const& conditions, Args const&... args)
 {
     std::optional<RemoteShred> found;
     if (!TRY(has_column(system, "remote_shreds", "command_id")))
         return found;
     TRY(system.each(
         "SELECT tenant_id, command_id, issued_at_unix, scope_json, is_of_everything, found_files_json, receipt_json "
-        "FROM remote_shreds WHERE tenant_id = ?1 AND command_id = ?2",
+        "FROM remote_shreds WHERE "
+            + conditions + " LIMIT 1",
         [&](Row const& row) -> Result<void> {
             found =
                 RemoteShred {row.get<std::string>(0), row.get<std::string>(1), row.integer(2), row.get<std::string>(3),
@@ -137,8 +140,19 @@ Result<std::optional<RemoteShred>> find_remote_shred(
                     row.get<std::optional<std::string>>(6)};
             return {};
         },
-        text::trim(tenant), command_id));
+        args...));
     return found;
+}
+
+Result<std::optional<RemoteShred>> find_remote_shred(
+    Connection& system, std::string_view tenant, std::string_view command_id)
+{
+    return first_shred(system, "tenant_id = ?1 AND command_id = ?2", text::trim(tenant), command_id);
+}
+
+Result<std::optional<RemoteShred>> last_remote_shred(Connection& system)
+{
+    return first_shred(system, "receipt_json IS NOT NULL ORDER BY rowid DESC");
 }
 
 Result<void> save_remote_shred(Connection& system, RemoteShred const& shred)

@@ -24,11 +24,11 @@ struct TenantAccess {
 Result<std::optional<TenantAccess>> find_tenant_access(Connection& system, std::string_view tenant);
 
 Result<void> lock_tenant_read_access(Connection& system, std::string_view tenant);
-// Nobody but the order's own work reaches the tenant's vaults from now on.
-Result<void> quiesce_tenant_for_shred(
-    Connection& system, std::string_view tenant, std::string_view command_id, std::string_view command_json);
+// Nobody but the order's own work reaches the tenant's vaults from now on: until it is done, or until there is a new
+// lease when nothing will be left.
+Result<void> quiesce_tenant_for_shred(Connection& system, std::string_view tenant, std::string_view command_id,
+    std::string_view command_json, bool is_of_everything);
 Result<std::vector<std::string>> list_pending_shreds(Connection& system); // as they were given
-// The tenant stays locked.
 Result<void> clear_pending_shred(Connection& system, std::string_view tenant);
 
 // An organisation that has had everything erased here has no say any more: neither in what the user opens nor in where
@@ -55,6 +55,7 @@ struct RemoteShred {
 };
 Result<std::optional<RemoteShred>> find_remote_shred(
     Connection& system, std::string_view tenant, std::string_view command_id);
+Result<std::optional<RemoteShred>> last_remote_shred(Connection& system); // of those that are done, whoever gave it
 Result<void> save_remote_shred(Connection& system, RemoteShred const&);
 // When the latest one of everything that is done was given, by the organisation's own clock.
 Result<std::optional<int64_t>> last_complete_shred(Connection& system, std::string_view tenant);

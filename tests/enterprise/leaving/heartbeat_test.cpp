@@ -116,12 +116,32 @@ TEST_F(Heartbeat, erases_nothing_for_whoever_cannot_show_the_policy)
 TEST_F(Heartbeat, an_order_that_was_interrupted_is_finished_without_the_control_plane)
 {
     auto const order = plane.signed_command({.command_id = "c", .tenant_id = "acme"});
-    ASSERT_TRUE(storage->write_system(
-        [&](Connection& system) { return quiesce_tenant_for_shred(system, "acme", "c", records::serialize(order)); }));
+    ASSERT_TRUE(storage->write_system([&](Connection& system) {
+        return quiesce_tenant_for_shred(system, "acme", "c", records::serialize(order), true);
+    }));
     plane.server().set("*", {.status = 503});
     EXPECT_TRUE(finish_pending_order(*storage, device));
     EXPECT_FALSE(is_there());
     EXPECT_TRUE(storage->read_system(list_pending_shreds)->empty());
+}
+
+// Its orders still count for what the device has of it, and nobody else's do.
+TEST_F(Heartbeat, an_earlier_organisation_keeps_its_own_authority)
+{
+    test::ControlPlaneServer next(system_clock(), "globex");
+    ASSERT_TRUE(ask()); // its policy tells who signs
+    ASSERT_TRUE(save_local_enterprise_state(*storage,
+        {.tenant_id = "globex",
+            .control_plane_url = next.url(),
+            .bearer_token = next.token(),
+            .authority_pubkey_hex = next.authority_key_hex()}));
+    protocol::RemoteShredCommand const order {.command_id = "c", .tenant_id = "acme"};
+    EXPECT_FALSE(follow_order(*storage, device, next.signed_command(order)));
+    EXPECT_TRUE(is_there());
+    int const requests = next.server().requests();
+    EXPECT_TRUE(follow_order(*storage, device, plane.signed_command(order)));
+    EXPECT_FALSE(is_there());
+    EXPECT_EQ(next.server().requests(), requests) << "another organisation hears nothing of it";
 }
 
 TEST_F(Heartbeat, events_close_vaults_and_bring_orders)

@@ -1,5 +1,6 @@
 #include "enterprise/leaving/remote_shred.h"
 
+#include "auth/accounts.h"
 #include "base/text.h"
 #include "crypto/hash.h"
 #include "crypto/labels.h"
@@ -155,7 +156,13 @@ TEST_F(RemoteShredding, an_order_that_is_not_meant_for_this_device_changes_nothi
     auto const spaces = [](std::string id) {
         return [id](RemoteShredCommand& order) { order.scope.spaces = {"rockets", id}; };
     };
+    ASSERT_TRUE(auth::manager::save_auth_account(
+        *storage, {.account_id = "oidc:acme:ada", .email = "ada@acme.example", .tenant_id = "acme"}));
     std::vector<std::pair<char const*, RemoteShredCommand>> orders = {
+        {"for all devices of another member", order([](auto& order) {
+             order.target_device_id.reset();
+             order.target_user_id = "da";
+         })},
         {"for another device", order([](auto& order) { order.target_device_id = "dev_2"; })},
         {"for a device without a name", order([](auto& order) { order.target_device_id = ""; })},
         {"of an organisation that isn't known here", order([](auto& order) { order.tenant_id = "initech"; })},
@@ -226,11 +233,17 @@ TEST_F(RemoteShredding, an_order_counts_once)
 
 TEST_F(RemoteShredding, erases_only_the_spaces_that_are_listed)
 {
-    auto const outcome = give(order([](auto& order) { order.scope.spaces = {" space:rockets "}; }));
+    ASSERT_TRUE(auth::manager::save_auth_account(
+        *storage, {.account_id = "oidc:acme:7", .email = "ada@acme.example", .tenant_id = "acme"}));
+    auto const outcome = give(order([](auto& order) {
+        order.target_device_id.reset(); // all those of the member
+        order.target_user_id = "Ada@acme.example";
+        order.scope.spaces = {" space:rockets "};
+    }));
     ASSERT_TRUE(outcome) << outcome.error().message;
     EXPECT_THAT(outcome->receipt->wiped_vault_ids, testing::ElementsAre("space:rockets"));
-    EXPECT_TRUE(std::filesystem::exists(vaults / "org_acme.db"));
-    EXPECT_EQ(notes("org:acme"), "closed") << "until it gets a new lease";
+    EXPECT_EQ(notes("space:rockets"), "gone");
+    EXPECT_EQ(notes("org:acme"), "1");
     EXPECT_EQ(notes("personal"), "1");
 }
 
