@@ -191,14 +191,15 @@ Result<SnipCaptureResult> capture(daemon::DaemonRuntimeState& daemon, KindOfCapt
     std::string_view target_vault, std::function<Result<std::string>()> const& read_text)
 {
     storage::Storage& storage = daemon.storage();
-    VaultRouterConfig const router = TRY(VaultRouterConfig::load(storage, daemon.clock()));
+    auto const organisations = TRY(VaultRouterConfig::load_all(storage, daemon.clock()));
     VaultId const target(text::equals_ignoring_ascii_case(text::trim(target_vault), "personal") ? "" : target_vault);
-    if (!verify(daemon, source) && is_under_strict_policy(router) && target == VaultId::personal())
+    if (!verify(daemon, source) && std::ranges::any_of(organisations, is_under_strict_policy)
+        && target == VaultId::personal())
         return fail("CROSS_VAULT_EXFIL_BLOCKED: verified foreground HWND provenance unavailable under corporate DLP "
                     "policy");
     std::string const text = TRY(read_text());
-    VaultId const owner = enterprise::router::route_capture(
-        router, {source.url, source.window_title, source.workspace_path, source.git_remote});
+    auto const [owner, router] = enterprise::router::find_route(
+        organisations, {source.url, source.window_title, source.workspace_path, source.git_remote});
     std::string const id = std::string(kind.id_prefix) + random_uuid();
     TRY(daemon::guard_cross_vault_capture(storage, router, {kind.kind, id, owner, target}));
 

@@ -5,6 +5,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace vembra::storage {
 class Storage;
@@ -15,10 +16,12 @@ namespace vembra::enterprise {
 struct LocalPolicy {
     std::string tenant_id;
     std::string document; // JSON
+    bool allows_personal_vault = true; // to be the chosen one
 };
 
-// The policy of the organisation that this device belongs to. Nothing when there is none, or none whose signature and
-// time hold.
+// The policies of the organisations that this device belongs to: those whose signature and time hold.
+Result<std::vector<LocalPolicy>> load_local_policies(storage::Storage&, Clock const&);
+// That of the organisation that it is set up with.
 Result<std::optional<LocalPolicy>> load_local_policy(storage::Storage&, Clock const&);
 
 } // namespace vembra::enterprise

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "enterprise/local_policy.h"
 #include "net/url.h"
+#include "platform/data_folders.h"
 #include "records/record.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/storage.h"
@@ -112,12 +113,28 @@ std::optional<std::string> normalize_workspace_path(std::string_view text)
     return parts.empty() ? std::nullopt : std::optional(text::join(parts, "/"));
 }
 
+bool is_within(std::string_view folder, std::string_view path)
+{
+    std::vector<std::string_view> const outer = parts_of_path(folder), inner = parts_of_path(path);
+    return outer.size() <= inner.size()
+        && std::equal(outer.begin(), outer.end(), inner.begin(), text::equals_ignoring_ascii_case);
+}
+
+// Such a folder is the user's own, whoever else has something in it.
+bool holds_whole_home(std::string_view folder)
+{
+    auto const home = platform::home_folder();
+    auto const path = home ? normalize_workspace_path(home->native()) : std::nullopt;
+    return path && is_within(folder, *path);
+}
+
 // Of a policy: "." and the like would be wherever this program was started.
 std::optional<std::string> normalize_prefix(std::string_view text)
 {
     text = text::trim(text);
     bool const is_whole = text.starts_with('/') || text.starts_with('\\') || (text.size() > 1 && text[1] == ':');
-    return is_whole ? normalize_workspace_path(text) : std::nullopt;
+    auto path = is_whole ? normalize_workspace_path(text) : std::nullopt;
+    return path && !holds_whole_home(*path) ? std::move(path) : std::nullopt;
 }
 
 // The entries of a policy document. One that can't be read is left out, as if it weren't there.
@@ -223,13 +240,8 @@ std::optional<VaultId> route_by_origin(VaultRouterConfig const& config, std::str
 std::optional<VaultId> route_by_path(VaultRouterConfig const& config, std::string_view workspace_path)
 {
     auto const path = normalize_workspace_path(workspace_path);
-    if (!path)
-        return std::nullopt;
-    std::vector<std::string_view> const parts = parts_of_path(*path);
     for (PolicyPathEntry const& entry : config.workspace_prefixes) {
-        std::vector<std::string_view> const prefix = parts_of_path(entry.path);
-        if (!prefix.empty() && prefix.size() <= parts.size()
-            && std::equal(prefix.begin(), prefix.end(), parts.begin(), text::equals_ignoring_ascii_case))
+        if (path && is_within(entry.path, *path))
             return vault_of(config, entry);
     }
     return std::nullopt;
@@ -266,7 +278,7 @@ bool names_a_host(VaultRouterConfig const& config, std::string_view title)
 VaultRouterConfig VaultRouterConfig::from_manifest(storage::OrgPolicyManifest const& manifest)
 {
     VaultRouterConfig config;
-    config.tenant_id = manifest.tenant_id;
+    config.tenant_id = text::trim(manifest.tenant_id);
     for (std::string const& domain : manifest.allowed_domains) {
         if (auto host = normalize_host(domain))
             config.exact_allowed_hosts.push_back({std::move(*host), std::nullopt});
@@ -287,28 +299,52 @@ VaultRouterConfig VaultRouterConfig::from_manifest(storage::OrgPolicyManifest co
     return config;
 }
 
+// A policy decides about its own organisation's vaults.
+static Result<void> leave_spaces_of_others(storage::Storage& storage, VaultRouterConfig& config)
+{
+    auto const others = TRY(storage.read_system(
+        [&](storage::Connection& system) { return storage::list_vaults_of_others(system, config.tenant_id); }));
+    auto const is_others = [&](auto const& entry) { return is_one_of(vault_of(config, entry), others); };
+    std::erase_if(config.exact_allowed_hosts, is_others);
+    std::erase_if(config.exact_git_origins, is_others);
+    std::erase_if(config.workspace_prefixes, is_others);
+    return {};
+}
+
+Result<std::vector<VaultRouterConfig>> VaultRouterConfig::load_all(storage::Storage& storage, Clock const& clock)
+{
+    std::vector<VaultRouterConfig> joined, all;
+    for (storage::OrgPolicyManifest const& manifest : TRY(storage.read_system(storage::list_org_policy_manifests)))
+        joined.push_back(from_manifest(manifest));
+    for (LocalPolicy const& policy : TRY(load_local_policies(storage, clock))) {
+        VaultRouterConfig config {.tenant_id = std::string(text::trim(policy.tenant_id))};
+        auto const manifest = std::ranges::find(joined, config.tenant_id, &VaultRouterConfig::tenant_id);
+        if (manifest != joined.end()) {
+            config = std::move(*manifest);
+            joined.erase(manifest);
+        }
+        VaultRouterConfig changed = config;
+        all.push_back(apply_document(changed, policy.document) ? changed : config); // one that isn't JSON says nothing
+        TRY(leave_spaces_of_others(storage, all.back()));
+    }
+    std::ranges::move(joined, std::back_inserter(all));
+    return all;
+}
+
 Result<VaultRouterConfig> VaultRouterConfig::load(storage::Storage& storage, Clock const& clock)
 {
-    auto manifests = TRY(storage.read_system(storage::list_org_policy_manifests));
-    auto const policy = TRY(load_local_policy(storage, clock));
-    // What another organisation counts as its own never goes to the one whose policy holds.
-    std::ranges::stable_partition(manifests, [&](storage::OrgPolicyManifest const& manifest) {
-        return policy && text::trim(manifest.tenant_id) == text::trim(policy->tenant_id);
-    });
-    VaultRouterConfig config = manifests.empty() ? VaultRouterConfig() : from_manifest(manifests.front());
-    if (!policy)
-        return config;
-    if (std::string_view const tenant = text::trim(policy->tenant_id); !tenant.empty())
-        config.tenant_id = tenant;
-    VaultRouterConfig changed = config;
-    return apply_document(changed, policy->document) ? changed : config; // a document that isn't JSON says nothing
+    std::vector<VaultRouterConfig> all = TRY(load_all(storage, clock));
+    return all.empty() ? VaultRouterConfig() : std::move(all.front());
 }
 
 VaultId route_capture(VaultRouterConfig const& config, Capture const& capture)
 {
     if (text::trim(config.tenant_id).empty())
         return VaultId::personal();
-    if (auto const vault = capture.git_origin ? route_by_origin(config, *capture.git_origin) : std::nullopt)
+    // Whoever keeps the settings of their home folder in a repository has more there than that.
+    bool const is_at_home = capture.workspace_path && holds_whole_home(*capture.workspace_path);
+    if (auto const vault =
+            capture.git_origin && !is_at_home ? route_by_origin(config, *capture.git_origin) : std::nullopt)
         return *vault;
     if (auto const vault = capture.workspace_path ? route_by_path(config, *capture.workspace_path) : std::nullopt)
         return *vault;
@@ -322,9 +358,22 @@ VaultId route_capture(VaultRouterConfig const& config, Capture const& capture)
     return VaultId::personal();
 }
 
+Route find_route(std::vector<VaultRouterConfig> const& all, Capture const& capture)
+{
+    Route found;
+    for (VaultRouterConfig const& config : all) {
+        VaultId const vault = route_capture(config, capture);
+        if (vault.is_isolated())
+            return {vault, config};
+        if (found.vault.is_personal() && !vault.is_personal())
+            found = {vault, config};
+    }
+    return found;
+}
+
 VaultId vault_of_own_work(VaultId const& active)
 {
-    return active.is_space() ? VaultId::personal() : active;
+    return active.is_isolated() ? VaultId::personal() : active;
 }
 
 Result<VaultId> vault_for(storage::Storage& storage, Clock const& clock, VaultId const& active, Capture capture,
@@ -332,12 +381,13 @@ Result<VaultId> vault_for(storage::Storage& storage, Clock const& clock, VaultId
 {
     if (!active.is_personal())
         return active;
-    auto const config = TRY(VaultRouterConfig::load(storage, clock));
-    VaultId const vault = route_capture(config, capture);
+    auto const all = TRY(VaultRouterConfig::load_all(storage, clock));
+    VaultId const vault = find_route(all, capture).vault;
     if (!vault.is_personal() || !file)
         return vault;
     capture.workspace_path = file;
-    return route_capture(config, capture);
+    capture.git_origin.reset(); // it has had its say
+    return find_route(all, capture).vault;
 }
 
 } // namespace vembra::enterprise::router

@@ -47,8 +47,10 @@ struct VaultRouterConfig {
     bool block_cross_vault_clipboard_and_ocr = false;
 
     static VaultRouterConfig from_manifest(storage::OrgPolicyManifest const&);
-    // What holds now: the organisation's signed policy over the manifest that the device joined with.
-    static Result<VaultRouterConfig> load(storage::Storage&, Clock const&);
+    // What holds now: an organisation's signed policy over the manifest that the device joined with. A device may
+    // belong to several, or still hold the work of an earlier one. The one that it is set up with comes first.
+    static Result<std::vector<VaultRouterConfig>> load_all(storage::Storage&, Clock const&);
+    static Result<VaultRouterConfig> load(storage::Storage&, Clock const&); // the first; without any, nobody's
 };
 
 struct Capture {
@@ -59,7 +61,14 @@ struct Capture {
 };
 VaultId route_capture(VaultRouterConfig const&, Capture const&);
 
-// Whoever looks into a team's vault goes on noticing and fetching for himself.
+struct Route {
+    VaultId vault;
+    VaultRouterConfig by; // whose rule has decided so
+};
+Route find_route(std::vector<VaultRouterConfig> const&, Capture const&);
+
+// Whoever looks into the vault of an organisation or of a team goes on noticing and fetching for himself. What he sees
+// there would be copied and erased with it.
 VaultId vault_of_own_work(VaultId const& active);
 
 // Where what was noticed of the user's work is stored: in the vault that the user has chosen, and while that is the

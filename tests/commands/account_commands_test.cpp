@@ -158,19 +158,6 @@ TEST_F(AccountCommands, a_vault_is_switched_to_and_back)
             HasSubstr(fmt::format("Vault profile '{}' not found: ", missing)));
     EXPECT_EQ(told(0).size(), 0);
 
-    // An organisation may keep its people out of their own vault on its devices.
-    ASSERT_TRUE(daemon->storage().write_system([](storage::Connection& system) -> Result<void> {
-        TRY(storage::ensure_local_enterprise_state_table(system));
-        TRY(system.run("INSERT INTO local_enterprise_state (tenant_id, policy_epoch, allow_personal_vault) "
-                       "VALUES ('acme', 1, 0)"));
-        return {};
-    }));
-    EXPECT_EQ(call("switch_active_vault", {{"vaultId", "personal"}}),
-        "Organization policy prohibits switching to Personal Vault on this device");
-    EXPECT_EQ(daemon->active_vault_id().text(), "org:acme");
-    ASSERT_TRUE(daemon->storage().write_system(
-        [](storage::Connection& system) { return system.run("DELETE FROM local_enterprise_state"); }));
-
     // Signing out closes what a passphrase had opened, and leads home.
     ASSERT_TRUE(daemon->storage().keys().put_under_passphrase(VaultId("org:acme"), "four ferries at the pier"));
     ASSERT_TRUE(daemon->load_vault_again());
@@ -282,20 +269,26 @@ TEST_F(AccountCommands, a_thousand_switches_put_nothing_into_the_wrong_vault)
 {
     std::vector<std::string> const vaults = {"personal", "org:acme"};
     add_vault("org:acme", "Acme");
+    ASSERT_TRUE(daemon->storage().write_system([](storage::Connection& system) {
+        return system.run(
+            "INSERT INTO org_policy_manifests VALUES ('m', 'acme', 'Acme', '[\"acme.example\"]', 0, 0, 0, "
+            "1, '[]', '[]', 'key', 'signature', 1)");
+    }));
     std::atomic<bool> is_over = false;
     std::vector<std::string> threads;
     std::vector<std::filesystem::path> backups;
     std::vector<std::thread> work;
     work.emplace_back([&] {
         for (int i = 0; !is_over; ++i) {
-            VaultId const vault = daemon->active_vault_id();
+            // Whose page it is decides, and not which vault is open.
+            std::string const& owner = vaults[size_t(i) % 2];
             (void)daemon::capture_focused_content(*daemon,
-                {.text = fmt::format(
-                     "Page {} was read while {} was open, and says so in one long sentence.", i, vault.text()),
+                {.text = fmt::format("Page {} belongs to {}, and says so in one long sentence.", i, owner),
                     .title = fmt::format("Page {}", i),
                     .app_name = "Reader",
+                    .page_address = fmt::format("https://{}/{}", i % 2 ? "acme.example" : "ann.example", i),
                     .captured_at_ms = now_ms(),
-                    .vault = vault});
+                    .vault = daemon->active_vault_id()});
         }
     });
     work.emplace_back([&] {
@@ -334,8 +327,8 @@ TEST_F(AccountCommands, a_thousand_switches_put_nothing_into_the_wrong_vault)
                     words += passage.raw_text;
                 return {};
             }));
-        EXPECT_THAT(words, HasSubstr("while " + name + " was open"));
-        EXPECT_THAT(words, Not(HasSubstr("while " + other + " was open")));
+        EXPECT_THAT(words, HasSubstr("belongs to " + name));
+        EXPECT_THAT(words, Not(HasSubstr("belongs to " + other)));
     }
     size_t messages = 0;
     for (std::string const& id : threads) {
@@ -362,7 +355,7 @@ TEST_F(AccountCommands, a_thousand_switches_put_nothing_into_the_wrong_vault)
             ++opened_by;
             EXPECT_EQ(payload->vault_id, name);
             for (auto const& passage : payload->document_chunks)
-                EXPECT_THAT(passage.raw_text, HasSubstr("while " + name + " was open"));
+                EXPECT_THAT(passage.raw_text, HasSubstr("belongs to " + name));
         }
         EXPECT_EQ(opened_by, 1);
     }

@@ -1,5 +1,6 @@
 #include "support/command_test.h"
 #include "support/control_plane_server.h"
+#include "support/stopped_clock.h"
 
 using namespace vembra;
 using Json = nlohmann::json;
@@ -47,4 +48,25 @@ TEST_F(OrganisationCommands, set_up_a_control_plane_and_fetch_its_policy)
     EXPECT_TRUE(overview["forbidsClouds"]);
     EXPECT_TRUE(overview["forbidsPersonalVault"]);
     EXPECT_FALSE(overview["isManaged"]);
+}
+
+TEST_F(OrganisationCommands, a_policy_forbids_the_users_own_vault_only_while_it_holds)
+{
+    test::StoppedClock clock {now_ms()};
+    daemon.reset();
+    daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+    test::ControlPlaneServer server(clock);
+    int64_t const now = clock.ms / SECOND_MS;
+    server.set_policy(
+        {.tenant_id = server.tenant(), .policy_epoch = 3, .expires_at_unix = now + 3600, .policy_json = "{}"});
+    call("configure_enterprise_control_plane",
+        {{"tenantId", "acme"}, {"controlPlaneUrl", server.url()}, {"bearerToken", server.token()},
+            {"authorityPubkeyHex", server.authority_key_hex()}});
+    EXPECT_EQ(call("trigger_enterprise_policy_sync", Json::object())["policyEpoch"], 3);
+    Json const personal {{"vaultId", "personal"}};
+    EXPECT_EQ(call("switch_active_vault", personal),
+        "Organization policy prohibits switching to Personal Vault on this device");
+    clock.ms += 3600 * SECOND_MS;
+    EXPECT_EQ(call("switch_active_vault", personal)["vaultId"], "personal");
+    EXPECT_FALSE(call("get_organisation_overview", Json::object())["forbidsPersonalVault"]);
 }

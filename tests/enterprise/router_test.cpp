@@ -1,6 +1,7 @@
 #include "enterprise/router.h"
 
 #include "base/json/writer.h"
+#include "base/text.h"
 #include "storage/program/enterprise_state.h"
 #include "support/temporary_storage.h"
 
@@ -73,7 +74,7 @@ protected:
         }));
     }
 
-    void store(std::string const& document, int64_t expires, std::string_view signed_tenant = "acme-2")
+    void store(std::string const& document, int64_t expires, std::string_view signed_tenant = "acme")
     {
         std::string quoted;
         json::Writer(quoted).write(document);
@@ -84,13 +85,13 @@ protected:
         Bytes signature(crypto_sign_BYTES);
         crypto_sign_detached(signature.data(), nullptr, bytes_of(message).data(), message.size(), m_secret.data());
         std::string const envelope = fmt::format(
-            R"({{"tenant_id":"acme-2","policy_epoch":7,"byod_policy_mode":"managed_only","allow_personal_vault":true,)"
+            R"({{"tenant_id":"acme","policy_epoch":7,"byod_policy_mode":"managed_only","allow_personal_vault":true,)"
             R"("issued_at_unix":1,"expires_at_unix":{},"policy_json":{},"issuer_key_id":"k/ü","ed25519_sig_hex":"{}"}})",
             expires, quoted, hex_encode(signature));
         ASSERT_TRUE(storage->write_system([&](storage::Connection& system) -> Result<void> {
             TRY(storage::ensure_local_enterprise_state_table(system));
             TRY(system.run("INSERT OR REPLACE INTO local_enterprise_state (tenant_id, envelope_json, "
-                           "issuer_pubkey_hex) VALUES ('acme-2', ?1, ?2)",
+                           "issuer_pubkey_hex) VALUES ('acme', ?1, ?2)",
                 envelope, hex_encode(m_public)));
             return {};
         }));
@@ -115,30 +116,57 @@ TEST_F(SignedPolicy, holds_over_what_the_device_joined_with)
         "exactGitOrigins": [{"host": "GitLab.com", "orgSlug": "Moon", "spaceId": " lander "}, ["a.b", "c", null]]})",
         LATER);
     VaultRouterConfig const config = load();
-    EXPECT_EQ(config.tenant_id, "acme-2");
+    EXPECT_EQ(config.tenant_id, "acme");
     EXPECT_EQ(config.compliance_mode, "Standard");
     EXPECT_FALSE(config.quarantine_ambiguous);
     EXPECT_FALSE(config.block_cross_vault_clipboard_and_ocr);
-    EXPECT_EQ(route_capture(config, {.url = "https://acme.com"}).text(), "org:acme-2"); // no good entry changes nothing
+    EXPECT_EQ(route_capture(config, {.url = "https://acme.com"}).text(), "org:acme"); // no good entry changes nothing
     EXPECT_EQ(route_capture(config, {.git_origin = "https://gitlab.com/moon/x"}).text(), "space:lander");
-    EXPECT_EQ(route_capture(config, {.git_origin = "https://a.b/c/x"}).text(), "org:acme-2");
+    EXPECT_EQ(route_capture(config, {.git_origin = "https://a.b/c/x"}).text(), "org:acme");
     EXPECT_TRUE(route_capture(config, {.git_origin = "https://github.com/acme/x"}).is_personal());
 
     store(R"({"complianceMode": "Soc2Audit", "exactAllowedHosts": ["new.example"]} and more)", LATER);
     EXPECT_EQ(load().compliance_mode, "GdprStrict");
-    EXPECT_EQ(load().tenant_id, "acme-2");
+    EXPECT_EQ(load().tenant_id, "acme");
 }
 
-TEST_F(SignedPolicy, claims_nothing_that_is_another_organisations)
+TEST_F(SignedPolicy, speaks_for_its_own_organisation_only)
 {
-    store("{}", LATER);
-    ASSERT_TRUE(storage->write_system([](storage::Connection& system) {
-        return system.run(
-            "INSERT INTO org_policy_manifests VALUES ('older', 'acme-2', 'Acme 2', '[\"two.example\"]', 0, 0, 0, "
-            "1, '', '', 'key', 'signature', 0)");
+    store(R"({"exactAllowedHosts": ["one.example", {"host": "mine.example", "spaceId": "moon"}]})", LATER);
+    ASSERT_TRUE(storage->write_system([](storage::Connection& system) -> Result<void> {
+        return system.execute("INSERT INTO org_policy_manifests VALUES ('older', 'globex', 'Globex', "
+                              "'[\"two.example\", \"one.example\"]', 0, 0, 0, 1, '', '', 'key', 'signature', 0); "
+                              "INSERT INTO local_team_spaces (space_id, tenant_id, slug, display_name, created_at_ms) "
+                              "VALUES ('moon', 'globex', '', '', 1)");
     }));
-    EXPECT_EQ(route_capture(load(), {.url = "https://two.example"}).text(), "org:acme-2");
-    EXPECT_TRUE(route_capture(load(), {.url = "https://acme.com"}).is_personal());
+    auto const vault = [&](char const* page) {
+        return vault_for(*storage, system_clock(), VaultId(), {.url = page}).value().text();
+    };
+    EXPECT_EQ(vault("https://one.example"), "org:acme"); // whose policy holds
+    EXPECT_EQ(vault("https://two.example"), "org:globex"); // that the device still has work of
+    EXPECT_EQ(vault("https://mine.example"), "personal"); // nobody gives away what goes to another one's space
+}
+
+TEST_F(SignedPolicy, claims_no_folder_that_holds_a_whole_home)
+{
+    namespace fs = std::filesystem;
+    fs::path const home = storage.home();
+    fs::create_directories(home / "acme");
+    fs::create_directory_symlink(home, home / "acme" / "all");
+    std::vector<std::string> claimed {"/", "/.", home, home / "", home.parent_path(), home / "acme" / "all",
+        home / "gone" / "..", text::upper(home.native()), home / "acme"};
+    std::string entries;
+    for (std::string const& path : claimed)
+        entries += (entries.empty() ? "" : ",") + fmt::format(R"({{"path": "{}"}})", path);
+    store(fmt::format(R"({{"workspacePrefixes": [{}]}})", entries), LATER);
+    auto const config = load();
+    ASSERT_EQ(config.workspace_prefixes.size(), 1u);
+    EXPECT_EQ(config.workspace_prefixes[0].path, home / "acme");
+
+    // The settings in a home folder may come from anywhere. They don't take the rest along.
+    std::string const origin = "https://github.com/acme/settings";
+    EXPECT_TRUE(route_capture(config, {.workspace_path = home, .git_origin = origin}).is_personal());
+    EXPECT_EQ(route_capture(config, {.workspace_path = home / "x", .git_origin = origin}).text(), "org:acme");
 }
 
 TEST_F(SignedPolicy, counts_only_while_its_signature_and_its_time_hold)

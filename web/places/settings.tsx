@@ -15,7 +15,7 @@ import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
 import { HowItOpens } from "./passphrase";
 import { isAnyAsked, Services } from "./services";
-import { givesToTeams, Teams } from "./teams";
+import { givesToTeams, hasOrganisation, Teams } from "./teams";
 
 type Tier = LlmSettings["activeTier"];
 
@@ -73,7 +73,10 @@ export function Settings() {
   }, []);
   if (!now) return <main />;
   const cloud = now.activeTier === "byokCloud" && cloudInUse(now);
-  const leaving = givesToTeams() ? "Only what you give a team" : "Nothing";
+  // An organization is told how this machine is protected.
+  const leaving = givesToTeams()
+    ? "Only what you give a team"
+    : `Nothing${hasOrganisation.value ? " of your own" : ""}`;
   return (
     <>
       <main>

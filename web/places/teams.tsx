@@ -10,7 +10,7 @@ import { keepFresh } from "../state";
 import { session } from "./account";
 
 export const teams = signal<LocalTeamSpaceRecord[]>([]);
-const hasOrganisation = signal(false);
+export const hasOrganisation = signal(false);
 const asked = signal<LocalTeamSpaceRecord | null>(null); // that somebody is invited to
 const typed = signal("");
 const role = signal("member");

@@ -10,6 +10,7 @@
 #include "storage/program/device_id.h"
 #include "storage/program/settings.h"
 #include "storage/storage.h"
+#include "storage/vaults/vault_profiles.h"
 
 #include <fmt/format.h>
 
@@ -92,6 +93,27 @@ std::string lease_associated_data(protocol::HpkeWrappedSpaceDekLease const& leas
     return fmt::format("{}:{}", lease.space_id, lease.key_epoch);
 }
 
+// The organisation's vault is there to be chosen as soon as its key is.
+static Result<void> make_vault(storage::Storage& storage, std::string const& tenant)
+{
+    std::string const vault = "org:" + tenant;
+    auto const known = storage::get_vault_profile(storage, VaultId(vault));
+    if (known || known.error().code != ErrorCode::NoRow)
+        return known ? Result<void>() : fail(known.error());
+    std::string name = tenant;
+    for (auto const& manifest : TRY(storage.read_system(storage::list_org_policy_manifests))) {
+        if (text::trim(manifest.tenant_id) == tenant && !manifest.organization_name.empty())
+            name = manifest.organization_name;
+    }
+    int64_t const now = storage.clock().now_ms();
+    return storage::upsert_vault_profile(storage,
+        {.vault_id = vault,
+            .display_name = name + " Workspace Vault",
+            .kind = records::VaultKind::Organization,
+            .created_at_ms = now,
+            .updated_at_ms = now});
+}
+
 // Everything is opened and compared before anything is stored.
 Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity const& identity,
     std::string const& device_id, DeviceEnrollResponse const& answer)
@@ -153,6 +175,7 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
         if (TRY(m_storage.read_system(storage::load_enterprise_state)).zero_disk())
             return fail(ErrorCode::Invalid, "ZeroDiskByod policy forbids installing local OrgDbKeyLease");
         TRY(m_leases->store(m_storage, std::move(*organisation)));
+        TRY(make_vault(m_storage, tenant));
     }
     if (spaces.empty())
         return {};

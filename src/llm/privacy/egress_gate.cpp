@@ -76,17 +76,16 @@ Result<std::string> authorize_cloud_dispatch(
 Result<std::vector<std::string>> load_custom_dlp_terms(storage::Storage& storage, Clock const& clock)
 {
     std::vector<std::string> terms;
-    auto const policy = TRY(enterprise::load_local_policy(storage, clock));
-    if (!policy)
-        return terms;
-    auto const document = nlohmann::json::parse(policy->document, nullptr, false);
-    if (!document.is_object() || !document.contains("customDlpTerms") || !document["customDlpTerms"].is_array())
-        return terms;
     std::set<std::string> seen;
-    for (auto const& element : document["customDlpTerms"]) {
-        std::string const term(element.is_string() ? text::trim(element.get_ref<std::string const&>()) : "");
-        if (!term.empty() && seen.insert(text::lower(term)).second)
-            terms.push_back(term);
+    for (enterprise::LocalPolicy const& policy : TRY(enterprise::load_local_policies(storage, clock))) {
+        auto const document = nlohmann::json::parse(policy.document, nullptr, false);
+        if (!document.is_object() || !document.contains("customDlpTerms") || !document["customDlpTerms"].is_array())
+            continue;
+        for (auto const& element : document["customDlpTerms"]) {
+            std::string const term(element.is_string() ? text::trim(element.get_ref<std::string const&>()) : "");
+            if (!term.empty() && seen.insert(text::lower(term)).second)
+                terms.push_back(term);
+        }
     }
     return terms;
 }

@@ -54,16 +54,19 @@ static Result<bool> was_ever_enrolled(Connection& system)
                             "'issuer_pubkey_hex')");
 }
 
-static Result<LocalEnterpriseState> load_state(Connection& system, std::optional<std::string> const& tenant)
+static Result<std::vector<LocalEnterpriseState>> list_states(
+    Connection& system, std::optional<std::string> const& tenant)
 {
-    LocalEnterpriseState state;
+    std::vector<LocalEnterpriseState> states;
     if (!TRY(was_ever_enrolled(system)))
-        return state;
+        return states;
     TRY(system.each(R"(SELECT tenant_id, policy_epoch, user_authz_epoch, byod_policy_mode, allow_personal_vault,
             last_seen_utc_unix, read_access_locked, control_plane_url, issuer_pubkey_hex, envelope_json
         FROM local_enterprise_state WHERE ?1 IS NULL OR tenant_id = ?1
-        ORDER BY last_seen_utc_unix DESC, policy_epoch DESC LIMIT 1)",
+        ORDER BY tenant_id IS (SELECT setting_value FROM daemon_kv_settings WHERE setting_key = 'enterprise_tenant_id')
+            DESC, last_seen_utc_unix DESC, policy_epoch DESC)",
         [&](Row const& row) {
+            LocalEnterpriseState& state = states.emplace_back();
             state.tenant_id = row.text(0);
             state.policy_epoch = epoch(row.integer(1));
             state.user_authz_epoch = epoch(row.integer(2));
@@ -76,7 +79,19 @@ static Result<LocalEnterpriseState> load_state(Connection& system, std::optional
             state.envelope_json = row.get<std::optional<std::string>>(9);
         },
         tenant));
-    return state;
+    return states;
+}
+
+static Result<LocalEnterpriseState> load_state(Connection& system, std::optional<std::string> const& tenant)
+{
+    std::vector<LocalEnterpriseState> states = TRY(list_states(system, tenant));
+    std::ranges::stable_partition(states, [](LocalEnterpriseState const& state) { return !state.has_left(); });
+    return states.empty() ? LocalEnterpriseState() : std::move(states.front());
+}
+
+Result<std::vector<LocalEnterpriseState>> list_enterprise_states(Connection& system)
+{
+    return list_states(system, std::nullopt);
 }
 
 Result<LocalEnterpriseState> load_enterprise_state(Connection& system)

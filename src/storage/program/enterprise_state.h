@@ -61,9 +61,11 @@ struct OrgPolicyManifest {
     static records::RecordTable const& record();
 };
 
-// Of the organisation that was heard from last; the defaults when the device knows none. All of these take a connection
-// of the system database, and any failure is an error: a decision that can't be read isn't taken for "no decision".
+// Of the organisation that the device is set up with, or else the one heard from last; the defaults when it knows none.
+// All of these take a connection of the system database, and any failure is an error: a decision that can't be read
+// isn't taken for "no decision".
 Result<LocalEnterpriseState> load_enterprise_state(Connection& system);
+Result<std::vector<LocalEnterpriseState>> list_enterprise_states(Connection& system); // of all, that one first
 // The same of the organisation whose vault this is; of a space that nobody knows, that of the one heard from last.
 Result<LocalEnterpriseState> load_enterprise_state_of(Connection& system, VaultId const&);
 Result<std::vector<OrgPolicyManifest>> list_org_policy_manifests(Connection& system); // newest first
