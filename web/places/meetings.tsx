@@ -121,6 +121,14 @@ function writeNote() {
     save([...notes.value, { minute: minute(Date.now() - running.value.startedAtMs), text }]);
 }
 
+// The key that begins and ends a meeting from anywhere. All windows hear it, one answers.
+if (windowName === "main")
+  listen("toggle-meeting-shortcut", async () => {
+    const now = await call("get_running_meeting");
+    await follow(now); // its notes go with it
+    await (now ? stop(now) : start(seenCall.value?.suggestedTitle));
+  });
+
 const openMeeting = (meetingId: string) =>
   attempt(async () => {
     opened.value = await call("get_meeting_detail", { meetingId });
