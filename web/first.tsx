@@ -5,7 +5,7 @@ import { useEffect, useLayoutEffect } from "preact/hooks";
 import { hasRestored, RestoreBackup } from "./parts/backup";
 import { close, Opened } from "./parts/opened";
 import { number } from "./parts/sizes";
-import { AssistantChoices, loadAssistants } from "./places/assistants";
+import { AssistantChoices } from "./places/assistants";
 import { ask } from "./places/conversation";
 import { Add, documents, isAdding } from "./places/memory";
 import { AnswerSources, loadSettings } from "./places/settings";
@@ -57,10 +57,12 @@ function FirstDocuments() {
   }, [kept, isAdding.value]);
   return (
     <>
-      <p class="grey">Answers come from what you keep. Your files stay where they are.</p>
+      <p class="grey">Answers come from documents that you add. They stay where they are.</p>
       <div class="row">
         <Add />
-        {kept.length > 0 && <span class="grey">{number(kept.length)} kept</span>}
+        {kept.length > 0 && (
+          <span class="grey">{kept.length === 1 ? "One document" : `${number(kept.length)} documents`}</span>
+        )}
       </div>
       {questions.value.length > 0 && (
         <section>
@@ -101,9 +103,7 @@ effect(() => {
 
 call("is_first_start").then((isFirst) => {
   step.value = isFirst ? 0 : DONE;
-  if (!isFirst) return;
-  loadSettings(); // before they are shown
-  loadAssistants();
+  if (isFirst) loadSettings(); // before they are shown
 });
 
 let wanted = 0;
@@ -146,7 +146,7 @@ export function FirstStart() {
               Skip
             </button>
           )}
-          {!hasBackup.value && (
+          {now === 0 && !hasBackup.value && (
             <button
               type="button"
               class="do"

@@ -44,7 +44,10 @@ listen("browser-needs-restart", (name) => {
 });
 
 function Window() {
-  useLayoutEffect(focusPlace, [place.value, isFirstStart()]);
+  useLayoutEffect(() => {
+    scrollTo(0, 0); // where all is one column
+    focusPlace();
+  }, [place.value, isFirstStart()]);
   if (isFirstStart()) return <FirstStart />;
   const isLocked = vault.value?.isVaultLocked && place.value !== "settings";
   const View = isLocked ? Locked : PLACES[place.value].View;

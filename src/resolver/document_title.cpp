@@ -98,6 +98,8 @@ std::string document_title_from_path(std::string_view path)
     auto const name = file_name_of(path);
     if (!name)
         return "Untitled Document";
+    if (text::words(name->stem).size() > 1)
+        return text::collapse_white_space(name->stem); // who writes blanks has written it as it should be read
     std::string spaced = text::replace_all(name->stem, "__", ": ");
     std::ranges::replace_if(
         spaced, [](char c) { return c == '_' || c == '-'; }, ' ');

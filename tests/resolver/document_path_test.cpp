@@ -33,6 +33,7 @@ TEST(DocumentTitle, is_made_from_the_file_name)
     EXPECT_EQ(document_title_from_path("/a/q3__budget-review.xlsx"), "Q3: Budget Review");
     EXPECT_EQ(document_title_from_path("C:\\a\\iPhone_notes"), "iPhone Notes");
     EXPECT_EQ(document_title_from_path("/a/brief-an-den-vermieter.pdf"), "Brief an den Vermieter");
+    EXPECT_EQ(document_title_from_path("/a/2026-03-12 Notizen  zum Umbau.odt"), "2026-03-12 Notizen zum Umbau");
     EXPECT_EQ(document_title_from_path("/a/b/"), "B");
     EXPECT_EQ(document_title_from_path("/a/.bashrc"), ".bashrc");
     EXPECT_EQ(document_title_from_path("/a/---.txt"), "---");

@@ -11,6 +11,9 @@ interface Props {
 }
 export const isAsking = signal(false);
 
+/** A narrow window shows what was opened in the place of what opened it: only who wants it opens it. */
+export const hasRoomBeside = () => matchMedia("(min-width: 769px)").matches;
+
 export function Beside({ name, verbs, onClose, isQuestion, children }: Props) {
   if (isAsking.value && !isQuestion) return null;
   return (

@@ -2,8 +2,10 @@
 import { useSignal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
+import { hasRoomBeside } from "../parts/beside";
 import { longDay, longWeekday, shortDay } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
+import { sentenceWith } from "../parts/found_words";
 import { plain, Quote } from "../parts/quote";
 import { nameOf } from "../parts/sources";
 import type { ChatCitation } from "../program_types";
@@ -17,7 +19,10 @@ const LONGEST_LARGE = 180; // characters that one still takes in at a glance
 export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) {
   const { question, text, citations, isWriting, problem, shown } = exchange;
   const cited = shown?.layout === "text" ? citedIn(text, citations) : [];
-  const places = citations.map((citation, index) => ({ citation, text: shown?.quotes[index]?.text ?? "" }));
+  const places = citations.map((citation, index) => {
+    const quote = shown?.quotes[index]?.text ?? "";
+    return { citation, text: withoutName(quote, nameOf(citation)) };
+  });
   const open = (index: number) => {
     const citation = citations.find((one) => one.citationIndex === index);
     if (citation) openSource(citation);
@@ -29,8 +34,9 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
     if (isLast && section.current) heightBefore.current = makeRoom(section.current, heightBefore.current);
   }, [isLast, isWriting, text]);
   useLayoutEffect(() => {
-    if (isLast && cited.length > 0) open(cited[0].citationIndex);
-    if (isLast && shown?.layout === "places") openPlace(places[0]);
+    if (!isLast || !hasRoomBeside()) return;
+    if (cited.length > 0) open(cited[0].citationIndex);
+    if (shown?.layout === "places") openPlace(places[0]);
   }, [isLast, isWriting]);
 
   return (
@@ -52,7 +58,9 @@ export function Answer({ isLast, ...exchange }: Exchange & { isLast: boolean }) 
       </div>
       {shown?.layout === "nothing" && <Nothing lacksModel={shown.lacksModel} />}
       {shown?.layout === "times" && <Timeline entries={citations} />}
-      {shown?.layout === "places" && <Places {...{ places, warning: shown.text, verdict: exchange.verdict ?? null }} />}
+      {shown?.layout === "places" && (
+        <Places {...{ places, warning: shown.text, verdict: exchange.verdict ?? null, isLast }} />
+      )}
       {shown?.layout === "text" && (
         <div class={cited.length > 0 && shown.text.split("\n\n")[0].length <= LONGEST_LARGE ? "says" : undefined}>
           <AnswerText text={shown.text} onSource={open} />
@@ -75,14 +83,30 @@ interface Place {
   citation: ChatCitation;
   text: string;
 }
-const openPlace = ({ citation, text }: Place) => openSource(citation, plain(text));
+/** A document often begins with its name, which stands above the quote already. */
+const withoutName = (quote: string, name: string) =>
+  quote.replace(/^(.*)\n\s*/, (line, words) => (plain(words).endsWith(name) ? "" : line));
+
+/** Beside it, the sentence with most of the question's words is marked. */
+function openPlace({ citation, text }: Place) {
+  const words = [...text.matchAll(/<b>(.*?)<\/b>/g)].map(([, word]) => word.toLowerCase());
+  openSource(citation, sentenceWith(plain(text), words) || plain(text));
+}
+
+interface PlacesProps {
+  places: Place[];
+  warning: string;
+  verdict: Verdict;
+  isLast: boolean;
+}
 
 /** What was found, as it stands there. Only a model that has read it says whether it answers. */
-function Places({ places, warning, verdict }: { places: Place[]; warning: string; verdict: Verdict }) {
+function Places({ places, warning, verdict, isLast }: PlacesProps) {
   const MOST_AT_ONCE = 3;
   const showsAll = useSignal(false);
   const shown = showsAll.value ? places : places.slice(0, MOST_AT_ONCE);
   const more = places.length - shown.length;
+  const lacksModel = isLast && !verdict; // said once
   return (
     <>
       {warning && <p role="alert">{warning}</p>}
@@ -109,7 +133,7 @@ function Places({ places, warning, verdict }: { places: Place[]; warning: string
           </li>
         ))}
       </ul>
-      {(more > 0 || !verdict) && (
+      {(more > 0 || lacksModel) && (
         <p class="grey">
           {more > 0 && (
             <button
@@ -123,7 +147,7 @@ function Places({ places, warning, verdict }: { places: Place[]; warning: string
             </button>
           )}
           {more > 0 && ". "}
-          {!verdict && (
+          {lacksModel && (
             <>
               With{" "}
               <a class="do" href="#settings">

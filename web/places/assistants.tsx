@@ -1,6 +1,5 @@
 // Which other programs may ask the memory.
 import { signal } from "@preact/signals";
-import { useEffect } from "preact/hooks";
 import { call } from "../program";
 import type { Assistant } from "../program_types";
 
@@ -10,6 +9,8 @@ const problem = signal("");
 export async function loadAssistants() {
   assistants.value = await call("list_assistants");
 }
+
+export const isAnyConnected = () => assistants.value.some(({ connected }) => connected);
 
 async function connect(client: string, connected: boolean) {
   problem.value = "";
@@ -22,9 +23,6 @@ async function connect(client: string, connected: boolean) {
 }
 
 export function Assistants() {
-  useEffect(() => {
-    loadAssistants();
-  }, []);
   if (!assistants.value.length) return null;
   return (
     <section>
@@ -37,7 +35,12 @@ export function Assistants() {
 /** The first start asks this, too. */
 export function AssistantChoices() {
   if (!assistants.value.length)
-    return <p class="grey">Programs that can ask your memory appear in Settings once they are on this machine.</p>;
+    return (
+      <p class="grey">
+        Assistants such as Claude or Cursor can ask your memory. Once one is on this machine, Settings offers to connect
+        it.
+      </p>
+    );
   return (
     <>
       {assistants.value.map(({ client, label, connected }) => (
@@ -55,7 +58,7 @@ export function AssistantChoices() {
           />
           <span>
             {label}
-            <small>{connected ? "Asks from its next start on." : "Found on this machine."}</small>
+            <small>{connected ? "Gets answers from its next start on." : "Found on this machine."}</small>
           </span>
         </label>
       ))}

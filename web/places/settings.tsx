@@ -10,7 +10,7 @@ import { Version } from "../parts/version";
 import { call, listen } from "../program";
 import type { AskKey, AutostartStatus, ByokProviderStatus, LlmSettings, StorageDiagnostics } from "../program_types";
 import { Account } from "./account";
-import { Assistants } from "./assistants";
+import { Assistants, isAnyConnected, loadAssistants } from "./assistants";
 import { CLOUDS, CloudKeys, WhatLeaves } from "./cloud";
 import { hasModel, Judge, lookForModels, ModelInUse, Models } from "./models";
 import { HowItOpens } from "./passphrase";
@@ -35,6 +35,7 @@ export async function loadSettings() {
     call("get_ask_key"),
     lookForModels(),
     loadSharing(false),
+    loadAssistants(),
   ]);
 }
 listen("llm-settings-changed", (now) => {
@@ -84,7 +85,7 @@ export function Settings() {
           <h1>
             {cloud
               ? `Questions go to ${cloud.name}.`
-              : isAnyAsked()
+              : isAnyAsked() || isAnyConnected()
                 ? "Questions stay on this machine."
                 : `${leaving} leaves this machine${sharing.value?.isConfigured ? " unsealed" : ""}.`}
           </h1>
@@ -143,7 +144,7 @@ export function AnswerSources() {
         <ModelInUse settings={now} /> <Opens what={ModelChoice}>{hasModel.value ? "Change" : "Choose one"}</Opens>
       </Source>
       <Source tier="byokCloud" now={now} name="A cloud, with your key">
-        {cloud && hasKey(cloud) && `${cloud.name}. `}
+        {cloud && hasKey(cloud) ? `${cloud.name}. ` : "What you ask leaves this machine. "}
         <Opens what={KeyChoice}>{CLOUDS.some(hasKey) ? "Change" : "Add a key"}</Opens>
       </Source>
     </>

@@ -1,7 +1,8 @@
 // The document that an answer rests on, at the right, with the quote marked.
 import { signal } from "@preact/signals";
-import { useLayoutEffect, useRef } from "preact/hooks";
+import { useLayoutEffect } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
+import { Beside } from "../parts/beside";
 import { longWeekday } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
 import { OpenButton } from "../parts/open_button";
@@ -46,25 +47,20 @@ export async function openSource(citation: ChatCitation, quote = citation.snippe
 }
 
 export function Source({ citation, chunks, marked }: OpenedSource) {
-  const aside = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
-    aside.current?.querySelector("mark")?.scrollIntoView({ block: "center" });
+    document.querySelector("aside mark")?.scrollIntoView({ block: "center" });
   }, [citation]);
   const isSession = citation.sourceKind === "Session";
   const isMeeting = citation.sourceKind === "Meeting";
+  const verbs = isMeeting ? (
+    <button type="button" class="do" onClick={() => openMeeting(citation)}>
+      Open
+    </button>
+  ) : (
+    <OpenButton target={citation.filePathOrUrl} />
+  );
   return (
-    <aside ref={aside} aria-label={citation.title}>
-      <div class="row">
-        <h2>
-          <b>{nameOf(citation)}</b>
-        </h2>
-        <OpenButton target={citation.filePathOrUrl} />
-        {isMeeting && (
-          <button type="button" class="do" onClick={() => openMeeting(citation)}>
-            Open
-          </button>
-        )}
-      </div>
+    <Beside name={nameOf(citation)} verbs={verbs} onClose={closeSource}>
       {isMeeting && <SaidInMeeting {...citation} />}
       {chunks.length === 0 &&
         !isMeeting &&
@@ -75,7 +71,7 @@ export function Source({ citation, chunks, marked }: OpenedSource) {
           <Marked text={readable(chunk.rawText, citation.sourceKind)} marked={marked} />
         </p>
       ))}
-    </aside>
+    </Beside>
   );
 }
 

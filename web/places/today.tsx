@@ -75,6 +75,7 @@ export function Today() {
   const shown = day.value;
   useLayoutEffect(focusPlace, [shown?.timeMs]);
   if (!shown) return <main />;
+  const lastEnd = shown.sessions[0]?.endTime ?? 0;
   return (
     <>
       <main>
@@ -94,6 +95,9 @@ export function Today() {
             {projects.value.map((project) => (
               <Project key={project.name} {...project} />
             ))}
+            <button type="button" class="row do" onClick={() => forgetTime(lastEnd - 3_600_000, lastEnd)}>
+              Forget a time
+            </button>
           </section>
         )}
       </main>
