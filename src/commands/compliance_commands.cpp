@@ -143,23 +143,6 @@ Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
     return receipt;
 }
 
-Result<std::string> export_gdpr_archive(
-    Context const& context, std::optional<std::string> format, std::optional<std::string> vault_id)
-{
-    storage::Storage& storage = context.daemon.storage();
-    VaultId const vault = vault_id ? VaultId(*vault_id) : context.daemon.active_vault_id();
-    TRY(storage.cipher(vault)); // what the archive holds in clear, a locked vault doesn't tell
-    context.daemon.activity().flush();
-    auto const archive = TRY(daemon::compliance::gather_gdpr_export(storage, vault));
-    std::string const asked_for = format.value_or("json");
-    bool const for_people = is_one_of(text::ascii_lower(asked_for), {"markdown", "md"});
-    std::string exported = for_people ? daemon::compliance::build_gdpr_export_report(archive)
-                                      : daemon::compliance::build_gdpr_export_archive(archive);
-    storage::note_audit_event(storage, vault, "DATA_EXPORTED",
-        fmt::format("GDPR Art. 20 export generated in format: {} (sessions: {})", asked_for, archive.total_sessions));
-    return exported;
-}
-
 // Whether backups open on other computers, too. The first one that is to do so needs a passphrase.
 Result<bool> has_backup_passphrase(Context const& context)
 {
@@ -202,6 +185,23 @@ Result<BackupImportReceipt> import_vbz_backup(
 }
 
 } // namespace
+
+Result<std::string> export_gdpr_archive(
+    Context const& context, std::optional<std::string> format, std::optional<std::string> vault_id)
+{
+    storage::Storage& storage = context.daemon.storage();
+    VaultId const vault = vault_id ? VaultId(*vault_id) : context.daemon.active_vault_id();
+    TRY(storage.cipher(vault)); // what the archive holds in clear, a locked vault doesn't tell
+    context.daemon.activity().flush();
+    auto const archive = TRY(daemon::compliance::gather_gdpr_export(storage, vault));
+    std::string const asked_for = format.value_or("json");
+    bool const for_people = is_one_of(text::ascii_lower(asked_for), {"markdown", "md"});
+    std::string exported = for_people ? daemon::compliance::build_gdpr_export_report(archive)
+                                      : daemon::compliance::build_gdpr_export_archive(archive);
+    storage::note_audit_event(storage, vault, "DATA_EXPORTED",
+        fmt::format("GDPR Art. 20 export generated in format: {} (sessions: {})", asked_for, archive.total_sessions));
+    return exported;
+}
 
 void add_compliance_commands(CommandRegistry& commands)
 {

@@ -6,6 +6,7 @@ import os
 import pathlib
 import signal
 import sys
+import time
 
 from desktop import Desktop, Tray, memory_of, missing, processes_of, wait_until
 
@@ -92,6 +93,11 @@ def use_everything(desktop, tray, page):
     wait_until(lambda: desktop.shows(WINDOW) and not desktop.shows(COMPANION))
 
 
+def memory_at_rest(page):
+    time.sleep(15)  # a page that works throws nothing away
+    return memory_of(page.program)
+
+
 with Desktop(sys.argv[1]) as desktop:
     desktop.remember(*DOCUMENTS)
     tray = Tray(desktop)
@@ -100,14 +106,14 @@ with Desktop(sys.argv[1]) as desktop:
     page.click("Next")
     page.click("Skip")
     open_every_document(page)
-    print(memory_of(page.program), "after every document", flush=True)
+    print(memory_at_rest(page), "after every document", flush=True)
     for done in range(0, CALLS, 1000):
         assert page.run(CALL_MANY, 1000) == done + 1000
-    print(memory_of(page.program), f"after {CALLS} calls", flush=True)
+    print(memory_at_rest(page), f"after {CALLS} calls", flush=True)
     for opening in range(1, OPENINGS + 1):
         use_everything(desktop, tray, page)
         if opening % 50 == 0:
-            print(memory_of(page.program), f"after {opening} openings", flush=True)
+            print(memory_at_rest(page), f"after {opening} openings", flush=True)
     assert page.run("return globalThis.lastId") == CALLS  # it is still the same page
 
     # One whose process ends comes back where it was.

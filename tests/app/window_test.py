@@ -1,4 +1,5 @@
 """Uses the real program like a person, on a desktop of its own."""
+import json
 import pathlib
 import subprocess
 import sys
@@ -10,6 +11,7 @@ WINDOW = "Vembra — Personal"
 SPOTLIGHT = "Vembra — Ask"
 ENTER = "\ue007"
 DELETE = "\ue017"
+BACKSPACE = "\ue003"
 ESCAPE = "\ue00c"
 PASSPHRASE = "four ferries at the pier"
 
@@ -141,6 +143,15 @@ with Desktop(sys.argv[1]) as desktop:
     assert "salary" not in str(page.call("get_today_sessions"))
     end(secret)
 
+    # What gets old goes by itself from the day on which its user wants that.
+    page.click("What gets old")
+    page.waits_for("From then on")
+    page.write("Days", BACKSPACE * 3 + "90")
+    page.click("Forget")
+    page.waits_for("older than 90 days")
+    page.click("Keep it")
+    page.find("What gets old")
+
     # Closing the window leaves a button on the desktop, and the icon brings the window back as it was.
     desktop.press("alt+F4")
     wait_until(lambda: desktop.shows("Vembra Companion") and not desktop.shows(WINDOW))
@@ -188,8 +199,7 @@ with Desktop(sys.argv[1]) as desktop:
     page.waits_for("“salary” in the title")
 
     # Without any model a meeting keeps the user's own notes, which answer with their minute.
-    page.click("Meetings")
-    page.write("Start one", ENTER)
+    desktop.press("alt+shift+m")
     page.write("Write a note", "Greta will varnish the oars" + ENTER)
     page.click("End and write the note")
     page.waits_for("Open ends")
@@ -206,6 +216,13 @@ with Desktop(sys.argv[1]) as desktop:
     page.write("Make one", ENTER)
     page.waits_for("documents and all else")
     assert {file.suffix for file in (desktop.home / "Vembra backups").iterdir()} == {".vbz", ".vbzkey"}
+
+    # Other programs get a file that needs neither Vembra nor the passphrase.
+    page.write("For other programs", ENTER)
+    wait_until(lambda: desktop.active() == "Save a copy")
+    desktop.press("Return")
+    page.waits_for("It lies in")
+    assert json.loads((desktop.home / "Vembra.json").read_text())["totalDocuments"] > 0
 
     page.click("Shield")
     tray.choose("Pause Activity Tracking")

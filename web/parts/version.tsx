@@ -42,14 +42,7 @@ export function Version() {
   return (
     <>
       <div class="row">
-        <span>
-          Version {version}
-          {updatedBy === "packageManager" && <small>Your system’s package manager keeps it up to date.</small>}
-          {found && !found.updateAvailable && <small>There is no newer one.</small>}
-          {found?.updateAvailable && !loaded.value && <small>{found.version} is there.</small>}
-          {loaded.value && <small>The newer one lies ready in {loaded.value}.</small>}
-          {problem.value && <small role="alert">{problem.value}</small>}
-        </span>
+        <span>Version {version}</span>
         {updatedBy === "maker" && !isBusy.value && !found && (
           <button type="button" class="do" onClick={look}>
             Look for a newer one
@@ -60,6 +53,11 @@ export function Version() {
             Load it
           </button>
         )}
+        {updatedBy === "packageManager" && <small>Your system’s package manager keeps it up to date.</small>}
+        {found && !found.updateAvailable && <small>There is no newer one.</small>}
+        {found?.updateAvailable && !loaded.value && <small>{found.version} is there.</small>}
+        {loaded.value && <small>The newer one lies ready in {loaded.value}.</small>}
+        {problem.value && <small role="alert">{problem.value}</small>}
       </div>
       {reports.value && <UsageReports {...reports.value} />}
     </>

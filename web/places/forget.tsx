@@ -1,12 +1,13 @@
 // Forgetting asks once, at the right, and says what will be gone before it goes.
 import { signal } from "@preact/signals";
+import type { FunctionComponent } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { Beside, isAsking } from "../parts/beside";
 import { duration, timeOfDay } from "../parts/durations";
 import { Line } from "../parts/line";
 import { number } from "../parts/sizes";
 import { call } from "../program";
-import type { ConnectorStatus, ErasurePreview, PrivacyRule } from "../program_types";
+import type { ConnectorStatus, ErasurePreview, PrivacyRule, VaultProfile } from "../program_types";
 import { place } from "../state";
 import { fileName } from "./day";
 
@@ -15,7 +16,7 @@ interface Wish {
   look: () => Promise<Partial<ErasurePreview>>; // what would be gone
   forget: () => Promise<unknown>;
   remark?: string;
-  hasTimes?: boolean; // which can be changed
+  Choice?: FunctionComponent; // what can still be changed
 }
 const wish = signal<Wish | null>(null);
 const preview = signal<Partial<ErasurePreview> | null>(null);
@@ -117,7 +118,7 @@ function askForTimes() {
     const [hours, minutes = "0"] = typed.split(/[:.]/);
     return new Date(day.value).setHours(Number(hours), Number(minutes), 0, 0);
   });
-  const wanted = { ...purge("Forget a time", { sinceMs, untilMs }), hasTimes: true };
+  const wanted = { ...purge("Forget a time", { sinceMs, untilMs }), Choice: Times };
   if (sinceMs < untilMs) ask(wanted);
   else preview.value = null;
 }
@@ -128,6 +129,42 @@ const Times = () => (
     <Line name="From" text={from} size={5} onWrite={askForTimes} />
     <span class="grey">to</span>
     <Line name="to" text={until} size={5} onWrite={askForTimes} />
+  </div>
+);
+
+/** How long the memory keeps what it notes. */
+export const keepFor = ({ complianceMode, allowCloudLlm }: VaultProfile, retentionDays: number) =>
+  call("update_compliance_settings", { complianceMode, allowCloudLlm, retentionDays });
+
+const days = signal("");
+const ofVault = signal<VaultProfile | null>(null);
+
+/** What gets older than some days goes at once, and later by itself. */
+export function forgetOld(profile: VaultProfile) {
+  ofVault.value = profile;
+  days.value = String(profile.retentionDays || 365);
+  askForDays();
+}
+
+function askForDays() {
+  const profile = ofVault.value;
+  const count = Number(days.value);
+  if (profile && Number.isInteger(count) && count > 0)
+    ask({
+      name: "Forget what gets old",
+      look: () => call("preview_purge", { untilMs: Date.now() - count * 86_400_000 }),
+      forget: () => keepFor(profile, count),
+      remark: "From then on, what gets that old goes by itself.",
+      Choice: Days,
+    });
+  else preview.value = null;
+}
+
+const Days = () => (
+  <div class="row">
+    <span class="grey">After</span>
+    <Line name="Days" text={days} size={5} onWrite={askForDays} />
+    <span class="grey">days</span>
   </div>
 );
 
@@ -175,7 +212,7 @@ export function Forget() {
   const lines = preview.value && linesOf(preview.value);
   return (
     <Beside name={now.name} isQuestion>
-      {now.hasTimes && <Times />}
+      {now.Choice && <now.Choice />}
       {lines && (
         <section aria-live="polite">
           <h2 class="row grey">{lines.length > 0 ? "Will be gone" : "Nothing is kept of it."}</h2>

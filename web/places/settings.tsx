@@ -5,6 +5,7 @@ import { useEffect } from "preact/hooks";
 import { Backups } from "../parts/backup";
 import { Computers, loadSharing, sharing } from "../parts/computers";
 import { close, isAnythingOpen, Opened, Opens, open } from "../parts/opened";
+import { ReadableCopy } from "../parts/readable_copy";
 import { size } from "../parts/sizes";
 import { Version } from "../parts/version";
 import { call, listen } from "../program";
@@ -119,6 +120,7 @@ export function Settings() {
           <HowItOpens />
           <Computers />
           <Backups />
+          <ReadableCopy />
           <Version />
         </section>
       </main>

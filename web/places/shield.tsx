@@ -14,8 +14,9 @@ import type {
   DaemonStatus,
   PrivacyGateSnapshot,
   PrivacyRule,
+  VaultProfile,
 } from "../program_types";
-import { forgetAndKeepOut, forgetEverything, forgetSince } from "./forget";
+import { forgetAndKeepOut, forgetEverything, forgetOld, forgetSince, keepFor } from "./forget";
 import { Organisation } from "./organisation";
 
 export type Mode = Commands["get_content_capture_mode"]["answer"];
@@ -144,10 +145,41 @@ export function Shield() {
           <button type="button" class="row do" onClick={forgetEverything}>
             Everything
           </button>
+          {record.value && <WhatGetsOld {...record.value.vaultProfile} />}
         </section>
       </main>
       {record.value && <TheRecord {...record.value} />}
     </>
+  );
+}
+
+function WhatGetsOld(profile: VaultProfile) {
+  const change = () => forgetOld(profile);
+  if (profile.retentionDays === 0)
+    return (
+      <button type="button" class="row do" onClick={change}>
+        What gets old
+      </button>
+    );
+  return (
+    <div class="row">
+      <span>
+        What is older than {profile.retentionDays === 1 ? "a day" : `${number(profile.retentionDays)} days`} goes by
+        itself
+      </span>
+      <button type="button" class="do" onClick={change}>
+        Change
+      </button>
+      <button
+        type="button"
+        class="do"
+        onClick={async () => {
+          record.value = await keepFor(profile, 0);
+        }}
+      >
+        Keep it
+      </button>
+    </div>
   );
 }
 
@@ -157,6 +189,7 @@ const DONE: Record<string, string> = {
   PRIVACY_RULE_REMOVED: "Something isn’t kept out any more",
   GDPR_ART17_CASCADING_PURGE: "A part was forgotten",
   GDPR_ART17_CRYPTO_SHRED: "Everything was forgotten",
+  RETENTION_TTL_PRUNED: "What was old was forgotten",
   CLOUD_LLM_DISPATCH_APPROVED: "A cloud was asked",
   MCP_TOOL_INVOKED: "An assistant asked",
   DATA_EXPORTED: "All was written to a file",

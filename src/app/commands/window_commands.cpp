@@ -10,10 +10,13 @@
 #include "app/shell/main_thread.h"
 #include "app/shell/shell.h"
 #include "app/start/autostart.h"
+#include "base/path_text.h"
 #include "commands/capture_commands.h"
+#include "commands/compliance_commands.h"
 #include "commands/open_target.h"
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
+#include "platform/files.h"
 
 #include <filesystem>
 #include <fmt/format.h>
@@ -114,6 +117,18 @@ Result<std::optional<std::string>> pick_backup_file(Context const& context)
     return ask_main([&] { return context.shell->choose_backup(); });
 }
 
+// Gives the file that the user has chosen for it; none when they think better of it.
+Result<std::optional<std::string>> save_gdpr_archive(Context const& context, std::string format)
+{
+    std::string const name = format == "markdown" ? "Vembra.md" : "Vembra.json";
+    auto const path = ask_main([&] { return context.shell->choose_new_file(name); });
+    if (!path)
+        return std::nullopt;
+    std::string const archive = TRY(commands::export_gdpr_archive(context, std::move(format), std::nullopt));
+    TRY(platform::replace_file(*path, bytes_of(archive)));
+    return text_of_path(*path);
+}
+
 // The window asks what may be kept until that is answered.
 Result<bool> is_first_start(Context const& context)
 {
@@ -171,6 +186,7 @@ commands::CommandRegistry const& page_commands()
         result.add("hide_spotlight", "Spotlight", {}, hide_spotlight);
         result.add("plugin:dialog|open", "Choose files", {"title", "directory"}, open_file_dialog);
         result.add("pick_backup_file", "File picker", {}, pick_backup_file);
+        result.add("save_gdpr_archive", "GDPR export", {"format"}, save_gdpr_archive);
         result.add("open_target_path_or_url", "Open", {"target"}, open_target_path_or_url);
         result.add("restore_session_context", "Context restore", {"sessionId"}, restore_session_context);
         result.add("is_first_start", "First start", {}, is_first_start);

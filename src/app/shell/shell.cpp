@@ -115,8 +115,12 @@ int Shell::on_state(GdkEventWindowState* event)
 static Owned<GtkFileChooserNative> file_dialog(
     GtkWidget* window, char const* title, GtkFileChooserAction action = GTK_FILE_CHOOSER_ACTION_OPEN)
 {
-    return Owned<GtkFileChooserNative>(
+    Owned<GtkFileChooserNative> dialog(
         gtk_file_chooser_native_new(title, GTK_WINDOW(window), action, nullptr, nullptr));
+    char const* const documents = g_get_user_special_dir(G_USER_DIRECTORY_DOCUMENTS);
+    bool const has_documents = documents && g_file_test(documents, G_FILE_TEST_IS_DIR);
+    gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog.get()), has_documents ? documents : g_get_home_dir());
+    return dialog;
 }
 
 std::optional<std::string> Shell::choose_backup()
@@ -131,6 +135,17 @@ std::optional<std::string> Shell::choose_backup()
     if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(dialog.get())) != GTK_RESPONSE_ACCEPT)
         return std::nullopt;
     return take_text(gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog.get())));
+}
+
+std::optional<std::string> Shell::choose_new_file(std::string const& name)
+{
+    auto const dialog = file_dialog(m_window, "Save a copy", GTK_FILE_CHOOSER_ACTION_SAVE);
+    auto* const chooser = GTK_FILE_CHOOSER(dialog.get());
+    gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
+    gtk_file_chooser_set_current_name(chooser, name.c_str());
+    if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(dialog.get())) != GTK_RESPONSE_ACCEPT)
+        return std::nullopt;
+    return take_text(gtk_file_chooser_get_filename(chooser));
 }
 
 std::vector<std::string> Shell::choose_files(std::string const& title, bool folders)

@@ -31,6 +31,7 @@ public:
     // The files that the user chooses; none when they think better of it.
     std::vector<std::string> choose_files(std::string const& title, bool folders);
     std::optional<std::string> choose_backup();
+    std::optional<std::string> choose_new_file(std::string const& name); // to be written, also over an old one
     void show_state(WorkstreamLoop::Shown const&); // in the tray
 
     // An event for the page in the main window. One that isn't there or still loads gets it as soon as it listens.
