@@ -20,7 +20,7 @@ import type {
   DocumentSearchResult,
   KgEntity,
 } from "../program_types";
-import { keepFresh } from "../state";
+import { focusPlace, keepFresh } from "../state";
 import { fileName } from "./day";
 import { forgetDecision, KeepOut } from "./forget";
 import { GiveToTeam, ReadByOthers } from "./publish";
@@ -143,6 +143,7 @@ export async function add(filePaths: string[]) {
   } finally {
     isAdding.value = false;
     await load();
+    if (document.activeElement === document.body) focusPlace(); // the verb that began it was gone meanwhile
   }
 }
 /** A text, or the text in a picture. */
