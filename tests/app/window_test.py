@@ -221,8 +221,9 @@ with Desktop(sys.argv[1]) as desktop:
     page.write("For other programs", ENTER)
     wait_until(lambda: desktop.active() == "Save a copy")
     desktop.press("Return")
-    page.waits_for("It lies in")
-    assert json.loads((desktop.home / "Vembra.json").read_text())["totalDocuments"] > 0
+    copy = desktop.home / "Vembra.json"
+    wait_until(copy.exists)
+    assert json.loads(copy.read_text())["totalDocuments"] > 0
 
     page.click("Shield")
     tray.choose("Pause Activity Tracking")

@@ -2,7 +2,7 @@
 import { signal } from "@preact/signals";
 import { useLayoutEffect } from "preact/hooks";
 import { AnswerText } from "../parts/answer_text";
-import { Beside } from "../parts/beside";
+import { Beside, hasRoomBeside } from "../parts/beside";
 import { longWeekday } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
 import { OpenButton } from "../parts/open_button";
@@ -60,7 +60,7 @@ export function Source({ citation, chunks, marked }: OpenedSource) {
     <OpenButton target={citation.filePathOrUrl} />
   );
   return (
-    <Beside name={nameOf(citation)} verbs={verbs} onClose={closeSource}>
+    <Beside name={nameOf(citation)} verbs={verbs} onClose={hasRoomBeside() ? undefined : closeSource}>
       {isMeeting && <SaidInMeeting {...citation} />}
       {chunks.length === 0 &&
         !isMeeting &&
