@@ -69,6 +69,7 @@ void search_plainly(storage::Storage& storage, std::string_view question)
 void measure(storage::Storage& storage, Kind const& kind)
 {
     std::mt19937 random(7);
+    std::mt19937 random_for_plain(8); // other words, or it would find the index's pages read already
     std::vector<int64_t> times;
     std::vector<int64_t> plain_times;
     std::map<std::string, int64_t> stages;
@@ -85,8 +86,10 @@ void measure(storage::Storage& storage, Kind const& kind)
         int64_t const end = system_clock().monotonic_ns();
         stages["answer"] += end - retrieved;
         times.push_back(end - start);
-        search_plainly(storage, question);
-        plain_times.push_back(system_clock().monotonic_ns() - end);
+        std::string const other = kind.ask(random_for_plain);
+        int64_t const plain_start = system_clock().monotonic_ns();
+        search_plainly(storage, other);
+        plain_times.push_back(system_clock().monotonic_ns() - plain_start);
     }
     std::ranges::sort(times);
     std::ranges::sort(plain_times);
