@@ -52,8 +52,8 @@ TEST(DocumentCommands, store_list_and_search_a_file)
     std::string const quick = call("answer_quickly", R"({"question": "what do roses need", "limit": 3})").value();
     EXPECT_NE(quick.find(R"("snippet":"<b>Roses</b> <b>need</b> water every morning.")"), std::string::npos) << quick;
     std::string const context = call("retrieve_cognitive_context", R"({"query": "what do roses need"})").value();
-    EXPECT_NE(context.find(R"("graphEntities":[],"tdRrfScores":[{"itemId":"documentchunk:)"), std::string::npos)
-        << context;
+    EXPECT_NE(context.find(R"("graphEntities":[)"), std::string::npos) << context; // by now it may know the document
+    EXPECT_NE(context.find(R"(],"tdRrfScores":[{"itemId":"documentchunk:)"), std::string::npos) << context;
     std::string const passage = found.substr(
         found.find("chunkId") + 10, found.find("\"", found.find("chunkId") + 10) - found.find("chunkId") - 10);
     std::string const checked = call("verify_grounded_answer",
