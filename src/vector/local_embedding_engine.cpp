@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <fmt/format.h>
+#include <future>
 
 namespace vembra::vector {
 
@@ -190,8 +191,11 @@ Result<std::unique_ptr<LocalEmbeddingEngine::Loaded>> LocalEmbeddingEngine::load
             {std::string(model.name), std::string(model.repository), std::string(model.onnx_file)}));
     }
     size_t const most_tokens = model.most_tokens ? model.most_tokens : m_options.most_tokens;
-    return std::make_unique<Loaded>(Loaded {model, TRY(OnnxModel::load(network_file(folder), model_threads())),
-        TRY(Tokenizer::load(folder / "tokenizer.json", most_tokens))});
+    // Both take long, and the first question waits for them.
+    auto reading = std::async(std::launch::async, Tokenizer::load, folder / "tokenizer.json", most_tokens);
+    OnnxModel network = TRY(OnnxModel::load(network_file(folder), model_threads()));
+    Tokenizer tokenizer = TRY(reading.get());
+    return std::make_unique<Loaded>(Loaded {model, std::move(network), std::move(tokenizer)});
 }
 
 Result<Int8Embedding> LocalEmbeddingEngine::embed_question(std::string_view question)
