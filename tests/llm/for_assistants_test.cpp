@@ -45,15 +45,16 @@ TEST(ForAssistants, tell_nothing_twice)
             "[3] firefox - Slate prices (2026-02-03 12:00, 2026-02-04 12:00) https://slate.example"));
 }
 
-// Its other words may be those of any text.
-TEST(ForAssistants, get_a_stretch_of_what_holds_little_of_the_question)
+TEST(ForAssistants, get_the_nearest_passages_whole_and_of_others_what_says_most)
 {
     std::string const filling = test::repeated("Words that say nothing. ", 30);
     auto const near = passage(1, "Markdown", "Roof", "/a", filling + "The slate roof of the chapel costs 90.");
-    auto far = passage(2, "Markdown", "Boat", "/b", filling + "The roof of a boat. " + filling);
-    far.chunk_id = "b#7";
-    std::vector<std::string> const texts = written("slate roof chapel", {near, far});
-    EXPECT_THAT(texts[0], testing::EndsWith(near.snippet));
-    EXPECT_THAT(texts[1], StartsWith("[2] (2026-02-03, from_chunk 7) /b\nThe roof of a boat. Words"));
-    EXPECT_LT(texts[1].size(), 200u);
+    auto second = near;
+    second.file_path_or_url = "/b";
+    auto far = passage(3, "Markdown", "Boat", "/c", filling + "The roof of a boat. " + filling);
+    far.chunk_id = "c#7";
+    std::vector<std::string> const texts = written("slate roof chapel", {near, second, far});
+    EXPECT_THAT(texts[1], testing::EndsWith(near.snippet));
+    EXPECT_THAT(texts[2], StartsWith("[3] (2026-02-03, from_chunk 7) /c\nThe roof of a boat. Words"));
+    EXPECT_LT(texts[2].size(), 200u);
 }

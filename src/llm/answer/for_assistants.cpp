@@ -16,12 +16,10 @@ namespace vembra::llm {
 namespace {
 using records::ChatCitation;
 
-// In characters. Chosen by bench/questions: more bytes hold hardly more answers.
-constexpr size_t WHOLE_PASSAGE = 1200;
-constexpr size_t WHOLE_PASSAGES = 2400; // all together
-constexpr size_t STRETCH = 80;
-constexpr size_t SHORT_PART = 300; // holds no more than a sentence or two
-constexpr double NEAR = 0.5; // of what the best passage holds of the question
+// By bench/questions these hold 95 % of the answers that all passages hold, in little more than half of the bytes.
+constexpr size_t WHOLE_PASSAGES = 2;
+constexpr size_t LONGEST_PASSAGE = 1200; // characters
+constexpr size_t STRETCH = 120; // of the others
 
 double weight_of(std::span<storage::QuestionWord const> words, std::span<storage::WordPlace const> places)
 {
@@ -34,13 +32,8 @@ double weight_of(std::span<storage::QuestionWord const> words, std::span<storage
     return weight;
 }
 
-double held(std::span<storage::QuestionWord const> words, ChatCitation const& passage)
-{
-    return weight_of(words, find_words(words, passage.title + "\n" + passage.snippet));
-}
-
 // Begins with the last sentence that holds most of the question: what follows it tells more than what stands before.
-std::string stretch_of(std::span<storage::QuestionWord const> words, std::string_view text, size_t characters)
+std::string stretch_of(std::span<storage::QuestionWord const> words, std::string_view text)
 {
     auto const places = find_words(words, text);
     size_t best = 0;
@@ -54,13 +47,13 @@ std::string stretch_of(std::span<storage::QuestionWord const> words, std::string
         auto const last = std::find_if(first, places.end(), [&](auto const& place) { return place.at >= end; });
         if (double const weight = weight_of(words, {first, last}); weight > 0 && weight >= most) {
             most = weight;
-            bool const is_far = first->at - begin > characters / 2; // in a long one
+            bool const is_far = first->at - begin > STRETCH / 2; // in a long one
             best = is_far ? first->at : begin;
         }
         first = last;
     }
     std::string_view const rest = text::trim(text.substr(best));
-    std::string_view const part = text::first_chars(rest, characters);
+    std::string_view const part = text::first_chars(rest, STRETCH);
     if (part.size() == rest.size())
         return std::string(part);
     return fmt::format("{}...", text::trim_end(part.substr(0, part.find_last_of(" \n"))));
@@ -128,14 +121,10 @@ std::string_view told_place(std::optional<std::string> const& locator_label)
 std::vector<std::string> write_for_assistants(
     std::span<storage::QuestionWord const> words, std::span<ChatCitation const> passages, TimeZone const& zone)
 {
-    double most_held = 0;
-    for (ChatCitation const& passage : passages)
-        most_held = std::max(most_held, held(words, passage));
-
     std::vector<Entry> entries;
     std::map<std::string, size_t> windows;
     std::map<std::string_view, std::set<std::string>> told; // of each document
-    size_t room = WHOLE_PASSAGES;
+    size_t texts_told = 0;
     for (ChatCitation const& passage : passages) {
         if (is_one_of(passage.source_kind, {"Session", "FocusBlock"})) { // their text says what stands around it
             auto const [known, is_new] =
@@ -146,17 +135,14 @@ std::vector<std::string> write_for_assistants(
             entries[known->second].notes.push_back(time_of_window(passage, zone));
             continue;
         }
-        bool const is_near = told.empty() || held(words, passage) >= NEAR * most_held;
-        size_t const length = is_near ? std::clamp(room, STRETCH, WHOLE_PASSAGE) : STRETCH;
         std::string const text = without_trails(passage.snippet);
         std::string const part = under_columns(passage,
-            length < SHORT_PART ? stretch_of(words, text, length)
-                                : storage::Excerpts(words, length).next(text, 0, {}).value_or(""));
-        room -= std::min(room, text::char_len(part));
+            ++texts_told > WHOLE_PASSAGES ? stretch_of(words, text)
+                                          : storage::Excerpts(words, LONGEST_PASSAGE).next(text, 0, {}).value_or(""));
         Entry& entry = entries.emplace_back(Entry {passage, {date_of(passage, zone)}});
         // The newest of several versions is marked with its date, which stands here already.
         std::string place = text::replace_all(told_place(passage.locator_label), " • " + entry.notes[0], "");
-        if (!place.empty() && !tells(part, place))
+        if (!place.empty() && !tells(passage.title + "\n" + part, place))
             entry.notes.push_back(std::move(place));
         size_t const chunk = passage.chunk_id.value_or("").rfind('#');
         if (part.size() < passage.snippet.size() / 2 && chunk != std::string::npos)

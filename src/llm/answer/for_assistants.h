@@ -13,8 +13,8 @@
 namespace vembra::llm {
 
 // What was found, for an assistant that pays for each byte that it reads: one text for each passage, numbered, with its
-// date and path. The passages that hold most of the question come whole, and of the others a stretch each, with what it
-// takes to read on there. A window that was open several times stands where it is found first.
+// date and path. The nearest passages come whole, and of the others a stretch each, with what it takes to read on
+// there. A window that was open several times stands where it is found first.
 std::vector<std::string> write_for_assistants(
     std::span<storage::QuestionWord const>, std::span<records::ChatCitation const>, TimeZone const&);
 
