@@ -249,12 +249,8 @@ private:
             using enum rag::CragVerdict;
             std::vector<std::string> const for_them =
                 llm::write_for_assistants(result.words, result.passages, TimeZone::local());
-            std::string for_this;
-            for (std::string const& part : for_them) {
-                bytes += part.size() + 2;
-                if (is_of_named_document(part, question.text))
-                    for_this += bare(part);
-            }
+            std::string const told = text::join(for_them, "\n\n");
+            bytes += told.size();
             if (!question.has_answer()) {
                 ++unanswerable;
                 claims += result.evidence.verdict == Correct;
@@ -263,7 +259,7 @@ private:
             ++answerable;
             on_screen += can_be_read;
             for_assistants +=
-                question.path.empty() ? says_answer(for_this, question) : is_answered(question, result.passages);
+                question.path.empty() ? says_answer(bare(told), question) : is_answered(question, result.passages);
             wrongly_denied += result.evidence.verdict == Incorrect;
         }
 

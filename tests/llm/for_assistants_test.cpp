@@ -41,7 +41,7 @@ TEST(ForAssistants, tell_nothing_twice)
     more.locator_label = "Page 2";
     EXPECT_THAT(written("slate roof", {letter, more, window, again}),
         ElementsAre("[1] (2026-02-03) /home/ann/a.eml\nSubject: Slate roof\nIt costs 90 a square metre.",
-            "[2] Slate roof (2026-02-03, Page 2) /home/ann/a.eml\nIda",
+            "[2] in [1] (Page 2)\nIda",
             "[3] firefox - Slate prices (2026-02-03 12:00, 2026-02-04 12:00) https://slate.example"));
 }
 

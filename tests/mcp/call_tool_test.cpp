@@ -109,7 +109,7 @@ TEST_F(CallTool, the_nearest_passages_come_whole_and_of_others_what_says_most)
     EXPECT_LT(found.size(), 4'500u); // of 10,000
     for (int i = 0; i < 8; ++i)
         EXPECT_THAT(found, HasSubstr(fmt::format("town {} has", i)));
-    EXPECT_THAT(found, testing::ContainsRegex("from_chunk 0\\) /home/ann/notes.txt")); // where to read on
+    EXPECT_THAT(found, HasSubstr("in [1] (from_chunk 0)\n")); // where to read on
 }
 
 TEST_F(CallTool, refusals_tell_what_to_change_and_are_not_audited)

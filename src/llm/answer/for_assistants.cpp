@@ -84,12 +84,17 @@ struct Entry {
     ChatCitation const& passage;
     std::vector<std::string> notes; // its times, and where it stands
     std::string text = {};
+    uint64_t earlier = 0; // the number of another passage of this document
 };
 
-// "[2] Lease (2027-02-03, Page 4) /home/ann/house.pdf". A title that the path or the text tells isn't told again.
+// "[2] Lease (2027-02-03, Page 4) /home/ann/house.pdf", and then "[3] in [2] (Page 9)". A title that the path or the
+// text tells isn't told again.
 std::string written(Entry const& entry)
 {
     ChatCitation const& passage = entry.passage;
+    if (entry.earlier)
+        return fmt::format("[{}] in [{}]{}\n{}", passage.citation_index, entry.earlier,
+            entry.notes.empty() ? "" : fmt::format(" ({})", text::join(entry.notes, ", ")), entry.text);
     bool const is_told = tells(passage.file_path_or_url + "\n" + entry.text, passage.title);
     std::string text = fmt::format(
         "[{}] {}({})", passage.citation_index, is_told ? "" : passage.title + " ", text::join(entry.notes, ", "));
@@ -122,13 +127,17 @@ std::vector<std::string> write_for_assistants(
     std::span<storage::QuestionWord const> words, std::span<ChatCitation const> passages, TimeZone const& zone)
 {
     std::vector<Entry> entries;
+    struct Document {
+        uint64_t first_passage;
+        std::set<std::string> lines = {};
+    };
+    std::map<std::string, Document> told;
     std::map<std::string, size_t> windows;
-    std::map<std::string_view, std::set<std::string>> told; // of each document
     size_t texts_told = 0;
     for (ChatCitation const& passage : passages) {
+        std::string const source = passage.title + "\n" + passage.file_path_or_url;
         if (is_one_of(passage.source_kind, {"Session", "FocusBlock"})) { // their text says what stands around it
-            auto const [known, is_new] =
-                windows.emplace(passage.title + "\n" + passage.file_path_or_url, entries.size());
+            auto const [known, is_new] = windows.emplace(source, entries.size());
             std::string const project = passage.project_name.value_or("");
             if (is_new)
                 entries.push_back({passage, {}, tells(passage.title, project) ? "" : "Project: " + project});
@@ -139,16 +148,21 @@ std::vector<std::string> write_for_assistants(
         std::string const part = under_columns(passage,
             ++texts_told > WHOLE_PASSAGES ? stretch_of(words, text)
                                           : storage::Excerpts(words, LONGEST_PASSAGE).next(text, 0, {}).value_or(""));
-        Entry& entry = entries.emplace_back(Entry {passage, {date_of(passage, zone)}});
+        std::string const date = date_of(passage, zone);
+        auto const [known, is_new] = told.emplace(source, Document {passage.citation_index});
+        Entry& entry = entries.emplace_back(Entry {passage, {}});
+        if (is_new)
+            entry.notes.push_back(date);
+        else
+            entry.earlier = known->second.first_passage;
         // The newest of several versions is marked with its date, which stands here already.
-        std::string place = text::replace_all(told_place(passage.locator_label), " • " + entry.notes[0], "");
+        std::string place = text::replace_all(told_place(passage.locator_label), " • " + date, "");
         if (!place.empty() && !tells(passage.title + "\n" + part, place))
             entry.notes.push_back(std::move(place));
         size_t const chunk = passage.chunk_id.value_or("").rfind('#');
         if (part.size() < passage.snippet.size() / 2 && chunk != std::string::npos)
             entry.notes.push_back("from_chunk " + passage.chunk_id->substr(chunk + 1));
-        entry.text =
-            text::trim(rules::scrub_untrusted_directives(without_told_lines(part, told[passage.file_path_or_url])));
+        entry.text = text::trim(rules::scrub_untrusted_directives(without_told_lines(part, known->second.lines)));
     }
 
     std::vector<std::string> texts;
