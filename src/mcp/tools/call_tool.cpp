@@ -187,7 +187,11 @@ Result<std::string> run_tool(ToolCall const& call, std::string_view name)
 Result<std::string> call_tool(
     daemon::DaemonRuntimeState& daemon, std::string_view name, Json const& arguments, Caller const& caller)
 {
-    return run_tool(TRY(open_tool_call(daemon, arguments, caller)), name);
+    auto answer = run_tool(TRY(open_tool_call(daemon, arguments, caller)), name);
+    // The key was called back on the way. Who lends it may do so again, or it is told that the memory is locked.
+    if (!answer && answer.error().code == ErrorCode::Locked)
+        answer = run_tool(TRY(open_tool_call(daemon, arguments, caller)), name);
+    return answer;
 }
 
 } // namespace vembra::mcp::tools
