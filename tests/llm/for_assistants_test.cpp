@@ -56,5 +56,5 @@ TEST(ForAssistants, get_the_nearest_passages_whole_and_of_others_what_says_most)
     std::vector<std::string> const texts = written("slate roof chapel", {near, second, far});
     EXPECT_THAT(texts[1], testing::EndsWith(near.snippet));
     EXPECT_THAT(texts[2], StartsWith("[3] (2026-02-03, from_chunk 7) /c\nThe roof of a boat. Words"));
-    EXPECT_LT(texts[2].size(), 200u);
+    EXPECT_LT(texts[2].size(), 250u);
 }
