@@ -13,6 +13,7 @@
 #include "daemon/care/gdpr_export.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/status.h"
+#include "enterprise/spaces/team_spaces.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
 #include "storage/vaults/archive_keys.h"
@@ -71,11 +72,24 @@ Result<AuditChainVerification> verify_compliance_audit_chain(Context const& cont
     return daemon::compliance::verify_vault_audit_chain(context.daemon.storage(), context.daemon.active_vault_id());
 }
 
+// What concerns the whole memory of a team isn't one member's to decide. Gives a team that nobody shares yet.
+Result<std::optional<enterprise::LocalTeamSpaceRecord>> own_team(storage::Storage& storage, VaultId const& vault)
+{
+    auto team = vault.is_space() ? TRY(enterprise::get_team_space(storage, vault.body())) : std::nullopt;
+    if (team && team->control_plane_url)
+        return fail(ErrorCode::Invalid,
+            fmt::format("The memory of '{}' belongs to the whole team. What you forget there one by one goes from "
+                        "everybody.",
+                team->display_name));
+    return team;
+}
+
 Result<ComplianceStatusSnapshot> update_compliance_settings(
     Context const& context, ComplianceMode mode, uint32_t retention_days, bool allow_cloud_llm)
 {
     daemon::DaemonRuntimeState& daemon = context.daemon;
     VaultId const vault = daemon.active_vault_id();
+    TRY(own_team(daemon.storage(), vault));
     daemon.activity().flush();
     TRY(daemon::compliance::update_compliance_policy(
         daemon.storage(), vault, mode, retention_days, allow_cloud_llm && mode != ComplianceMode::HipaaStrict));
@@ -130,15 +144,20 @@ Result<storage::ErasurePreview> preview_purge(Context const& context, std::optio
 Result<GdprPurgeReceipt> crypto_shred_memory(Context const& context)
 {
     VaultId const vault = context.daemon.active_vault_id();
+    storage::Storage& storage = context.daemon.storage();
+    auto const team = TRY(own_team(storage, vault));
     let_go_of_work(context.daemon, is_any);
-    auto shredded = storage::crypto_shred(context.daemon.storage(), vault);
+    auto shredded = storage::crypto_shred(storage, vault);
+    if (shredded && team) // nobody else could give it a new key
+        TRY(enterprise::upsert_team_space(storage,
+            {team->tenant_id, team->space_id, team->slug, team->display_name, team->role, team->compliance_mode}));
     context.daemon.lock_left_vaults(); // the user may have switched meanwhile
     (void)context.daemon.load_vault_again(); // with its new key; a vault may be left without one
     context.daemon.activity().forget(is_any); // those that began meanwhile are gone, too
     auto receipt = TRY(std::move(shredded));
-    TRY(connectors::forget_events(context.daemon.storage(), vault, [](auto const&) { return true; }));
+    TRY(connectors::forget_events(storage, vault, [](auto const&) { return true; }));
     tell_of_erasure(context);
-    if (auto const state = daemon::vault_state(context.daemon.storage(), context.daemon.active_vault()))
+    if (auto const state = daemon::vault_state(storage, context.daemon.active_vault()))
         context.emit("vault-state-changed", *state); // no passphrase lies on the new key
     return receipt;
 }

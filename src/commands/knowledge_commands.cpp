@@ -88,6 +88,15 @@ Result<void> delete_decision(Context const& context, std::string id)
     return {};
 }
 
+Result<void> delete_document(Context const& context, std::string artifact_id)
+{
+    storage::Storage& storage = context.daemon.storage();
+    VaultId const vault = context.daemon.active_vault_id();
+    if (!TRY(storage::forget_record(storage, vault, storage::RecordKind::Document, artifact_id)))
+        return fail(ErrorCode::NotFound, "There is no such document in this vault");
+    return {};
+}
+
 Result<std::vector<records::ProjectRecord>> get_tracked_projects(Context const& context)
 {
     context.daemon.activity().flush();
@@ -127,6 +136,7 @@ void add_knowledge_commands(CommandRegistry& commands)
     commands.add(
         "record_decision", "Record decision", {"projectName", "title", "content", "category", "tags"}, record_decision);
     commands.add("delete_decision", "Delete decision", {"id"}, delete_decision);
+    commands.add("delete_document", "Delete document", {"artifactId"}, delete_document);
     commands.add("get_tracked_projects", "Tracked projects", {}, get_tracked_projects);
     for (std::string_view const name : {"reanalyze_project_intelligence", "analyze_workspace_intelligence"})
         commands.add(name, "Workspace intelligence persist", {"projectName"}, analyze_workspace_intelligence);

@@ -94,6 +94,7 @@ TEST_F(LegalHold, stops_every_way_of_erasing)
 {
     std::vector<WayOfErasing> const ways = {
         {"delete_decision", R"({"id":"decision"})"},
+        {"delete_document", R"({"artifactId":"document"})"},
         {"delete_chat_thread", R"({"threadId":"thread"})"},
         {"delete_meeting", R"({"meetingId":"meeting"})"},
         {"a privacy rule", "", [&] { return purge_what_a_rule_keeps_out(storage(), {"editor"}).map([](uint64_t) {}); }},

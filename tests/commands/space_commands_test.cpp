@@ -128,7 +128,8 @@ TEST_F(TeamOfTwo, share_a_document_that_one_of_them_published)
 
     // Whoever deletes it there takes it from everybody, and from the organisation's search.
     ben.turn_to("space:mast");
-    ben.call("gdpr_purge_data");
+    Json const copy = ben.call("get_recent_document_artifacts", {{"limit", 10}})[0];
+    EXPECT_EQ(ben.call("delete_document", {{"artifactId", copy["artifactId"]}}), Json());
     ASSERT_TRUE(ben.call("trigger_sync_now").is_object());
     ann.turn_to("space:mast");
     ASSERT_TRUE(ann.call("trigger_sync_now").is_object());
@@ -216,17 +217,40 @@ TEST_F(TeamOfTwo, keep_nothing_of_a_document_as_it_was_before_it_was_edited)
     }
 }
 
+TEST_F(TeamOfTwo, lose_nothing_by_what_one_of_them_keeps_out)
+{
+    std::string const plan = ann.keep("plan.txt", "The mast is painted in May.");
+    ASSERT_TRUE(ann.call("publish_item_to_team_space", item("document", plan)).is_object());
+    ann.turn_to("space:mast");
+    ann.keep("search.md", "# Search\n\nWho looks for a boat asks Carla."); // called like a window of the system
+    ann.call("trigger_sync_now");
+    ben.turn_to("space:mast");
+    ben.call("trigger_sync_now");
+    ASSERT_EQ(ben.call("get_recent_document_artifacts", {{"limit", 10}}).size(), 2u);
+
+    ben.call("add_privacy_rule", {{"kind", "titleKeyword"}, {"pattern", "plan"}, {"purgeExisting", true}});
+    EXPECT_THAT(ben.call("crypto_shred_memory"), HasSubstr("belongs to the whole team"));
+    EXPECT_THAT(ben.call("update_compliance_settings",
+                    {{"complianceMode", "standard"}, {"retentionDays", 1}, {"allowCloudLlm", true}}),
+        HasSubstr("belongs to the whole team"));
+    ben.daemon->storage().do_upkeep();
+    ben.call("trigger_sync_now");
+    ann.call("trigger_sync_now");
+    for (Computer* const computer : {&ann, &ben})
+        EXPECT_EQ(computer->call("get_recent_document_artifacts", {{"limit", 10}}).size(), 2u);
+}
+
 // Each text that reaches the others was shown.
 TEST_F(TeamOfTwo, are_told_what_the_preview_shows)
 {
     ann.call("record_decision",
         {{"title", "Paint"}, {"content", "The mast becomes green."}, {"projectName", "Boat"}, {"tags", {"ferry"}}});
-    auto const page = daemon::keep_clip(*ann.daemon,
-        {.canonical_url = "https://wiki.example/boats/7?token=1234",
-            .title = "Boats",
-            .extracted_text = "Ask Carla about the varnish."});
-    Json const given[] = {
-        item("decision", ann.call("list_decisions", {{"limit", 1}})[0]["id"]), item("document", page->artifact_id)};
+    std::vector<Json> given = {item("decision", ann.call("list_decisions", {{"limit", 1}})[0]["id"])};
+    for (char const* const clip : {"Ask Carla about the varnish.", "The sails are in the boat house."})
+        given.push_back(item("document",
+            daemon::keep_clip(*ann.daemon,
+                {.canonical_url = "https://wiki.example/boats/7?token=1234", .title = "Boats", .extracted_text = clip})
+                ->artifact_id));
     std::string shown;
     for (Json const& each : given) {
         shown += ann.call("preview_publishing", each).dump();
@@ -236,8 +260,9 @@ TEST_F(TeamOfTwo, are_told_what_the_preview_shows)
         EXPECT_THAT(shown, HasSubstr(text));
     ben.turn_to("space:mast");
     ben.call("trigger_sync_now");
-    Json const document = ben.call("get_recent_document_artifacts", {{"limit", 10}})[0];
-    EXPECT_EQ(document["filePathOrUrl"], "https://wiki.example/boats/7");
+    Json const documents = ben.call("get_recent_document_artifacts", {{"limit", 10}});
+    ASSERT_EQ(documents.size(), 2u);
+    EXPECT_EQ(documents[0]["filePathOrUrl"], "https://wiki.example/boats/7");
 }
 
 TEST_F(TeamOfTwo, read_only_where_one_may_not_write)
@@ -316,6 +341,10 @@ TEST(TeamSpaceCommands, need_no_organisation)
     Json const receipt = ann.call("publish_item_to_team_space", arguments);
     EXPECT_EQ(receipt["syncedToControlPlane"], false);
     EXPECT_EQ(receipt["segmentId"], nullptr);
+    ann.turn_to("space:" + made["spaceId"].get<std::string>());
+    EXPECT_TRUE(ann.call("crypto_shred_memory")["cryptoShredded"]);
+    EXPECT_EQ(ann.call("list_decisions", {{"limit", 10}}), Json::array());
+    EXPECT_TRUE(ann.call("record_decision", {{"title", "Sails"}, {"content", "They stay white."}}).is_object());
     EXPECT_EQ(ann.call("invite_team_space_member", {{"spaceId", "x"}, {"email", "b@c"}, {"role", "member"}}),
         "Enterprise Control Plane URL is not configured");
     EXPECT_EQ(server.server().requests(), 0);

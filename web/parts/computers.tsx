@@ -71,12 +71,12 @@ const CLOUD_NAMES: Partial<Record<SyncConfiguration["provider"], string>> = {
 function place({ provider, customCloudFolder, localBackupDir, webdavUrl, s3Bucket, s3Endpoint }: SyncConfiguration) {
   const cloud = CLOUD_NAMES[provider];
   if (cloud) return customCloudFolder ? `in ${cloud}, by its folder ${customCloudFolder}` : `in ${cloud}`;
-  if (provider === "enterpriseMesh") return "by way of their organisation";
   if (provider === "webDav") return `on ${webdavUrl}`;
   if (provider === "s3") return `in ${s3Bucket} on ${s3Endpoint}`;
   return `in the folder ${localBackupDir ?? clouds.value?.defaultLocalVaultPath ?? ""}`;
 }
 
+const isOfTeam = ({ config }: SyncStatusSnapshot) => config.provider === "enterpriseMesh";
 const others = ({ peerDevices }: SyncStatusSnapshot) => peerDevices.filter((one) => !one.isCurrentDevice);
 
 export function Computers() {
@@ -92,9 +92,11 @@ export function Computers() {
   const isReady = now.neededPassphrase === "none";
   return (
     <div class="row">
-      {!isReady || !count
-        ? "Not shared with another computer yet"
-        : `Shared with ${count === 1 ? "another computer" : `${count} other computers`}`}
+      {isOfTeam(now)
+        ? "Shared with its team"
+        : !isReady || !count
+          ? "Not shared with another computer yet"
+          : `Shared with ${count === 1 ? "another computer" : `${count} other computers`}`}
       <small>
         {isReady ? <Pending {...now} /> : "A passphrase is missing."}{" "}
         <Opens what={OtherComputers}>{isReady ? "Show how" : "Type it"}</Opens>
@@ -128,7 +130,7 @@ function OtherComputers() {
   const now = sharing.value;
   if (!now || !clouds.value) return null;
   return (
-    <Beside name="Your computers" onClose={close}>
+    <Beside name={isOfTeam(now) ? "The team’s computers" : "Your computers"} onClose={close}>
       {choice.value === "webDav" ? (
         <WebDav {...now.config} />
       ) : choice.value === "s3" ? (
@@ -306,16 +308,22 @@ function S3({ s3Endpoint, s3Bucket, s3Region, s3AccessKeyId }: SyncConfiguration
 
 function Shared(now: SyncStatusSnapshot) {
   if (now.neededPassphrase !== "none") return <Passphrase {...now} />;
-  const isOfTeam = now.config.provider === "enterpriseMesh";
   return (
     <>
-      <p>They share this memory {place(now.config)}. Whoever looks there sees sealed files.</p>
+      {isOfTeam(now) ? (
+        <p>
+          The team shares this memory by way of its organisation. That can read what its members have given out of their
+          own memories, and sees nothing but sealed files of all else.
+        </p>
+      ) : (
+        <p>They share this memory {place(now.config)}. Whoever looks there sees sealed files.</p>
+      )}
       <ul>
         {now.peerDevices.map((one) => (
           <Computer key={one.deviceId} {...one} />
         ))}
       </ul>
-      {!others(now).length && !isOfTeam && (
+      {!others(now).length && !isOfTeam(now) && (
         <p class="grey">On the other computer, open Settings and choose the same place.</p>
       )}
       <p>
@@ -328,7 +336,7 @@ function Shared(now: SyncStatusSnapshot) {
             Exchange now
           </button>
         )}
-        {!isOfTeam && (
+        {!isOfTeam(now) && (
           <>
             <button
               type="button"
@@ -345,7 +353,7 @@ function Shared(now: SyncStatusSnapshot) {
           </>
         )}
       </div>
-      {!isOfTeam && <p class="grey">Who stops sharing keeps on this computer all that is here now.</p>}
+      {!isOfTeam(now) && <p class="grey">Who stops sharing keeps on this computer all that is here now.</p>}
       <When {...now.config} />
     </>
   );

@@ -9,7 +9,9 @@ import { number } from "../parts/sizes";
 import { call } from "../program";
 import type { ConnectorStatus, ErasurePreview, PrivacyRule, VaultProfile } from "../program_types";
 import { place } from "../state";
+import { session } from "./account";
 import { fileName } from "./day";
+import { openTeam } from "./teams";
 
 interface Wish {
   name: string;
@@ -53,10 +55,17 @@ async function forget({ forget }: Wish) {
   isForgetting.value = false;
 }
 
+function fromAll() {
+  const team = openTeam();
+  if (team)
+    return `It goes from ${team.role === "viewer" ? "this computer only" : `everybody in “${team.displayName}”`}.`;
+}
+
 const purge = (name: string, chosen: { sinceMs?: number; untilMs?: number; projectName?: string }): Wish => ({
   name,
   look: () => call("preview_purge", chosen),
   forget: () => call("gdpr_purge_data", chosen),
+  remark: fromAll(),
 });
 
 export const forgetProject = (projectName: string) => ask(purge(`Forget “${projectName}”?`, { projectName }));
@@ -74,6 +83,18 @@ export const forgetDecision = (id: string, title: string) =>
     name: `Forget “${title}”?`,
     look: async () => ({ decisions: 1 }),
     forget: () => call("delete_decision", { id }),
+    remark: fromAll(),
+  });
+interface Forgettable {
+  artifactId: string;
+  title: string;
+}
+const forgetDocument = ({ artifactId, title }: Forgettable) =>
+  ask({
+    name: `Forget “${title}”?`,
+    look: async () => ({ documents: [title] }),
+    forget: () => call("delete_document", { artifactId }),
+    remark: fromAll(),
   });
 
 export const forgetMeeting = (meetingId: string, title: string) =>
@@ -185,8 +206,20 @@ function linesOf(gone: Partial<ErasurePreview>) {
   ];
 }
 
+interface Noticed {
+  target: string | null;
+  program: string | null;
+  document?: Forgettable;
+}
 /** What stood in a window can be kept out by its file or its site, or with all that its program shows. */
-export function KeepOut({ target, program }: { target: string | null; program: string | null }) {
+export function KeepOut({ target, program, document }: Noticed) {
+  if (document && session.value?.activeVaultId.startsWith("space:"))
+    // what others gave lies nowhere here
+    return (
+      <button type="button" class="row do" onClick={() => forgetDocument(document)}>
+        Forget
+      </button>
+    );
   const ways: [PrivacyRule["kind"], string][] = [];
   if (target?.startsWith("http")) ways.push(["urlDomain", new URL(target).hostname]);
   else if (target) ways.push(["titleKeyword", fileName(target)]);

@@ -33,8 +33,8 @@ const PAUSE_MS = 120; // in typing
 type Dated = DocumentArtifact & { dateMs: number };
 
 export const documents = signal<Dated[] | null>(null);
-export const keepsNothing = computed(() => documents.value?.length === 0);
 const decisions = signal<DecisionOrNote[]>([]);
+export const keepsNothing = computed(() => documents.value?.length === 0 && decisions.value.length === 0);
 const people = signal<KgEntity[]>([]);
 
 const filter = signal("");
@@ -360,7 +360,7 @@ function OpenedDocument({ document, chunks, chunkId, holders }: Opened) {
         </p>
       ))}
       <GiveToTeam itemKind="document" itemId={document.artifactId} />
-      <KeepOut target={document.filePathOrUrl} program={document.appName ?? null} />
+      <KeepOut target={document.filePathOrUrl} program={document.appName ?? null} document={document} />
     </Beside>
   );
 }

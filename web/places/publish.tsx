@@ -6,7 +6,7 @@ import { call } from "../program";
 import type { Commands, PublishingPreview, PublishToSpaceReceipt } from "../program_types";
 import { place } from "../state";
 import { session } from "./account";
-import { teams } from "./teams";
+import { openTeam, teams } from "./teams";
 
 interface Item {
   itemKind: Commands["preview_publishing"]["arguments"]["itemKind"];
@@ -53,7 +53,7 @@ async function publish({ digest }: PublishingPreview) {
       shownDigest: digest,
     });
   } catch (error) {
-    problem.value = `Nobody has got it. ${(error as Error).message}`;
+    problem.value = `It isn’t given. ${(error as Error).message}`;
   }
   isOnItsWay.value = false;
 }
@@ -78,8 +78,10 @@ export function GiveToTeam(given: Item) {
 
 /** In a team's own memory: what one adds there needs no other step to be read. */
 export function ReadByOthers() {
-  const team = spaces.value.find(({ spaceId }) => `space:${spaceId}` === session.value?.activeVaultId);
-  if (!team?.controlPlaneUrl) return null;
+  const team = openTeam();
+  if (!team) return null;
+  if (team.role === "viewer")
+    return <p class="grey">You only read in “{team.displayName}”: what you add here stays on this computer.</p>;
   return (
     <p class="grey">
       Everybody in “{team.displayName}” gets the documents that you add here and what you decide. What you ask and copy

@@ -42,9 +42,12 @@ async function attempt(work: () => Promise<string>) {
 const ROLES: Record<LocalTeamSpaceRecord["role"], string> = {
   viewer: "You read there",
   member: "You read and write there",
-  admin: "You decide who reads and writes there",
+  admin: "You decide who reads and writes there.",
 };
 
+/** The one whose memory is open, unless nobody shares it. */
+export const openTeam = () =>
+  teams.value.find((team) => team.controlPlaneUrl && `space:${team.spaceId}` === session.value?.activeVaultId);
 export const givesToTeams = () => teams.value.some((team) => team.controlPlaneUrl && team.role !== "viewer");
 
 export function Teams() {

@@ -6,6 +6,7 @@
 #include "crypto/hash.h"
 #include "crypto/labels.h"
 #include "enterprise/spaces/team_spaces.h"
+#include "ingestor/document_file.h"
 #include "ingestor/passages.h"
 #include "protocol/vbz.h"
 #include "records/record.h"
@@ -326,9 +327,11 @@ Result<void> Publishing::copy_document()
             .index = passage.chunk_index});
 
     DocumentArtifact copy;
-    // A file that was edited is another document in the personal vault, at the same place.
+    // Files are known by what they say: one that was edited is another document in the personal vault, at the same
+    // place. Of a page there may be several clips.
     std::string const& place = document->file_path_or_url;
-    copy.artifact_id = TRY(id_in_space(place.empty() ? m_item.id : place));
+    bool const is_file = m_item.id == ingestor::document_id(document->content_blake3);
+    copy.artifact_id = TRY(id_in_space(is_file ? place : m_item.id));
     copy.vault_id = vault().text();
     copy.source_kind = document->source_kind;
     copy.title = redacted(document->title);
@@ -494,10 +497,13 @@ Result<std::string> Publishing::give(ControlPlane const& control_plane) const
     // It isn't in the space before it has arrived: the next round would bring it to the team all the same.
     auto const kept = answer ? keep() : Result<void>(fail(answer.error()));
     if (!kept) {
-        if (auto const taken = take_back(control_plane); !taken)
-            log::warn("team_spaces", "What wasn't published may lie at the control plane until the next round: {}",
-                taken.error().message);
-        return fail(kept.error());
+        auto const taken = take_back(control_plane);
+        if (taken)
+            return fail(kept.error());
+        log::warn("team_spaces", "What wasn't published may lie at the control plane until the next round: {}",
+            taken.error().message);
+        return fail(kept.error().code,
+            kept.error().message + ". Should it have arrived all the same, it is taken back with the next round.");
     }
     auto const noted = change_published(m_storage, m_space.space_id, [&](PublishedFiles& files) {
         for (PublishedFile& file : files) {

@@ -170,6 +170,8 @@ Result<void> remove_noise(Connection& db, Noise const& noise, Deletion const& de
 Result<void> purge_noisy_telemetry_and_assets(Storage& storage)
 {
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        if (vault.is_space()) // nothing comes there by itself, and it would go from the whole team
+            continue;
         // Nearly every start finds nothing, and then needs no lock.
         if (!TRY(storage.read(vault, was_searched)))
             TRY(storage.write(vault, search_for_the_first_time));

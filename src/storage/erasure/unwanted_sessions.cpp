@@ -77,6 +77,8 @@ static Result<uint64_t> purge(Storage& storage, rules::PublishedPrivacyRule cons
 {
     uint64_t all = 0;
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        if (vault.is_space()) // what one keeps out of one's own memory stays with the team
+            continue;
         if (TRY(storage.read_system([&](Connection& system) { return is_legal_hold_active(system, vault); })))
             continue;
         ColumnCipher const cipher = TRY(storage.cipher(vault));
