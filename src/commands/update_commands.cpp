@@ -1,6 +1,7 @@
 #include "commands/update_commands.h"
 
 #include "base/path_text.h"
+#include "base/version.h"
 #include "commands/registry.h"
 #include "daemon/care/usage_reports.h"
 #include "daemon/runtime/runtime_state.h"
@@ -22,7 +23,7 @@ records::EnumTexts const& texts_of(UpdatedBy)
 }
 
 struct ProgramVersion {
-    std::string version {updater::VERSION};
+    std::string version {VERSION};
     UpdatedBy updated_by = UpdatedBy::Nobody;
 
     static records::RecordTable const& record()
@@ -36,7 +37,7 @@ struct ProgramVersion {
 
 updater::UpdateSource maker()
 {
-    return {.portal = net::account_api_base_url(net::Endpoints())};
+    return {net::maker().update_domain, net::maker().update_key, net::account_api_base_url(net::Endpoints())};
 }
 
 updater::Installation installation(Context const& context)

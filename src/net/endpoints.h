@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/result.h"
+#include "net/maker.h"
 
 #include <functional>
 #include <memory>
@@ -45,8 +46,8 @@ struct Endpoints {
     std::string microsoft_login = "https://login.microsoftonline.com";
     std::string email_service = "https://api.resend.com"; // sends codes to who signs in with an e-mail address
 
-    // The maker's own sites. They are named by the build that is published; without them nothing is asked there.
-    std::string account_portal;
+    // The maker's own sites; without them nothing is asked there.
+    std::string account_portal = maker().portal;
     std::string maker_releases;
 };
 

@@ -3,6 +3,7 @@
 #include "base/identifiers.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "net/http_client.h"
 #include "net/url.h"
 #include "platform/files.h"

@@ -19,9 +19,7 @@ class RecordTable;
 // ready in a folder. Nothing here runs it.
 namespace vembra::updater {
 
-constexpr std::string_view VERSION = "0.1.0";
-
-// Who makes the program. The build that is published names them; without them nobody is asked.
+// Who makes the program. Without a domain nobody is asked.
 struct UpdateSource {
     std::string domain; // all that is loaded comes from its hosts
     std::string public_key;

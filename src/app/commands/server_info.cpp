@@ -1,6 +1,7 @@
 #include "app/commands/server_info.h"
 
 #include "base/text.h"
+#include "base/version.h"
 #include "commands/assistant_commands.h"
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
@@ -13,7 +14,7 @@ namespace {
 
 struct McpServerInfo {
     std::string name = "vembra-workstream-mcp";
-    std::string version = "0.1.0";
+    std::string version {VERSION};
     std::string transport = "stdio";
     std::vector<std::string> tools;
     std::string binary_path;

@@ -2,6 +2,7 @@
 
 #include "base/hex.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "crypto/hash.h"
 #include "llm/local/model_files.h"
 #include "net/download.h"
@@ -20,7 +21,8 @@ namespace vembra::llm {
 net::HttpRequest download_request(std::string url)
 {
     return {.url = std::move(url),
-        .headers = {{"User-Agent", "Vembra-Peravinth-Client/0.1.0"}, {"Accept-Encoding", "identity"}},
+        .headers = {{"User-Agent", fmt::format("Vembra-Peravinth-Client/{}", VERSION)},
+            {"Accept-Encoding", "identity"}},
         .time_limit = {}, // a slow line may take its time, as long as something comes
         .most_bytes = uint64_t(64) << 30};
 }

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/log.h"
+#include "base/version.h"
 
 #include <algorithm>
 
@@ -29,7 +30,7 @@ Json server_description()
         {"serverInfo",
             {
                 {"name", "vembra-workstream-mcp"},
-                {"version", "0.1.0"},
+                {"version", VERSION},
                 {"title", "Vembra Workstream & Cognitive Memory MCP Server"},
                 {"description",
                     "Operating System cognitive memory layer exposing desktop activity sessions, document passages "
