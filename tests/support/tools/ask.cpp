@@ -1,6 +1,7 @@
 // Answers questions on a terminal, in one conversation, as the desktop program does.
 #include "base/identifiers.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "commands/registry.h"
 #include "daemon/runtime/runtime_state.h"
 #include "mcp/command_line.h"
@@ -15,6 +16,11 @@ using namespace vembra;
 using Json = nlohmann::json;
 
 namespace {
+std::string with_bold_letters(std::string_view text)
+{
+    return text::replace_all(text::replace_all(text, "<b>", "\033[1m"), "</b>", "\033[0m");
+}
+
 // Prints an answer while it is written.
 struct PrintedAnswer : test::NoEvents {
     bool send(uint32_t, std::string_view json) override
@@ -23,7 +29,7 @@ struct PrintedAnswer : test::NoEvents {
         if (event["type"] == "started")
             std::cout << "\n"; // also when another engine begins anew
         if (event["type"] == "tokenDelta")
-            std::cout << event["data"]["delta"].get<std::string>() << std::flush;
+            std::cout << with_bold_letters(event["data"]["delta"].get<std::string>()) << std::flush;
         return true;
     }
 };
