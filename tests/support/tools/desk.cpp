@@ -194,12 +194,13 @@ private:
 
     void sleep(int64_t until_ms)
     {
-        constexpr int LOCKED_SECONDS = 60; // the rest of the night is like them
+        constexpr int LOCKED_SECONDS = 300; // the rest of the night is like them
         m_screen.is_locked = true;
-        for (int second = 0; second < LOCKED_SECONDS; ++second)
-            tick();
+        tick();
         m_daemon.sync_rounds().wait();
         storage::look_after_databases(m_daemon.storage());
+        for (int second = 0; second < LOCKED_SECONDS; ++second)
+            tick();
         m_clock.pass(std::max<int64_t>(0, until_ms - m_clock.now_ms()));
         m_screen.is_locked = false;
         m_screen.window = 0;
