@@ -27,9 +27,9 @@ struct Head {
 constexpr Head HEADS[] = {
     {"edits", heads::find_edits},
     {"uncommitted changes", heads::find_uncommitted_changes},
-    {"focus blocks", heads::find_focus_blocks},
     {"records", heads::find_records},
     {"sessions", heads::find_sessions},
+    {"focus blocks", heads::find_focus_blocks},
     {"named documents", heads::find_in_named_documents},
     {"authors", heads::find_by_author},
     {"passages", heads::find_passages},
