@@ -6,11 +6,15 @@ import { OpenButton } from "./parts/open_button";
 import { Quote } from "./parts/quote";
 import { nameOf, search } from "./parts/sources";
 import { vault } from "./places/passphrase";
-import { call } from "./program";
+import { call, listen, windowName } from "./program";
 import type { ChatCitation } from "./program_types";
+import { focusPlace } from "./state";
 
 const typed = signal("");
 const found = signal<ChatCitation[] | null>(null);
+
+// Who opens it again types at once.
+if (windowName === "widget") listen("widget-mode-changed", ({ expanded }) => expanded && focusPlace());
 
 async function answer(question: string) {
   const MOST = 2; // as much as there is room for
