@@ -1,6 +1,5 @@
 """A desktop of its own, with the program on it, that a test or a script can use like a person: a display that nobody
 sees, a session bus, a fresh home. All of it ends with the `with` block."""
-import base64
 import contextlib
 import http.client
 import json
@@ -10,9 +9,11 @@ import re
 import shutil
 import signal
 import socket
+import struct
 import subprocess
 import tempfile
 import time
+import zlib
 
 ELEMENT = "element-6066-11e4-a52e-4f735466cecf"
 NEEDED = ("Xvfb", "dbus-daemon", "openbox", "xdotool", "xterm", "gdbus", "WebKitWebDriver")
@@ -23,9 +24,11 @@ FONTS = """<?xml version="1.0"?><fontconfig><include>/etc/fonts/fonts.conf</incl
 <match target="pattern"><test name="family"><string>system-ui</string></test>
 <edit name="family" mode="prepend" binding="strong"><string>Inter</string></edit></match></fontconfig>"""
 
-# A window manager that leaves all keys but one to the programs.
+# A window manager that leaves all keys but one to the programs, and all room to their windows.
 KEYS = """<openbox_config xmlns="http://openbox.org/3.4/rc"><keyboard>
-<keybind key="A-F4"><action name="Close"/></keybind></keyboard></openbox_config>"""
+<keybind key="A-F4"><action name="Close"/></keybind></keyboard>
+<theme><keepBorder>no</keepBorder></theme>
+<applications><application class="*"><decor>no</decor></application></applications></openbox_config>"""
 
 
 def missing():
@@ -53,7 +56,8 @@ class Desktop:
             "LSAN_OPTIONS": os.environ.get("LSAN_OPTIONS", ""),
         }
         display = self.start(["Xvfb", "-displayfd", "1", "-screen", "0", f"{self.size[0]}x{self.size[1]}x24",
-                              "-nolisten", "tcp"], stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+                              "-fbdir", self.home, "-nolisten", "tcp"],
+                             stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
         self.environment["DISPLAY"] = f":{display.stdout.readline().decode().strip()}"
         bus = self.start(["dbus-daemon", "--session", "--nofork", "--print-address=1"],
                          stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
@@ -85,6 +89,25 @@ class Desktop:
             place = dict(line.split("=") for line in self.find(title, "getwindowgeometry", "--shell").splitlines())
             return tuple(int(place[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
         return until(look, KeyError)
+
+    def screenshot(self, path):
+        """Writes the whole screen as a PNG, out of the memory that the display draws in."""
+        width, height = self.size
+        self.run("xdotool", "mousemove", width, height)
+        memory = (self.home / "Xvfb_screen0").read_bytes()
+        header = struct.unpack(">25I", memory[:100])
+        start, line = header[0] + 12 * header[19], header[12]
+        rows = b""
+        for y in range(height):
+            row = memory[start + y * line:][:4 * width]
+            colours = bytearray(3 * width)
+            colours[0::3], colours[1::3], colours[2::3] = row[2::4], row[1::4], row[0::4]
+            rows += b"\0" + colours
+        about = struct.pack(">2I5B", width, height, 8, 2, 0, 0, 0)
+        parts = [(b"IHDR", about), (b"IDAT", zlib.compress(rows, 9)), (b"IEND", b"")]
+        pathlib.Path(path).write_bytes(b"\x89PNG\r\n\x1a\n" + b"".join(
+            struct.pack(">I", len(data)) + name + data + struct.pack(">I", zlib.crc32(name + data))
+            for name, data in parts))
 
     def find(self, title, *then):
         """What xdotool tells of the window of this title; nothing when none is in sight."""
@@ -174,6 +197,7 @@ class Page:
     """The page in the program's window, through its web driver."""
 
     def __init__(self, desktop, arguments):
+        self.desktop = desktop
         port = free_port()
         self.reconnect = lambda: until(lambda: self.connect(desktop, port), OSError, patience=30)
         desktop.environment["WEBKIT_INSPECTOR_SERVER"] = f"127.0.0.1:{port}"
@@ -252,7 +276,8 @@ class Page:
         until(look, LookupError)
 
     def screenshot(self, path):
-        pathlib.Path(path).write_bytes(base64.b64decode(self.request("GET", "/screenshot")))
+        """What the user sees of it. The driver's own pictures wait for a graphics card."""
+        self.desktop.screenshot(path)
 
 
 class Tray:
