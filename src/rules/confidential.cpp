@@ -1,6 +1,7 @@
 #include "rules/confidential.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "base/words.h"
 #include "rules/web_address.h"
@@ -66,7 +67,11 @@ constexpr std::string_view WORDS[] = {"bank", "banks", "banking", "ebanking", "n
     "โรงพยาบาล", "praxis", "arztpraxis", "zahnarztpraxis", "arzt", "zahnarzt", "hausarzt", "psychotherapie",
     "krankenkasse", "krankenversicherung", "patientenportal", "patient portal", "patients", "mychart", "powerchart",
     "athenanet", "eclinicalworks", "allscripts", "medical records", "lab results", "laborbefund", "befund", "medecin",
-    "cabinet medical", "medico", "ambulatorio", "huisarts", "tandarts", "lekarz"};
+    "cabinet medical", "medico", "ambulatorio", "huisarts", "tandarts", "lekarz",
+    // titles of the pages themselves
+    "blutuntersuchung", "blutwerte", "blood test results", "analyses de sang", "analisi del sangue", "psychotherapy",
+    "therapy notes", "ihre umsatze", "mes comptes", "estratto conto", "extracto de cuenta", "wyciag z rachunku",
+    "accounts overview", "hesap ozeti", "血液検査結果", "血液检查"};
 
 // A name of a host is often one word: "commerzbank", "sparkassebremen".
 constexpr std::string_view ENDINGS[] = {"bank", "banken", "banking", "banque", "sparkasse", "klinik", "klinikum",
@@ -130,6 +135,16 @@ bool is_money_or_health_site(std::string_view address)
 bool is_confidential_page(std::string_view address, std::string_view title)
 {
     return has_word(text::folded(title)) || is_money_or_health_site(address);
+}
+
+bool tells_of_money_or_health(std::string_view page)
+{
+    static Pattern const BALANCE("(?i)(?:balance|kontostand|saldo|solde|bakiye|остаток|余额|残高|잔액)[^\\n\\d]{0,24}"
+                                 "(?:\\d+|\\d{1,3}(?:[.,' \u00a0\u202f]\\d{3})+)[.,]\\d\\d\\b");
+    static Pattern const PATIENT(
+        "(?i)(?:patient|paciente?|paziente|p\u00e1ciens|potilas|hasta ad\u0131|пациент|患者|환자|مريض)");
+    static Pattern const MEASURED("(?i)\\d ?(?:[mµμn]?mol/l|[mµμnp]g/d?l|g/d?l|m?i?u/l|mmhg)\\b");
+    return BALANCE.found_in(page) || (MEASURED.found_in(page) && PATIENT.found_in(page));
 }
 
 bool asks_for_money_or_health(std::string_view field)

@@ -10,6 +10,8 @@ namespace vembra::rules {
 bool is_money_or_health_site(std::string_view address);
 // Also by the page's title.
 bool is_confidential_page(std::string_view address, std::string_view title);
+// A balance beside its amount, a patient beside what was measured: what such pages say themselves.
+bool tells_of_money_or_health(std::string_view text);
 
 // What programs tell of a field that people type into: its label and the names that its page gave it.
 bool asks_for_money_or_health(std::string_view field);

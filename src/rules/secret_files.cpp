@@ -28,7 +28,8 @@ constexpr std::string_view WORDS[] = {"passwords", "passworter", "passwoerter", 
     "backup-codes", "backup_codes", "backupcodes", "recovery key", "recovery-key", "recovery_key", "recovery phrase",
     "seed phrase", "seedphrase", "wiederherstellungscodes", "wiederherstellungsschlussel", "backup verification codes",
     "codes de secours", "codigos de recuperacion", "codici di recupero", "bitwarden_export", "lastpass_export",
-    "1password export"};
+    "1password export", "zugangsdaten", "anmeldedaten", "access data", "emergency kit", "emergency-kit"};
+constexpr std::string_view WHOLE_NAMES[] = {"logins", "pins", "pin codes", "credentials", "secrets"};
 constexpr std::string_view NOTES[] = {
     "", "txt", "csv", "md", "json", "xml", "html", "rtf", "pdf", "odt", "ods", "docx", "xlsx", "org", "yml", "yaml"};
 constexpr size_t LONGEST_ADDITION = 14; // a longer name is a book's
@@ -77,10 +78,10 @@ bool is_secret_file(std::string_view path, std::string_view beginning)
         return false;
     bool const is_environment = name == ".env" || name.starts_with(".env.") || name == ".envrc";
     bool const is_note = is_one_of(parts.size() > 1 ? parts.back() : "", NOTES);
-    bool const is_called_so =
-        is_column_of_passwords(parts.front()) || std::ranges::any_of(WORDS, [&](std::string_view word) {
-            return parts.front().size() <= word.size() + LONGEST_ADDITION && text::contains(parts.front(), word);
-        });
+    bool const is_called_so = is_column_of_passwords(parts.front()) || is_one_of(parts.front(), WHOLE_NAMES)
+        || std::ranges::any_of(WORDS, [&](std::string_view word) {
+               return parts.front().size() <= word.size() + LONGEST_ADDITION && text::contains(parts.front(), word);
+           });
     if (is_environment || (is_note && is_called_so) || is_one_of(name, NAMES) || text::ends_with_any(name, ENDINGS)
         || is_one_of(name, KEYS))
         return true;

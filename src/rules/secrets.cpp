@@ -96,6 +96,13 @@ constexpr TextRule RULES[] = {
     {R"((\b(?:smbclient|rpcclient|net)\b)" REST R"(-U\s*["']?[^\s%"']+%))" WORD, "[REDACTED]"},
     {R"re((?i)(\bnet\s+user\s+[^\s/]+\s+)[^\s/]\S*(\s+/))re", "[REDACTED]"},
     {R"((?i)(\bsetx\s+)" SECRET_NAME R"(\s+))" WORD, "[REDACTED]"},
+    {R"((\bssh-keygen\b)" REST R"(-N\s*))" WORD, "[REDACTED]"},
+    {R"((\b(?:secret-tool|sudo|chpasswd|vncpasswd|kinit|cryptsetup|gpg)\b[^\n]*<<<\s*))" WORD, "[REDACTED]"},
+    {R"re((?i)(assword:?\s*["'}][^\n]*\n?[^\n]*\bsend\s+(?:--\s+)?")[^"\\\n]+)re", "[REDACTED]"}, // expect's scripts
+    {R"re((?i)(basic_?auth\(\s*|\bauth\s*=\s*\(\s*)(?:["'][^"'\n]*["'])\s*,\s*["'][^"'\n]+["'])re", "[REDACTED]"},
+    {R"re((?i)(\bauthorization["']?\s*[:=,]\s*["']?(?:token|basic|digest|apikey)\s+)[A-Za-z0-9._~+/=-]{8,})re", "[REDACTED_TOKEN]"},
+    {R"re(("auth"\s*:\s*")[A-Za-z0-9+/=]{8,})re", "[REDACTED_TOKEN]"},
+    {R"((\b)LS0tLS1CRUdJTi[A-Za-z0-9+/=]+)", "[REDACTED_PRIVATE_KEY]"}, // what "-----BEGIN" is in Base64
     {R"((\blogin\s+\S+\s+password\s+)[^\s{$<]\S*)", "[REDACTED]"},
     {R"re((?i)(\b(?:user|grant)\b[^;'"\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]"},
     {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
@@ -112,14 +119,15 @@ constexpr TextRule RULES[] = {
     {"(?i)(" PASSWORD SETS ")(?:[a-z]{4}[ -]){3}[a-z]{4}\\b", "[SECRET_REDACTED]"}, // for one program
     {"(?i)(" PASSWORD "[\\pL\\pN_-]*(?:[ \\t]+[\\pL\\pN(][\\pL\\pN ()@._-]{0,20})?" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password},
     {"(?i)((?:" PASSWORD "|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schl\u00fcssel|sleutel))"
-     "[\\pL_-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:[ \\t]*\\r?\\n[ \\t]*|[ \\t]+)[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
+     "[\\pL_-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
     {"((?:^|[^\\w-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
-    {"(?i)(\\b(?:user(?:name)?/pass(?:word)?|credentials|login|zugangsdaten|anmeldedaten|identifiants|credenciales|credenziali)"
+    {"(?i)(\\b(?:wlan|wi-?fi|user(?:name)?/pass(?:word)?|credentials|login|zugangsdaten|anmeldedaten|identifiants|credenciales|credenziali)"
      "[ \\t]*:[ \\t]*[^ \\t\\r\\n]+[ \\t]*[/|,]?[ \\t]+)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
     {"(?i)(\\b[a-z0-9_.-]+_(?:pass|pw)" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password}, // DB_PASS=
+    {"(?i)(\\b(?:[a-z0-9.]+[_.])?(?:pass|pw)" SETS ")" QUOTED_VALUE, "\"[SECRET_REDACTED]\""},
     {"(?i)(" TOKEN "[a-z0-9_-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_random_value},
     {R"((?i)(\b(?:pin|tan|otp|cvv|cvc)2?(?:[ -](?:code|number|nummer))?[ \t]*(?:is|ist|lautet|est|es|[:=])[ \t]*))" DIGITS, "[REDACTED_CODE]"},
-    {"(?i)((?:" CODE_OF "|\\b(?:your|ihr|dein|votre|ton|su|tu|il tuo|seu) code|\\b(?:2fa|sms|door|gate|alarm|t\u00fcr|haus|garagen)[ -]?code)"
+    {"(?i)((?:" CODE_OF "|\\b(?:your|ihr|dein|votre|ton|su|tu|il tuo|seu) code|\\b(?:2fa|sms|door|gate|alarm|t\u00fcr|haus|garagen)[ -]?code(?: (?:of|for|vom|von|f\u00fcr|der) " PLAIN_WORD "(?: " PLAIN_WORD ")?)?)"
      "[ \\t]*(?:is|ist|lautet|est|es|\u00e8|[\u662f\u306f])?[:=\uff1a]?[ \\t]*)" DIGITS, "[REDACTED_CODE]"},
     {R"((\b(?:TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},
     {"(?i)(\\b(?:recovery|wiederherstellungs)[ -]?(?:key|schl\u00fcssel)[ :=]+)(?:[A-Z0-9]{4}-){4,}[A-Z0-9]{4}\\b", "[SECRET_REDACTED]"},

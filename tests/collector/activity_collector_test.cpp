@@ -382,6 +382,9 @@ TEST(RealWindows, are_seen_as_people_see_them)
         EXPECT_EQ(resolver::resolve_editor_document({window.document, sample.title, sample.pid}), file);
     }
 
+    // Programs for secrets are known by what the desktop says of them.
+    EXPECT_TRUE(platform::keeps_secrets("keepassxc"));
+    EXPECT_FALSE(platform::keeps_secrets("mousepad"));
     uint64_t const blocked = rules::BLOCKED_EVENTS_TOTAL;
     desktop.run({"keepassxc"});
     EXPECT_TRUE(test::wait_until([&] { return !collector->sample() && rules::BLOCKED_EVENTS_TOTAL > blocked; }));

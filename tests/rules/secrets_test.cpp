@@ -152,6 +152,11 @@ TEST(Secrets, commands_lose_their_passwords)
         {"machine box login ada password kingfisher", "machine box login ada password [REDACTED]"},
         {"net user ada kingfisher /add", "net user ada [REDACTED] /add"},
         {"CREATE USER ada IDENTIFIED BY 'king fisher';", "CREATE USER ada IDENTIFIED BY [REDACTED];"},
+        {"secret-tool store --label=x a b <<< kingfisher", "secret-tool store --label=x a b <<< [REDACTED]"},
+        {"HTTPBasicAuth('ada', 'kingfisher')", "HTTPBasicAuth([REDACTED])"},
+        {"{\"auth\":\"YWRhOmtpbmdmaXNoZXI=\"}", "{\"auth\":\"[REDACTED_TOKEN]\"}"},
+        {"client-key-data: LS0tLS1CRUdJTiBQUklWQVRF", "client-key-data: [REDACTED_PRIVATE_KEY]"},
+        {"db_pw = \"king fisher\"", "db_pw = \"[SECRET_REDACTED]\""},
     };
     for (auto const& [command, expected] : cases)
         EXPECT_EQ(redact_secrets(command), expected);
@@ -175,10 +180,11 @@ TEST(Secrets, recovery_phrases_go_and_sentences_stay)
 TEST(Secrets, files_made_for_them_are_known)
 {
     for (auto const* path : {"/home/ada/shop/.env", "shop/.env.production", "/home/ada/.ssh/id_ed25519", "box.ppk",
-             "github-recovery-codes.txt", "Passwörter.csv", "ada.kdbx", "C:\\Users\\ada\\.aws\\credentials"})
+             "github-recovery-codes.txt", "Passwörter.csv", "Zugangsdaten.txt", "PINs.txt", "ada.kdbx",
+             "C:\\Users\\ada\\.aws\\credentials"})
         EXPECT_TRUE(is_secret_file(path)) << path;
     for (auto const* path : {".env.example", "environment.md", "id_rsa.pub", "password.cpp", "recovery_codes.py",
-             "passwords-through-the-ages-of-kings.pdf", "plan.txt"})
+             "passwords-through-the-ages-of-kings.pdf", "spins.md", "plan.txt"})
         EXPECT_FALSE(is_secret_file(path)) << path;
     EXPECT_TRUE(is_secret_file("export.csv", "name,url,username,password\nshop,https://shop.example,ada,kingfisher\n"));
     EXPECT_TRUE(is_secret_file("codes.txt",
