@@ -2,7 +2,7 @@
 # Runs a program on a real desktop that nobody sees. The first call starts the desktop, which stays; each further one
 # runs in it. As root it makes a user for that.
 #
-#     real_desktop.sh gnome|plasma|plasma-x11 PROGRAM ARGUMENT...
+#     real_desktop.sh gnome|gnome-x11|plasma|plasma-x11 PROGRAM ARGUMENT...
 #     real_desktop.sh gnome --picture FILE.png
 #     real_desktop.sh gnome --do "key alt+space" "type some words" "click 400 300"
 #     real_desktop.sh gnome --end
@@ -20,7 +20,7 @@ packages="at-spi2-core dbus xwayland xvfb openbox python3-dbusmock imagemagick f
 
 kind=${1:-}
 case $kind in
-gnome | plasma | plasma-x11) shift ;;
+gnome | gnome-x11 | plasma | plasma-x11) shift ;;
 *) sed -n '2,/^set/s/^# \{0,1\}//p' "$0" && exit 2 ;;
 esac
 for program in gnome-shell startplasma-wayland startplasma-x11 spectacle; do
@@ -55,10 +55,20 @@ begin() {
     export DBUS_SYSTEM_BUS_ADDRESS
     /usr/bin/python3 -m dbusmock --system --template logind >/dev/null 2>&1 &
     case $1 in
-    gnome)
-        sed 's|^Exec=.*|Exec=gnome-shell --wayland --headless --unsafe-mode --virtual-monitor 1440x900|' \
-            /usr/share/applications/org.gnome.Shell.desktop >.local/share/applications/org.gnome.Shell.desktop
-        export XDG_SESSION_TYPE=wayland XDG_CURRENT_DESKTOP=GNOME XDG_MENU_PREFIX=gnome-
+    *-x11)
+        export XDG_SESSION_TYPE=x11 DISPLAY=:$((RANDOM % 800 + 100))
+        Xvfb "$DISPLAY" -screen 0 1440x900x24 -nolisten tcp &
+        sleep 1
+        ;;
+    *) export XDG_SESSION_TYPE=wayland ;;
+    esac
+    case $1 in
+    gnome*)
+        local shell='--wayland --headless --virtual-monitor 1440x900'
+        [ "$1" = gnome ] || shell=--x11
+        sed "s|^Exec=.*|Exec=gnome-shell --unsafe-mode $shell|" /usr/share/applications/org.gnome.Shell.desktop \
+            >.local/share/applications/org.gnome.Shell.desktop
+        export XDG_CURRENT_DESKTOP=GNOME XDG_MENU_PREFIX=gnome-
         start='printf trial | gnome-keyring-daemon --unlock # as a login with a password does
             exec gnome-session --builtin --disable-acceleration-check'
         ;;
@@ -67,14 +77,11 @@ begin() {
         printf '#!/bin/sh\nexec /usr/bin/kwin_wayland_wrapper --virtual --width 1440 --height 900 "$@"\n' \
             >bin/kwin_wayland_wrapper
         cp /usr/bin/kwin_wayland bin # a copy hasn't the capability that containers refuse
-        export XDG_SESSION_TYPE=wayland KWIN_WAYLAND_NO_PERMISSION_CHECKS=1
+        export KWIN_WAYLAND_NO_PERMISSION_CHECKS=1
         start='exec startplasma-wayland'
         ;;
     plasma-x11)
         printf '[Daemon]\nAutolock=false\n' >.config/kscreenlockerrc
-        export XDG_SESSION_TYPE=x11 DISPLAY=:$((RANDOM % 800 + 100))
-        Xvfb "$DISPLAY" -screen 0 1440x900x24 -nolisten tcp &
-        sleep 1
         start='exec startplasma-x11'
         ;;
     esac
@@ -98,7 +105,7 @@ case ${1:-} in
 --picture)
     rm -f "$home/picture.png"
     case $kind in
-    gnome)
+    gnome*)
         in_desktop gdbus call --session -d org.gnome.Shell -o /org/gnome/Shell -m org.gnome.Shell.Eval \
             'Main.overview.hide()' >/dev/null # it covers what programs show
         in_desktop gdbus call --session -d org.gnome.Shell.Screenshot -o /org/gnome/Shell/Screenshot \
@@ -120,7 +127,7 @@ case ${1:-} in
     ;;
 --end)
     case $kind in
-    gnome) in_desktop gnome-session-quit --logout --no-prompt --force ;;
+    gnome*) in_desktop gnome-session-quit --logout --no-prompt --force ;;
     *) in_desktop gdbus call --session -d org.kde.ksmserver -o /KSMServer -m org.kde.KSMServerInterface.logout 0 0 0 ;;
     esac >/dev/null
     sleep 5
