@@ -51,7 +51,8 @@ begin() {
     printf '[Desktop Entry]\nType=Application\nName=Joined\nExec=%s\n' "$HOME/bin/join" >.config/autostart/joined.desktop
     printf '#!/bin/sh\nexport -p >"$HOME/joined.new" && mv "$HOME/joined.new" "$HOME/joined"\n' >bin/join
     # Neither the machine's sessions nor its power are this desktop's business.
-    DBUS_SYSTEM_BUS_ADDRESS=$(dbus-daemon --session --fork --print-address)
+    { read -r DBUS_SYSTEM_BUS_ADDRESS && read -r bus; } < <(dbus-daemon --session --fork --print-address --print-pid)
+    echo "$bus" >bus
     export DBUS_SYSTEM_BUS_ADDRESS
     /usr/bin/python3 -m dbusmock --system --template logind >/dev/null 2>&1 &
     case $1 in
@@ -132,6 +133,7 @@ case ${1:-} in
     esac >/dev/null
     sleep 5
     [ ! -e "$home/session" ] || as_user pkill -s "$(cat "$home/session")" || true # what hasn't noticed
+    as_user kill "$(cat "$home/bus")" 2>/dev/null || true
     rm -f "$joined"
     ;;
 *) in_desktop "$@" ;;

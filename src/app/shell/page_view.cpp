@@ -37,7 +37,6 @@ PageView::PageView(PageViews& views, std::string window, bool is_automated, std:
     GdkRGBA const nothing {0, 0, 0, 0}; // until the page is there, and where it draws nothing
     webkit_web_view_set_background_color(m_view, &nothing);
     WebKitSettings* const settings = webkit_web_view_get_settings(m_view);
-    webkit_settings_set_default_font_size(settings, guint32(text_size())); // the page measures everything in it
     // A page of text needs no graphics card. Without one each view takes twice the memory, and it may crash there.
     webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, log::enabled(TARGET, log::Level::Debug));
@@ -52,6 +51,14 @@ PageView::PageView(PageViews& views, std::string window, bool is_automated, std:
     connect<&PageView::on_load, PageView, WebKitLoadEvent>(m_view, "load-changed", this);
     connect<&PageView::on_crash, PageView, WebKitWebProcessTerminationReason>(m_view, "web-process-terminated", this);
     connect<&PageView::on_destroy, PageView>(m_view, "destroy", this);
+    connect<&PageView::on_font, PageView, GParamSpec*>(gtk_settings_get_default(), "notify::gtk-font-name", this);
+    on_font(nullptr);
+}
+
+void PageView::on_font(GParamSpec*)
+{
+    // The page measures everything in it.
+    webkit_settings_set_default_font_size(webkit_web_view_get_settings(m_view), guint32(text_size()));
 }
 
 void PageView::on_destroy()
@@ -61,6 +68,7 @@ void PageView::on_destroy()
         g_source_remove(m_retry);
     g_signal_handlers_disconnect_by_data(m_content.get(), this);
     g_signal_handlers_disconnect_by_data(m_view, this);
+    g_signal_handlers_disconnect_by_data(gtk_settings_get_default(), this);
     m_view = nullptr;
     auto const self = shared_from_this();
     std::erase(m_views.m_views, self);

@@ -57,6 +57,7 @@ private:
     void on_dropped(GdkDragContext*, int x, int y, GtkSelectionData*, guint info, guint time);
     void on_load(WebKitLoadEvent);
     void on_crash(WebKitWebProcessTerminationReason);
+    void on_font(GParamSpec*);
     void on_destroy();
     void load(char const* address);
     void end_calls();
