@@ -58,7 +58,8 @@ std::optional<collector::ForegroundSample> WorkingDay::see(std::string const& ti
         output_of("xdotool search --onlyvisible --name '" + title + "' windowactivate");
         return false;
     };
-    if (!wait_until(is_in_front))
+    constexpr std::chrono::seconds START_OF_A_BROWSER(120); // where many others want the processor
+    if (!wait_until(is_in_front, START_OF_A_BROWSER))
         throw std::runtime_error("No window shows " + title);
     std::optional<collector::ForegroundSample> sample;
     // A browser tells the address a moment after the title. What is private would slip through in that moment.
