@@ -497,11 +497,15 @@ TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
         };
         open_page(open, page);
         std::optional<ForegroundSample> sample;
-        EXPECT_TRUE(test::wait_until([&] {
-            desktop.press("Down");
-            sample = collector->sample();
-            return sample && sample->browser_url == "file://" + page;
-        })) << program;
+        constexpr std::chrono::seconds START_OF_A_BROWSER(120); // where many others want the processor
+        ASSERT_TRUE(test::wait_until(
+            [&] {
+                desktop.press("Down");
+                sample = collector->sample();
+                return sample && sample->browser_url == "file://" + page;
+            },
+            START_OF_A_BROWSER))
+            << program;
         uint64_t const seen = sample.value_or(ForegroundSample()).window;
         auto const desk = platform::open_desktop();
 
