@@ -72,6 +72,9 @@ TEST_F(PrivacyCommands, what_is_typed_says_itself_what_it_will_leave_out)
              {"intranet:8080", "urlDomain", "intranet", "[]"},
              {"x.com", "urlDomain", "x.com", "[]"},
              {"bücher.example", "urlDomain", "bücher.example", "[]"},
+             {"*.bank.example", "urlDomain", "bank.example", "[]"},
+             {"EXAMPLE.ORG.", "urlDomain", "example.org", "[]"},
+             {"192.168.1.5", "urlDomain", "192.168.1.5", "[]"},
              {"gedit", "executable", "gedit", R"(["ÄRZTIN suchen","Riverbank café notes"])"},
          }) {
         auto const answer = call("explain_privacy_rule", fmt::format(R"({{"pattern":"{}"}})", typed));
