@@ -108,6 +108,7 @@ TEST_F(OrganisationSignIn, a_member_signs_in_at_the_provider_that_the_authority_
     EXPECT_EQ(account["email"], "ann@acme.example");
     EXPECT_EQ(account["accountId"], "oidc:acme:ann");
     EXPECT_EQ(daemon->active_vault_id().text(), "org:acme");
+    EXPECT_EQ(wait_for(*kept, "vault-changed")["vaultId"], "org:acme"); // the window shows that one from now on
 }
 
 TEST_F(OrganisationSignIn, a_token_signs_in_once)

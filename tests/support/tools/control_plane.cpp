@@ -1,7 +1,7 @@
 // An organisation's control plane to try the program against. It prints how the program is set up with it, and serves
 // until its standard input ends. A policy document can be given: control-plane '{"organizationName": "Acme Ltd"}'
 // Each line that it reads names a team space, whose key it lends from then on; "mast viewer" is one that the user only
-// reads.
+// reads. "erase" orders everything of the organisation to be erased.
 #include "support/control_plane_server.h"
 
 #include <iostream>
@@ -23,6 +23,9 @@ int main(int count, char** arguments)
     for (std::string space; std::cin >> space;) {
         std::string role;
         std::getline(std::cin, role);
-        server.lend({.id = space, .role = protocol::parse_space_role(role)});
+        if (space == "erase")
+            server.order({.command_id = "erase", .tenant_id = server.tenant(), .issued_at_unix = now_ms() / SECOND_MS});
+        else
+            server.lend({.id = space, .role = protocol::parse_space_role(role)});
     }
 }
