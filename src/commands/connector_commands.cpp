@@ -14,7 +14,7 @@ using Statuses = std::vector<connectors::ConnectorStatus>;
 
 static Result<Statuses> list_connectors_status(Context const& context)
 {
-    return context.daemon.connectors().statuses(context.daemon.active_vault_id());
+    return context.daemon.connectors().statuses(daemon::vault_of_services(context.daemon));
 }
 
 static Result<Statuses> configure_connector(Context const& context, ConnectorKind kind, std::string secret)
@@ -39,13 +39,15 @@ static Result<Statuses> disconnect_connector(Context const& context, ConnectorKi
 static Result<storage::ErasurePreview> preview_connector_items(Context const& context, ConnectorKind kind)
 {
     storage::ErasurePreview preview;
-    TRY(context.daemon.connectors().forget(kind, TRY(context.daemon.open_vault()).id, &preview));
+    TRY(context.daemon.open_vault());
+    TRY(context.daemon.connectors().forget(kind, daemon::vault_of_services(context.daemon), &preview));
     return preview;
 }
 
 static Result<Statuses> forget_connector_items(Context const& context, ConnectorKind kind)
 {
-    TRY(context.daemon.connectors().forget(kind, TRY(context.daemon.open_vault()).id));
+    TRY(context.daemon.open_vault());
+    TRY(context.daemon.connectors().forget(kind, daemon::vault_of_services(context.daemon)));
     return list_connectors_status(context);
 }
 

@@ -6,6 +6,7 @@
 #include "records/record.h"
 #include "storage/program/settings.h"
 #include "storage/storage.h"
+#include "storage/vaults/vault_profiles.h"
 #include "support/http_server.h"
 #include "support/in_parallel.h"
 #include "support/kept_events.h"
@@ -151,8 +152,12 @@ TEST_F(ConnectorCommands, what_the_user_erases_stays_away)
     connect_code_host();
     service.set("/repos/ann/notes/issues", {.body = Json {entry(7, "A secret party", "2027-01-01T10:00:00Z")}.dump()});
     ASSERT_EQ(sync("github"), 1);
+    VaultId const organisation("org:acme"); // whose vault is open doesn't matter
+    ASSERT_TRUE(storage::upsert_vault_profile(daemon->storage(), {.vault_id = organisation.text()}));
+    daemon->switch_vault(organisation);
     EXPECT_EQ(call("preview_connector_items", {{"kind", "github"}})["documents"].size(), 1u);
     ASSERT_TRUE(call("forget_connector_items", {{"kind", "github"}}).is_array());
+    daemon->switch_vault({});
     EXPECT_EQ(sync("github"), 1); // it is still connected
     ASSERT_TRUE(call("gdpr_purge_data", {{"projectName", "ann/notes"}}).is_object());
     EXPECT_EQ(sync("github"), 0);
