@@ -19,25 +19,26 @@ constexpr char NO_ACTIVE_WINDOW[] =
     "returning 0 results (fail-closed).";
 
 // Everything that finds something. Each looks whether the question asks for it; what the first ones find comes first
-// among equals.
+// among equals. What only comes near has no place beside a list of what was asked for.
 struct Head {
     std::string_view name;
     void (*run)(Search&);
+    bool runs_beside_list;
 };
 constexpr Head HEADS[] = {
-    {"edits", heads::find_edits},
-    {"uncommitted changes", heads::find_uncommitted_changes},
-    {"records", heads::find_records},
-    {"sessions", heads::find_sessions},
-    {"focus blocks", heads::find_focus_blocks},
-    {"named documents", heads::find_in_named_documents},
-    {"authors", heads::find_by_author},
-    {"passages", heads::find_passages},
-    {"projects", heads::find_project_of_that_name},
-    {"documents of a kind", heads::find_documents_of_kind},
-    {"overviews", heads::find_overviews},
-    {"meaning", heads::find_by_meaning},
-    {"graph", heads::find_by_graph},
+    {"edits", heads::find_edits, true},
+    {"uncommitted changes", heads::find_uncommitted_changes, true},
+    {"records", heads::find_records, true},
+    {"sessions", heads::find_sessions, false},
+    {"focus blocks", heads::find_focus_blocks, false},
+    {"named documents", heads::find_in_named_documents, true},
+    {"authors", heads::find_by_author, true},
+    {"passages", heads::find_passages, false},
+    {"projects", heads::find_project_of_that_name, false},
+    {"documents of a kind", heads::find_documents_of_kind, true},
+    {"overviews", heads::find_overviews, false},
+    {"meaning", heads::find_by_meaning, false},
+    {"graph", heads::find_by_graph, false},
 };
 
 // Tells how long each stage takes.
@@ -81,6 +82,8 @@ RetrievalResult find(Search& search, Stages& stages)
         return result;
     }
     for (Head const& head : HEADS) {
+        if (search.has_list && !head.runs_beside_list)
+            continue;
         head.run(search);
         stages.finish(head.name);
     }

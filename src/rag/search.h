@@ -15,6 +15,7 @@ struct Search {
     size_t top_k; // from 1 to 20
     CandidateSet candidates = {};
     std::vector<records::KgEntity> graph_entities = {}; // that the question is about
+    bool has_list = false; // of what the question asks for: "which files did I edit?"
     uint64_t passages_searched = 0;
 
     // What a head has found by words, its best first. It is ranked beside what the others found, and never reorders it.

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "rag/heads/activity.h"
+#include "rag/query/intents.h"
 #include "rag/scope_checks.h"
 #include "storage/activity/sessions.h"
 
@@ -76,6 +77,8 @@ RetrievalResult list_time(Search& search)
     std::erase_if(entries, [&](Entry const& entry) { return !is_wanted(question, entry.candidate); });
     if (!question.scope.start_ms && entries.size() > MOST_LISTED) // who doesn't say when means of late
         entries.erase(entries.begin(), entries.end() - MOST_LISTED);
+    if (is_handoff_query(question.text)) // "where did I leave off?"
+        std::ranges::reverse(entries);
 
     RetrievalResult result;
     bool const with_date = end - start > DAY_MS + HOUR_MS;

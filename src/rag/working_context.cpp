@@ -59,9 +59,7 @@ std::vector<std::string> current_project(Question const& question, VaultReader& 
 
 bool is_shown_in(ActivitySession const& session, DocumentArtifact const& document)
 {
-    if (session.file_path && path_within(document.file_path_or_url, *session.file_path))
-        return true;
-    ForegroundSample const window {session.app_name, session.window_title, session.browser_url};
+    ForegroundSample const window {session.app_name, session.window_title, session.browser_url, session.file_path};
     return matches_active_window(&window, ItemPlace(candidate_of(document)));
 }
 

@@ -33,9 +33,12 @@ bool is_non_name_word(std::string_view word)
 
 bool is_person_name_word(std::string_view word)
 {
-    return word.size() >= 2 && text::is_ascii_upper(word[0])
-        && std::all_of(word.begin() + 1, word.end(), [](char c) { return text::is_ascii_lower(c) || c == '.'; })
-        && !is_non_name_word(word);
+    for (auto const& [letter, at, length] : text::characters(word)) {
+        bool const is_capital = text::is_letter(letter) && !text::is_lower(letter);
+        if (at == 0 ? !is_capital : !text::is_lower(letter) && letter != '.')
+            return false;
+    }
+    return text::char_len(word) >= 2 && !is_non_name_word(word);
 }
 
 } // namespace vembra::resolver

@@ -37,11 +37,11 @@ TEST(DocumentMetadata, titles_come_from_what_a_document_says_of_itself)
 
 TEST(DocumentMetadata, people_and_topics_are_named_only_where_the_text_names_them)
 {
-    auto const record = extract_metadata_heuristics("The light of lamps\nAuthors: Ada Lovelace; Charles Babbage\n"
+    auto const record = extract_metadata_heuristics("The light of lamps\nAuthors: Ada Lovelace; Émile Świątek\n"
                                                     "Keywords: lenses; brass; restoration.\nWritten in Python. "
                                                     "We go to the harbour.\nFor internal use only.\n",
         "paper.txt", PlainText);
-    EXPECT_THAT(record.authors_or_creators, ElementsAre("Ada Lovelace", "Charles Babbage"));
+    EXPECT_THAT(record.authors_or_creators, ElementsAre("Ada Lovelace", "Émile Świątek"));
     EXPECT_THAT(record.key_topics, ElementsAre("lenses", "brass", "restoration"));
     EXPECT_THAT(record.technologies_and_tools, ElementsAre("Python"));
     EXPECT_EQ(record.confidentiality, "internal");

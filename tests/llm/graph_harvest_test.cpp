@@ -1,5 +1,7 @@
 #include "llm/documents/graph_harvest.h"
 
+#include "records/graph.h"
+#include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
@@ -12,6 +14,7 @@ using testing::_;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::Pair;
+using testing::StartsWith;
 
 TEST(GraphHarvest, what_two_documents_say_of_one_person_comes_together)
 {
@@ -33,4 +36,14 @@ TEST(GraphHarvest, what_two_documents_say_of_one_person_comes_together)
     }));
     ASSERT_EQ(documents.size(), 2u);
     EXPECT_THAT(documents, Contains(Pair(_, ElementsAre("doc:first-document", "doc:second-document"))));
+
+    std::vector<std::string> names;
+    ASSERT_TRUE(storage->read(
+        VaultId("personal"), [&](storage::Connection& db, storage::ColumnCipher const& cipher) -> Result<bool> {
+            for (auto const& entity :
+                TRY(storage::load<records::KgEntity>(db, &cipher, "WHERE entity_type = 'Document' ORDER BY entity_id")))
+                names.push_back(entity.canonical_name);
+            return true;
+        }));
+    EXPECT_THAT(names, ElementsAre("Lamp room", StartsWith("Lamp room (")));
 }

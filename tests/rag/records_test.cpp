@@ -148,6 +148,7 @@ TEST_F(Records, are_found_by_questions_about_them)
     for (auto const& [question, title] : cases)
         EXPECT_EQ(first(question), title) << question;
     EXPECT_EQ(ask("list our decisions").passages.size(), 2);
+    EXPECT_EQ(ask("what files did I edit").passages.size(), 1); // and nothing that only comes near
     EXPECT_EQ(first("how much time did I spend in my editor"), "Deterministic Vault Analytics Rollup");
 }
 

@@ -85,6 +85,20 @@ TEST_F(Activity, an_action_is_linked_once_its_session_and_document_are_there)
     EXPECT_EQ(value("SELECT COUNT(*) FROM session_fts"), "0");
 }
 
+TEST_F(Activity, an_edit_is_kept_once_whoever_tells_of_it)
+{
+    for (auto const& [id, patch] : {std::pair("document", "@@ -1,1 +1,2 @@\n a\n+b"),
+             std::pair("repository", "@@ -4,2 +4,3 @@\n x\n a\n+b"), std::pair("later", "@@ -2,1 +2,2 @@\n b\n+c")})
+        ASSERT_TRUE(insert_work_action(*storage,
+            {.action_id = id,
+                .vault_id = "personal",
+                .action_kind = WorkActionKind::EditedFile,
+                .summary = "Edited a.txt (+1/-0 lines)",
+                .lines_added = 1,
+                .diff_patch = patch}));
+    EXPECT_EQ(value("SELECT group_concat(action_id) FROM work_actions"), "document,later");
+}
+
 TEST_F(Activity, a_session_is_sealed_searchable_and_written_again_in_place)
 {
     ActivitySession first = session("s1", "Budget.xlsx");

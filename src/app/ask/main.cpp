@@ -9,8 +9,12 @@
 
 using namespace vembra;
 
-int main()
+int main(int count, char** arguments)
 {
+    if (app::read_command_line({arguments + 1, arguments + count}).help) {
+        std::puts("vembra-ask  opens the question, for a key of the desktop");
+        return 0;
+    }
     if (app::SingleInstance::forward(app::database_path(), {.ask = true, .activation = app::activation_token()}))
         return 0;
     std::string const program = platform::program_folder() / "vembra";

@@ -1,5 +1,6 @@
 #include "daemon/knowledge/document_overviews.h"
 
+#include "base/lists.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "daemon/runtime/runtime_state.h"
@@ -11,6 +12,7 @@
 #include "storage/vaults/vault_profiles.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <utility>
 
 namespace vembra::daemon {
@@ -86,6 +88,9 @@ static Result<std::optional<StoredDocument>> load_document(storage::Storage& sto
     constexpr int64_t MOST_PASSAGES = 25;
     constexpr size_t ENOUGH_TEXT = 12'000;
     constexpr size_t SHORTEST_SUMMARY = 50;
+    using enum records::DocumentSourceKind;
+    constexpr records::DocumentSourceKind WITH_HEADINGS_BESIDE[] = {Docx, OpenDocument, LegacyOffice, Rtf, Epub};
+    std::optional<std::string> heading;
     auto artifact = TRY(storage::find_artifact_in_vaults(storage, artifact_id));
     if (!artifact)
         return std::nullopt;
@@ -93,8 +98,15 @@ static Result<std::optional<StoredDocument>> load_document(storage::Storage& sto
     bool const has_overview = TRY(storage.read(VaultId(document.artifact.vault_id),
         [&](storage::Connection& db, storage::ColumnCipher const& cipher) -> Result<bool> {
             for (auto const& chunk : TRY(storage::load_chunk_window(db, cipher, artifact_id, 0, MOST_PASSAGES - 1))) {
-                if (document.text.size() <= ENOUGH_TEXT)
-                    document.text += (document.text.empty() ? "" : "\n\n") + chunk.raw_text;
+                if (document.text.size() > ENOUGH_TEXT)
+                    break;
+                document.text += document.text.empty() ? "" : "\n\n";
+                // "Summary" tells what follows, and only mark-up has its headings in the text.
+                if (chunk.section_heading && chunk.section_heading != heading
+                    && is_one_of(document.artifact.source_kind, WITH_HEADINGS_BESIDE))
+                    document.text += fmt::format("## {}\n\n", *chunk.section_heading);
+                heading = chunk.section_heading;
+                document.text += chunk.raw_text;
             }
             return TRY(storage::get_chunk_v2(db, cipher, llm::overview_chunk_id(artifact_id))).has_value();
         }));

@@ -34,13 +34,14 @@ void harvest_graph(storage::Storage& storage, vector::Embedder* embedder, Docume
 {
     VaultId const vault(artifact.vault_id);
     std::string const& id = artifact.artifact_id;
-    std::string const title(
-        text::trim(text::trim(record.document_title).empty() ? artifact.title : record.document_title));
-    std::string const short_id = id.substr(0, text::char_boundary(id, 8));
+    std::string title(text::trim(text::trim(record.document_title).empty() ? artifact.title : record.document_title));
+    if (title.empty())
+        title = "Document";
 
     graph::GraphDraft draft({vault, artifact.first_seen_ms, now_ms, id});
-    auto const document = draft.add({"doc:" + id, id}, "Document",
-        title.empty() ? fmt::format("Document {}", short_id) : fmt::format("{} [{}]", title, short_id),
+    std::string const entity_id = "doc:" + id;
+    auto const document = draft.add({entity_id, id}, "Document",
+        graph::free_entity_name(storage, vault, {entity_id, "Document", title, artifact.first_seen_ms}),
         record.executive_summary);
     auto const add = [&](Producer const& producer, std::string_view item) {
         std::string_view const name = text::trim(item);

@@ -74,7 +74,8 @@ std::vector<std::string> extract_capitalized_phrases(std::string_view text, std:
                 run.push_back(word);
             if (!is_name || text::contains(".,;:)", written.back()))
                 end_run();
-            begins_sentence = text::contains(".!?:", written.back()) || (begins_sentence && word.empty());
+            bool const is_mark = word.find_first_not_of('#') == word.npos; // of a list or a heading
+            begins_sentence = text::contains(".!?:", written.back()) || (begins_sentence && is_mark);
         }
         end_run();
     }

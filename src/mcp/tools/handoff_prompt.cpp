@@ -57,9 +57,12 @@ Result<ToolAnswer> get_handoff_prompt(ToolCall const& call)
     std::string const project = filter ? *filter
                                        : first_known(sessions, &ActivitySession::project_name)
                                              .value_or(workspace ? workspace->project_name : "All active projects");
-    std::string const branch =
-        first_known(sessions, &ActivitySession::git_branch)
-            .value_or(workspace ? workspace->repository.branch.value_or("detached/unknown") : "detached/unknown");
+    auto const on_branch = std::ranges::find_if(sessions, [&](ActivitySession const& session) {
+        return session.git_branch && (filter || session.project_name == project);
+    });
+    std::string const branch = on_branch != sessions.end() ? *on_branch->git_branch
+        : workspace && workspace->project_name == project  ? workspace->repository.branch.value_or("detached/unknown")
+                                                           : "detached/unknown";
 
     std::string text = fmt::format("## Active Workspace State\n\n"
                                    "- **Target Project**: {}\n- **Active Git Branch**: {}\n",

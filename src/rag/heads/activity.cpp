@@ -135,13 +135,18 @@ std::vector<RetrievalCandidate> edits_between(Search& search, int64_t start_ms, 
 
 void find_edits(Search& search)
 {
+    constexpr double LEAST_SHARE = 0.3;
     Question const& question = search.question;
     if (!is_file_edit_query(question.text) && !is_handoff_query(question.text))
         return;
     std::vector<RetrievalCandidate> edits = edits_between(search,
         question.scope.start_ms.value_or(question.now_ms - LATELY_MS), question.scope.end_ms.value_or(question.now_ms));
     std::ranges::reverse(edits);
-    search.add(best_of(question, std::move(edits), 0, search.top_k));
+    search.has_list = question.lists && !edits.empty();
+    std::vector<RetrievalCandidate> about = best_of(question, edits, LEAST_SHARE, search.top_k);
+    if (about.empty()) // the question may call the files by other words
+        about = best_of(question, std::move(edits), 0, search.top_k);
+    search.add(std::move(about));
 }
 
 void find_focus_blocks(Search& search)

@@ -319,8 +319,11 @@ Candidates load_best(Search& search, RecordKind const& kind, double least_share)
 void find_records(Search& search)
 {
     for (RecordKind const& kind : ASKED_FOR) {
-        if (kind.is_wanted(search.question))
-            search.add(load_best(search, kind, search.question.lists ? 0 : kind.least_share));
+        if (!kind.is_wanted(search.question))
+            continue;
+        Candidates found = load_best(search, kind, search.question.lists ? 0 : kind.least_share);
+        search.has_list |= search.question.lists && !found.empty();
+        search.add(std::move(found));
     }
 }
 

@@ -28,7 +28,8 @@ constexpr std::string_view OPENED_THINGS[] = {"open", "opened", "visit", "visite
 constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "decided", "agree", "agreed", "note",
     "notes", "noted", "meeting", "meetings", "mail", "mails", "email", "emails", "wrote", "write", "written", "file",
     "files", "document", "documents", "spreadsheet", "edit", "edits", "edited", "change", "changed", "changes",
-    "website", "article", "make", "made", "record", "recorded", "list", "all", "view", "get", "recent"};
+    "website", "article", "make", "made", "record", "recorded", "list", "all", "view", "get", "recent", "latest",
+    "projects", "repositories", "repos", "track", "tracked", "tracking"};
 constexpr double KIND_WEIGHT = 0.25;
 constexpr std::string_view DAY_BEFORE_YESTERDAY[] = {"day before yesterday", "vorgestern"};
 constexpr std::string_view YESTERDAY[] = {"yesterday", "last night", "gestern"};

@@ -29,6 +29,14 @@ static std::string_view edit_in(std::string_view summary)
     return summary.substr(0, summary.find(')'));
 }
 
+// Without the places and the lines around them, which a repository tells otherwise than a document.
+static std::vector<std::string_view> changed_lines(std::string_view patch)
+{
+    std::vector<std::string_view> lines = text::lines(patch);
+    std::erase_if(lines, [](std::string_view line) { return !text::starts_with_any(line, {"+", "-"}); });
+    return lines;
+}
+
 // The repository tells of an edit, and so does the document once it is read again.
 static Result<bool> is_known_edit(Connection& db, ColumnCipher const& cipher, WorkAction const& action)
 {
@@ -40,8 +48,11 @@ static Result<bool> is_known_edit(Connection& db, ColumnCipher const& cipher, Wo
         "AND timestamp_ms BETWEEN ?4 AND ?5",
         action.vault_id, action.lines_added, action.lines_removed, action.timestamp_ms - ONE_EDIT_MS,
         action.timestamp_ms + ONE_EDIT_MS));
-    return std::ranges::any_of(
-        near, [&](WorkAction const& known) { return edit_in(known.summary) == edit_in(action.summary); });
+    return std::ranges::any_of(near, [&](WorkAction const& known) {
+        return edit_in(known.summary) == edit_in(action.summary)
+            && (!known.diff_patch || !action.diff_patch
+                || changed_lines(*known.diff_patch) == changed_lines(*action.diff_patch));
+    });
 }
 
 Result<void> insert_work_action(Storage& storage, WorkAction const& action)

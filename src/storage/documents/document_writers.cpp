@@ -3,6 +3,7 @@
 #include "storage/documents/passages.h"
 #include "storage/erasure/erasure.h"
 
+#include <fmt/format.h>
 #include <map>
 #include <set>
 #include <span>
@@ -270,8 +271,10 @@ Result<void> leave_places(Storage& storage, VaultId const& vault, std::string_vi
             return {};
         TRY(db.run("UPDATE work_actions SET artifact_id = ?1, hlc_timestamp = ?3 WHERE artifact_id = ?2", successor_id,
             artifact_id, TRY(db.stamp())));
-        TRY(erase_record(
-            db, vault, RecordKind::Document, artifact_id, TRY(deletion_now(storage, db, std::string(REPLACED)))));
+        Deletion const deletion = TRY(deletion_now(storage, db, std::string(REPLACED)));
+        TRY(erase_record(db, vault, RecordKind::Document, artifact_id, deletion));
+        // The graph tells what was in it.
+        TRY(erase_record(db, vault, RecordKind::KgEntity, fmt::format("doc:{}", artifact_id), deletion));
         return {};
     });
 }
