@@ -158,6 +158,8 @@ Result<AutostartStatus> set_autostart_enabled(Context const&, bool enabled)
 Result<std::string> keep_copied(Context const& context)
 {
     Copied copied = read_clipboard();
+    if (copied.is_password)
+        return fail(ErrorCode::Invalid, "What you copied is a password. Those aren't kept.");
     return commands::keep_copied(context, std::move(copied.picture), std::move(copied.text));
 }
 
