@@ -93,7 +93,8 @@ Result<CognitiveRetrievalPayload> retrieve_cognitive_context(
 {
     std::optional<rag::ForegroundSample> window;
     if (auto const session = daemon::status(context.daemon).active_session)
-        window = {session->app_name, session->window_title, session->browser_url, session->file_path};
+        window = {
+            session->app_name, session->window_title, session->browser_url ? session->browser_url : session->file_path};
     context.daemon.activity().flush();
     rag::RetrievalResult found = daemon::find_passages(
         context.daemon, query, vault_or_active(context, vault), window ? &*window : nullptr, limit.value_or(PASSAGES));

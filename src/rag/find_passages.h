@@ -26,7 +26,6 @@ struct ForegroundSample {
     std::string app_name;
     std::string window_title;
     std::optional<std::string> url;
-    std::optional<std::string> file_path = std::nullopt; // of the document in it, where that is known
 };
 
 // What all questions share.

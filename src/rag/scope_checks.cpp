@@ -132,10 +132,8 @@ bool matches_active_window(ForegroundSample const* window, ItemPlace const& item
     constexpr size_t SHORTEST_NAME = 3;
     if (!window)
         return false;
-    if (window->file_path && path_within(item.path, *window->file_path))
-        return true;
-    bool const is_page = item.path.starts_with("http://") || item.path.starts_with("https://");
-    if (is_page && window->url && normalize_scope_path(*window->url) == normalize_scope_path(item.path))
+    // The address of a page, or the file that an editor shows.
+    if (window->url && !item.path.empty() && normalize_scope_path(*window->url) == normalize_scope_path(item.path))
         return true;
     // A document's title may have such separators, too.
     auto const in_lines = [&](std::string_view text) {

@@ -59,7 +59,9 @@ std::vector<std::string> current_project(Question const& question, VaultReader& 
 
 bool is_shown_in(ActivitySession const& session, DocumentArtifact const& document)
 {
-    ForegroundSample const window {session.app_name, session.window_title, session.browser_url, session.file_path};
+    if (session.file_path && path_within(document.file_path_or_url, *session.file_path))
+        return true;
+    ForegroundSample const window {session.app_name, session.window_title, session.browser_url};
     return matches_active_window(&window, ItemPlace(candidate_of(document)));
 }
 

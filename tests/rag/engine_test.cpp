@@ -113,7 +113,7 @@ TEST_F(Engine, needs_a_window_for_questions_about_it)
     };
     EXPECT_EQ(ask_about(window).passages.size(), 1);
     EXPECT_EQ(ask_about({"editor", "garden.txt - Editor", {}}).passages.size(), 0);
-    EXPECT_EQ(ask_about({"gedit", "harbour.txt (~) - gedit", {}, "/home/ann/harbour.txt"}).passages.size(), 1);
+    EXPECT_EQ(ask_about({"gedit", "harbour.txt (~) - gedit", "/home/ann/harbour.txt"}).passages.size(), 1);
     store("/home/ann/Ferry - plan.txt", {"The ferry may leave from pier two."});
     EXPECT_EQ(titles(ask_about({"editor", "● Ferry - plan.txt - Editor", {}})),
         std::vector<std::string> {"Ferry - plan.txt"});
