@@ -95,7 +95,7 @@ RetrievalResult find(Search& search, Stages& stages)
     stages.finish("reranking");
     RetrievalResult result = select_passages(search, ranking);
     // Who half remembers what they did on Sunday looks through it.
-    if (search.question.restricts_time && search.question.is_about_own_work
+    if (!search.has_list && search.question.restricts_time && search.question.is_about_own_work
         && std::ranges::none_of(result.passages, [&](auto const& one) { return may_answer(search.question, one); }))
         result = list_time(search);
     result.graph_entities = std::move(search.graph_entities);

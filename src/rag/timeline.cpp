@@ -54,6 +54,7 @@ RetrievalResult list_time(Search& search)
     int64_t const start = question.scope.start_ms.value_or(question.now_ms - LATELY_MS);
     int64_t const end = question.scope.end_ms.value_or(question.now_ms);
     TimeZone const& zone = search.engine.zone;
+    bool const is_handoff = is_handoff_query(question.text); // "where did I leave off?" asks for work only
 
     std::vector<Entry> entries;
     std::vector<ActivitySession> sessions = search.vault.read([&](storage::Storage& storage) {
@@ -68,7 +69,7 @@ RetrievalResult list_time(Search& search)
         RetrievalCandidate candidate = candidate_of(document);
         bool const is_known = std::ranges::any_of(entries,
             [&](Entry const& entry) { return entry.candidate.file_path_or_url == candidate.file_path_or_url; });
-        if (candidate.timestamp_ms >= start && candidate.timestamp_ms < end && !is_known)
+        if (candidate.timestamp_ms >= start && candidate.timestamp_ms < end && !is_known && !is_handoff)
             entries.push_back({std::move(candidate)});
     }
     std::ranges::stable_sort(entries, {}, [](Entry const& entry) { return entry.candidate.timestamp_ms; });
@@ -77,8 +78,9 @@ RetrievalResult list_time(Search& search)
     std::erase_if(entries, [&](Entry const& entry) { return !is_wanted(question, entry.candidate); });
     if (!question.scope.start_ms && entries.size() > MOST_LISTED) // who doesn't say when means of late
         entries.erase(entries.begin(), entries.end() - MOST_LISTED);
-    if (is_handoff_query(question.text)) // "where did I leave off?"
-        std::ranges::reverse(entries);
+    if (is_handoff) // the last first
+        std::ranges::stable_sort(entries, std::greater(),
+            [](Entry const& entry) { return std::max(entry.end_ms, entry.candidate.timestamp_ms); });
 
     RetrievalResult result;
     bool const with_date = end - start > DAY_MS + HOUR_MS;

@@ -255,6 +255,7 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     EXPECT_EQ(ask_then("what did I do yesterday before lunch").size(), 1);
     EXPECT_EQ(ask_then("before lunch"), std::vector<std::string> {"Mail - Drafts"});
     EXPECT_TRUE(ask_then("yesterday evening").empty());
+    EXPECT_EQ(ask_then("where did I leave off?").at(0), "Mail - Drafts");
     EXPECT_TRUE(ask_then("last night").empty());
     EXPECT_EQ(ask_then("this week").size(), 4);
     // Who half remembers what it was looks through the day.
