@@ -56,6 +56,17 @@ static Result<std::string> recognize(ChildInput const& image, std::string const&
     return std::move(result.output);
 }
 
+// Tesseract takes anything else for a list of files, and reads those.
+static bool is_image(ByteView image)
+{
+    using namespace std::string_view_literals;
+    constexpr std::string_view BEGINNINGS[] = {"\x89PNG\r\n\x1a\n"sv, "\xFF\xD8"sv, "GIF87a"sv, "GIF89a"sv, "BM"sv,
+        "II*\0"sv, "MM\0*"sv, "P1"sv, "P2"sv, "P3"sv, "P4"sv, "P5"sv, "P6"sv};
+    std::string_view const bytes = text_of(image);
+    return text::starts_with_any(bytes, BEGINNINGS)
+        || (bytes.starts_with("RIFF") && bytes.size() > 12 && bytes.substr(8, 4) == "WEBP");
+}
+
 Result<std::string> recognize_image_text(ByteView image)
 {
     constexpr uint32_t LARGEST_SIDE = 10'000;
@@ -68,6 +79,8 @@ Result<std::string> recognize_image_text(ByteView image)
     Result<std::string> const languages = recognition_languages();
     if (!languages)
         return fail(languages.error().prefixed("WinRT OcrEngine unavailable: "));
+    if (!is_image(image))
+        return fail(ErrorCode::Unreadable, "Invalid or unsupported raster image stream: it is no picture");
     Result<std::string> const text = recognize(TRY(ChildInput::from(image)), *languages);
     if (!text && text.error().code == ErrorCode::Unreadable)
         return fail(text.error().prefixed("Invalid or unsupported raster image stream: "));

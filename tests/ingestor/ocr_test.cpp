@@ -4,8 +4,10 @@
 #include "support/pdf_file.h"
 #include "support/picture.h"
 #include "support/sections.h"
+#include "support/temporary_home.h"
 
 #include <fmt/format.h>
+#include <fstream>
 #include <gtest/gtest.h>
 
 using namespace vembra;
@@ -18,6 +20,11 @@ TEST(Ocr, reads_pictures_and_the_pages_of_scanned_documents)
     std::string const picture = picture_of({"The harbour was quiet this morning.", "Two boats came back."});
     EXPECT_EQ(
         recognize_image_text(bytes_of(picture)).value(), "The harbour was quiet this morning.\nTwo boats came back.");
+    // A stranger's text can't name a picture that lies on this machine.
+    test::TemporaryHome const home;
+    std::filesystem::path const file = home.path() / "harbour.pgm";
+    std::ofstream(file) << picture;
+    EXPECT_FALSE(recognize_image_text(bytes_of(file.native())));
 
     PdfFile scan;
     constexpr size_t WIDTH = 1275, HEIGHT = 1650;
