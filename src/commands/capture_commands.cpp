@@ -206,9 +206,12 @@ Result<SnipCaptureResult> capture(daemon::DaemonRuntimeState& daemon, KindOfCapt
     bool const is_strict =
         storage::vault_profile_in_force(storage, target).compliance_mode == ComplianceMode::HipaaStrict;
     std::string const kept = rules::redact_secrets_and_phi(text, is_strict);
-    auto const note = storage::new_decision_or_note(target.text(), std::nullopt,
-        std::string(kind.title_prefix) + daemon.privacy_gate().redact(source.window_title), kept, kind.name,
-        {std::string(kind.tag)});
+    // Without a window that it came from, it goes by what it says.
+    std::string const title = source.window_title.empty()
+        ? ""
+        : std::string(kind.title_prefix) + daemon.privacy_gate().redact(source.window_title);
+    auto const note =
+        storage::new_decision_or_note(target.text(), std::nullopt, title, kept, kind.name, {std::string(kind.tag)});
     if (auto const saved = storage::save_decision_or_note(storage, note); !saved)
         return fail(saved.error().prefixed(kind.failure));
     return SnipCaptureResult {{
