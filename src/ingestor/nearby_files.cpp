@@ -47,6 +47,8 @@ static bool was_moved_since(fs::path const& path, int64_t last_seen_ms)
 std::optional<fs::path> NearbyFiles::find(Earlier const& earlier)
 {
     constexpr size_t MOST_ENTRIES = 10'000; // some milliseconds
+    if (earlier.size == 0) // all empty files are alike, and some of the system's never end
+        return std::nullopt;
     auto found = find_known(earlier);
     for (fs::path around = earlier.path.parent_path(); !found && is_own(around); around = around.parent_path()) {
         if (m_known.insert(around).second)
@@ -78,8 +80,16 @@ std::optional<fs::path> NearbyFiles::find_known(Earlier const& earlier)
     return std::nullopt;
 }
 
+static dev_t disk_of(fs::path const& folder)
+{
+    struct stat status { };
+    return ::stat(folder.c_str(), &status) == 0 ? status.st_dev : 0;
+}
+
+// Other disks begin below it, too. What comes from there is a copy.
 void NearbyFiles::look_into(fs::path const& folder)
 {
+    dev_t const disk = disk_of(folder);
     each_document(
         folder,
         [&](fs::directory_entry const& file) {
@@ -92,7 +102,7 @@ void NearbyFiles::look_into(fs::path const& folder)
         [&](fs::directory_entry const& below) {
             std::error_code error;
             ++m_seen;
-            if (!below.is_symlink(error) && m_known.insert(below.path()).second)
+            if (!below.is_symlink(error) && disk_of(below.path()) == disk && m_known.insert(below.path()).second)
                 m_unseen.push_back(below.path());
         });
 }
