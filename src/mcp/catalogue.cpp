@@ -34,8 +34,8 @@ std::vector<Tool> const TOOLS = {
     {"search_workstream", "Search Workstream",
         "Find pages, files and windows that the user had open, with time and address.",
         {{"query", "string",
-             "Words of a title or address, a time, or both: \"hotel\", \"yesterday\", \"2026-12-10 14:30\", \"labels "
-             "last friday\"",
+             "Words of a title or address, a time in English or digits, or both: \"hotel\", \"yesterday\", "
+             "\"2026-12-10 14:30\", \"labels last friday\"",
              {}, true},
             {"limit", "integer", "15 by default, 50 at most"}}},
     {"search_documents", "Search Documents",

@@ -1,52 +1,28 @@
 #include "meetings/due_days.h"
 
 #include "base/text.h"
+#include "rag/query/day_names.h"
 #include "rag/query/phrases.h"
 
-#include <array>
 #include <memory>
 #include <string>
-#include <unicode/dtfmtsym.h>
-#include <unicode/reldatefmt.h>
 #include <unicode/smpdtfmt.h>
-#include <vector>
 
 namespace vembra::meetings {
 
 namespace {
 
-std::string lower_utf8(icu::UnicodeString const& text)
-{
-    std::string utf8;
-    text.toUTF8String(utf8);
-    return text::lower(utf8);
-}
-
 // How one language names the days to come.
-struct Language {
+struct Language : rag::DayNames {
     explicit Language(icu::Locale const& locale)
+        : DayNames(locale)
     {
         UErrorCode status = U_ZERO_ERROR;
-        icu::RelativeDateTimeFormatter const relative(locale, status);
-        auto const name = [&](UDateDirection direction, UDateAbsoluteUnit unit) {
-            icu::UnicodeString text;
-            return lower_utf8(relative.format(direction, unit, text, status));
-        };
-        today = name(UDAT_DIRECTION_THIS, UDAT_ABSOLUTE_DAY);
-        tomorrow = name(UDAT_DIRECTION_NEXT, UDAT_ABSOLUTE_DAY);
-        next_week = name(UDAT_DIRECTION_NEXT, UDAT_ABSOLUTE_WEEK);
-        int32_t count = 0;
-        icu::DateFormatSymbols const symbols(locale, status);
-        icu::UnicodeString const* const names = symbols.getWeekdays(count);
-        for (int32_t day = 0; U_SUCCESS(status) && day < 7; ++day)
-            weekdays[size_t(day)] = lower_utf8(names[UCAL_SUNDAY + (day + 1) % 7]);
         date.reset(icu::DateFormat::createInstanceForSkeleton("dMMMM", locale, status));
         if (date)
             date->setLenient(false);
     }
 
-    std::string today, tomorrow, next_week;
-    std::array<std::string, 7> weekdays; // Monday first
     std::unique_ptr<icu::DateFormat> date; // "12 March"
 };
 

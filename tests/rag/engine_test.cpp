@@ -13,6 +13,7 @@
 
 #include <fstream>
 #include <gmock/gmock.h>
+#include <unicode/locid.h>
 
 using namespace vembra;
 using namespace vembra::rag;
@@ -264,6 +265,33 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     for (std::string_view const question : {"@activity", "catch me up", "where did I leave off?", "recap today",
              "write my standup", "@today what did I do"})
         EXPECT_THAT(ask_then(question), testing::Contains("Mail - Drafts")) << question;
+}
+
+TEST_F(Engine, days_are_named_in_the_language_of_the_machine_too)
+{
+    test::StoppedClock clock(TimeZone::utc().ms({2026, 7, 15, 12})); // a Wednesday
+    auto const save = [&](std::string window, int days_ago) {
+        records::ActivitySession const session {.id = window,
+            .vault_id = "personal",
+            .app_name = "Mail",
+            .window_title = window,
+            .start_time = clock.ms - days_ago * DAY_MS,
+            .end_time = clock.ms - days_ago * DAY_MS + MINUTE_MS};
+        ASSERT_TRUE(storage::save_activity_session(*m_storage, session));
+    };
+    save("Oggi", 0);
+    save("Posta", 1);
+    save("Il libro di martedì", 9);
+    icu::Locale const before = icu::Locale::getDefault();
+    UErrorCode status = U_ZERO_ERROR;
+    icu::Locale::setDefault(icu::Locale::getItaly(), status);
+    for (std::string_view const question :
+        {"ieri", "martedì", "il 14 luglio", "what did I do yesterday"}) {
+        RetrievalResult const result =
+            decompose_query({.storage = *m_storage, .clock = clock, .zone = TimeZone::utc()}, question, {}, nullptr, 8);
+        EXPECT_EQ(titles(result), std::vector<std::string> {"Mail - Posta"}) << question;
+    }
+    icu::Locale::setDefault(before, status);
 }
 
 TEST_F(Engine, finds_the_windows_of_a_branch)

@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/pattern.h"
 #include "base/text.h"
+#include "rag/query/day_names.h"
 #include "rag/query/phrases.h"
 
 #include <algorithm>
@@ -61,7 +62,8 @@ int month_of(std::string_view text)
     if (auto const number = text::number<int>(text))
         return *number;
     for (size_t month = 0; month < std::size(MONTHS); ++month) {
-        if (!text.empty() && is_one_of(text, MONTHS[month]))
+        if (!text.empty()
+            && (is_one_of(text, MONTHS[month]) || text == DayNames::of_this_machine().months[month]))
             return int(month) + 1;
     }
     return 0;
@@ -105,22 +107,32 @@ std::optional<Span> named_day(std::string_view question, int64_t now_ms, TimeZon
 {
     CivilTime const date = zone.civil(now_ms);
     auto const day = [&](int days_back) { return zone.ms({date.year, date.month, date.day - days_back}); };
-    if (contains_any_phrase_bounded(question, DAY_BEFORE_YESTERDAY))
+    DayNames const& local = DayNames::of_this_machine();
+    auto const says = [&](Phrases known, std::string_view local_name) {
+        return contains_any_phrase_bounded(question, known)
+            || (!local_name.empty() && contains_phrase_bounded(question, local_name));
+    };
+    if (says(DAY_BEFORE_YESTERDAY, local.day_before_yesterday))
         return Span {day(2), day(1)};
-    if (contains_any_phrase_bounded(question, YESTERDAY))
+    if (says(YESTERDAY, local.yesterday))
         return Span {day(1), day(0)};
-    if (contains_any_phrase_bounded(question, THIS_WEEK))
+    if (says(THIS_WEEK, local.this_week))
         return Span {day(date.weekday()), {}};
-    if (contains_any_phrase_bounded(question, TODAY))
+    if (says(TODAY, local.today))
         return Span {day(0), {}};
     for (int weekday = 0; weekday < 7; ++weekday) {
         int const days_back = (date.weekday() - weekday + 6) % 7 + 1; // always before today
-        if (contains_any_phrase_bounded(question, WEEKDAYS[weekday]))
+        if (says(WEEKDAYS[weekday], local.weekdays[size_t(weekday)]))
             return Span {day(days_back), day(days_back - 1)};
     }
     return std::nullopt;
 }
 } // namespace
+
+static bool is_time_word(std::string_view word)
+{
+    return is_one_of(word, TIME_WORDS) || DayNames::of_this_machine().has(word);
+}
 
 bool asks_about_own_work(std::string_view question)
 {
@@ -155,7 +167,7 @@ void take_named_times(int64_t now_ms, TimeZone const& zone, ScopeDirectives& sco
 void drop_time_and_work(bool is_about_own_work, storage::QuestionWords& words)
 {
     std::erase_if(words, [&](storage::QuestionWord const& word) {
-        return is_one_of(word.written, TIME_WORDS) || (is_about_own_work && is_one_of(word.written, WORK_WORDS));
+        return is_time_word(word.written) || (is_about_own_work && is_one_of(word.written, WORK_WORDS));
     });
 }
 
@@ -172,7 +184,7 @@ bool names_only_time(std::string_view question)
 {
     std::string const lowered = text::ascii_lower(question);
     return std::ranges::all_of(text::alphanumeric_runs(lowered),
-        [](std::string_view word) { return is_one_of(word, TIME_WORDS) || !storage::has_subject(word); });
+        [](std::string_view word) { return is_time_word(word) || !storage::has_subject(word); });
 }
 
 bool weigh_kinds_less(storage::QuestionWords& words)
