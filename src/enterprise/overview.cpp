@@ -13,6 +13,8 @@
 #include "storage/storage.h"
 #include "storage/vaults/vault_profiles.h"
 
+#include <algorithm>
+
 namespace vembra::enterprise {
 
 records::RecordTable const& OrganisationOverview::record()
@@ -78,7 +80,9 @@ Result<std::optional<OrganisationOverview>> organisation_overview(storage::Stora
         return std::nullopt;
     VaultId const vault("org:" + *state.tenant_id);
     auto const manifests = TRY(storage.read_system(storage::list_org_policy_manifests));
-    auto const routes = TRY(router::VaultRouterConfig::load(storage, storage.clock()));
+    auto const all_routes = TRY(router::VaultRouterConfig::load_all(storage, storage.clock()));
+    auto const own_routes = std::ranges::find(all_routes, *state.tenant_id, &router::VaultRouterConfig::tenant_id);
+    auto const routes = own_routes == all_routes.end() ? router::VaultRouterConfig() : *own_routes;
     auto const policy = TRY(load_local_policy(storage, storage.clock()));
     auto const folder = storage.database_path().parent_path();
     auto const identity = TRY(DeviceIdentity::load(folder));

@@ -65,6 +65,18 @@ static std::optional<std::string> normal(std::optional<std::string> const& text)
     return trimmed.empty() ? std::nullopt : std::optional<std::string>(trimmed);
 }
 
+Result<void> refuse_moved_organisation(Storage& storage, std::string_view tenant, std::string_view control_plane_url)
+{
+    VaultId const vault("org:" + std::string(text::trim(tenant)));
+    storage::LocalEnterpriseState const known = TRY(
+        storage.read_system([&](Connection& system) { return storage::load_enterprise_state_of(system, vault); }));
+    if (known.envelope_json && known.control_plane_url.value_or(std::string(control_plane_url)) != control_plane_url)
+        return fail(ErrorCode::Invalid,
+            fmt::format("'{}' is reached at another control plane. Only this device's administrator can change that.",
+                text::trim(tenant)));
+    return {};
+}
+
 Result<void> save_local_enterprise_state(Storage& storage, ControlPlaneBinding binding)
 {
     std::string const url = TRY(validate_control_plane_url(binding.control_plane_url));

@@ -36,6 +36,9 @@ struct ControlPlaneBinding {
     std::optional<std::string> authority_pubkey_hex; // the same, while the organisation is the same
     std::optional<std::string> registered_device_uuid; // what the control plane calls this device
 };
+// Any server can call itself by an organisation's name. One whose signed policy this device has is reached where it was,
+// unless the device's administrator says otherwise.
+Result<void> refuse_moved_organisation(storage::Storage&, std::string_view tenant, std::string_view control_plane_url);
 Result<void> save_local_enterprise_state(storage::Storage&, ControlPlaneBinding);
 // For a device that has nothing of the organisation any more, and no lease: it is neither asked nor obeyed from now on.
 Result<void> forget_control_plane(storage::Storage&, std::string_view tenant);

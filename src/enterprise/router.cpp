@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <libpsl.h>
 
 namespace vembra::enterprise::router {
 
@@ -54,7 +55,10 @@ std::optional<std::string> normalize_host(std::string_view text)
     if (host.empty())
         return std::nullopt;
     auto url = net::parse_url("https://" + host);
-    return url && !url->host.empty() ? std::move(url->host) : host;
+    std::string name = url && !url->host.empty() ? std::move(url->host) : host;
+    if (text::contains(name, ".") && psl_is_public_suffix(psl_builtin(), name.c_str()))
+        return std::nullopt; // "co.uk" is nobody's
+    return name;
 }
 
 std::string owner_name(std::string_view text)

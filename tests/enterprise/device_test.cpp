@@ -12,7 +12,7 @@
 
 #include <algorithm>
 #include <functional>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <map>
 
 using namespace vembra;
@@ -217,6 +217,30 @@ TEST_F(EnrolledDevice, believes_no_answer_that_is_old_or_meant_for_others)
         EXPECT_TRUE(device->load_mdm_enrollment());
         EXPECT_FALSE(notes()) << back;
     }
+}
+
+TEST_F(EnrolledDevice, believes_no_other_server_that_calls_itself_by_its_organisations_name)
+{
+    ASSERT_TRUE(device->load_mdm_enrollment().value());
+    ASSERT_TRUE(add_note());
+    pass(3601);
+    ASSERT_EQ(notes().error().code, ErrorCode::Locked);
+
+    test::ControlPlaneServer stranger {clock};
+    setenv("VEMBRA_MDM_CONTROL_PLANE_URL", stranger.url().c_str(), true);
+    setenv("VEMBRA_MDM_ORG_ENROLL_TOKEN", stranger.token().c_str(), true);
+    stranger.server().answer_with(
+        "/v1/enterprise/devices/enroll", [&](std::string const& text) -> test::HttpServer::Answer {
+            auto answer = stranger.enrolment(
+                *records::deserialize<protocol::DeviceEnrollRequest>(text.substr(text.find("\r\n\r\n") + 4)));
+            answer.policy_envelope.reset(); // the stranger can't sign one
+            return {.body = records::serialize(answer)};
+        });
+    auto const refused = device->load_mdm_enrollment();
+    ASSERT_FALSE(refused);
+    EXPECT_THAT(refused.error().message, testing::HasSubstr("another control plane"));
+    EXPECT_EQ(notes().error().code, ErrorCode::Locked);
+    EXPECT_EQ(enterprise_policy_sync_status(*storage)->control_plane_url, server.url());
 }
 
 TEST_F(EnrolledDevice, keeps_its_identity_when_that_cant_be_read)

@@ -217,12 +217,14 @@ TEST(Organisations, decide_over_their_own_on_ten_computers_for_a_quarter)
             bool const was_added = computer.add_note(computer.own_vault, "work");
             ASSERT_EQ(was_added, is_open);
             computer.organisation_notes += was_added;
-            if (is_open)
+            if (is_open) {
                 ASSERT_EQ(computer.notes(computer.own_vault).value(), computer.organisation_notes);
+            }
             ASSERT_TRUE(computer.add_note(VaultId::personal(), OWN_NOTE));
             ASSERT_EQ(computer.notes(VaultId::personal()).value(), ++computer.own_notes);
-            if (!computer.is_erased)
+            if (!computer.is_erased) {
                 ASSERT_EQ(enterprise_policy_sync_status(*computer.storage)->policy_epoch, computer.epoch);
+            }
         }
         time.ms += HALF_A_DAY;
     }

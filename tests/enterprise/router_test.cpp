@@ -147,6 +147,15 @@ TEST_F(SignedPolicy, speaks_for_its_own_organisation_only)
     EXPECT_EQ(vault("https://mine.example"), "personal"); // nobody gives away what goes to another one's space
 }
 
+TEST_F(SignedPolicy, claims_no_end_of_addresses_that_many_share)
+{
+    store(R"({"exactAllowedHosts": ["co.uk", "*.github.io", "acme.co.uk"]})", LATER);
+    auto const config = load();
+    EXPECT_TRUE(route_capture(config, {.url = "https://www.allotments.co.uk/plot"}).is_personal());
+    EXPECT_TRUE(route_capture(config, {.url = "https://ann.github.io"}).is_personal());
+    EXPECT_EQ(route_capture(config, {.url = "https://www.acme.co.uk"}).text(), "org:acme");
+}
+
 TEST_F(SignedPolicy, claims_no_folder_that_holds_a_whole_home)
 {
     namespace fs = std::filesystem;

@@ -123,6 +123,8 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
     if (tenant.empty())
         return fail(ErrorCode::Invalid, "The control plane names no organisation");
     std::string const url = TRY(validate_control_plane_url(config.control_plane_url));
+    if (!config.from_administrator)
+        TRY(refuse_moved_organisation(m_storage, tenant, url));
     std::string const known = TRY(configured_tenant(m_storage));
     if (!known.empty() && known != tenant
         && TRY(storage::get_setting(m_storage, CONTROL_PLANE_URL_SETTING)).value_or("") == url)

@@ -69,7 +69,8 @@ Result<std::optional<MdmEnrollmentConfig>> find_enrollment(fs::path const& manag
     return MdmEnrollmentConfig {.control_plane_url = trimmed(file->control_plane_url),
         .org_enroll_token = trimmed(file->org_enroll_token),
         .mdm_device_id = file->mdm_device_id,
-        .device_managed = file->mdm_managed.value_or(true)};
+        .device_managed = file->mdm_managed.value_or(true),
+        .from_administrator = true};
 }
 
 bool is_managed_device(fs::path const& management_file)

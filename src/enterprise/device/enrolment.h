@@ -14,6 +14,7 @@ struct MdmEnrollmentConfig {
     std::string org_enroll_token;
     std::optional<std::string> mdm_device_id; // what the management calls this device
     bool device_managed = false; // the organisation owns the device, and not its user
+    bool from_administrator = false; // and not from the environment of whoever started the program
 };
 
 // What the environment of this program says goes first. It is the user's own, so it never makes a device a managed one.
