@@ -95,6 +95,16 @@ TEST_F(Activity, loses_no_second_when_the_program_is_killed)
     EXPECT_EQ(runtime->privacy_gate().counts(), counts);
 }
 
+TEST_F(Activity, knows_the_folder_of_a_project_after_a_restart)
+{
+    test::GitRepository repository(home.path() / "elsewhere" / "atlas");
+    runtime->upsert_project_git_metadata("atlas", repository.folder());
+    runtime.reset();
+    runtime = DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+    stay("code", "main.py - atlas - Visual Studio Code", 5);
+    EXPECT_EQ(load_today_sessions(*runtime, VaultId::personal()).at(0).workspace_path, repository.folder());
+}
+
 TEST_F(Activity, writes_little_while_nothing_changes)
 {
     auto const written = [&] {
