@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <semaphore>
 #include <sys/resource.h>
+#include <vector>
 
 using namespace vembra;
 
@@ -15,7 +16,11 @@ TEST(FileWatch, hears_of_every_change)
     test::TemporaryHome home;
     rlimit usual {};
     ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
-    for (rlimit const& allowed : {usual, rlimit {0, usual.rlim_max}}) {
+    std::vector<rlimit> limits {usual};
+#ifndef __SANITIZE_ADDRESS__ // which needs a file of its own now and then
+    limits.push_back({0, usual.rlim_max});
+#endif
+    for (rlimit const& allowed : limits) {
         std::filesystem::path const file = home.path() / "token";
         std::counting_semaphore<> changes(0);
         ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &allowed), 0);
