@@ -7,15 +7,12 @@
 #include <string_view>
 #include <vector>
 
-namespace re2 {
-class RE2;
-}
-
 namespace vembra {
 
 // A search pattern that takes linear time on any text. \s, \d and \w (and their opposites outside brackets) cover all
 // of Unicode; \b knows ASCII words only. Write "(?i)" in front to ignore case. A pattern is a constant of the program:
-// a broken one ends it at once.
+// a broken one ends it at once. It is built without what lies beyond ASCII first, which takes a tenth of the time; the
+// rest follows with the first text that has such characters.
 class Pattern {
 public:
     explicit Pattern(std::string_view expression);
@@ -37,7 +34,8 @@ public:
     std::string replace_all(std::string_view text, std::function<std::string(Match const&)> const& replacement) const;
 
 private:
-    std::unique_ptr<re2::RE2> m_expression;
+    struct Forms;
+    std::unique_ptr<Forms> m_forms;
 };
 
 } // namespace vembra

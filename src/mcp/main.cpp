@@ -84,8 +84,11 @@ int main(int count, char** values)
         return 0;
     }
     log::start("info,vembra_mcp=debug");
-    // What the first question needs, while the client still says hello.
-    WorkPool::shared().post([] { (void)rules::redact_secrets(""); });
+    // What the first question needs, while the client still says hello. Most answers are in ASCII, or nearly.
+    WorkPool::shared().post([] {
+        (void)rules::redact_secrets("");
+        (void)rules::redact_secrets("\u2013");
+    });
     log::info(TARGET, "Starting Vembra Universal Model Context Protocol (MCP) Server");
 
     auto const found = platform::follow_noted_data_home();

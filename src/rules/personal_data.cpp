@@ -131,15 +131,16 @@ bool is_vehicle_number(std::string_view match)
 }
 } // namespace
 
+// Kept for good: a thread may still redact when the program ends.
 static TextRules const& lenient_rules()
 {
-    static TextRules const rules(std::span<TextRule const>(RULES).subspan(1, EVERYWHERE));
+    static TextRules const& rules = *new TextRules(std::span<TextRule const>(RULES).subspan(1, EVERYWHERE));
     return rules;
 }
 
 static TextRules const& strict_rules()
 {
-    static TextRules const rules {RULES};
+    static TextRules const& rules = *new TextRules(RULES);
     return rules;
 }
 

@@ -68,6 +68,8 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 // What nobody would take for a word: letters and digits together.
 #define IN_VALUE "[^ \\t\\r\\n\"'<>,;|]"
 #define MADE_UP IN_VALUE "*(?:[A-Za-z]" IN_VALUE "*[0-9]|[0-9]" IN_VALUE "*[A-Za-z])" IN_VALUE "*"
+// Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
+#define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff1b-\U0010ffff"
 #define PLAIN_WORD "[^ \\t\\r\\n0-9:=<>\"'.!?;()]+"
 
 bool is_typed_password(std::string_view match);
@@ -117,7 +119,7 @@ constexpr TextRule RULES[] = {
     {R"re((?i)((?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key)["']\s+value=["'])[^"'\n]+(["']))re", "[SECRET_REDACTED]"},
     {"(?i)((?:pass ?phrase|phrase secr\u00e8te|frase (?:secreta|segreta))" SETS ")(?:[a-z0-9]+[ -]){2,9}[a-z0-9]+", "[SECRET_REDACTED]", is_phrase},
     {"(?i)(" PASSWORD SETS ")(?:[a-z]{4}[ -]){3}[a-z]{4}\\b", "[SECRET_REDACTED]"}, // for one program
-    {"(?i)(" PASSWORD "[\\pL\\pN_-]*(?:[ \\t]+[\\pL\\pN(][\\pL\\pN ()@._-]{0,20})?" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password},
+    {"(?i)(" PASSWORD "[\\pL\\pN_-]*(?:[ \\t]+[\\pL\\pN(][A-Za-z0-9_" FOREIGN " ()@.-]{0,20})?" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password},
     {"(?i)((?:" PASSWORD "|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schl\u00fcssel|sleutel))"
      "[\\pL_-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
     {"((?:^|[^\\w-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
@@ -132,7 +134,7 @@ constexpr TextRule RULES[] = {
     {R"((\b(?:TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},
     {"(?i)(\\b(?:recovery|wiederherstellungs)[ -]?(?:key|schl\u00fcssel)[ :=]+)(?:[A-Z0-9]{4}-){4,}[A-Z0-9]{4}\\b", "[SECRET_REDACTED]"},
     {"(?i)((?:totp|2fa|otp|authenticator)[ -](?:secret|key|seed)[ :=]+)(?:[A-Z2-7]{4} ?){4,}", "[SECRET_REDACTED]"},
-    {R"((?i)()\b\d{4,8}( (?:is your|ist ihr|ist dein|est votre|es tu|es su) [\pL -]{0,30}code))", "[REDACTED_CODE]"},
+    {R"((?i)()\b\d{4,8}( (?:is your|ist ihr|ist dein|est votre|es tu|es su) [A-Za-z)" FOREIGN " -]{0,30}code)", "[REDACTED_CODE]"},
 };
 // clang-format on
 
@@ -205,7 +207,7 @@ bool is_random_value(std::string_view match)
 
 static Redacted redact(std::string_view text, bool& inside_key)
 {
-    static TextRules const rules {RULES};
+    static TextRules const& rules = *new TextRules(RULES); // for good: a thread may still redact when the program ends
     Redacted result {std::string(text)};
     result.count = cut_private_keys(result.text, inside_key) + cut_recovery_phrases(result.text)
         + cut_password_columns(result.text);

@@ -65,6 +65,22 @@ TEST(Pattern, classes_cover_unicode)
     EXPECT_EQ((*found)[2].data(), nullptr);
 }
 
+TEST(Pattern, finds_the_same_beside_characters_of_other_scripts)
+{
+    struct Case {
+        char const* expression;
+        std::string text;
+    };
+    for (auto const& [expression, text] : {Case {"caf\u00e9?", "a cafe"}, Case {"[a-\u00fc]+", "12ab"},
+             Case {"(?i)K\\s[^\\s\\w\u2013]\\S", "k\v-1"}, Case {R"(\x{20ac}?\pL{2,}\W\D\b)", "5 ab, c"}}) {
+        Pattern const pattern(expression);
+        auto const alone = pattern.find(text);
+        ASSERT_TRUE(alone) << expression;
+        std::string const longer = text + " \u20ac";
+        EXPECT_EQ(pattern.find(longer).value()[0], (*alone)[0]) << expression;
+    }
+}
+
 TEST(Time, local_days_follow_the_zone)
 {
     TimeZone const berlin = TimeZone::named("Europe/Berlin").value();
