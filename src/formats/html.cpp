@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/pattern.h"
 #include "base/text.h"
+#include "formats/page_styles.h"
 #include "formats/pipe_table.h"
 
 #include <algorithm>
@@ -15,6 +16,7 @@ namespace {
 
 constexpr size_t MIN_MAIN_CONTENT_BYTES = 240;
 constexpr size_t MIN_PAGE_BYTES = 120;
+constexpr size_t STORED_BYTES = 10'000; // that a page without other text keeps for its script to show
 constexpr std::string_view SPACE = " \t\r\n\f";
 constexpr std::string_view SPACE_OR_END = " \t\r\n\f/>";
 constexpr size_t MAX_NESTED_TABLES = 64; // text of deeper ones belongs to the innermost of these
@@ -49,21 +51,23 @@ Tag read_tag(std::string_view inside)
 
 bool hides_what_it_names(std::string_view attribute, std::string_view value)
 {
-    static Pattern const STYLE(
-        R"((?i)\b(?:display\s*:\s*none|visibility\s*:\s*hidden|(?:left|top|text-indent)\s*:\s*-\d{4,}|)"
-        R"(font-size\s*:\s*(?:0(?:px|pt|em|rem|%)?|1(?:px|pt))\s*(?:[;!]|$)))");
+    // In a style sheet this is often the way to close the gaps between elements that have a size of their own.
+    static Pattern const TINY(R"((?i)\bfont-size\s*:\s*(?:0(?:px|pt|em|rem|%)?|1(?:px|pt))\s*(?:[;!]|$))");
     if (text::equals_ignoring_ascii_case(attribute, "hidden"))
         return !text::equals_ignoring_ascii_case(value, "until-found");
-    return text::equals_ignoring_ascii_case(attribute, "style") && STYLE.found_in(value);
+    return text::equals_ignoring_ascii_case(attribute, "style") && (declarations_hide(value) || TINY.found_in(value));
 }
 
 // Whether its author lets nobody see the element that begins with this tag. Only assistants would read it.
-bool is_hidden(std::string_view inside)
+bool is_hidden(std::string_view tag, std::string_view inside, PageStyles const& styles)
 {
-    if (text::starts_with_ignoring_ascii_case(inside, "template")) // scripts make something of it
+    if (tag == "template") // scripts make something of it
         return !text::contains_ignoring_ascii_case(inside, "shadowroot");
-    if (!text::contains_ignoring_ascii_case(inside, "hidden") && !text::contains_ignoring_ascii_case(inside, "style"))
+    if (!styles.hide_something() && !text::contains_ignoring_ascii_case(inside, "hidden")
+        && !text::contains_ignoring_ascii_case(inside, "style"))
         return false;
+    std::string_view classes;
+    std::string_view id;
     auto const take = [&](size_t end) {
         std::string_view const taken = inside.substr(0, std::min(end, inside.size()));
         inside.remove_prefix(taken.size());
@@ -84,8 +88,12 @@ bool is_hidden(std::string_view inside)
         }
         if (hides_what_it_names(name, value))
             return true;
+        if (text::equals_ignoring_ascii_case(name, "class"))
+            classes = value;
+        else if (text::equals_ignoring_ascii_case(name, "id"))
+            id = value;
     }
-    return false;
+    return styles.hide_something() && styles.hide(tag, classes, id);
 }
 
 // In "a < b" the "<" is a character like others.
@@ -116,8 +124,9 @@ size_t end_of_tag(std::string_view html, size_t at, size_t first_end)
 
 class Renderer {
 public:
-    Renderer(std::string_view html, bool main_content_only, bool in_main_content = false)
+    Renderer(std::string_view html, PageStyles const& styles, bool main_content_only, bool in_main_content = false)
         : m_html(html)
+        , m_styles(styles)
         , m_main_content_only(main_content_only)
         , m_open_articles(in_main_content)
     {
@@ -173,7 +182,7 @@ private:
             close(tag.name);
         else if (!tag.closes_itself && is_skipped(tag.name))
             skip_past_end_of(tag.name);
-        else if (!is_one_of(tag.name, EMPTY) && is_hidden(inside))
+        else if (!is_one_of(tag.name, EMPTY) && is_hidden(tag.name, inside, m_styles))
             m_hidden = {tag.name};
         else
             open(tag.name);
@@ -443,6 +452,7 @@ private:
     };
 
     std::string_view m_html;
+    PageStyles const& m_styles;
     bool m_main_content_only;
     size_t m_at = 0;
     Search m_tag_ends {">"};
@@ -473,17 +483,22 @@ std::string html_to_text(std::string_view html)
 {
     std::string const title =
         text::collapse_white_space(decode_html_entities(find_element_inner(html, "title").value_or("")));
+    PageStyles const styles(html);
     auto main = find_only_element(html, "main");
     if (!main)
         main = find_only_element(html, "article");
     if (main) {
-        std::string text = Renderer(*main, true, true).run();
+        std::string text = Renderer(*main, styles, true, true).run();
         if (text.size() >= MIN_MAIN_CONTENT_BYTES)
             return prepend_page_title(std::move(text), title);
     }
-    std::string text = render_html_text(html, true);
+    std::string text = Renderer(html, styles, true).run();
     if (text.size() < MIN_PAGE_BYTES)
-        text = render_html_text(html, false);
+        text = Renderer(html, styles, false).run();
+    if (text.size() < MIN_PAGE_BYTES && styles.hide_something()) {
+        if (std::string stored = Renderer(html, PageStyles(), false).run(); stored.size() > STORED_BYTES)
+            text = std::move(stored);
+    }
     if (text.empty())
         return title;
     return prepend_page_title(std::move(text), title);
@@ -491,7 +506,7 @@ std::string html_to_text(std::string_view html)
 
 std::string render_html_text(std::string_view html, bool main_content_only)
 {
-    return Renderer(html, main_content_only).run();
+    return Renderer(html, PageStyles(html), main_content_only).run();
 }
 
 std::optional<std::string_view> find_element_inner(std::string_view html, std::string_view tag)

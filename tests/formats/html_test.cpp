@@ -44,6 +44,33 @@ TEST(Html, renders_text_with_light_marks)
         EXPECT_EQ(rendered(html), text) << html;
 }
 
+TEST(Html, what_its_style_sheets_hide_is_no_text_of_a_page)
+{
+    constexpr std::string_view BODY = "<p class='note big' id=top>a</p><p>b</p>";
+    std::pair<std::string_view, std::string_view> const cases[] = {
+        {".note { display: none }", "b"},
+        {"@layer x { .a, .note /* } */ { color: red; visibility: hidden } }", "b"},
+        {"@media screen { #top { left: -9999px !important } } #top { display: block }", "b"},
+        {".x::before { content: '}' } .note { display: none } .big { color: red }", "b"},
+        {"body { display: none }", "a\nb"}, // until a script has run
+        {".x .note, p.note, .note:hover { display: none }", "a\nb"},
+        // And what is there for whoever opens it, or has a larger screen.
+        {".note { display: none } .note.open { display: block }", "a\nb"},
+        {".note { display: none } @media (min-width: 50em) { .big { display: block } }", "a\nb"},
+        {"@media print { .note { display: none } } @media (max-width: 9em) { .note { display: none } }", "a\nb"},
+        {".note { display: none } .big { display: flex }", "a\nb"},
+        {".big { display: flex } .note { display: none }", "b"},
+    };
+    for (auto const& [sheet, text] : cases)
+        EXPECT_EQ(rendered("<style>" + std::string(sheet) + "</style>" + std::string(BODY)), text) << sheet;
+    EXPECT_EQ(rendered("<noscript><style>.note { display: none }</style></noscript>" + std::string(BODY)), "a\nb");
+    EXPECT_EQ(html_to_text("<style>.note { display: none }</style><main>" + std::string(BODY) + repeated("c", 240)),
+        "b\n" + repeated("c", 240));
+    // A wiki in one file, whose script shows its texts.
+    EXPECT_EQ(html_to_text("<style>#store { display: none }</style><div id=store>" + repeated("a", 11'000) + "</div>"),
+        repeated("a", 11'000));
+}
+
 TEST(Html, decodes_entities_once)
 {
     EXPECT_EQ(decode_html_entities("&amp;lt; &#128512;&#x41;&nbsp;M&uuml;ller&rsquo;s &szlig;"), "&lt; 😀A Müller’s ß");
@@ -113,8 +140,11 @@ TEST(Html, a_title_is_not_said_twice)
 TEST(Html, hostile_pages_take_linear_time)
 {
     auto const start = std::chrono::steady_clock::now();
-    for (std::string_view piece : {"<", "<!--", "<table><tr><td>", "&", "<table", "<td>x"})
+    for (std::string_view piece :
+        {"<", "<!--", "<table><tr><td>", "&", "<table", "<td>x", "<style>", "<style></style>"})
         rendered(repeated(piece, 300'000));
+    for (std::string_view piece : {"{", "@media{", ".a.b{display:none}", "/*", "'", "\\"})
+        rendered("<style>" + repeated(piece, 300'000) + "</style>" + repeated("<p class=a>x", 100'000));
     rendered("<table><tr>" + repeated("<td>x", 100'000) + repeated("<tr><td>x", 100'000));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
