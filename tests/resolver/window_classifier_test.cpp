@@ -64,6 +64,11 @@ TEST(WindowClassifier, tells_the_work_in_editors_and_documents)
         {"mousepad", "Unbenannt 1 - Mousepad", NO, {NO, NO, NO, NO, NO, Writing}},
         {"evince", "Tide tables", NO, {NO, "Tide tables.pdf", NO, NO, NO, Research}},
         {"inkscape", "Roof plan.svg - Inkscape", NO, {NO, "Roof plan.svg", NO, NO, NO, Design}},
+        {"gimp-2.10", "*night-sky.xcf-1.0 (RGB color 8-bit linear integer, 2 layers) 640x400 – GIMP", NO,
+            {NO, "night-sky.xcf", NO, NO, NO, Design}},
+        {"gimp-2.10", "[night sky] (imported)-2.0 (RGB color, 1 layer) 640x400 – GIMP", NO,
+            {NO, NO, NO, NO, NO, Design}},
+        {"krita", "Night sky.kra (2.3 MiB)  — Krita", NO, {NO, "Night sky.kra", NO, NO, NO, Design}},
         {"figma", "Design-System – Figma", NO, {"Design", NO, NO, NO, "figma.com", Design}},
     });
 }
