@@ -78,7 +78,8 @@ std::string standup_body(ToolCall const& call)
     int64_t const now = call.daemon.clock().now_ms();
     auto const day = tools::asked_time(optional_text(call.arguments, "date").value_or(""), now, TimeZone::local());
     int64_t const until = day ? std::min(day->end_ms - 1, now) : now; // of an earlier day all
-    auto const report = daemon::build_standup_report(call.daemon, call.vault, until);
+    auto const report = day ? daemon::build_standup_report(call.daemon, call.vault, until)
+                            : daemon::build_latest_standup_report(call.daemon, call.vault, until);
     std::string const format = text::ascii_lower(optional_text(call.arguments, "format").value_or(""));
     std::string text(text::trim(format == "slack" ? report.slack_content
             : format == "linear"                  ? report.linear_content

@@ -27,7 +27,7 @@ Result<std::string> today(ToolCall const& call)
 
 Result<std::string> standup(ToolCall const& call)
 {
-    return daemon::build_standup_report(call.daemon, call.vault, call.daemon.clock().now_ms()).markdown_content;
+    return daemon::build_latest_standup_report(call.daemon, call.vault, call.daemon.clock().now_ms()).markdown_content;
 }
 
 Result<std::string> recent_documents(ToolCall const& call)

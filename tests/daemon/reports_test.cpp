@@ -77,6 +77,20 @@ TEST_F(Reports, before_noon_the_standup_tells_of_the_last_working_day)
     EXPECT_THAT(monday.teams_content, HasSubstr("\"$schema\""));
 }
 
+TEST_F(Reports, after_days_off_the_last_day_with_work_is_told)
+{
+    EXPECT_EQ(build_latest_standup_report(*runtime, vault, at(16, 14)).date, "2026-03-16"); // there is none
+    work(at(12, 15), 600, "Thursday's letter");
+    work(at(13, 15), 0, "Friday's glance");
+    for (auto const& [day, hour] : {std::pair(16, 14), {14, 8}}) {
+        StandupReport const report = build_latest_standup_report(*runtime, vault, at(day, hour));
+        EXPECT_EQ(report.temporal_lookback_mode, "Last recorded day (2026-03-12)");
+        EXPECT_THAT(report.markdown_content, HasSubstr("(2026-03-12)\n\n### gedit (Writing) (10 min)\n- Thursday's"));
+    }
+    work(at(16, 9), 60, "plan.md");
+    EXPECT_EQ(build_latest_standup_report(*runtime, vault, at(16, 14)).temporal_lookback_mode, "Today (2026-03-16)");
+}
+
 TEST_F(Reports, the_handoff_tells_what_is_left_open)
 {
     test::GitRepository repository(home.path() / "roof");

@@ -186,6 +186,18 @@ TEST_F(WorkTools, the_standup_comes_in_the_form_that_was_asked_for)
     EXPECT_THAT(ask("get_morning_briefing"), HasSubstr("Edited plan.md"));
 }
 
+TEST_F(WorkTools, a_day_that_has_not_begun_is_told_by_the_last_one)
+{
+    work(-3 * 24 * 60, 600, "letter.txt");
+    for (char const* const tool : {"get_daily_standup", "get_morning_briefing"}) {
+        std::string const answer = tools::call_tool(*daemon, tool, Json::object()).value();
+        EXPECT_THAT(answer, StartsWith("Nothing was recorded since this day:\n\n<vembra_memory_context "));
+        EXPECT_THAT(answer, testing::AllOf(HasSubstr("2026-03-09"), HasSubstr("- letter.txt")));
+    }
+    work(0, 600, "plan.md");
+    EXPECT_THAT(ask("get_daily_standup"), testing::AllOf(HasSubstr("plan.md"), Not(HasSubstr("letter.txt"))));
+}
+
 TEST_F(WorkTools, resources_and_prompts_keep_to_the_open_vault)
 {
     work(0, 600, "plan.md", "roof");

@@ -36,6 +36,8 @@ struct StandupReport {
 // Before noon it tells of the last working day and of what has begun today, later of today. What can't be read is left
 // out.
 StandupReport build_standup_report(DaemonRuntimeState&, VaultId const&, int64_t now_ms);
+// The same, or where that tells of no work, the last day of the past month that has some.
+StandupReport build_latest_standup_report(DaemonRuntimeState&, VaultId const&, int64_t now_ms);
 
 // Today with all that is left open, for whoever goes on tomorrow.
 Result<StandupReport> build_evening_handoff(DaemonRuntimeState&, VaultId const&, int64_t now_ms);

@@ -20,8 +20,6 @@ namespace vembra::daemon {
 using records::ActivitySession;
 using records::StandupProjectSummary;
 
-static constexpr size_t MOST_SESSIONS = 10'000;
-
 records::RecordTable const& StandupReport::record()
 {
     using R = StandupReport;
@@ -78,9 +76,9 @@ Period period_at(int64_t now_ms, TimeZone const& zone)
 }
 
 std::vector<ActivitySession> sessions_between(
-    DaemonRuntimeState& daemon, VaultId const& vault, int64_t start_ms, int64_t end_ms)
+    DaemonRuntimeState& daemon, VaultId const& vault, int64_t start_ms, int64_t end_ms, size_t most = 10'000)
 {
-    auto found = storage::list_sessions_overlapping(daemon.storage(), vault, start_ms, end_ms, MOST_SESSIONS);
+    auto found = storage::list_sessions_overlapping(daemon.storage(), vault, start_ms, end_ms, most);
     std::vector<ActivitySession> sessions = found ? std::move(*found) : std::vector<ActivitySession>();
     std::erase_if(sessions, [](ActivitySession const& session) {
         return session.duration_seconds <= 0
@@ -240,6 +238,21 @@ StandupReport build_standup_report(DaemonRuntimeState& daemon, VaultId const& va
 
     report.teams_content = card_of(report, today_sessions);
     report.json_content = standup_json(report, today_sessions);
+    return report;
+}
+
+StandupReport build_latest_standup_report(DaemonRuntimeState& daemon, VaultId const& vault, int64_t now_ms)
+{
+    constexpr size_t LATEST = 100;
+    StandupReport report = build_standup_report(daemon, vault, now_ms);
+    if (!report.project_summaries.empty() || !report.today_in_progress.empty())
+        return report;
+    auto const earlier = sessions_between(daemon, vault, now_ms - 30 * DAY_MS, now_ms, LATEST);
+    if (earlier.empty())
+        return report;
+    int64_t const day_after = TimeZone::local().start_of_day(earlier.front().start_time, 1);
+    report = build_standup_report(daemon, vault, day_after - 1);
+    report.temporal_lookback_mode = fmt::format("Last recorded day ({})", report.date);
     return report;
 }
 

@@ -17,7 +17,13 @@ using daemon::StandupReport;
 
 StandupReport standup(ToolCall const& call)
 {
-    return daemon::build_standup_report(call.daemon, call.vault, call.daemon.clock().now_ms());
+    return daemon::build_latest_standup_report(call.daemon, call.vault, call.daemon.clock().now_ms());
+}
+
+std::string head_of(ToolCall const& call, StandupReport const& report)
+{
+    bool const is_of_today = start_time(call.daemon.clock().now_ms(), TimeZone::local()).starts_with(report.date);
+    return is_of_today ? "" : "Nothing was recorded since this day:\n\n";
 }
 
 // Without the same told in the other forms.
@@ -36,11 +42,12 @@ Result<ToolAnswer> get_daily_standup(ToolCall const& call)
         text::ascii_lower(optional_text(call.arguments, "target_platform")
                               .value_or(optional_text(call.arguments, "format").value_or("markdown")));
     StandupReport const report = standup(call);
-    return ToolAnswer {.text = platform == "slack" ? report.slack_content
-            : platform == "teams"                  ? report.teams_content
-            : platform == "linear"                 ? report.linear_content
-            : platform == "json"                   ? json(report)
-                                                   : std::string(text::trim(report.markdown_content)),
+    return ToolAnswer {.head = head_of(call, report),
+        .text = platform == "slack" ? report.slack_content
+            : platform == "teams"   ? report.teams_content
+            : platform == "linear"  ? report.linear_content
+            : platform == "json"    ? json(report)
+                                    : std::string(text::trim(report.markdown_content)),
         .audit_detail = "platform=" + platform};
 }
 
@@ -59,8 +66,9 @@ Result<ToolAnswer> get_morning_briefing(ToolCall const& call)
         text += fmt::format("\n## Still Open ({})\n\n", loops.size());
     for (daemon::OpenLoopItem const& loop : loops)
         text += fmt::format("- {}\n", loop.title);
-    return ToolAnswer {
-        .text = std::move(text), .audit_detail = fmt::format("decisions={} open={}", decisions.size(), loops.size())};
+    return ToolAnswer {.head = head_of(call, report),
+        .text = std::move(text),
+        .audit_detail = fmt::format("decisions={} open={}", decisions.size(), loops.size())};
 }
 
 } // namespace vembra::mcp::tools
