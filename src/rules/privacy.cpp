@@ -195,7 +195,12 @@ bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, st
 
 bool is_file_blocked(std::filesystem::path const& file)
 {
-    return is_left_out("", text::file_name(file.native()));
+    return is_name_blocked(text::file_name(file.native()));
+}
+
+bool is_name_blocked(std::string_view name)
+{
+    return is_left_out("", name);
 }
 
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url)

@@ -44,9 +44,11 @@ struct LeftOut {
 };
 std::vector<LeftOut> take_left_out();
 
-// A file goes by its name, whatever the window says that shows it. Only the user's rules count.
+// What has a name of its own goes by that, whatever the window says that shows it. Only the user's rules count: a file or
+// an issue about private browsing is none.
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const>, std::filesystem::path const& file);
 bool is_file_blocked(std::filesystem::path const&);
+bool is_name_blocked(std::string_view name);
 
 // Where doctors keep their patients' records.
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url);

@@ -91,8 +91,9 @@ TEST_F(ConnectorCommands, an_issue_of_a_code_host_answers_a_question)
     EXPECT_EQ(status(ConnectorKind::Github)["detail"], "ann/notes");
     constexpr char QUESTION[] = "When does the evening ferry leave?";
 
-    service.set("/repos/ann/notes/issues",
-        {.body = Json {entry(7, "The evening ferry leaves at 19:40.", "2027-01-01T10:00:00Z")}.dump()});
+    Json issue = entry(7, "The evening ferry leaves at 19:40.", "2027-01-01T10:00:00Z");
+    issue["title"] = "No times in a private window"; // is no private window
+    service.set("/repos/ann/notes/issues", {.body = Json {issue}.dump()});
     EXPECT_EQ(sync("github"), 1);
     EXPECT_THAT(found_for(QUESTION), HasSubstr("19:40"));
     EXPECT_EQ(sync("github"), 0);

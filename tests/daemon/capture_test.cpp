@@ -103,7 +103,7 @@ TEST_F(Capture, tries_a_failed_job_again_and_goes_on)
 TEST_F(Capture, tells_what_was_edited_in_a_project)
 {
     test::GitRepository repository(home.path() / "engine");
-    repository.write("mill.c", "one\n");
+    repository.write("bitwarden.c", "one\n");
     repository.write("lamp.c", "one\n");
     repository.write("diary.txt", "one\n");
     repository.git("add .");
@@ -116,11 +116,11 @@ TEST_F(Capture, tells_what_was_edited_in_a_project)
         repository.git("update-index -q --refresh"); // or what is known stays true for some seconds
         return runtime->work_actions().record_work_action(place).size();
     };
-    repository.write("mill.c", "one\ntwo --password=hunter2\n");
+    repository.write("bitwarden.c", "one\ntwo --password=hunter2\n");
     repository.write("diary.txt", "one\ntwo\n");
     EXPECT_EQ(record(), 1u);
     EXPECT_EQ(record(), 0u);
-    EXPECT_THAT(summaries(), ElementsAre("Edited mill.c (+1/-0 lines)"));
+    EXPECT_THAT(summaries(), ElementsAre("Edited bitwarden.c (+1/-0 lines)"));
     auto const action = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 1).value()[0];
     EXPECT_EQ(action.diff_patch, "@@ -1 +1,2 @@\n one\n+two --password=[REDACTED]");
 

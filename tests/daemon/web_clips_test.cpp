@@ -34,7 +34,7 @@ struct WebClips : testing::Test {
     }
     static std::string page(std::string const& url, std::string const& text)
     {
-        return Json {{"canonicalUrl", url}, {"title", "Ferries"}, {"extractedText", text}}.dump();
+        return Json {{"canonicalUrl", url}, {"title", "Ferries on bank holidays"}, {"extractedText", text}}.dump();
     }
 
     test::TemporaryHome home;
@@ -77,6 +77,7 @@ TEST_F(WebClips, come_from_the_paired_extension_only)
         {400, "nonsense"},
         {400, page("https://example.org", " \u200b\ue000 ")},
         {413, page("https://example.org", std::string(262'144, 'a'))},
+        {413, page("https://example.org", std::string(3'000'000, 'a'))},
         {403, page("file:///etc/passwd", "root")},
         {403, page("example.org", "no scheme")},
         {403, page("https://www.paypal.com/activity", "money")},
