@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/log.h"
 #include "base/time.h"
+#include "ingestor/record_vectors.h"
 #include "ingestor/sections.h"
 #include "storage/documents/embeddings.h"
 #include "vector/embedder.h"
@@ -78,18 +79,44 @@ bool embed_document(
     return stored || !is_for_now(stored.error());
 }
 
-// Another model may step in for the wanted one when it is loaded, and that one may have seen these documents.
-static Result<std::vector<std::string>> documents_to_embed(
-    storage::Storage& storage, vector::Embedder& embedder, VaultId const& vault)
+// What `list(model, length)` gives. Another model may step in for the wanted one when it is loaded, and that one may
+// have seen these already.
+template <typename List> static auto without_vectors(vector::Embedder& embedder, List const& list)
 {
-    auto const list = [&] {
-        return storage::list_documents_without_vectors(storage, vault, embedder.model_name(), embedder.dims());
-    };
     std::string const wanted_model = embedder.model_name();
-    std::vector<std::string> documents = TRY(list());
-    if (!documents.empty() && embedder.embed_one("model") && embedder.model_name() != wanted_model)
-        return list();
-    return documents;
+    auto found = list(wanted_model, embedder.dims());
+    if (found && !found->empty() && embedder.embed_one("model") && embedder.model_name() != wanted_model)
+        return list(embedder.model_name(), embedder.dims());
+    return found;
+}
+
+// False when that isn't possible now.
+static bool embed_missing(
+    storage::Storage& storage, vector::Embedder& embedder, VaultId const& vault, std::stop_token const& stop)
+{
+    using enum records::EmbeddingTargetKind;
+    auto const documents = without_vectors(embedder, [&](std::string const& model, size_t length) {
+        return storage::list_documents_without_vectors(storage, vault, model, length);
+    });
+    if (!documents) {
+        log::warn(LOG, "What has no vectors in vault '{}' can't be found: {}", vault.text(), documents.error().message);
+        return true;
+    }
+    for (std::string const& artifact_id : *documents) {
+        if (stop.stop_requested() || !embed_document(storage, embedder, vault, artifact_id))
+            return false;
+    }
+    for (auto const kind : {Decision, Meeting}) {
+        auto const records = without_vectors(embedder, [&](std::string const& model, size_t length) {
+            return storage::list_records_without_vectors(storage, vault, kind, model, length);
+        });
+        for (std::string const& id : records.value_or(std::vector<std::string>())) {
+            auto const embedded = embed_record(storage, embedder, vault, kind, id);
+            if (stop.stop_requested() || (!embedded && is_for_now(embedded.error())))
+                return false;
+        }
+    }
+    return true;
 }
 
 void embed_missing_documents(storage::Storage& storage, vector::Embedder& embedder, std::stop_token stop)
@@ -98,16 +125,8 @@ void embed_missing_documents(storage::Storage& storage, vector::Embedder& embedd
     if (!vaults)
         return log::warn(LOG, "Documents without vectors can't be found: {}", vaults.error().message);
     for (VaultId const& vault : *vaults) {
-        auto const documents = documents_to_embed(storage, embedder, vault);
-        if (!documents) {
-            log::warn(LOG, "Documents without vectors in vault '{}' can't be found: {}", vault.text(),
-                documents.error().message);
-            continue;
-        }
-        for (std::string const& artifact_id : *documents) {
-            if (stop.stop_requested() || !embed_document(storage, embedder, vault, artifact_id))
-                return; // the model's arrival or the next start goes on here
-        }
+        if (!embed_missing(storage, embedder, vault, stop))
+            return; // the model's arrival or the next start goes on here
     }
 }
 

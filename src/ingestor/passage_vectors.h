@@ -20,7 +20,8 @@ namespace vembra::ingestor {
 // possible now.
 bool embed_document(storage::Storage&, vector::Embedder&, VaultId const&, std::string_view artifact_id);
 
-// The same for all documents of all vaults that have no vectors of the current model yet.
+// The same for all documents of all vaults that have no vectors of the current model yet, and for decisions, notes and
+// meetings: they came before the model, from another computer or from a backup.
 void embed_missing_documents(storage::Storage&, vector::Embedder&, std::stop_token);
 
 } // namespace vembra::ingestor

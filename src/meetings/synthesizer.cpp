@@ -5,11 +5,11 @@
 #include "base/text.h"
 #include "graph/entities.h"
 #include "graph/graph_draft.h"
+#include "ingestor/record_vectors.h"
 #include "rag/query/phrases.h"
 #include "records/compliance_mode.h"
 #include "rules/personal_data.h"
 #include "storage/activity/projects.h"
-#include "storage/documents/embeddings.h"
 #include "storage/erasure/erasure.h"
 #include "storage/knowledge/decisions.h"
 #include "storage/meetings/meetings.h"
@@ -17,7 +17,6 @@
 #include "vector/embedder.h"
 
 #include <algorithm>
-#include <array>
 #include <fmt/format.h>
 
 namespace vembra::meetings {
@@ -105,27 +104,6 @@ static Result<void> save_action_items(Storage& storage, EndedMeeting const& ende
     return storage::replace_meeting_action_items(storage, ended.vault, ended.id, std::move(records));
 }
 
-static Result<void> embed(Storage& storage, vector::Embedder& embedder, EndedMeeting const& ended,
-    MeetingRecord const& meeting, std::optional<ProjectRecord> const& project, std::string const& text)
-{
-    constexpr size_t MOST_CHARACTERS = 1200;
-    auto const vectors = TRY(embedder.embed({text}));
-    std::string const model = embedder.model_name();
-    std::array const rows = {storage::Int8EmbeddingRow {
-        .target_id = meeting.id,
-        .target_kind = records::EmbeddingTargetKind::Meeting,
-        .vault = ended.vault,
-        .model_name = model,
-        .embedding = vectors.front(),
-        .summary_text = text::first_chars(text, MOST_CHARACTERS),
-        .project_name = project ? std::optional<std::string_view>(project->name) : std::nullopt,
-        .git_branch = {},
-        .app_name = "MeetingNote",
-        .start_time = ended.ended_at_ms,
-    }};
-    return storage::upsert_int8_embeddings(storage, rows);
-}
-
 static Result<size_t> join_graph(Storage& storage, vector::Embedder& embedder, EndedMeeting const& ended,
     MeetingRecord const& meeting, std::optional<ProjectRecord> const& project)
 {
@@ -181,8 +159,9 @@ static Result<void> save(Storage& storage, vector::Embedder& embedder, EndedMeet
         !finished)
         return fail(finished.error().prefixed("Failed finalizing meeting summary: "));
 
-    std::string const text = fmt::format("{}\n{}\n{}", meeting.title, notes, note);
-    if (auto const embedded = embed(storage, embedder, ended, meeting, project, text); !embedded)
+    auto const embedded =
+        ingestor::embed_record(storage, embedder, ended.vault, records::EmbeddingTargetKind::Meeting, meeting.id);
+    if (!embedded)
         log::debug(TARGET, "Meeting '{}' isn't found by its meaning: {}", meeting.id, embedded.error().message);
     if (auto const joined = join_graph(storage, embedder, ended, meeting, project); !joined)
         log::warn(TARGET, "Meeting '{}' isn't in the graph: {}", meeting.id, joined.error().message);

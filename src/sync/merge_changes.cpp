@@ -5,6 +5,7 @@
 #include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
 #include "storage/conversations/chats.h"
+#include "storage/documents/embeddings.h"
 #include "storage/documents/passages.h"
 #include "storage/erasure/erasure.h"
 #include "storage/knowledge/memories.h"
@@ -66,6 +67,7 @@ private:
     Result<bool> write_one(ChatThread const&);
     Result<bool> write_one(ChatMessage const&);
     Result<bool> write_one(KgEntity const&);
+    Result<bool> write_one(DecisionOrNote const&);
     Result<bool> write_one(ProceduralMemoryRecord const&);
 
     // All records of one kind.
@@ -173,6 +175,11 @@ Result<bool> Merging::write_one(KgEntity const& entity)
 {
     return TRY(graph::upsert_kg_entity(m_db, m_cipher, entity)) > 0;
 }
+Result<bool> Merging::write_one(DecisionOrNote const& decision)
+{
+    TRY(storage::forget_vectors(m_db, EmbeddingTargetKind::Decision, decision.id));
+    return TRY(storage::upsert(m_db, m_cipher, decision)) > 0;
+}
 Result<bool> Merging::write_one(ProceduralMemoryRecord const& playbook)
 {
     return TRY(storage::upsert_procedural_memories(m_db, m_cipher, {&playbook, 1})) > 0;
@@ -198,6 +205,11 @@ template <> Result<uint64_t> Merging::write(std::vector<DocumentArtifact> const&
 }
 template <> Result<uint64_t> Merging::write(std::vector<DocumentChunkV2> const& passages)
 {
+    std::set<std::string_view> documents;
+    for (DocumentChunkV2 const& passage : passages)
+        documents.insert(passage.artifact_id);
+    for (std::string_view const document : documents)
+        TRY(storage::forget_vectors(m_db, EmbeddingTargetKind::DocumentChunk, document));
     TRY(storage::insert_placeholder_artifacts(m_db, passages, vault()));
     TRY(storage::write_document_chunks(m_db, m_cipher, passages)); // all at once, which indexes them faster
     return passages.size();
@@ -253,6 +265,7 @@ Result<void> Merging::merge(MeetingDetailPayload detail)
         m_storage.clock().now_ms());
     if (plan.upserts.empty())
         return {};
+    TRY(storage::forget_vectors(m_db, EmbeddingTargetKind::Meeting, meeting.id));
     TRY(find_project(meeting.project_id, detail.project_name));
     TRY(storage::write_meeting(m_db, m_cipher, detail));
     return crdt::overwrite(

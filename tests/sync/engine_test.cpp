@@ -1,20 +1,27 @@
 #include "sync/engine.h"
 
 #include "graph/entities.h"
+#include "ingestor/passage_vectors.h"
+#include "net/http_client.h"
 #include "platform/files.h"
 #include "protocol/vbz.h"
 #include "records/record.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
+#include "storage/knowledge/decisions.h"
+#include "storage/meetings/meetings.h"
+#include "storage/search/vector_search.h"
 #include "storage/storage.h"
 #include "storage/sync/future_stamps.h"
 #include "storage/vaults/archive_keys.h"
 #include "support/documents.h"
+#include "support/embedding_model.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 #include "sync/merge_changes.h"
 #include "sync/stores/folder.h"
 #include "sync/stores/segment_names.h"
+#include "vector/local_embedding_engine.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -576,4 +583,37 @@ TEST_F(TwoComputers, keep_few_files_however_often_they_meet)
     EXPECT_LE(files().size(), 15U);
     EXPECT_THAT(desk.sync(), testing::StartsWith("0 sent"));
     EXPECT_EQ(desk.documents(), laptop.documents());
+}
+
+TEST_F(TwoComputers, find_by_its_meaning_what_the_other_one_wrote_and_changed)
+{
+    test::make_tiny_model(home.path() / "models", "motor tea price roof garden");
+    vector::LocalEmbeddingEngine embedder {{.models_folder = home.path() / "models"}, net::make_http_client()};
+    auto const nearest = [&](std::string_view question) {
+        ingestor::embed_missing_documents(*desk.storage, embedder, {});
+        auto const hits = search_vectors_int8(
+            *desk.storage, {}, embedder.model_name(), embedder.embed_question(question).value().values, 1);
+        return hits && !hits->empty() ? hits->front().target_id : "";
+    };
+    laptop.add_document("doc_1", "motor");
+    records::DecisionOrNote decision {.id = "note_1", .vault_id = "personal", .title = "price", .content = "tea"};
+    ASSERT_TRUE(save_decision_or_note(*laptop.storage, decision));
+    ASSERT_TRUE(create_meeting(*laptop.storage,
+        {.id = "mtg_1", .vault_id = "personal", .title = "roof", .ended_at_ms = clock.ms, .asr_model = "none"}));
+    join();
+    EXPECT_EQ(nearest("motor"), "doc_1#0");
+    EXPECT_EQ(nearest("price tea"), "note_1");
+    EXPECT_EQ(nearest("roof"), "mtg_1");
+
+    // The same ones with another text.
+    laptop.add_document("doc_1", "garden");
+    decision.content = "motor";
+    ASSERT_TRUE(save_decision_or_note(*laptop.storage, decision));
+    ASSERT_TRUE(update_meeting_notes(*laptop.storage, {}, "mtg_1", "tea"));
+    EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
+    EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
+    EXPECT_EQ(nearest("garden"), "doc_1#0");
+    EXPECT_EQ(nearest("price motor"), "note_1");
+    EXPECT_EQ(nearest("roof tea"), "mtg_1");
+    EXPECT_EQ(nearest("motor"), "note_1");
 }

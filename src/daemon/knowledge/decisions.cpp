@@ -5,35 +5,14 @@
 #include "daemon/runtime/runtime_state.h"
 #include "graph/entities.h"
 #include "graph/graph_draft.h"
-#include "storage/documents/embeddings.h"
+#include "ingestor/record_vectors.h"
 #include "storage/knowledge/decisions.h"
 
-#include <array>
 #include <fmt/format.h>
 
 namespace vembra::daemon {
 
 using records::DecisionOrNote;
-
-static Result<void> embed(DaemonRuntimeState& daemon, DecisionOrNote const& decision)
-{
-    std::string const text = fmt::format("{}\n{}", decision.title, decision.content);
-    auto const vectors = TRY(daemon.embedder().embed({text}));
-    std::string const model = daemon.embedder().model_name();
-    std::array const rows = {storage::Int8EmbeddingRow {
-        .target_id = decision.id,
-        .target_kind = records::EmbeddingTargetKind::Decision,
-        .vault = VaultId(decision.vault_id),
-        .model_name = model,
-        .embedding = vectors.front(),
-        .summary_text = text,
-        .project_name = decision.project_name,
-        .git_branch = {},
-        .app_name = "Architecture Decision",
-        .start_time = decision.created_at,
-    }};
-    return storage::upsert_int8_embeddings(daemon.storage(), rows, daemon.clock());
-}
 
 // The decision joins the knowledge graph, at its project. Earlier decisions still hold beside it.
 static Result<size_t> harvest(DaemonRuntimeState& daemon, DecisionOrNote const& decision)
@@ -55,7 +34,9 @@ static Result<size_t> harvest(DaemonRuntimeState& daemon, DecisionOrNote const& 
 
 void make_findable(DaemonRuntimeState& daemon, DecisionOrNote const& decision)
 {
-    if (auto const embedded = embed(daemon, decision); !embedded)
+    auto const embedded = ingestor::embed_record(daemon.storage(), daemon.embedder(), VaultId(decision.vault_id),
+        records::EmbeddingTargetKind::Decision, decision.id);
+    if (!embedded)
         log::warn("daemon_state", "Failed to embed decision '{}': {}", decision.id, embedded.error().message);
     if (auto const known = harvest(daemon, decision); !known)
         log::warn("daemon_state", "Failed to upsert Decision KG entity '{}': {}", decision.id, known.error().message);

@@ -1,5 +1,6 @@
 #include "storage/documents/embeddings.h"
 
+#include <fmt/format.h>
 #include <map>
 
 namespace vembra::storage {
@@ -71,6 +72,36 @@ Result<std::vector<std::string>> list_documents_without_vectors(
             SQL, [&](Row const& row) { ids.emplace_back(row.text(0)); }, vault.text(), model_name, dims));
         return ids;
     });
+}
+
+Result<std::vector<std::string>> list_records_without_vectors(
+    Storage& storage, VaultId const& vault, records::EmbeddingTargetKind kind, std::string_view model_name, size_t dims)
+{
+    constexpr std::string_view WITHOUT =
+        " AND NOT EXISTS (SELECT 1 FROM session_embeddings_int8 e WHERE e.target_id = r.id AND e.target_kind = ?2 "
+        "AND e.model_name = ?3 AND e.dims = ?4) ORDER BY ";
+    std::string const sql = kind == records::EmbeddingTargetKind::Meeting
+        ? fmt::format("SELECT id FROM meetings r WHERE vault_id = ?1 AND ended_at_ms IS NOT NULL "
+                      "AND deleted_at_ms IS NULL{}started_at_ms DESC",
+            WITHOUT)
+        : fmt::format("SELECT id FROM decisions_and_notes r WHERE vault_id = ?1{}created_at DESC", WITHOUT);
+    return storage.read(vault, [&](Connection& db) -> Result<std::vector<std::string>> {
+        std::vector<std::string> ids;
+        TRY(db.each(
+            sql, [&](Row const& row) { ids.emplace_back(row.text(0)); }, vault.text(), name_of(kind), model_name,
+            dims));
+        return ids;
+    });
+}
+
+Result<void> forget_vectors(Connection& db, records::EmbeddingTargetKind kind, std::string_view id)
+{
+    std::string_view const what = kind == records::EmbeddingTargetKind::DocumentChunk
+        ? "target_id IN (SELECT chunk_id FROM document_chunks_v2 WHERE artifact_id = ?1)"
+        : "target_id = ?1";
+    TRY(db.run(
+        fmt::format("DELETE FROM session_embeddings_int8 WHERE {} AND target_kind = ?2", what), id, name_of(kind)));
+    return {};
 }
 
 Result<EmbeddableDocument> load_embeddable_document(

@@ -38,6 +38,14 @@ Result<bool> is_embedded(Connection&, records::EmbeddingTargetKind, std::string_
 Result<std::vector<std::string>> list_documents_without_vectors(
     Storage&, VaultId const&, std::string_view model_name, size_t dims);
 
+// The same for decisions and notes or for meetings that are over, the newest first.
+Result<std::vector<std::string>> list_records_without_vectors(
+    Storage&, VaultId const&, records::EmbeddingTargetKind, std::string_view model_name, size_t dims);
+
+// A text that has changed has another meaning. What stood for all of a document or for a record goes, until it is
+// embedded anew.
+Result<void> forget_vectors(Connection&, records::EmbeddingTargetKind, std::string_view id);
+
 struct EmbeddingStorageStats {
     uint64_t count = 0;
     uint64_t bytes = 0;
