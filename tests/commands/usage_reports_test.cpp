@@ -69,3 +69,16 @@ TEST_F(UsageReports, are_blocked_by_whoever_may_forbid_them)
     EXPECT_EQ(status(), blocked("HipaaStrict compliance mode permanently blocks telemetry."));
     ::unsetenv("VEMBRA_OFFLINE_VPC_MODE");
 }
+
+TEST_F(UsageReports, are_off_while_nobody_can_tell_who_forbids_them)
+{
+    store("true");
+    for (std::string const table : {"vault_profiles", "org_policy_manifests"}) {
+        change([&](storage::Connection& system) {
+            return system.execute("ALTER TABLE " + table + " RENAME TO elsewhere");
+        });
+        EXPECT_EQ(status(), blocked("Whether a policy disables telemetry can't be read.")) << table;
+        change([&](storage::Connection& system) { return system.execute("ALTER TABLE elsewhere RENAME TO " + table); });
+    }
+    EXPECT_EQ(status(), ON);
+}

@@ -26,46 +26,49 @@ records::RecordTable const& AnonymousTelemetryStatus::record()
     return table;
 }
 
-static std::string setting(Storage& storage, std::string_view key)
+static Result<std::string> setting(Storage& storage, std::string_view key)
 {
-    auto const value = storage::get_setting(storage, key);
-    return std::string(text::trim(value ? value->value_or("") : ""));
+    return std::string(text::trim(TRY(storage::get_setting(storage, key)).value_or("")));
 }
 
-static bool has_strict_vault(Storage& storage)
+static Result<bool> has_strict_vault(Storage& storage)
 {
-    auto const vaults = storage::list_vault_profiles(storage);
-    return vaults && std::ranges::any_of(*vaults, [](records::VaultProfile const& vault) {
-        return vault.compliance_mode == ComplianceMode::HipaaStrict;
-    });
+    return std::ranges::any_of(TRY(storage::list_vault_profiles(storage)),
+        [](records::VaultProfile const& vault) { return vault.compliance_mode == ComplianceMode::HipaaStrict; });
 }
 
-static bool has_policy_against_it(Storage& storage)
+static Result<bool> has_policy_against_it(Storage& storage)
 {
-    auto const policies = storage.read_system(storage::list_org_policy_manifests);
-    return policies && std::ranges::any_of(*policies, [](storage::OrgPolicyManifest const& policy) {
-        return policy.enforce_hipaa || !policy.allow_cloud_sync;
-    });
+    return std::ranges::any_of(TRY(storage.read_system(storage::list_org_policy_manifests)),
+        [](storage::OrgPolicyManifest const& policy) { return policy.enforce_hipaa || !policy.allow_cloud_sync; });
 }
 
 // A preset of the installation says so, or the policy of the organisation that the device belongs to.
-static bool keeps_nothing_on_disk(Storage& storage)
+static Result<bool> keeps_nothing_on_disk(Storage& storage)
 {
-    auto const organisation = storage.read_system(storage::load_enterprise_state);
-    return text::equals_ignoring_ascii_case(setting(storage, "enterprise_byod_policy_mode"), "zero_disk_byod")
-        || (organisation && organisation->zero_disk());
+    return text::equals_ignoring_ascii_case(TRY(setting(storage, "enterprise_byod_policy_mode")), "zero_disk_byod")
+        || TRY(storage.read_system(storage::load_enterprise_state)).zero_disk();
 }
 
 std::optional<std::string> telemetry_block_reason(Storage& storage)
 {
     if (platform::is_air_gapped())
         return "Air-gapped VPC mode disables all outbound telemetry.";
-    if (has_strict_vault(storage))
-        return "HipaaStrict compliance mode permanently blocks telemetry.";
-    if (has_policy_against_it(storage))
-        return "Enrolled organization policy disables telemetry.";
-    if (keeps_nothing_on_disk(storage))
-        return "ZeroDiskByod policy disables telemetry.";
+    struct {
+        Result<bool> (*applies)(Storage&);
+        char const* reason;
+    } constexpr RULES[] = {
+        {has_strict_vault, "HipaaStrict compliance mode permanently blocks telemetry."},
+        {has_policy_against_it, "Enrolled organization policy disables telemetry."},
+        {keeps_nothing_on_disk, "ZeroDiskByod policy disables telemetry."},
+    };
+    for (auto const& rule : RULES) {
+        auto const applies = rule.applies(storage);
+        if (!applies)
+            return "Whether a policy disables telemetry can't be read.";
+        if (*applies)
+            return rule.reason;
+    }
     return std::nullopt;
 }
 
@@ -73,7 +76,7 @@ AnonymousTelemetryStatus anonymous_telemetry_allowed(Storage& storage)
 {
     if (auto reason = telemetry_block_reason(storage))
         return {.policy_blocked = true, .block_reason = std::move(reason)};
-    return {.enabled = is_one_of(setting(storage, OPT_IN), {"1", "true"})};
+    return {.enabled = is_one_of(setting(storage, OPT_IN).value_or(""), {"1", "true"})};
 }
 
 Result<AnonymousTelemetryStatus> set_anonymous_telemetry_opt_in(Storage& storage, bool enabled)
