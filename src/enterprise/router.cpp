@@ -335,12 +335,6 @@ Result<std::vector<VaultRouterConfig>> VaultRouterConfig::load_all(storage::Stor
     return all;
 }
 
-Result<VaultRouterConfig> VaultRouterConfig::load(storage::Storage& storage, Clock const& clock)
-{
-    std::vector<VaultRouterConfig> all = TRY(load_all(storage, clock));
-    return all.empty() ? VaultRouterConfig() : std::move(all.front());
-}
-
 VaultId route_capture(VaultRouterConfig const& config, Capture const& capture)
 {
     if (text::trim(config.tenant_id).empty())

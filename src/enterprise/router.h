@@ -50,7 +50,6 @@ struct VaultRouterConfig {
     // What holds now: an organisation's signed policy over the manifest that the device joined with. A device may
     // belong to several, or still hold the work of an earlier one. The one that it is set up with comes first.
     static Result<std::vector<VaultRouterConfig>> load_all(storage::Storage&, Clock const&);
-    static Result<VaultRouterConfig> load(storage::Storage&, Clock const&); // the first; without any, nobody's
 };
 
 struct Capture {

@@ -96,7 +96,7 @@ protected:
             return {};
         }));
     }
-    VaultRouterConfig load() { return VaultRouterConfig::load(*storage, system_clock()).value(); }
+    VaultRouterConfig load() { return VaultRouterConfig::load_all(*storage, system_clock())->front(); }
 
     test::TemporaryStorage storage;
     static constexpr int64_t LATER = 99'999'999'999;
