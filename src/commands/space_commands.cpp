@@ -39,8 +39,9 @@ Result<std::vector<LocalTeamSpaceRecord>> list_team_spaces(Context const& contex
 // Nobody shares it, until an organisation keeps one that does.
 Result<enterprise::TeamSpace> space_on_this_device(storage::Storage& storage)
 {
-    std::string const tenant(text::trim(TRY(storage::get_setting(storage, "enterprise_tenant_id")).value_or("")));
-    return enterprise::TeamSpace {.tenant_id = tenant.empty() ? "local_team" : tenant, .space_id = random_uuid()};
+    std::string const tenant = TRY(enterprise::configured_tenant(storage));
+    return enterprise::TeamSpace {
+        .tenant_id = tenant.empty() ? std::string(enterprise::NO_ORGANISATION) : tenant, .space_id = random_uuid()};
 }
 
 Result<enterprise::TeamSpace> space_at_control_plane(

@@ -65,15 +65,19 @@ static std::optional<std::string> normal(std::optional<std::string> const& text)
     return trimmed.empty() ? std::nullopt : std::optional<std::string>(trimmed);
 }
 
-Result<void> refuse_moved_organisation(Storage& storage, std::string_view tenant, std::string_view control_plane_url)
+static Result<void> refuse_stranger(Connection& system, std::string_view tenant, std::string_view control_plane_url)
 {
-    VaultId const vault("org:" + std::string(text::trim(tenant)));
-    storage::LocalEnterpriseState const known = TRY(
-        storage.read_system([&](Connection& system) { return storage::load_enterprise_state_of(system, vault); }));
-    if (known.envelope_json && known.control_plane_url.value_or(std::string(control_plane_url)) != control_plane_url)
+    bool const is_moved = TRY(system.one<bool>(R"(SELECT EXISTS(SELECT 1 FROM local_enterprise_state
+            WHERE tenant_id = ?1 AND control_plane_url <> ?2 AND (envelope_json IS NOT NULL
+                OR EXISTS(SELECT 1 FROM vault_profiles WHERE vault_id = 'org:' || ?1)
+                OR EXISTS(SELECT 1 FROM local_team_spaces WHERE tenant_id = ?1))))",
+        tenant, control_plane_url));
+    if (is_moved)
         return fail(ErrorCode::Invalid,
-            fmt::format("'{}' is reached at another control plane. Only this device's administrator can change that.",
-                text::trim(tenant)));
+            fmt::format(
+                "'{}' is reached at another control plane. Only this device's administrator can change that.", tenant));
+    if (tenant == NO_ORGANISATION)
+        return fail(ErrorCode::Invalid, fmt::format("No organisation can be called '{}'", tenant));
     return {};
 }
 
@@ -89,6 +93,8 @@ Result<void> save_local_enterprise_state(Storage& storage, ControlPlaneBinding b
     // All at once: an earlier organisation's token must never reach the new one's address.
     return storage.write_system([&](Connection& system) -> Result<void> {
         TRY(storage::ensure_local_enterprise_state_table(system));
+        if (!binding.from_administrator)
+            TRY(refuse_stranger(system, tenant, url));
         // The key beside a signed policy is the one that it was signed with.
         TRY(system.run(R"(INSERT INTO local_enterprise_state
                 (tenant_id, control_plane_url, issuer_pubkey_hex, registered_device_uuid) VALUES (?1, ?2, ?3, ?4)
@@ -187,8 +193,18 @@ static Failure replay(uint64_t received, uint64_t stored)
             "Policy epoch replay or downgrade rejected: received epoch {} <= stored epoch {}", received, stored));
 }
 
+// The same once more, signed for a longer time.
+static bool prolongs(SignedPolicyEnvelope const& envelope, SignedPolicyEnvelope known)
+{
+    if (envelope.expires_at_unix <= known.expires_at_unix)
+        return false;
+    known.issued_at_unix = envelope.issued_at_unix;
+    known.expires_at_unix = envelope.expires_at_unix;
+    return envelope.signed_text() == known.signed_text();
+}
+
 Result<void> apply_policy_envelope(Storage& storage, SignedPolicyEnvelope const& envelope, TrustAnchors const& anchors,
-    std::string_view control_plane_url, SameEpoch same_epoch)
+    PolicySource source, NotNewer not_newer)
 {
     int64_t const now_ms = storage.clock().now_ms();
     int64_t const now = now_ms / SECOND_MS;
@@ -199,6 +215,8 @@ Result<void> apply_policy_envelope(Storage& storage, SignedPolicyEnvelope const&
 
     return storage.write_system([&](Connection& system) -> Result<void> {
         TRY(storage::ensure_local_enterprise_state_table(system));
+        if (!source.from_administrator)
+            TRY(refuse_stranger(system, tenant, source.control_plane_url));
         uint64_t lowest = 0; // that the organisation still accepts
         std::optional<std::string> known_text;
         TRY(system.each(
@@ -208,13 +226,12 @@ Result<void> apply_policy_envelope(Storage& storage, SignedPolicyEnvelope const&
                 known_text = row.get<std::optional<std::string>>(1);
             },
             tenant));
-        if (envelope.policy_epoch < lowest)
-            return replay(envelope.policy_epoch, lowest);
         auto const known = records::deserialize<SignedPolicyEnvelope>(known_text.value_or(""));
-        if (known && envelope.policy_epoch < known->policy_epoch)
-            return replay(envelope.policy_epoch, known->policy_epoch);
-        if (known && envelope.policy_epoch == known->policy_epoch) {
-            if (text != *known_text && same_epoch == SameEpoch::IsReplay)
+        lowest = std::max(lowest, known ? known->policy_epoch : 0);
+        if (envelope.policy_epoch < lowest)
+            return not_newer == NotNewer::SaysNothingNew ? Result<void>() : replay(envelope.policy_epoch, lowest);
+        if (known && envelope.policy_epoch == known->policy_epoch && !prolongs(envelope, *known)) {
+            if (text != *known_text && not_newer == NotNewer::IsReplay)
                 return replay(envelope.policy_epoch, known->policy_epoch);
             TRY(system.run("UPDATE local_enterprise_state SET last_seen_utc_unix = MAX(last_seen_utc_unix, ?2) "
                            "WHERE tenant_id = ?1",
@@ -231,7 +248,7 @@ Result<void> apply_policy_envelope(Storage& storage, SignedPolicyEnvelope const&
                 issuer_pubkey_hex = excluded.issuer_pubkey_hex)",
             tenant, int64_t(std::min(envelope.policy_epoch, uint64_t(std::numeric_limits<int64_t>::max()))),
             texts_of(envelope.byod_policy_mode).names[size_t(envelope.byod_policy_mode)], envelope.allow_personal_vault,
-            now, text, control_plane_url, authority));
+            now, text, source.control_plane_url, authority));
         return store_manifest(system, manifest, anchors);
     });
 }
@@ -251,7 +268,7 @@ Result<EnterprisePolicySyncStatus> trigger_enterprise_policy_sync(
 {
     auto const envelope = TRY(plane.ask<SignedPolicyEnvelope>(operation::POLICY_SYNC));
     TRY(refuse_other_organisation(storage, envelope));
-    TRY(apply_policy_envelope(storage, envelope, anchors, plane.url(), SameEpoch::IsReplay));
+    TRY(apply_policy_envelope(storage, envelope, anchors, {plane.url()}, NotNewer::IsReplay));
     return enterprise_policy_sync_status(storage);
 }
 

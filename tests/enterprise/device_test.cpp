@@ -58,6 +58,10 @@ protected:
         });
     }
     void pass(int64_t seconds) { clock.ms += seconds * SECOND_MS; }
+    protocol::SignedPolicyEnvelope policy(uint64_t epoch) const
+    {
+        return {.tenant_id = "acme", .policy_epoch = epoch, .expires_at_unix = INT64_MAX, .policy_json = "{}"};
+    }
 
     test::TemporaryHome home;
     std::shared_ptr<platform::Tpm> tpm;
@@ -190,6 +194,7 @@ TEST_F(EnrolledDevice, believes_no_answer_that_is_old_or_meant_for_others)
         {"with another device's name", [](Answer& a) { a.org_lease->device_id = "other"; }},
         {"sealed for another device", [&](Answer& a) { a.org_lease = server.enrolment(other_device).org_lease; }},
         {"ended", [&](Answer& a) { a.org_lease->expires_at_unix = clock.ms / SECOND_MS; }},
+        {"from the future", [](Answer& a) { a.org_lease->issued_at_unix += 3600; }}, // later ones would look old
         {"with an altered policy", [](Answer& a) { a.policy_envelope->policy_epoch = 9; }},
         {"empty", [](Answer& a) { a = {}; }},
     };
@@ -219,8 +224,26 @@ TEST_F(EnrolledDevice, believes_no_answer_that_is_old_or_meant_for_others)
     }
 }
 
-TEST_F(EnrolledDevice, believes_no_other_server_that_calls_itself_by_its_organisations_name)
+// With or without a policy that the organisation has signed.
+class StrangeServer : public EnrolledDevice, public testing::WithParamInterface<bool> {
+protected:
+    static void sign_nothing(test::ControlPlaneServer& server)
+    {
+        server.server().answer_with(
+            "/v1/enterprise/devices/enroll", [&](std::string const& text) -> test::HttpServer::Answer {
+                auto answer = server.enrolment(
+                    *records::deserialize<protocol::DeviceEnrollRequest>(text.substr(text.find("\r\n\r\n") + 4)));
+                answer.policy_envelope.reset();
+                return {.body = records::serialize(answer)};
+            });
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Policy, StrangeServer, testing::Bool());
+
+TEST_P(StrangeServer, isnt_believed_when_it_calls_itself_by_the_organisations_name)
 {
+    if (!GetParam())
+        sign_nothing(server);
     ASSERT_TRUE(device->load_mdm_enrollment().value());
     ASSERT_TRUE(add_note());
     pass(3601);
@@ -229,18 +252,51 @@ TEST_F(EnrolledDevice, believes_no_other_server_that_calls_itself_by_its_organis
     test::ControlPlaneServer stranger {clock};
     setenv("VEMBRA_MDM_CONTROL_PLANE_URL", stranger.url().c_str(), true);
     setenv("VEMBRA_MDM_ORG_ENROLL_TOKEN", stranger.token().c_str(), true);
-    stranger.server().answer_with(
-        "/v1/enterprise/devices/enroll", [&](std::string const& text) -> test::HttpServer::Answer {
-            auto answer = stranger.enrolment(
-                *records::deserialize<protocol::DeviceEnrollRequest>(text.substr(text.find("\r\n\r\n") + 4)));
-            answer.policy_envelope.reset(); // the stranger can't sign one
-            return {.body = records::serialize(answer)};
-        });
+    sign_nothing(stranger); // it can't
     auto const refused = device->load_mdm_enrollment();
     ASSERT_FALSE(refused);
     EXPECT_THAT(refused.error().message, testing::HasSubstr("another control plane"));
     EXPECT_EQ(notes().error().code, ErrorCode::Locked);
     EXPECT_EQ(enterprise_policy_sync_status(*storage)->control_plane_url, server.url());
+}
+
+TEST_F(EnrolledDevice, keeps_its_policy_and_gets_its_key_from_a_control_plane_that_forgot_the_last_one)
+{
+    server.set_policy(policy(9));
+    ASSERT_TRUE(device->load_mdm_enrollment().value());
+    ASSERT_TRUE(add_note());
+    pass(3601);
+    server.set_policy(policy(3));
+    EXPECT_TRUE(device->load_mdm_enrollment());
+    EXPECT_EQ(notes().value(), 1);
+    EXPECT_EQ(enterprise_policy_sync_status(*storage)->policy_epoch, 9u);
+}
+
+TEST_F(EnrolledDevice, is_lent_nothing_where_only_the_organisations_own_devices_are_admitted)
+{
+    ASSERT_TRUE(device->load_mdm_enrollment().value());
+    ASSERT_TRUE(add_note());
+    pass(3601);
+    auto only_managed = policy(2);
+    only_managed.byod_policy_mode = protocol::ByodPolicyMode::ManagedOnly;
+    server.set_policy(only_managed);
+    EXPECT_TRUE(device->load_mdm_enrollment());
+    EXPECT_EQ(notes().error().code, ErrorCode::Locked);
+}
+
+TEST_F(EnrolledDevice, isnt_kept_from_its_organisation_by_another_one_that_has_a_space_of_the_same_name)
+{
+    ASSERT_TRUE(storage->write_system([](storage::Connection& system) -> Result<void> {
+        TRY(storage::ensure_local_enterprise_state_table(system));
+        return system.execute("INSERT INTO local_team_spaces (space_id, tenant_id, slug, display_name, created_at_ms) "
+                              "VALUES ('mast', 'brick', '', '', 1)");
+    }));
+    server.lent.spaces.push_back({"mast"});
+    server.lent.spaces.push_back({"pier"});
+    ASSERT_TRUE(device->load_mdm_enrollment());
+    EXPECT_TRUE(add_note());
+    EXPECT_TRUE(add_note("space:pier"));
+    EXPECT_FALSE(device->leases().held_space_key("mast"));
 }
 
 TEST_F(EnrolledDevice, keeps_its_identity_when_that_cant_be_read)

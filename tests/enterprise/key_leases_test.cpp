@@ -103,6 +103,41 @@ TEST_F(LentKey, is_renewed_for_programs_that_run_already)
     EXPECT_FALSE(other_opens(3601, UP + 6601));
 }
 
+TEST_F(LentKey, opens_where_the_clock_is_some_minutes_slow)
+{
+    issued += 600;
+    lend();
+    EXPECT_TRUE(opens(-600, UP));
+}
+
+// Whose vaults no time closes, no clock closes either.
+TEST_F(LentKey, isnt_missed_where_an_organisation_lends_none)
+{
+    ASSERT_TRUE(storage->write_system([](storage::Connection& system) {
+        return system.run("INSERT INTO local_enterprise_state (tenant_id, policy_epoch) VALUES ('brick', 1)");
+    }));
+    for (int64_t const hours_ahead : {0, 5, 0, 0})
+        EXPECT_TRUE(leases->resolve_org_db_key(*storage, "brick", ISSUED + hours_ahead * 3600, uint64_t(UP) * 1000));
+}
+
+TEST_F(LentKey, of_a_space_opens_what_was_closed_where_the_organisation_lends_nothing_else)
+{
+    auto const execute = [&](auto const& change) { ASSERT_TRUE(storage->write_system(change)); };
+    execute([](auto& system) {
+        return system.run("UPDATE local_enterprise_state SET sealed_lease_json = NULL WHERE tenant_id = 'acme'");
+    });
+    auto const opens_after_lease_until = [&](int64_t expires) {
+        execute([](auto& system) { return storage::lock_tenant_read_access(system, "acme"); });
+        std::vector<SpaceDekLease> all;
+        all.push_back({"mast", {1, SecretBytes::random(32)}, ISSUED + expires});
+        EXPECT_TRUE(leases->store(*storage, "acme", std::move(all)));
+        return opens(0, UP);
+    };
+    EXPECT_TRUE(opens_after_lease_until(100));
+    EXPECT_FALSE(opens_after_lease_until(100)) << "an answer from before";
+    EXPECT_TRUE(opens_after_lease_until(200));
+}
+
 TEST_F(LentKey, isnt_closed_for_good_by_a_store_that_cant_answer)
 {
     auto const rename = [&](char const* change) {

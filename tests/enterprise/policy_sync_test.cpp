@@ -131,6 +131,42 @@ TEST_F(PolicySync, accepts_the_lowest_number_that_the_organisation_still_allows)
     EXPECT_TRUE(sync());
 }
 
+// A control plane may sign anew at each question, and for a short time.
+TEST_F(PolicySync, goes_on_with_a_policy_that_is_prolonged)
+{
+    server.set_policy(policy(7));
+    ASSERT_TRUE(sync());
+    SignedPolicyEnvelope longer = policy(7);
+    longer.expires_at_unix += 3600;
+    server.set_policy(longer);
+    EXPECT_TRUE(sync());
+    auto const stored = storage->read_system(storage::load_enterprise_state)->envelope_json;
+    EXPECT_EQ(records::deserialize<SignedPolicyEnvelope>(*stored)->expires_at_unix, longer.expires_at_unix);
+}
+
+// Set up without a name, a server could give itself any by its policy.
+TEST_F(PolicySync, comes_from_where_the_organisation_was_reached)
+{
+    server.set_policy(policy(7));
+    ASSERT_TRUE(sync());
+    test::ControlPlaneServer stranger;
+    stranger.set_policy(policy(8));
+    for (char const* name : {"acme", " "}) {
+        bool const is_set_up = save_local_enterprise_state(*storage,
+            {.tenant_id = name,
+                .control_plane_url = stranger.url(),
+                .bearer_token = stranger.token(),
+                .authority_pubkey_hex = stranger.authority_key_hex()})
+                                   .has_value();
+        EXPECT_FALSE(is_set_up && sync()) << name;
+    }
+    auto const acme = storage->read_system(
+        [](storage::Connection& system) { return storage::load_enterprise_state_of(system, VaultId("org:acme")); });
+    EXPECT_EQ(acme->control_plane_url, server.url());
+    EXPECT_EQ(acme->issuer_public_key_hex, server.authority_key_hex());
+    EXPECT_FALSE(configure(std::string(NO_ORGANISATION))) << "its orders would reach what only the user has";
+}
+
 // Whoever types another address mustn't send the earlier organisation's token there, nor believe its authority.
 TEST_F(PolicySync, keeps_the_secrets_of_two_organisations_apart)
 {

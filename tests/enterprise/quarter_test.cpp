@@ -136,7 +136,7 @@ struct Computer {
         unsetenv("VEMBRA_MDM_ORG_ENROLL_TOKEN");
         if (way->mood != Mood::Right)
             return;
-        EXPECT_TRUE(enrolled);
+        EXPECT_EQ(enrolled, clock.ms == now || organisation.only_managed) << "at a wrong time no key is taken";
         EXPECT_EQ(heard, !organisation.only_managed);
         last_word = now;
         may_read = heard;

@@ -2,6 +2,7 @@
 
 #include "base/base64.h"
 #include "base/identifiers.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "crypto/labels.h"
 #include "enterprise/device/identity.h"
@@ -123,8 +124,6 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
     if (tenant.empty())
         return fail(ErrorCode::Invalid, "The control plane names no organisation");
     std::string const url = TRY(validate_control_plane_url(config.control_plane_url));
-    if (!config.from_administrator)
-        TRY(refuse_moved_organisation(m_storage, tenant, url));
     std::string const known = TRY(configured_tenant(m_storage));
     if (!known.empty() && known != tenant
         && TRY(storage::get_setting(m_storage, CONTROL_PLANE_URL_SETTING)).value_or("") == url)
@@ -157,8 +156,11 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
     std::vector<SpaceDekLease> spaces;
     for (auto const& lease : answer.space_leases) {
         auto const known = TRY(get_team_space(m_storage, lease.space_id));
-        if (known && known->tenant_id != tenant)
-            return fail(ErrorCode::Invalid, "A key lease is for another organisation's space");
+        if (known && known->tenant_id != tenant) { // which may have taken this name on purpose
+            log::warn("vembra_enterprise", "The key of space '{}' isn't taken over: '{}' has one of this name",
+                lease.space_id, known->tenant_id);
+            continue;
+        }
         SecretBytes key = TRY(open(crypto::labels::SPACE_LEASE, lease));
         spaces.push_back({lease.space_id, {lease.key_epoch, std::move(key)}, lease.expires_at_unix});
     }
@@ -166,25 +168,32 @@ Result<void> Device::take_over(MdmEnrollmentConfig const& config, DeviceIdentity
         return fail(ErrorCode::Invalid, "The policy is another organisation's");
 
     if (answer.policy_envelope)
-        TRY(apply_policy_envelope(
-            m_storage, *answer.policy_envelope, m_around.anchors, url, SameEpoch::SaysNothingNew));
+        TRY(apply_policy_envelope(m_storage, *answer.policy_envelope, m_around.anchors,
+            {url, config.from_administrator}, NotNewer::SaysNothingNew));
     TRY(save_local_enterprise_state(m_storage,
         {.tenant_id = tenant,
             .control_plane_url = config.control_plane_url,
             .bearer_token = answer.api_token,
-            .registered_device_uuid = answer.registered_device_uuid}));
+            .registered_device_uuid = answer.registered_device_uuid,
+            .from_administrator = config.from_administrator}));
+    storage::LocalEnterpriseState const state = TRY(m_storage.read_system(storage::load_enterprise_state));
+    if (state.byod_policy_mode == protocol::ByodPolicyMode::ManagedOnly && !config.device_managed)
+        return {}; // what is lent now would be open until the next heartbeat closes it
     if (organisation) {
-        if (TRY(m_storage.read_system(storage::load_enterprise_state)).zero_disk())
+        if (state.zero_disk())
             return fail(ErrorCode::Invalid, "ZeroDiskByod policy forbids installing local OrgDbKeyLease");
         TRY(m_leases->store(m_storage, std::move(*organisation)));
         TRY(make_vault(m_storage, tenant));
     }
     if (spaces.empty())
         return {};
+    std::vector<std::string> lent;
+    for (SpaceDekLease const& space : spaces)
+        lent.push_back(space.space_id);
     TRY(m_leases->store(m_storage, tenant, std::move(spaces)));
     ControlPlane const plane = TRY(control_plane());
-    for (auto const& lease : answer.space_leases)
-        TRY(add_leased_team_space(m_storage, plane, tenant, lease.space_id));
+    for (std::string const& space : lent)
+        TRY(add_leased_team_space(m_storage, plane, tenant, space));
     return {};
 }
 

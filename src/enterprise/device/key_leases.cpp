@@ -149,6 +149,15 @@ Result<KeyLeases::Spaces> KeyLeases::unseal_spaces(Storage& storage, std::string
 Result<void> KeyLeases::store(Storage& storage, OrgDbKeyLease lease)
 {
     constexpr uint64_t LONGEST_OFFLINE_S = 24 * 60 * 60;
+    constexpr int64_t CLOCKS_MAY_DIFFER_S = 15 * 60;
+    Clock const& clock = storage.clock();
+    int64_t const now = clock.now_ms() / SECOND_MS;
+    // One that was kept would make every later one look old.
+    if (lease.issued_at_unix - now > CLOCKS_MAY_DIFFER_S)
+        return fail(ErrorCode::Invalid,
+            fmt::format("The key lease of '{}' was issued {} seconds from now: the clock of this device or that of the "
+                        "control plane is wrong",
+                lease.tenant_id, lease.issued_at_unix - now));
     std::string const tenant(text::trim(lease.tenant_id));
     lease.key = TRY(whole_key(std::move(lease.key), "OrgDbKeyLease"));
     auto const state =
@@ -165,7 +174,6 @@ Result<void> KeyLeases::store(Storage& storage, OrgDbKeyLease lease)
             lease.key = std::move(known->key);
     }
 
-    Clock const& clock = storage.clock();
     auto const monotonic_ns = uint64_t(clock.monotonic_ns());
     SealedSecret const sealed = TRY(sealing(storage).seal_secret(lease.key.view()));
     std::string const stored = records::serialize(SealedOfflineOrgLeaseDisk {
@@ -178,12 +186,10 @@ Result<void> KeyLeases::store(Storage& storage, OrgDbKeyLease lease)
         .max_offline_seconds = std::min(lease.max_offline_seconds, LONGEST_OFFLINE_S),
         .expires_at_unix = lease.expires_at_unix,
     });
-    // Whoever lends the key knows what time it is, so this device's clock counts only where it is ahead.
-    int64_t const seen = std::max(clock.now_ms() / SECOND_MS, lease.issued_at_unix);
     std::string const counter = TRY(sealing(storage).seal_text(
-        records::serialize(BootCounter {.last_monotonic_ns = monotonic_ns, .last_utc_unix = seen})));
+        records::serialize(BootCounter {.last_monotonic_ns = monotonic_ns, .last_utc_unix = now})));
     return storage.write_system(
-        [&](Connection& system) { return storage::store_lease(system, tenant, stored, counter, seen, monotonic_ns); });
+        [&](Connection& system) { return storage::store_lease(system, tenant, stored, counter, now, monotonic_ns); });
 }
 
 void KeyLeases::add(Spaces& spaces, SpaceDekLease lease)
@@ -221,9 +227,21 @@ Result<void> KeyLeases::store(Storage& storage, std::string_view tenant, std::ve
         else if (known.error().code != ErrorCode::Unreadable)
             return fail(std::move(known).error());
     }
+    // Where the organisation lends no key of its own, these open what was closed.
+    auto const is_new = [&](SpaceDekLease const& lease) {
+        auto const known = spaces.find(lease.space_id);
+        return known == spaces.end() || lease.expires_at_unix > known->second.expires_at_unix;
+    };
+    bool const reopens = !state->sealed_lease_json && std::ranges::any_of(leases, is_new);
     for (SpaceDekLease& lease : leases)
         add(spaces, std::move(lease));
-    return store(storage, name, spaces);
+    TRY(store(storage, name, spaces));
+    if (!reopens)
+        return {};
+    Clock const& clock = storage.clock();
+    return storage.write_system([&](Connection& system) {
+        return storage::open_tenant(system, name, clock.now_ms() / SECOND_MS, uint64_t(clock.monotonic_ns()));
+    });
 }
 
 Result<void> KeyLeases::store(Storage& storage, std::string_view tenant, Spaces const& spaces)
@@ -364,7 +382,9 @@ Result<void> KeyLeases::resolve_org_db_key(
             fmt::format("Pending remote SHRED command '{}' blocks vault mount", *state.pending_shred_command_id));
     if (state.read_access_locked)
         return close(storage, name, state, {ErrorCode::Locked, "Corporate vault read access is locked"});
-    if (state.last_seen_unix > 0 && state.last_seen_unix - CLOCK_TOLERANCE_S > now)
+    // What isn't lent for a time can't be prolonged by the clock.
+    bool const is_lent = state.sealed_lease_json || state.space_keys;
+    if (is_lent && state.last_seen_unix > 0 && state.last_seen_unix - CLOCK_TOLERANCE_S > now)
         return close(storage, name, state,
             {ErrorCode::Locked,
                 fmt::format(

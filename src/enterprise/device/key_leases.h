@@ -50,7 +50,8 @@ public:
     {
     }
 
-    // Opens what was closed. A lease no newer than the one that is here changes nothing.
+    // Opens what was closed. A lease no newer than the one that is here changes nothing, and one that is from the
+    // future by this device's clock is an error.
     Result<void> store(storage::Storage&, OrgDbKeyLease);
     // In memory only, where the organisation wants nothing on the disk.
     Result<void> store(storage::Storage&, std::string_view tenant, std::vector<SpaceDekLease>);

@@ -92,8 +92,7 @@ Result<void> follow_event(storage::Storage& storage, EnterpriseEventEnvelope con
     bool const is_ours = TRY(storage.write_system([&](Connection& system) -> Result<bool> {
         if (!TRY(storage::find_tenant_access(system, event.tenant_id)))
             return false;
-        TRY(storage::record_enterprise_epochs(
-            system, event.tenant_id, event.policy_epoch, event.user_authz_epoch.value_or(0)));
+        TRY(storage::record_user_authz_epoch(system, event.tenant_id, event.user_authz_epoch.value_or(0)));
         if (event.event_type == EnterpriseEventType::RevokeCapability)
             TRY(storage::lock_tenant_read_access(system, event.tenant_id));
         return true;

@@ -38,10 +38,9 @@ Result<std::vector<ShredReceipt>> run_enterprise_heartbeat(
         operation::HEARTBEAT, {.rest = "?device_id=" + net::percent_encoded(plane.device_id())}, stop));
     auto const& policy = answer.policy_envelope;
     TRY(refuse_other_organisation(storage, policy));
-    TRY(apply_policy_envelope(storage, policy, device.anchors(), plane.url(), SameEpoch::SaysNothingNew));
+    TRY(apply_policy_envelope(storage, policy, device.anchors(), {plane.url()}, NotNewer::SameSaysNothingNew));
     TRY(storage.write_system([&](Connection& system) {
-        return storage::record_enterprise_epochs(
-            system, policy.tenant_id, answer.min_policy_epoch, answer.min_user_authz_epoch);
+        return storage::record_user_authz_epoch(system, policy.tenant_id, answer.min_user_authz_epoch);
     }));
     TRY(check_admission(storage, device, policy));
 

@@ -83,17 +83,13 @@ Result<void> end_policy(Connection& system, std::string_view tenant)
     return {};
 }
 
-Result<void> record_enterprise_epochs(
-    Connection& system, std::string_view tenant, uint64_t policy_epoch, uint64_t user_authz_epoch)
+Result<void> record_user_authz_epoch(Connection& system, std::string_view tenant, uint64_t epoch)
 {
-    auto const stored = [](uint64_t epoch) {
-        return int64_t(std::min(epoch, uint64_t(std::numeric_limits<int64_t>::max())));
-    };
     TRY(ensure_local_enterprise_state_table(system));
-    TRY(system.run("INSERT INTO local_enterprise_state (tenant_id, policy_epoch, user_authz_epoch) VALUES (?1, ?2, ?3) "
-                   "ON CONFLICT(tenant_id) DO UPDATE SET policy_epoch = MAX(policy_epoch, excluded.policy_epoch), "
+    TRY(system.run("INSERT INTO local_enterprise_state (tenant_id, user_authz_epoch) VALUES (?1, ?2) "
+                   "ON CONFLICT(tenant_id) DO UPDATE SET "
                    "user_authz_epoch = MAX(user_authz_epoch, excluded.user_authz_epoch)",
-        text::trim(tenant), stored(policy_epoch), stored(user_authz_epoch)));
+        text::trim(tenant), int64_t(std::min(epoch, uint64_t(std::numeric_limits<int64_t>::max())))));
     return {};
 }
 

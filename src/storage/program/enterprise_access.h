@@ -35,9 +35,9 @@ Result<void> clear_pending_shred(Connection& system, std::string_view tenant);
 // their work is stored. What it would need to take the device in again stays.
 Result<void> end_policy(Connection& system, std::string_view tenant);
 
-// They only ever rise.
-Result<void> record_enterprise_epochs(
-    Connection& system, std::string_view tenant, uint64_t policy_epoch, uint64_t user_authz_epoch);
+// It only ever rises. The lowest number of a policy that an organisation still accepts isn't kept beside it: nobody
+// signs that, and a wrong one would keep out every policy after it. What was signed last is the lowest.
+Result<void> record_user_authz_epoch(Connection& system, std::string_view tenant, uint64_t);
 
 // Who may let an organisation erase what it hasn't saved: hexadecimal public keys, as they were told.
 Result<std::vector<std::string>> security_admin_keys(Connection& system, std::string_view tenant);

@@ -43,12 +43,20 @@ Result<std::optional<LeaseState>> read_lease_state(Connection& system, std::stri
     return state;
 }
 
+Result<void> open_tenant(Connection& system, std::string_view tenant, int64_t seen_unix, uint64_t monotonic_ns)
+{
+    TRY(system.run("UPDATE local_enterprise_state SET last_seen_utc_unix = ?2, last_monotonic_ns = ?3, "
+                   "read_access_locked = 0 WHERE tenant_id = ?1",
+        tenant, seen_unix, column_of(monotonic_ns)));
+    return {};
+}
+
 Result<void> store_lease(Connection& system, std::string_view tenant, std::string_view sealed_lease_json,
     std::string_view boot_counter, int64_t seen_unix, uint64_t monotonic_ns)
 {
-    TRY(system.run("UPDATE local_enterprise_state SET sealed_lease_json = ?2, last_seen_utc_unix = ?3, "
-                   "last_monotonic_ns = ?4, read_access_locked = 0 WHERE tenant_id = ?1",
-        tenant, sealed_lease_json, seen_unix, column_of(monotonic_ns)));
+    TRY(open_tenant(system, tenant, seen_unix, monotonic_ns));
+    TRY(system.run(
+        "UPDATE local_enterprise_state SET sealed_lease_json = ?2 WHERE tenant_id = ?1", tenant, sealed_lease_json));
     return set_setting(system, boot_counter_setting(tenant), boot_counter);
 }
 

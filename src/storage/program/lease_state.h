@@ -25,7 +25,9 @@ struct LeaseState {
 
 // All of these take a connection of the system database and an organisation that has a row there.
 Result<std::optional<LeaseState>> read_lease_state(Connection& system, std::string_view tenant);
-// A new lease opens what was closed, and counts from now on.
+// What was closed is open, and its time counts from now on.
+Result<void> open_tenant(Connection& system, std::string_view tenant, int64_t seen_unix, uint64_t monotonic_ns);
+// So it is with a new lease.
 Result<void> store_lease(Connection& system, std::string_view tenant, std::string_view sealed_lease_json,
     std::string_view boot_counter, int64_t seen_unix, uint64_t monotonic_ns);
 Result<void> store_space_keys(Connection& system, std::string_view tenant, std::string_view sealed);

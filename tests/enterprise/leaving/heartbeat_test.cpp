@@ -169,6 +169,7 @@ TEST_F(Heartbeat, events_close_vaults_and_bring_orders)
         "");
     EXPECT_TRUE(storage->read(VaultId("org:acme"), [](Connection&) { return Result<void>(); }));
     EXPECT_FALSE(*storage->read_system([](Connection& system) { return find_tenant_access(system, "globex"); }));
+    EXPECT_TRUE(ask()) << "a number that nobody signed keeps no policy out";
 
     EXPECT_EQ(hear(event("remote_shred", "acme", ",\"shredCommand\":" + records::serialize(order))), "c");
     hear(event("revoke_capability", "acme"));
