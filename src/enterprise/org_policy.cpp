@@ -94,4 +94,18 @@ Result<void> upsert_org_policy_manifest(storage::Connection& system, OrgPolicyMa
     return {};
 }
 
+Result<void> enrol_org_policy_manifest(
+    storage::Connection& system, OrgPolicyManifest const& manifest, std::vector<std::string> const& authorities)
+{
+    for (OrgPolicyManifest const& known : TRY(storage::list_org_policy_manifests(system))) {
+        bool const is_its_own = text::trim(known.tenant_id) == text::trim(manifest.tenant_id);
+        if (!is_its_own && known.manifest_id == manifest.manifest_id)
+            return refuse(fmt::format("'{}' has a manifest of this identifier already", known.tenant_id));
+        if (is_its_own && known.enrolled_at_ms > manifest.enrolled_at_ms
+            && verify_org_policy_manifest(known, authorities))
+            return refuse("A newer one is here already");
+    }
+    return upsert_org_policy_manifest(system, manifest);
+}
+
 } // namespace vembra::enterprise

@@ -28,5 +28,8 @@ Result<void> verify_org_policy_manifest(storage::OrgPolicyManifest const&, std::
 
 // A tenant has one manifest, and a manifest one tenant.
 Result<void> upsert_org_policy_manifest(storage::Connection& system, storage::OrgPolicyManifest const&);
+// The same for one out of a file, which may be an old one: it takes the place of no newer one, nor of another tenant's.
+Result<void> enrol_org_policy_manifest(
+    storage::Connection& system, storage::OrgPolicyManifest const&, std::vector<std::string> const& authorities);
 
 } // namespace vembra::enterprise

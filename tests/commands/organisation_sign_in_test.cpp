@@ -31,20 +31,23 @@ struct OrganisationSignIn : test::CommandTest {
 
     std::string authority() const { return hex_encode(key.public_key()); }
 
+    storage::OrgPolicyManifest sign(storage::OrgPolicyManifest manifest) const
+    {
+        manifest.signature_hex = hex_encode(key.sign(bytes_of(enterprise::signed_text(manifest))));
+        return manifest;
+    }
     storage::OrgPolicyManifest signed_manifest() const
     {
-        storage::OrgPolicyManifest manifest {.manifest_id = "m1",
+        return sign({.manifest_id = "m1",
             .tenant_id = "acme",
             .organization_name = "Acme",
             .allowed_domains = {"acme.example"},
             .enforce_hipaa = true,
             .public_key_hex = authority(),
-            .enrolled_at_ms = 5};
-        manifest.signature_hex = hex_encode(key.sign(bytes_of(enterprise::signed_text(manifest))));
-        return manifest;
+            .enrolled_at_ms = 5});
     }
 
-    enterprise::OrgSsoTrustBundle signed_bundle() const
+    enterprise::OrgSsoTrustBundle signed_bundle(int64_t issued_at_ms = 6) const
     {
         enterprise::OrgSsoTrustBundle bundle {.manifest_id = "m1",
             .tenant_id = "acme",
@@ -52,7 +55,7 @@ struct OrganisationSignIn : test::CommandTest {
             .oidc_client_id = "desktop",
             .oidc_jwks = records::deserialize<enterprise::oidc::OidcJwksResponse>(provider.jwks()).value(),
             .public_key_hex = authority(),
-            .issued_at_ms = 6};
+            .issued_at_ms = issued_at_ms};
         bundle.signature_hex = hex_encode(key.sign(bytes_of(bundle.signed_text())));
         return bundle;
     }
@@ -143,6 +146,35 @@ TEST_F(OrganisationSignIn, what_the_authority_has_not_signed_changes_nothing)
     EXPECT_EQ(
         enterprise::resolve_sso_trust_bundle(daemon->storage(), daemon->device().anchors(), "acme").value().oidc_issuer,
         provider.issuer());
+}
+
+TEST_F(OrganisationSignIn, an_old_file_takes_the_place_of_nothing)
+{
+    enrol();
+    auto const enrol_manifest = [&](auto const& change) {
+        auto manifest = signed_manifest();
+        change(manifest);
+        return call("enroll_org_policy", {{"manifestJson", records::serialize(sign(manifest))}});
+    };
+    EXPECT_THAT(enrol_manifest([](auto& manifest) {
+        manifest.enrolled_at_ms = 4;
+        manifest.enforce_hipaa = false;
+    }),
+        HasSubstr("A newer one is here already"));
+    EXPECT_THAT(enrol_manifest([](auto& manifest) { manifest.tenant_id = "brick"; }), HasSubstr("'acme' has"));
+    EXPECT_THAT(call("enroll_org_sso_trust_bundle", {{"bundleJson", records::serialize(signed_bundle(5))}}),
+        HasSubstr("newer SSO trust bundle"));
+    EXPECT_TRUE(enrol_manifest([](auto& manifest) { manifest.enrolled_at_ms = 6; }).is_object());
+}
+
+TEST_F(OrganisationSignIn, a_provider_sends_nobody_to_a_file)
+{
+    enrol();
+    provider.server().set("/.well-known/openid-configuration",
+        {.body = Json {{"issuer", provider.issuer()}, {"authorization_endpoint", "file:///usr/share"},
+             {"token_endpoint", provider.issuer()}, {"jwks_uri", provider.issuer()}}
+                     .dump()});
+    EXPECT_THAT(call("start_oidc_sso_login", {{"tenantId", "acme"}}), HasSubstr("isn't https"));
 }
 
 TEST_F(OrganisationSignIn, enrolling_again_leaves_the_vault_readable)

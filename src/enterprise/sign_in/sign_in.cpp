@@ -123,8 +123,9 @@ Result<OidcDiscoveryConfig> discover(AuthManager& manager, std::string const& is
     auto config = records::deserialize<OidcDiscoveryConfig>(answer->body);
     if (!config)
         return fail(config.error().prefixed(fmt::format("Failed to parse OIDC discovery JSON from '{}': ", url)));
-    // Codes and tokens go there.
-    for (std::string const& endpoint : {config->token_endpoint, config->userinfo_endpoint.value_or("https://")}) {
+    // Codes and tokens go there, and whatever opens such an address here opens the first one.
+    for (std::string const& endpoint :
+        {config->authorization_endpoint, config->token_endpoint, config->userinfo_endpoint.value_or("https://")}) {
         if (!endpoint.starts_with("https://") && !net::is_this_machine(endpoint))
             return fail(ErrorCode::Invalid, fmt::format("The identity provider's address '{}' isn't https", endpoint));
     }

@@ -100,9 +100,13 @@ Result<OrgSsoTrustBundle> enroll_org_sso_trust_bundle(
         return fail(ErrorCode::Invalid,
             fmt::format("SSO trust bundle manifest_id '{}' does not match enrolled manifest '{}'", bundle->manifest_id,
                 (*manifest)->manifest_id));
-    if (auto const stored =
-            storage::set_setting(storage, setting_of(text::trim(bundle->tenant_id)), records::serialize(*bundle));
-        !stored)
+    std::string const setting = setting_of(text::trim(bundle->tenant_id));
+    // An earlier one may name a provider that the organisation trusts no longer.
+    auto const known =
+        records::deserialize<OrgSsoTrustBundle>(TRY(storage::get_setting(storage, setting)).value_or(""));
+    if (known && known->issued_at_ms > bundle->issued_at_ms && verify_org_sso_trust_bundle(*known, anchors))
+        return fail(ErrorCode::Invalid, "A newer SSO trust bundle is here already");
+    if (auto const stored = storage::set_setting(storage, setting, records::serialize(*bundle)); !stored)
         return fail(stored.error().prefixed("Failed to store OrgSsoTrustBundle: "));
     storage::note_audit_event(storage, VaultId("org:" + bundle->tenant_id), "ORG_SSO_TRUST_ENROLLED",
         fmt::format("Enrolled signed SSO trust bundle for tenant '{}' (manifest_id={})", bundle->tenant_id,
