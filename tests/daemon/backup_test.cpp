@@ -270,11 +270,15 @@ TEST_F(Backup, opens_on_another_computer_by_its_passphrase)
     ASSERT_EQ(passages().size(), 1U);
     EXPECT_EQ(passages()[0].raw_text, "Set sail");
 
-    // Both make the same kind of archives now, and those from before still open.
-    EXPECT_TRUE(daemon::sync::import_vbz_backup(*other, path));
+    EXPECT_TRUE(daemon::sync::import_vbz_backup(*other, path)) << "it has the key now";
     EXPECT_TRUE(daemon::sync::import_vbz_backup(*other, made_before));
+
+    // Whoever has given somebody a backup can't open theirs by that.
+    EXPECT_FALSE(sealed_archive_key(other->storage(), {}).value());
+    ASSERT_TRUE(put_archive_key_under_passphrase(other->storage(), {}, "nine gulls on a crane"));
     EXPECT_TRUE(daemon::sync::export_vbz_backup(*other, later_path)->opens_elsewhere);
-    EXPECT_TRUE(daemon::sync::import_vbz_backup(*daemon, later_path));
+    EXPECT_FALSE(daemon::sync::import_vbz_backup(*daemon, later_path, PASSPHRASE));
+    EXPECT_TRUE(daemon::sync::import_vbz_backup(*daemon, later_path, "nine gulls on a crane"));
 
     // Whoever erases the memory with its key has none of that left.
     ASSERT_TRUE(crypto_shred(other->storage(), {}));

@@ -46,21 +46,16 @@ records::RecordTable const& BackupImportReceipt::record()
 
 namespace {
 
-struct OtherKey {
-    storage::SealedArchiveKey sealed;
-    SecretBytes key;
-};
-
 // The key of another computer's backup, out of the files that lie beside it.
-Result<OtherKey> find_key(fs::path const& first, std::string_view passphrase)
+Result<SecretBytes> find_key(fs::path const& first, std::string_view passphrase)
 {
-    for (storage::SealedArchiveKey& sealed : find_key_files(first)) {
+    for (storage::SealedArchiveKey const& sealed : find_key_files(first)) {
         auto key = storage::open_archive_key(sealed, passphrase);
         std::vector<SecretBytes> to_try;
         if (key)
             to_try.push_back(key->copy());
         if (key && read_archive(first, to_try))
-            return OtherKey {std::move(sealed), std::move(*key)};
+            return std::move(*key);
     }
     return fail(ErrorCode::Invalid, "It doesn't open with this passphrase.");
 }
@@ -159,7 +154,7 @@ Result<bool> needs_passphrase(DaemonRuntimeState& daemon, std::string_view path_
     if (!active)
         return fail(ErrorCode::Locked, "Vault is locked");
     fs::path const path = path_of(path_text);
-    auto const first = read_archive(path, TRY(storage::archive_keys(daemon.storage(), active->id)));
+    auto const first = read_archive(path, TRY(storage::keys_for_backups(daemon.storage(), active->id)));
     if (!first && first.error().code == ErrorCode::Locked && !find_key_files(path).empty())
         return true;
     return first ? Result<bool>(false) : fail(no_help(first.error(), path, active->generation()));
@@ -308,16 +303,16 @@ Result<BackupImportReceipt> import_vbz_backup(
         return fail(ErrorCode::Locked, "Another computer made this backup. It opens with the passphrase chosen there.");
     storage::Storage& storage = daemon.storage();
     ActiveVault const active = TRY(daemon.open_vault());
-    std::vector<SecretBytes> keys = TRY(storage::archive_keys(storage, active.id));
-    std::optional<OtherKey> other;
+    std::vector<SecretBytes> keys = TRY(storage::keys_for_backups(storage, active.id));
+    std::optional<SecretBytes> other;
     if (is_from_elsewhere) {
         other = TRY(find_key(path, *passphrase));
-        keys.insert(keys.begin(), other->key.copy());
+        keys.insert(keys.begin(), other->copy());
     }
     std::vector<fs::path> const archives = TRY(find_archives(path, keys));
     VaultId const vault = TRY(check_vault(TRY(read_archive(path, keys)), active.id));
     if (other)
-        TRY(storage::take_over_archive_key(storage, vault, std::move(other->sealed), other->key));
+        TRY(storage::keep_key_of_backup(storage, vault, *other));
 
     BackupImportReceipt receipt {.file_path = path.string()};
     vembra::sync::MergedChanges merged;

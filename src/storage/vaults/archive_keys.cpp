@@ -39,6 +39,7 @@ struct ArchiveKeys {
     std::vector<std::string> taken_over; // sealed with the vault's own key, the last one first
     std::optional<SealedArchiveKey> under_passphrase;
     std::vector<std::string> files; // that the same was written to
+    std::vector<std::string> of_backups; // which came with one: they seal nothing here
 
     static RecordTable const& record()
     {
@@ -48,6 +49,7 @@ struct ArchiveKeys {
                 field(&K::taken_over, "taken_over"),
                 field(&K::under_passphrase, "under_passphrase"),
                 field(&K::files, "files"),
+                field(&K::of_backups, "of_backups").or_default(),
             });
         return table;
     }
@@ -102,6 +104,31 @@ Result<SecretBytes> open(ColumnCipher const& cipher, std::string const& sealed)
     return opened;
 }
 
+void add_opened(std::vector<SecretBytes>& keys, ColumnCipher const& cipher, std::vector<std::string> const& all)
+{
+    for (std::string const& sealed : all) {
+        if (auto key = open(cipher, sealed))
+            keys.push_back(std::move(*key));
+        else // the vault was erased with the key that it is sealed with
+            log::warn("vembra_storage", "An archive key of vault '{}' is lost: {}", cipher.vault().text(),
+                key.error().message);
+    }
+}
+
+Result<std::string> sealed_form(ColumnCipher const& cipher, SecretBytes const& key)
+{
+    WipedText const digits(hex_encode(key.view()));
+    return cipher.seal(ROW, digits.text());
+}
+
+void remove(std::vector<std::string>& all, ColumnCipher const& cipher, SecretBytes const& key)
+{
+    std::erase_if(all, [&](std::string const& sealed) {
+        auto const known = open(cipher, sealed);
+        return known && *known == key;
+    });
+}
+
 } // namespace
 
 Result<std::vector<SecretBytes>> archive_keys(Storage& storage, VaultId const& vault)
@@ -109,14 +136,28 @@ Result<std::vector<SecretBytes>> archive_keys(Storage& storage, VaultId const& v
     ColumnCipher const cipher = TRY(storage.cipher(owner_of_key(vault)));
     ArchiveKeys const stored = TRY(storage.read_system([&](Connection& system) { return load(system, vault); }));
     std::vector<SecretBytes> keys = storage.keys().shared_with_members(vault);
-    for (std::string const& sealed : stored.taken_over) {
-        if (auto key = open(cipher, sealed))
-            keys.push_back(std::move(*key));
-        else // the vault was erased with the key that it is sealed with
-            log::warn("vembra_storage", "An archive key of vault '{}' is lost: {}", vault.text(), key.error().message);
-    }
+    add_opened(keys, cipher, stored.taken_over);
     keys.push_back(cipher.key().copy());
     return keys;
+}
+
+Result<std::vector<SecretBytes>> keys_for_backups(Storage& storage, VaultId const& vault)
+{
+    std::vector<SecretBytes> keys = TRY(archive_keys(storage, vault));
+    ColumnCipher const cipher = TRY(storage.cipher(owner_of_key(vault)));
+    add_opened(
+        keys, cipher, TRY(storage.read_system([&](Connection& system) { return load(system, vault); })).of_backups);
+    return keys;
+}
+
+Result<void> keep_key_of_backup(Storage& storage, VaultId const& vault, SecretBytes const& key)
+{
+    ColumnCipher const cipher = TRY(storage.cipher(owner_of_key(vault)));
+    std::string own_form = TRY(sealed_form(cipher, key));
+    return change_keys(storage, vault, [&](ArchiveKeys& keys) {
+        remove(keys.of_backups, cipher, key);
+        keys.of_backups.push_back(std::move(own_form));
+    });
 }
 
 Result<std::optional<SealedArchiveKey>> sealed_archive_key(Storage& storage, VaultId const& vault)
@@ -170,13 +211,9 @@ Result<void> take_over_archive_key(
     Storage& storage, VaultId const& vault, SealedArchiveKey sealed, SecretBytes const& key)
 {
     ColumnCipher const cipher = TRY(storage.cipher(owner_of_key(vault)));
-    WipedText const digits(hex_encode(key.view()));
-    std::string own_form = TRY(cipher.seal(ROW, digits.text()));
+    std::string own_form = TRY(sealed_form(cipher, key));
     return change_keys(storage, vault, [&](ArchiveKeys& keys) {
-        std::erase_if(keys.taken_over, [&](std::string const& earlier) {
-            auto const known = open(cipher, earlier);
-            return known && *known == key;
-        });
+        remove(keys.taken_over, cipher, key);
         keys.taken_over.insert(keys.taken_over.begin(), std::move(own_form));
         if (!keys.under_passphrase || !is_later(*keys.under_passphrase, sealed, key))
             keys.under_passphrase = std::move(sealed);

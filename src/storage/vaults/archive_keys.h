@@ -13,8 +13,8 @@
 
 // What a vault's archives are sealed with: its backups, and what it sends to the user's other computers. A computer's
 // rows lie under a key that no other has; its archives shall open elsewhere too. So they have a key of their own, which
-// is the vault's until the user takes over another computer's. Beside them lies a small file that holds it under a
-// passphrase. Archives of a team space open for its members: the organisation gives them a key for that.
+// is the vault's until the user joins another computer and takes over its key. Beside them lies a small file that holds
+// it under a passphrase. Archives of a team space open for its members: the organisation gives them a key for that.
 namespace vembra::storage {
 
 class Connection;
@@ -34,6 +34,11 @@ struct SealedArchiveKey {
 
 // The one that seals comes first. The others still open what they have sealed.
 Result<std::vector<SecretBytes>> archive_keys(Storage&, VaultId const&);
+
+// The same, and those that came with backups of other computers. Whoever made such a backup knows its key, so that one
+// opens it and seals nothing.
+Result<std::vector<SecretBytes>> keys_for_backups(Storage&, VaultId const&);
+Result<void> keep_key_of_backup(Storage&, VaultId const&, SecretBytes const&);
 
 // What to lay beside an archive that is sealed now; nothing until a passphrase was chosen.
 Result<std::optional<SealedArchiveKey>> sealed_archive_key(Storage&, VaultId const&);
