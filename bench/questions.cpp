@@ -22,7 +22,6 @@
 #include <filesystem>
 #include <fmt/format.h>
 #include <fstream>
-#include <map>
 
 using namespace vembra;
 using records::ChatCitation;
@@ -82,7 +81,7 @@ int64_t days_ago(std::string_view days)
 }
 
 // Its days count back from today, because people ask about yesterday.
-void live_through_two_weeks(storage::Storage& memory, std::string_view folder)
+void live_through_two_weeks(storage::Storage& memory, std::string_view folder, std::string_view documents)
 {
     for (auto const& row : read_table(folder, "sessions")) {
         records::ActivitySession session {.id = fmt::format("{} {}", row.at(0), row.at(1)),
@@ -92,7 +91,7 @@ void live_through_two_weeks(storage::Storage& memory, std::string_view folder)
         if (row.size() > 5 && !row[5].empty())
             session.project_name = row[5];
         if (row.size() > 6 && !row[6].empty())
-            session.file_path = fmt::format("{}/documents/{}", folder, row[6]);
+            session.file_path = fmt::format("{}/{}", documents, row[6]);
         int64_t const hour = text::number<int>(row[1].substr(0, 2)).value_or(0);
         int64_t const minute = text::number<int>(row[1].substr(3)).value_or(0);
         session.start_time = days_ago(row[0]) + hour * HOUR_MS + minute * MINUTE_MS;
@@ -192,15 +191,13 @@ public:
     {
     }
 
-    void store(std::vector<std::string> const& paths, std::map<std::string, int64_t> const& dates = {})
+    void store(std::vector<std::string> const& paths)
     {
         auto const start = std::chrono::steady_clock::now();
         ingestor::Ingestor ingestor(m_memory.shared(), "dev_bench", m_embedder);
         size_t stored = 0;
         for (std::string const& path : paths) {
-            auto const date = dates.find(std::string(text::file_name(path)));
-            auto const document =
-                ingestor.ingest_document({.path = path, .now_ms = date == dates.end() ? now_ms() : date->second});
+            auto const document = ingestor.ingest_document({.path = path, .now_ms = now_ms()});
             stored += document && *document;
         }
         fmt::print("{} of {} documents stored in {:.1f} s\n", stored, paths.size(),
@@ -208,6 +205,7 @@ public:
     }
 
     storage::Storage& memory() { return *m_memory; }
+    std::filesystem::path const& home() const { return m_memory.home(); }
 
     void ask(std::string_view table, std::vector<Question> const& questions)
     {
@@ -305,15 +303,19 @@ private:
 void ask_person(std::filesystem::path const& folder, std::span<char*> words)
 {
     Measurement life(words);
-    std::vector<std::string> documents;
-    for (auto const& file : std::filesystem::directory_iterator(folder / "documents"))
-        documents.push_back(file.path());
-    std::ranges::sort(documents);
-    std::map<std::string, int64_t> dates;
-    for (auto const& row : read_table(folder.native(), "dates"))
-        dates.emplace(row.at(1), days_ago(row.at(0)));
-    life.store(documents, dates);
-    live_through_two_weeks(life.memory(), folder.native());
+    // Copies, because it counts when a file was written.
+    std::filesystem::path const documents = life.home() / "Documents";
+    std::filesystem::copy(folder / "documents", documents);
+    for (auto const& row : read_table(folder.native(), "dates")) {
+        std::chrono::sys_time<std::chrono::milliseconds> const date(std::chrono::milliseconds(days_ago(row.at(0))));
+        last_write_time(documents / row.at(1), std::chrono::file_clock::from_sys(date));
+    }
+    std::vector<std::string> paths;
+    for (auto const& file : std::filesystem::directory_iterator(documents))
+        paths.push_back(file.path());
+    std::ranges::sort(paths);
+    life.store(paths);
+    live_through_two_weeks(life.memory(), folder.native(), documents.native());
     life.ask(folder.filename().native(), questions_of(folder.native()));
 }
 

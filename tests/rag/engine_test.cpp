@@ -285,8 +285,7 @@ TEST_F(Engine, days_are_named_in_the_language_of_the_machine_too)
     icu::Locale const before = icu::Locale::getDefault();
     UErrorCode status = U_ZERO_ERROR;
     icu::Locale::setDefault(icu::Locale::getItaly(), status);
-    for (std::string_view const question :
-        {"ieri", "martedì", "il 14 luglio", "what did I do yesterday"}) {
+    for (std::string_view const question : {"ieri", "martedì", "il 14 luglio", "what did I do yesterday"}) {
         RetrievalResult const result =
             decompose_query({.storage = *m_storage, .clock = clock, .zone = TimeZone::utc()}, question, {}, nullptr, 8);
         EXPECT_EQ(titles(result), std::vector<std::string> {"Mail - Posta"}) << question;
@@ -356,4 +355,11 @@ TEST_F(Engine, what_is_as_near_and_newer_comes_first)
     EXPECT_EQ(titles(result), (std::vector<std::string> {"minutes.txt", "plan.txt"}));
     EXPECT_LT(result.passages[1].timestamp_ms, now_ms() - 29 * DAY_MS);
     EXPECT_EQ(result.passages[1].citation_index, 2);
+    // Whoever says less of it isn't nearer by being newer, unless it is the same document.
+    store(newer, {"Sat beside a pilot in the train, who told me much about the north and nothing about the weather."});
+    EXPECT_EQ(titles(ask("How long does the pilot take?"))[0], "plan.txt");
+    std::filesystem::path const final = m_storage.home() / "plan final.txt";
+    std::ofstream(final) << "x";
+    store(final, {"The board has talked it over for long: the pilot starts on 2 March, whatever else may happen."});
+    EXPECT_EQ(titles(ask("How long does the pilot take?"))[0], "plan final.txt");
 }

@@ -45,6 +45,15 @@ std::string version_key(std::string_view title)
     return text::join(words, " ");
 }
 
+bool may_be_versions(ChatCitation const& one, ChatCitation const& other)
+{
+    std::string const keys[] = {version_key(one.title), version_key(other.title)};
+    std::vector<std::string_view> names[] = {text::alphanumeric_runs(keys[0]), text::alphanumeric_runs(keys[1])};
+    std::ranges::sort(names, {}, &std::vector<std::string_view>::size);
+    return !names[0].empty()
+        && std::ranges::all_of(names[0], [&](std::string_view word) { return is_one_of(word, names[1]); });
+}
+
 std::string source_of(ChatCitation const& passage)
 {
     return text::ascii_lower(
@@ -102,10 +111,12 @@ void put_newest_first(std::span<storage::QuestionWord const> words, std::span<Ch
         scores.push_back(passage.score);
     }
     for (size_t i = 1; i < passages.size(); ++i) {
+        bool const says_all = !is_one_of(false, held[i]);
         size_t first = i; // that is as near and a day older
         for (size_t k = i; k-- > 0;) {
             if (held[k] == held[i] && has_text(passages[k]) && has_text(passages[i])
-                && source_of(passages[k]) != source_of(passages[i]) && passages[k].timestamp_ms > 0
+                && source_of(passages[k]) != source_of(passages[i])
+                && (says_all || may_be_versions(passages[k], passages[i])) && passages[k].timestamp_ms > 0
                 && epoch_ms(passages[k].timestamp_ms) + DAY_MS <= epoch_ms(passages[i].timestamp_ms))
                 first = k;
         }
