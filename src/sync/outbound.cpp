@@ -1,7 +1,9 @@
 #include "sync/outbound.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "records/record.h"
+#include "storage/erasure/erasure.h"
 #include "storage/meetings/meetings.h"
 #include "storage/storage.h"
 #include "storage/sync/sync_state.h"
@@ -270,6 +272,25 @@ Result<OutboundChanges> read_outbound_changes(
     changes.payload.origin_device_id = device_id;
     changes.payload.created_at_ms = storage.clock().now_ms();
     return changes;
+}
+
+void leave_what_teams_get(VbzPayload& payload)
+{
+    using storage::RecordKind;
+    payload.sessions = {};
+    payload.focus_blocks.clear();
+    payload.work_actions.clear();
+    payload.chat_threads.clear();
+    payload.chat_messages.clear();
+    payload.kg_entities.clear();
+    payload.kg_relations.clear();
+    std::erase_if(payload.decisions_and_notes, [](DecisionOrNote const& note) {
+        return is_one_of(note.category, {CARRIED_FACT, CARRIED_PLAYBOOK, CARRIED_MEETING});
+    });
+    std::erase_if(payload.tombstones, [](SyncTombstoneRecord const& tombstone) {
+        auto const kind = storage::record_kind_named(tombstone.entity_type);
+        return kind != RecordKind::Decision && kind != RecordKind::Document && kind != RecordKind::Passage;
+    });
 }
 
 Result<void> note_as_sent(Storage& storage, VaultId const& vault, std::vector<ReadPosition> const& positions)

@@ -38,6 +38,10 @@ inline constexpr size_t MOST_BYTES_IN_SEGMENT = 4 * 1024 * 1024; // of records, 
 Result<OutboundChanges> read_outbound_changes(
     storage::Storage&, VaultId const&, std::string_view device_id, size_t most_bytes = MOST_BYTES_IN_SEGMENT);
 
+// Whoever has a team's key may write into its files what he likes. Of another member's this leaves what members give to
+// one another: notes, documents, and their deletion.
+void leave_what_teams_get(records::VbzPayload&);
+
 Result<void> note_as_sent(storage::Storage&, VaultId const&, std::vector<ReadPosition> const&);
 // What was written since a stamp, and with it, is read again.
 Result<void> read_again_from(storage::Storage&, VaultId const&, std::string_view stamp);

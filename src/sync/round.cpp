@@ -378,7 +378,7 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
         return false; // replaced meanwhile; the next listing has what took its place
     if (!bytes)
         return fail(bytes.error());
-    auto const payload = open(device, *bytes);
+    auto payload = open(device, *bytes);
     if (!payload) {
         // Whose key isn't here may be joined later, and nothing of his may be given up until then.
         if (payload.error().code == ErrorCode::Locked && device != m_device && !m_vault.is_isolated()) {
@@ -401,6 +401,8 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
     if (present.front() != m_keys.front())
         return fail(ErrorCode::Cancelled, "The memory was erased, or has got another key, while it was synchronised");
 
+    if (m_vault.is_space())
+        leave_what_teams_get(*payload);
     auto const merged =
         merge_changes(m_storage, m_vault, *payload, Missing::Comes, [&](Connection& db) -> Result<void> {
             TRY(storage::sync::clear_segment_quarantine(db, m_vault, device, segment.file_name));

@@ -228,6 +228,17 @@ TEST_F(TeamSpaces, what_comes_through_a_space_stays_in_it)
     payload.decisions_and_notes = {
         {.id = "d", .vault_id = "personal", .title = "Read me", .created_at = 1, .updated_at_hlc = stamp}};
     payload.document_artifacts = {{.artifact_id = "doc", .vault_id = "personal", .title = "Read me"}};
+    payload.chat_threads = {{.id = "t", .title = "What Ben asked", .hlc_timestamp = stamp}};
+    payload.work_actions = {{.action_id = "a", .summary = "What Ben did", .hlc_timestamp = stamp}};
+    payload.tombstones = {
+        {.tombstone_id = "own:chatThread", .hlc_timestamp = stamp, .entity_type = "chatThread", .entity_id = "own"}};
+    for (auto& playbook :
+        records::pack_memory_carriers({}, {}, {{.proc_id = "p", .playbook_title = "Do", .hlc_timestamp = stamp}}))
+        payload.decisions_and_notes.push_back(std::move(playbook));
+    ASSERT_TRUE(bens.storage->write(mast, [](Connection& db) {
+        return db.execute("INSERT INTO chat_threads (id, vault_id, title, created_at_ms, updated_at_ms, hlc_timestamp) "
+                          "VALUES ('own', 'space:mast', 'Asked', 1, 1, '')");
+    }));
     protocol::MeshSyncPushRequest segment {
         .space_id = "mast", .origin_device_id = payload.origin_device_id, .end_hlc = stamp};
     auto const leave = [&](std::string const& name) {
@@ -243,6 +254,14 @@ TEST_F(TeamSpaces, what_comes_through_a_space_stays_in_it)
     leave("seg_018bcfe56801_0002_a1b2c3d4.vbz");
     EXPECT_THAT(bens.sync(mast), HasSubstr("1 taken over"));
     EXPECT_THAT(bens.notes(mast), ElementsAre("Read me"));
+    EXPECT_EQ(bens.storage->read(mast,
+                  [](Connection& db) {
+                      return db.one<std::string>(
+                          "SELECT group_concat(id) FROM (SELECT id FROM chat_threads UNION ALL "
+                          "SELECT action_id FROM work_actions UNION ALL SELECT proc_id FROM procedural_memories)");
+                  }),
+        "own")
+        << "nobody says what somebody else has done or asked";
     for (VaultId const& vault : {VaultId(), mast}) {
         EXPECT_EQ(bens.storage->read(vault,
                       [](Connection& db) {
