@@ -96,7 +96,7 @@ Result<LocalTeamSpaceRecord> create_team_space(
 Result<SpaceMemberDto> invite_team_space_member(
     Context const& context, std::string space_id, std::string email, std::string role)
 {
-    ControlPlane const control_plane = TRY(context.daemon.device().control_plane());
+    ControlPlane const control_plane = TRY(context.daemon.device().control_plane_of(VaultId("space:" + space_id)));
     protocol::AddSpaceMemberRequest const member {
         .email = std::string(text::trim(email)), .role = protocol::parse_space_role(role)};
     return control_plane.ask<SpaceMemberDto>(enterprise::operation::ADD_MEMBER,
@@ -130,7 +130,7 @@ Result<uint64_t> sync_team_space_now(Context const& context, std::string space_i
     auto const space = TRY(enterprise::get_team_space(storage, space_id));
     if (!space)
         return fail(ErrorCode::NotFound, fmt::format("Team Space '{}' not provisioned", space_id));
-    ControlPlane const control_plane = TRY(context.daemon.device().control_plane());
+    ControlPlane const control_plane = TRY(context.daemon.device().control_plane_of(space->vault()));
     auto const pulled =
         TRY(enterprise::pull_space(control_plane, space->space_id, space->last_synced_hlc.value_or("")));
     std::string latest = space->last_synced_hlc.value_or("");

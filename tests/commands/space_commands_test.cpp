@@ -302,6 +302,17 @@ TEST_F(TeamOfTwo, search_where_nothing_may_be_kept)
     EXPECT_EQ(ben.call("sync_team_space_now", {{"spaceId", "boat"}}), 0);
     EXPECT_EQ(ben.call("publish_item_to_team_space", item("document", "x")),
         "ZeroDiskByod policy active: local corporate SQLite staging is disabled");
+
+    // Nor does the next organisation hear of what belongs to this one.
+    test::ControlPlaneServer next(system_clock(), "globex");
+    ASSERT_TRUE(ben.call("configure_enterprise_control_plane",
+                       {{"tenantId", "globex"}, {"controlPlaneUrl", next.url()}, {"bearerToken", next.token()}})
+                    .is_object());
+    ben.call("hybrid_rag_search", {{"query", "varnish"}, {"vaultId", "space:mast"}, {"limit", 50}});
+    EXPECT_THAT(ben.call("invite_team_space_member",
+                    {{"spaceId", "mast"}, {"email", "carla@acme.example"}, {"role", "member"}}),
+        HasSubstr("another organisation"));
+    EXPECT_EQ(next.server().requests(), 0);
 }
 
 TEST_F(TeamOfTwo, make_a_space_and_invite_others)

@@ -291,6 +291,17 @@ TEST_F(TeamSpaces, belong_to_the_organisation_that_made_them)
     EXPECT_EQ(next.server().requests(), 0);
 }
 
+TEST_F(TeamSpaces, go_along_when_their_organisations_control_plane_moves)
+{
+    test::ControlPlaneServer next;
+    for (test::ControlPlaneServer* const plane : {&server, &next}) {
+        plane->lend({.id = "mast"});
+        auto const asked = ControlPlane::at(plane->url(), plane->token(), nullptr).value();
+        ASSERT_TRUE(add_leased_team_space(*anns.storage, asked, "acme", "mast"));
+        EXPECT_EQ(get_team_space(*anns.storage, "mast").value()->control_plane_url, plane->url());
+    }
+}
+
 TEST_F(TeamSpaces, viewers_take_over_and_send_nothing)
 {
     TeamSpace viewed = team();

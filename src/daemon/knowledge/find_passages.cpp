@@ -19,7 +19,7 @@ static Result<bool> is_kept_elsewhere(storage::Storage& storage, VaultId const& 
 static Result<rag::RetrievalResult> ask_organisation(
     DaemonRuntimeState& daemon, std::string_view question, VaultId const& vault, size_t limit)
 {
-    return enterprise::query_team_spaces(TRY(daemon.device().control_plane()), question, vault, limit);
+    return enterprise::query_team_spaces(TRY(daemon.device().control_plane_of(vault)), question, vault, limit);
 }
 
 rag::RetrievalResult find_passages(DaemonRuntimeState& daemon, std::string_view question, VaultId const& vault,

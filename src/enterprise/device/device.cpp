@@ -54,6 +54,18 @@ Result<ControlPlane> Device::control_plane() const
     return ControlPlane::from_settings(m_storage, m_client, posture(is_managed()));
 }
 
+Result<ControlPlane> Device::control_plane_of(VaultId const& vault) const
+{
+    ControlPlane plane = TRY(control_plane());
+    auto const organisation = TRY(m_storage.read_system(
+        [&](storage::Connection& system) { return storage::load_enterprise_state_of(system, vault); }));
+    if (organisation.control_plane_url != plane.url())
+        return fail(ErrorCode::Invalid,
+            fmt::format(
+                "'{}' belongs to another organisation than the one that this device is set up with", vault.text()));
+    return plane;
+}
+
 Result<DeviceEnrollResponse> Device::enrol(MdmEnrollmentConfig const& config, DeviceIdentity const& identity,
     std::string const& device_id, std::stop_token stop) const
 {

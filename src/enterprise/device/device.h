@@ -27,6 +27,8 @@ public:
 
     // The control plane that this device is set up with, told with each request what the device is.
     Result<ControlPlane> control_plane() const;
+    // The same for what is asked or said about a vault. Another organisation's doesn't hear of it.
+    Result<ControlPlane> control_plane_of(VaultId const&) const;
     TrustAnchors const& anchors() const { return m_around.anchors; }
     KeyLeases& leases() const { return *m_leases; }
     bool is_managed() const { return is_managed_device(m_around.management_file); }

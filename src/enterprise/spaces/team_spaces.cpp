@@ -142,7 +142,7 @@ Result<void> add_leased_team_space(
             ErrorCode::Invalid, fmt::format("Asked for Team Space '{}', the control plane tells of another", space_id));
     ComplianceMode const mode = parse_compliance_mode(told->compliance_mode);
     if (known && known->slug == told->slug && known->display_name == told->display_name && known->role == told->role
-        && known->compliance_mode == mode)
+        && known->compliance_mode == mode && known->control_plane_url == control_plane.url())
         return {};
     TRY(upsert_team_space(storage,
         {.tenant_id = told->tenant_id,
