@@ -23,13 +23,13 @@ struct Link {
         return segment < segments.size() && text::equals_ignoring_ascii_case(segments[segment], word);
     }
     bool has(size_t segment) const { return segment < segments.size() && !text::trim(segments[segment]).empty(); }
-    // The last one counts.
+    // The last one that says something counts.
     std::optional<std::string> parameter(std::initializer_list<std::string_view> keys) const
     {
         std::optional<std::string> value;
         for (auto const& [key, text] : query) {
-            if (is_one_of(text::ascii_lower(key), keys))
-                value = text;
+            if (is_one_of(text::ascii_lower(key), keys) && !text::trim(text).empty())
+                value = std::string(text::trim(text));
         }
         return value;
     }

@@ -19,7 +19,7 @@ TEST(DeepLinkRoute, leads_where_the_link_says)
         {"vembra:/auth/verify?token=t", AuthVerify()},
         {"vembra:auth/verify", Unknown {"", "auth/verify"}},
         {"vembra://verify", AuthVerify()},
-        {"vembra://auth/callback?code=x&STATE=1&desktop_state=conn.2&code=a+b", callback},
+        {"vembra://auth/callback?code=x&STATE=1&desktop_state=conn.2&code=+a+b+&code=&error=", callback},
         {"vembra://vault/import-byok?bundle=&bundle=%20k%2B1%20", VaultImportByok {"k+1"}},
         {"vembra://vault/import-byok", Unknown {"vault", "/import-byok"}},
         {"vembra://vault/import-byok?bundle=" + std::string(32'768, 'k'), VaultImportByok {std::string(32'768, 'k')}},
