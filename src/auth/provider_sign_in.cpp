@@ -215,6 +215,8 @@ bool can_ask_google(AuthManager& manager, std::optional<std::string> const& clie
     std::string const portal = net::account_api_base_url(manager.endpoints());
     if (portal.empty()) // then the user's own registration is the only way, and its absence is what to tell
         return true;
+    if (!oidc::google_client_id())
+        return false;
     auto const answer = manager.client().send({.url = portal + std::string(oidc::GOOGLE_BROKER_PATH),
         .headers = {{"X-Vembra-Client", "desktop"}},
         .time_limit = std::chrono::milliseconds(1500)});

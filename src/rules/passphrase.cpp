@@ -24,7 +24,7 @@ Result<void> check_passphrase(std::string_view passphrase)
         has_symbol |= !is_plain && !text::is_white_space(character); // "ß" is as hard to guess as "#"
     }
     if (length < 12)
-        return fail(ErrorCode::Invalid, "Passphrase must be at least 12 characters long");
+        return fail(ErrorCode::Invalid, "Passphrase must be at least 12 characters long.");
     if (distinct.size() < 6)
         return fail(ErrorCode::Invalid,
             "Passphrase has insufficient character diversity (must contain at least 6 distinct characters)");

@@ -137,8 +137,7 @@ TEST_F(AccountCommands, the_owner_signs_in_without_any_service_and_out_again)
 
     told(0);
     EXPECT_EQ(call("logout"), Json());
-    EXPECT_EQ(told(1).front(), "auth-state-changed");
-    EXPECT_EQ(last_payload["isAuthenticated"], false);
+    EXPECT_EQ(told(0), (std::vector<std::string> {"auth-state-changed", "sync-status-changed", "vault-state-changed"}));
     daemon.reset();
     daemon = start();
     EXPECT_EQ(call("get_auth_state")["isAuthenticated"], false);
@@ -163,11 +162,48 @@ TEST_F(AccountCommands, a_vault_is_switched_to_and_back)
     ASSERT_TRUE(daemon->load_vault_again());
     auto const key = daemon->active_vault().key;
     call("logout");
+    EXPECT_EQ(told(0).back(), "vault-changed"); // or windows would go on showing what they had
     EXPECT_FALSE(key->holds_key());
     EXPECT_FALSE(daemon->storage().keys().held(VaultId("org:acme")));
     EXPECT_EQ(daemon->open_vault()->id.text(), "personal");
     call("switch_active_vault", {{"vaultId", "org:acme"}});
     EXPECT_EQ(call("get_auth_state")["isVaultLocked"], true);
+}
+
+TEST_F(AccountCommands, a_sign_out_that_fails_leaves_the_memory_open)
+{
+    call("login_peravinth_local");
+    ASSERT_TRUE(daemon->storage().write_system([](storage::Connection& system) {
+        return system.execute(
+            "CREATE TRIGGER t BEFORE DELETE ON auth_accounts BEGIN SELECT RAISE(FAIL, 'the disk is full'); END");
+    }));
+    EXPECT_THAT(call("logout").get<std::string>(), HasSubstr("the disk is full"));
+    EXPECT_EQ(call("get_auth_state")["isAuthenticated"], true);
+    EXPECT_TRUE(daemon->open_vault());
+}
+
+TEST_F(AccountCommands, the_next_user_begins_anew)
+{
+    call("login_peravinth_local");
+    Json profile = call("get_user_personal_profile");
+    profile["fullName"] = "Ann";
+    call("save_user_personal_profile", {{"profile", profile}});
+    call("complete_welcome_onboarding", {{"mode", "full"}, {"skippedProfile", false}});
+    call("switch_sync_provider", {{"provider", "webDav"}, {"remotePath", "https://ann.example.org/dav"}});
+    EXPECT_EQ(call("reset_local_user_profile"), Json());
+    EXPECT_EQ(call("get_user_personal_profile")["fullName"], "");
+    EXPECT_EQ(call("get_welcome_onboarding_status")["completed"], false);
+    EXPECT_EQ(call("get_sync_status", {{"asksStore", false}})["config"]["provider"], "localFileSystem");
+    EXPECT_EQ(call("get_auth_state")["isAuthenticated"], false);
+}
+
+TEST_F(AccountCommands, google_is_asked_by_the_portal_where_this_program_is_unknown_there)
+{
+    ::unsetenv("GOOGLE_CLIENT_ID");
+    ::unsetenv("GOOGLE_CLIENT_SECRET");
+    service.set("/api/account/auth/desktop-exchange", {.body = R"({"configured": true})"});
+    EXPECT_THAT(call("start_google_login").get<std::string>(),
+        testing::StartsWith("https://account.example.org/api/account/auth/oauth/google?"));
 }
 
 TEST_F(AccountCommands, google_and_microsoft_sign_in_through_the_browser)

@@ -66,12 +66,16 @@ Result<void> sign_out(DaemonRuntimeState& daemon)
     daemon.lock_left_vaults();
     storage.keys().forget_all();
     call_keys_back(storage.database_path());
-    std::string const user = TRY(auth::manager::clear_persisted_session(storage));
+    auto const user = auth::manager::clear_persisted_session(storage);
+    if (!user) {
+        (void)daemon.load_vault_again(); // the user works on, but for what a passphrase had opened
+        return fail(user.error());
+    }
     daemon.sync_rounds().engine().forget_tokens();
     daemon.switch_vault(VaultId::personal());
     storage::note_audit_event(storage, VaultId::personal(), "AUTH_LOGOUT",
         fmt::format(
-            "User '{}' logged out; session cleared from SQLite and reset to default Personal Peravinth Vault", user));
+            "User '{}' logged out; session cleared from SQLite and reset to default Personal Peravinth Vault", *user));
     return {};
 }
 
