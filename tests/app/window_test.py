@@ -147,7 +147,7 @@ with Desktop(sys.argv[1]) as desktop:
     page.click("What gets old")
     page.waits_for("From then on")
     page.write("Days", BACKSPACE * 3 + "90")
-    page.click("Forget")
+    page.click("aside .do:not([data-key])")  # is there once the page knows what will be gone
     page.waits_for("older than 90 days")
     page.click("Keep it")
     page.find("What gets old")
