@@ -374,18 +374,25 @@ VaultId vault_of_own_work(VaultId const& active)
     return active.is_isolated() ? VaultId::personal() : active;
 }
 
+// The members of a team get what one of them keeps in its space. Nobody has kept there what a policy claims for it, so
+// that goes to the organisation's common vault, which stays on this device.
+static VaultId place_of(Route const& route)
+{
+    return route.vault.is_space() ? VaultId("org:" + route.by.tenant_id) : route.vault;
+}
+
 Result<VaultId> vault_for(storage::Storage& storage, Clock const& clock, VaultId const& active, Capture capture,
     std::optional<std::string> const& file)
 {
     if (!active.is_personal())
         return active;
     auto const all = TRY(VaultRouterConfig::load_all(storage, clock));
-    VaultId const vault = find_route(all, capture).vault;
+    VaultId const vault = place_of(find_route(all, capture));
     if (!vault.is_personal() || !file)
         return vault;
     capture.workspace_path = file;
     capture.git_origin.reset(); // it has had its say
-    return find_route(all, capture).vault;
+    return place_of(find_route(all, capture));
 }
 
 } // namespace vembra::enterprise::router

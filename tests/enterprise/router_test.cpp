@@ -147,6 +147,22 @@ TEST_F(SignedPolicy, speaks_for_its_own_organisation_only)
     EXPECT_EQ(vault("https://mine.example"), "personal"); // nobody gives away what goes to another one's space
 }
 
+// Its members read what lies there, and the user may only have opened it.
+TEST_F(SignedPolicy, gives_no_team_what_nobody_has_kept_there)
+{
+    std::filesystem::path const folder = storage.home() / "Documents";
+    store(fmt::format(R"({{"exactAllowedHosts": [{{"host": "bank.example", "spaceId": "mast"}}],
+        "workspacePrefixes": [{{"path": "{}", "spaceId": "mast"}}]}})",
+              folder.native()),
+        LATER);
+    auto const vault = [&](Capture const& work, std::optional<std::string> const& file = {}) {
+        return vault_for(*storage, system_clock(), VaultId(), work, file)->text();
+    };
+    EXPECT_EQ(vault({.url = "https://bank.example"}), "org:acme");
+    EXPECT_EQ(vault({.workspace_path = folder / "x"}), "org:acme");
+    EXPECT_EQ(vault({}, folder / "diary.md"), "org:acme");
+}
+
 TEST_F(SignedPolicy, claims_no_end_of_addresses_that_many_share)
 {
     store(R"({"exactAllowedHosts": ["co.uk", "*.github.io", "acme.co.uk"]})", LATER);
