@@ -17,6 +17,15 @@
 
 namespace vembra::enterprise {
 
+records::RecordTable const& EarlierOrganisation::record()
+{
+    using E = EarlierOrganisation;
+    using records::field;
+    static records::RecordTable const table(
+        "EarlierOrganisation", "", {field(&E::name, "name"), field(&E::claims, "claims")});
+    return table;
+}
+
 records::RecordTable const& OrganisationOverview::record()
 {
     using O = OrganisationOverview;
@@ -26,9 +35,9 @@ records::RecordTable const& OrganisationOverview::record()
             field(&O::own_folders, "own_folders"), field(&O::forbids_copying, "forbids_copying"),
             field(&O::forbids_clouds, "forbids_clouds"), field(&O::forbids_personal_vault, "forbids_personal_vault"),
             field(&O::keeps_nothing_on_disk, "keeps_nothing_on_disk"), field(&O::is_closed, "is_closed"),
-            field(&O::last_heard_unix, "last_heard_unix"), field(&O::is_managed, "is_managed"),
-            field(&O::has_tpm_keys, "has_tpm_keys"), field(&O::why_no_tpm, "why_no_tpm"),
-            field(&O::is_disk_encrypted, "is_disk_encrypted")});
+            field(&O::last_heard_unix, "last_heard_unix"), field(&O::earlier, "earlier"),
+            field(&O::is_managed, "is_managed"), field(&O::has_tpm_keys, "has_tpm_keys"),
+            field(&O::why_no_tpm, "why_no_tpm"), field(&O::is_disk_encrypted, "is_disk_encrypted")});
     return table;
 }
 
@@ -73,6 +82,19 @@ static std::optional<std::string> why_no_tpm()
     return std::nullopt;
 }
 
+static void name_claims(router::VaultRouterConfig const& by, std::vector<std::string>& sites,
+    std::vector<std::string>& repositories, std::vector<std::string>& folders)
+{
+    for (auto const& host : by.exact_allowed_hosts)
+        sites.push_back(host.host);
+    for (auto const& origin : by.exact_git_origins)
+        repositories.push_back(origin.host + "/" + origin.org_slug);
+    for (auto const& prefix : by.workspace_prefixes) {
+        if (prefix.path.starts_with('/')) // others aren't on this machine
+            folders.push_back(prefix.path);
+    }
+}
+
 Result<std::optional<OrganisationOverview>> organisation_overview(storage::Storage& storage, Device const& device)
 {
     storage::LocalEnterpriseState const state = TRY(storage.read_system(storage::load_enterprise_state));
@@ -100,13 +122,12 @@ Result<std::optional<OrganisationOverview>> organisation_overview(storage::Stora
         .has_tpm_keys = identity && identity->hardware_backed(),
         .is_disk_encrypted = platform::is_disk_encrypted(folder),
     };
-    for (auto const& host : routes.exact_allowed_hosts)
-        overview.own_sites.push_back(host.host);
-    for (auto const& origin : routes.exact_git_origins)
-        overview.own_repositories.push_back(origin.host + "/" + origin.org_slug);
-    for (auto const& prefix : routes.workspace_prefixes) {
-        if (prefix.path.starts_with('/')) // others aren't on this machine
-            overview.own_folders.push_back(prefix.path);
+    name_claims(routes, overview.own_sites, overview.own_repositories, overview.own_folders);
+    for (router::VaultRouterConfig const& other : all_routes) {
+        EarlierOrganisation earlier {organisation_name(manifests, other.tenant_id), {}};
+        name_claims(other, earlier.claims, earlier.claims, earlier.claims);
+        if (other.tenant_id != *state.tenant_id && !earlier.claims.empty())
+            overview.earlier.push_back(std::move(earlier));
     }
     if (!overview.has_tpm_keys)
         overview.why_no_tpm = why_no_tpm();

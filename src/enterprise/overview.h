@@ -18,6 +18,14 @@ namespace vembra::enterprise {
 
 class Device;
 
+// An organisation that this device was set up with before and that still has a say in where work goes.
+struct EarlierOrganisation {
+    std::string name;
+    std::vector<std::string> claims; // sites, repositories and folders
+
+    static records::RecordTable const& record();
+};
+
 // What a user should know of the organisation that this device belongs to.
 struct OrganisationOverview {
     std::string name;
@@ -30,6 +38,7 @@ struct OrganisationOverview {
     bool keeps_nothing_on_disk = false;
     bool is_closed = false; // its vaults can't be read for now
     int64_t last_heard_unix = 0; // 0: never
+    std::vector<EarlierOrganisation> earlier;
 
     // What is real on this machine, as the organisation is told.
     bool is_managed = false;

@@ -48,6 +48,14 @@ TEST_F(OrganisationCommands, set_up_a_control_plane_and_fetch_its_policy)
     EXPECT_TRUE(overview["forbidsClouds"]);
     EXPECT_TRUE(overview["forbidsPersonalVault"]);
     EXPECT_FALSE(overview["isManaged"]);
+    EXPECT_EQ(overview["earlier"], Json::array());
+
+    call("configure_enterprise_control_plane",
+        {{"tenantId", "brick"}, {"controlPlaneUrl", "https://brick.example"}, {"bearerToken", "t"}});
+    Json const next = call("get_organisation_overview", Json::object());
+    EXPECT_EQ(next["name"], "brick");
+    EXPECT_EQ(next["ownSites"], Json::array());
+    EXPECT_EQ(next["earlier"], Json::parse(R"([{"name": "Acme Ltd", "claims": ["acme.example", "github.com/acme"]}])"));
 }
 
 TEST_F(OrganisationCommands, a_policy_forbids_the_users_own_vault_only_while_it_holds)

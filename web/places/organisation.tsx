@@ -57,10 +57,13 @@ async function askAnew() {
 }
 
 const MOST_NAMED = 4;
+const isEachNamed = signal(false);
 function several(names: string[]) {
-  const more = names.length - MOST_NAMED;
-  return names.slice(0, MOST_NAMED).join(", ") + (more > 0 ? ` and ${more} more` : "");
+  const more = isEachNamed.value ? 0 : names.length - MOST_NAMED;
+  return names.slice(0, more > 0 ? MOST_NAMED : undefined).join(", ") + (more > 0 ? ` and ${more} more` : "");
 }
+
+const isCutShort = (names: string[]) => names.length > MOST_NAMED;
 
 function forbidden(by: OrganisationOverview) {
   return [
@@ -88,10 +91,23 @@ export function Organisation() {
         </li>
         <li class="row">
           <span>
-            {own.length > 0 ? `Gets a memory of its own for your work in ${several(own)}` : "Claims none of your work"}
+            {own.length > 0 ? `Gets a memory of its own for your work in ${several(own)}` : "Claims none of your work"}{" "}
+            {!isEachNamed.value && [own, ...by.earlier.map(({ claims }) => claims)].some(isCutShort) && (
+              <button type="button" class="do" onClick={() => (isEachNamed.value = true)}>
+                Name each
+              </button>
+            )}
             <small>It stays on this computer.</small>
           </span>
         </li>
+        {by.earlier.map(({ name, claims }) => (
+          <li class="row" key={name}>
+            <span>
+              {name} still gets one for your work in {several(claims)}
+              <small>This computer was set up with it before.</small>
+            </span>
+          </li>
+        ))}
         <li class="row">
           <span>{forbids.length > 0 ? `Forbids ${forbids.join(", ")}` : "Forbids nothing"}</span>
         </li>
