@@ -205,7 +205,7 @@ Result<SnipCaptureResult> capture(daemon::DaemonRuntimeState& daemon, KindOfCapt
 
     bool const is_strict =
         storage::vault_profile_in_force(storage, target).compliance_mode == ComplianceMode::HipaaStrict;
-    std::string const kept = rules::redact_secrets_and_phi(text, is_strict);
+    std::string const kept = rules::redact_own_text(text, is_strict);
     // Without a window that it came from, it goes by what it says.
     std::string const title = source.window_title.empty()
         ? ""

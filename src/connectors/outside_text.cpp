@@ -6,7 +6,6 @@
 #include "ingestor/passage_vectors.h"
 #include "ingestor/passages.h"
 #include "ingestor/sections.h"
-#include "rules/personal_data.h"
 #include "rules/window_text.h"
 
 namespace vembra::connectors {
@@ -30,7 +29,7 @@ std::string cleaned(std::string_view text, bool strict)
 }
 
 Result<size_t> store_outside_text(storage::Storage& storage, vector::Embedder* embedder,
-    records::DocumentArtifact artifact, std::string_view text, bool strict)
+    records::DocumentArtifact artifact, std::string_view text, rules::PersonalData personal_data)
 {
     VaultId const vault(artifact.vault_id);
     ingestor::Sections sections = ingestor::extractors::markdown::extract_markdown(text);
@@ -39,7 +38,8 @@ Result<size_t> store_outside_text(storage::Storage& storage, vector::Embedder* e
     ingestor::cut_long_sections(sections);
     ingestor::Passages passages = ingestor::make_passages(sections,
         {artifact.artifact_id, vault, artifact.title, artifact.project_name, artifact.file_path_or_url,
-            artifact.last_accessed_ms, strict});
+            artifact.last_accessed_ms, personal_data == rules::PersonalData::AllGoes,
+            personal_data == rules::PersonalData::Stays});
     for (storage::DocumentChunkV2& passage : passages.chunks) {
         passage.app_name = artifact.app_name;
         passage.source_path = artifact.source_path;

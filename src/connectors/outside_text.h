@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 #include "records/documents.h"
+#include "rules/personal_data.h"
 
 #include <string>
 #include <string_view>
@@ -25,6 +26,6 @@ std::string cleaned(std::string_view text, bool strict);
 // Stores a cleaned text as a document and gives the number of its passages. The caller gives the document's names,
 // times and places.
 Result<size_t> store_outside_text(
-    storage::Storage&, vector::Embedder*, records::DocumentArtifact, std::string_view text, bool strict);
+    storage::Storage&, vector::Embedder*, records::DocumentArtifact, std::string_view text, rules::PersonalData);
 
 } // namespace vembra::connectors

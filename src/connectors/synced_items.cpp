@@ -76,7 +76,8 @@ Result<bool> ingest_synced_item(storage::Storage& storage, VaultId const& vault,
     }));
     if (!is_wanted)
         return false;
-    TRY(store_outside_text(storage, embedder, std::move(artifact), content, strict));
+    TRY(store_outside_text(storage, embedder, std::move(artifact), content,
+        strict ? rules::PersonalData::AllGoes : rules::PersonalData::NumbersGo));
     return true;
 }
 

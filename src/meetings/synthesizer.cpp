@@ -133,7 +133,7 @@ static Result<Prepared> prepare(Storage& storage, EndedMeeting const& ended)
         return fail(ErrorCode::NotFound, fmt::format("Meeting '{}' not found", ended.id));
     bool const strict =
         keeps_personal_data_strictly(storage::vault_profile_in_force(storage, ended.vault).compliance_mode);
-    std::string notes = rules::redact_secrets_and_phi(ended.notes, strict);
+    std::string notes = rules::redact_own_text(ended.notes, strict);
     Conversation conversation {detail->meeting.title, rules::key_notes(notes), detail->utterances};
     return Prepared {std::move(*detail), std::move(notes), std::move(conversation)};
 }

@@ -44,8 +44,8 @@ struct LeftOut {
 };
 std::vector<LeftOut> take_left_out();
 
-// What has a name of its own goes by that, whatever the window says that shows it. Only the user's rules count: a file or
-// an issue about private browsing is none.
+// What has a name of its own goes by that, whatever the window says that shows it. Only the user's rules count: a file
+// or an issue about private browsing is none.
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const>, std::filesystem::path const& file);
 bool is_file_blocked(std::filesystem::path const&);
 bool is_name_blocked(std::string_view name);

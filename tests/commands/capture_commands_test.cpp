@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 using namespace vembra;
+using testing::AllOf;
 using testing::Contains;
 using testing::HasSubstr;
 using testing::Not;
@@ -16,15 +17,16 @@ using CaptureCommandsTest = test::CommandTest;
 
 TEST_F(CaptureCommandsTest, copied_text_is_kept_without_its_secrets)
 {
-    Json const request = {{"text", "redis://:s3cret@cache:6379 is the address"}, {"sourceAppName", "xterm"},
-        {"sourceWindowTitle", "notes"}, {"sourceUrl", "HTTPS://Docs.Example/a"}, {"targetVaultId", " Personal "}};
+    Json const request = {{"text", "redis://:s3cret@cache:6379 is the address, says ann@harbour.org"},
+        {"sourceAppName", "xterm"}, {"sourceWindowTitle", "notes"}, {"sourceUrl", "HTTPS://Docs.Example/a"},
+        {"targetVaultId", " Personal "}};
     Json const captured = call("capture_smart_clipboard", {{"req", request}});
     EXPECT_EQ(captured["provenance"]["targetVaultId"], "personal") << captured;
     Json const notes = call("list_decisions", Json::object());
     ASSERT_EQ(notes.size(), 1u);
     EXPECT_EQ(notes[0]["id"], captured["persistedRecordId"]);
     EXPECT_EQ(notes[0]["category"], "smart_clipboard");
-    EXPECT_THAT(std::string(notes[0]["content"]), Not(HasSubstr("s3cret")));
+    EXPECT_THAT(std::string(notes[0]["content"]), AllOf(HasSubstr("ann@harbour.org"), Not(HasSubstr("s3cret"))));
     EXPECT_THAT(std::string(call("capture_smart_clipboard", {{"req", {{"text", "x"}}}})), HasSubstr("sourceAppName"));
 }
 

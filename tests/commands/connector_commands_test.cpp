@@ -588,12 +588,12 @@ TEST_F(ConnectorCommands, what_goes_out_was_shown_and_is_written_once)
 {
     connect("github", {{"accessToken", "t"}, {"workspaceName", "ann/notes"}});
     Json request = {{"kind", "draft_pr"}, {"vaultId", "personal"}, {"title", "Winch"},
-        {"content", "Grease it. password: hunter2hunter2"}, {"citations", {"a", "b"}}};
+        {"content", "Grease it. password: hunter2hunter2 ann@harbour.org"}, {"citations", {"a", "b"}}};
     int const before = service.requests();
     Json const draft = call("execute_writeback", {{"req", request}});
     EXPECT_EQ(service.requests(), before);
-    EXPECT_THAT(
-        draft["formattedMarkdown"].get<std::string>(), AllOf(HasSubstr("Grease it."), Not(HasSubstr("hunter2"))));
+    EXPECT_THAT(draft["formattedMarkdown"].get<std::string>(),
+        AllOf(HasSubstr("Grease it."), Not(HasSubstr("hunter2")), Not(HasSubstr("ann@"))));
     EXPECT_TRUE(draft["formattedMarkdown"].get<std::string>().ends_with("\n\nSources:\n- a\n- b"));
 
     // The issue is made, and the answer gets lost.
@@ -640,10 +640,12 @@ TEST_F(ConnectorCommands, what_goes_out_was_shown_and_is_written_once)
         {"channelId", "C1"}, {"confirmExecute", true}};
     EXPECT_EQ(call("execute_writeback", {{"req", message}})["formattedMarkdown"], "<!channel> a & b");
 
-    // A note never takes another one's place.
+    // A note is the user's own, and never takes another one's place.
     request.update({{"kind", "save_obsidian"}, {"title", "a/b:c"}, {"targetPath", home.path().string()}});
-    EXPECT_THAT(call("execute_writeback", {{"req", request}})["targetUri"].get<std::string>(),
-        testing::EndsWith("/Vembra/a-b-c.md"));
+    Json const note = call("execute_writeback", {{"req", request}});
+    EXPECT_THAT(note["targetUri"].get<std::string>(), testing::EndsWith("/Vembra/a-b-c.md"));
+    EXPECT_THAT(
+        note["formattedMarkdown"].get<std::string>(), AllOf(HasSubstr("ann@harbour.org"), Not(HasSubstr("hunter2"))));
     EXPECT_THAT(call("execute_writeback", {{"req", request}})["targetUri"].get<std::string>(),
         testing::EndsWith("/Vembra/a-b-c 2.md"));
 }

@@ -48,8 +48,7 @@ struct WebClips : testing::Test {
 
 TEST_F(WebClips, come_from_the_paired_extension_only)
 {
-    std::string const good =
-        page("https://example.org/ferries", "The last one leaves at nine.\u200b password: hunter2hunter2");
+    std::string const good = page("https://example.org/ferries", "Ask ann@harbour.org.\u200b password: hunter2hunter2");
     Json const kept = clip(good, {{"Origin", "chrome-extension://abc"}});
     EXPECT_EQ(kept["status"], 200);
     EXPECT_EQ(kept["origin"], "chrome-extension://abc");
@@ -58,7 +57,7 @@ TEST_F(WebClips, come_from_the_paired_extension_only)
     auto const stored =
         storage::load_artifact_chunks_v2(daemon->storage(), kept["artifactId"].get<std::string>()).value();
     ASSERT_EQ(stored.size(), 1u);
-    EXPECT_TRUE(stored[0].raw_text.starts_with("The last one leaves at nine. "));
+    EXPECT_TRUE(stored[0].raw_text.starts_with("Ask ann@harbour.org. "));
     EXPECT_THAT(stored[0].raw_text, testing::Not(testing::HasSubstr("hunter2")));
 
     struct {

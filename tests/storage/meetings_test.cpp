@@ -35,14 +35,14 @@ TEST_F(Meetings, a_meeting_keeps_how_it_began_and_tells_other_devices_of_each_ch
 {
     create({.id = "m1", .title = "Harbour", .started_at_ms = 100, .capture_mode = " PulseAudio_Loopback "});
     create({.id = "m1",
-        .title = "Harbour, 123-45-6789",
+        .title = "ann@harbour.org --password=hunter2",
         .started_at_ms = 999,
         .ended_at_ms = 2099,
         .capture_mode = "phone",
         .blended_summary_md = "# Notes\n\n  The ferry leaves at nine.\nMore",
         .attendees_json = R"(["Ann","Bob"])"});
     MeetingRecord const stored = detail().meeting;
-    EXPECT_EQ(stored.title, "Harbour, [REDACTED_SSN]");
+    EXPECT_EQ(stored.title, "ann@harbour.org --password=[REDACTED]");
     EXPECT_EQ(stored.started_at_ms, 100);
     EXPECT_EQ(stored.capture_mode, "pipewire");
     EXPECT_EQ(read([](Connection& db) {

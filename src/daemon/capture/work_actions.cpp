@@ -77,8 +77,7 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
             now.insert(*earlier);
         bool const is_focused = place.focused_file && path == *place.focused_file;
         if (!is_new || lines == Lines() || (is_focused && keeps_text) || !was_edited_lately(path, place.now_ms)
-            || resolver::is_ignored_path(text::ascii_lower(path.native()))
-            || rules::is_file_blocked(path))
+            || resolver::is_ignored_path(text::ascii_lower(path.native())) || rules::is_file_blocked(path))
             continue;
 
         WorkAction action;

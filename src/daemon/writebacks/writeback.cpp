@@ -166,9 +166,12 @@ Result<WriteBackResponse> WriteBacks::run(DaemonRuntimeState& daemon, WriteBackR
     std::string_view title = connectors::blank_if_missing(request.title);
     if (title.empty())
         title = request.kind == SaveObsidian ? "Vembra Note" : "Vembra Write-Back";
+    auto const redacted = [&](std::string_view text) { // what stays on this machine is the user's own
+        return form.service ? rules::redact_secrets_and_phi(text, strict) : rules::redact_own_text(text, strict);
+    };
     WriteBackResponse draft {.kind = request.kind, .message = std::string(form.message)};
-    draft.title = rules::redact_secrets_and_phi(title, strict);
-    std::string const content = rules::redact_secrets_and_phi(request.content, strict);
+    draft.title = redacted(title);
+    std::string const content = redacted(request.content);
     draft.formatted_markdown =
         fmt::format(fmt::runtime(form.text), draft.title, content, list_of_sources(request.citations),
             request.kind == WeeklyAccomplishments ? list_of_projects(storage, vault) : "");

@@ -101,11 +101,17 @@ static Result<int64_t> write_utterance(
     return upsert(db, cipher, utterance);
 }
 
+// What others said is noticed. A name was typed.
+static void redact_utterance(MeetingUtteranceRecord& utterance, bool strict)
+{
+    utterance.text = rules::redact_secrets_and_phi(utterance.text, strict);
+    utterance.speaker_label = rules::redact_own_text(utterance.speaker_label, strict);
+}
+
 Result<MeetingUtteranceRecord> store_utterance(Storage& storage, MeetingUtteranceRecord utterance)
 {
     bool const strict = is_strict(storage, VaultId(utterance.vault_id));
-    for (std::string* text : {&utterance.text, &utterance.speaker_label})
-        *text = rules::redact_secrets_and_phi(*text, strict);
+    redact_utterance(utterance, strict);
     TRY(save_records(storage, std::span<MeetingUtteranceRecord const>(&utterance, 1), write_utterance));
     return utterance;
 }
@@ -124,7 +130,7 @@ Result<void> replace_meeting_action_items(
     bool const strict = is_strict(storage, vault);
     for (MeetingActionItemRecord& item : items) {
         item.meeting_id = meeting_id;
-        item.description = rules::redact_secrets_and_phi(item.description, strict);
+        item.description = rules::redact_own_text(item.description, strict);
         std::string const owner(text::trim(item.owner_label.value_or("")));
         item.owner_label = owner.empty() ? std::nullopt : std::optional(owner);
     }
@@ -143,7 +149,7 @@ Result<void> create_meeting(Storage& storage, MeetingRecord meeting)
         return fail(ErrorCode::Invalid, "HARD INVARIANT VIOLATION: raw_audio_persisted must always be 0");
     bool const strict = is_strict(storage, VaultId(meeting.vault_id));
     for (std::string* text : {&meeting.title, &meeting.user_bullets_md, &meeting.blended_summary_md})
-        *text = rules::redact_secrets_and_phi(*text, strict);
+        *text = rules::redact_own_text(*text, strict);
     meeting.capture_mode = normalize_capture_mode(meeting.capture_mode);
     std::string const device = get_or_create_device_id(storage).value_or("local");
     return save_records(storage, std::span<MeetingRecord const>(&meeting, 1),
@@ -185,9 +191,9 @@ Result<void> update_meeting_notes(Storage& storage, VaultId const& vault, std::s
     std::string notes, std::optional<std::string> title)
 {
     bool const strict = is_strict(storage, vault);
-    notes = rules::redact_secrets_and_phi(notes, strict);
+    notes = rules::redact_own_text(notes, strict);
     if (title)
-        title = rules::redact_secrets_and_phi(*title, strict);
+        title = rules::redact_own_text(*title, strict);
     return change_meeting(
         storage, vault, meeting_id, [&](Connection&, ColumnCipher const&, MeetingRecord& meeting) -> Result<void> {
             meeting.user_bullets_md = notes;
@@ -240,7 +246,7 @@ static Result<void> rename_in_outcome(
 Result<uint64_t> rename_speaker_label(Storage& storage, VaultId const& vault, std::string_view meeting_id,
     std::string_view speaker_id, std::string_view label)
 {
-    std::string const kept = rules::redact_secrets_and_phi(label, is_strict(storage, vault));
+    std::string const kept = rules::redact_own_text(label, is_strict(storage, vault));
     int64_t count = 0;
     TRY(change_meeting(storage, vault, meeting_id,
         [&](Connection& db, ColumnCipher const& cipher, MeetingRecord& meeting) -> Result<void> {
@@ -289,7 +295,7 @@ Result<void> finish_meeting(Storage& storage, VaultId const& vault, std::string_
 {
     bool const strict = is_strict(storage, vault);
     for (std::string* text : {&outcome.notes, &outcome.summary})
-        *text = rules::redact_secrets_and_phi(*text, strict);
+        *text = rules::redact_own_text(*text, strict);
     return change_meeting(
         storage, vault, meeting_id, [&](Connection&, ColumnCipher const&, MeetingRecord& meeting) -> Result<void> {
             meeting.ended_at_ms = outcome.ended_at_ms;
@@ -310,14 +316,14 @@ std::string decision_prefix(std::string_view meeting_id)
 void redact_meeting(Storage& storage, VaultId const& vault, MeetingDetailPayload& detail)
 {
     MeetingRecord& meeting = detail.meeting;
+    bool const strict = is_strict(storage, vault);
     std::vector<std::string*> texts {&meeting.title, &meeting.user_bullets_md, &meeting.blended_summary_md};
-    for (MeetingUtteranceRecord& utterance : detail.utterances)
-        texts.insert(texts.end(), {&utterance.text, &utterance.speaker_label});
     for (MeetingActionItemRecord& item : detail.action_items)
         texts.push_back(&item.description);
-    bool const strict = is_strict(storage, vault);
     for (std::string* text : texts)
-        *text = rules::redact_secrets_and_phi(*text, strict);
+        *text = rules::redact_own_text(*text, strict);
+    for (MeetingUtteranceRecord& utterance : detail.utterances)
+        redact_utterance(utterance, strict);
 }
 
 Result<void> write_meeting(Connection& db, ColumnCipher const& cipher, MeetingDetailPayload detail)

@@ -22,7 +22,8 @@ Result<MeetingDetailPayload> with_details(Connection&, ColumnCipher const&, Meet
 Result<void> write_utterance_text(Connection&, VaultId const&, MeetingUtteranceRecord const&);
 Result<void> write_notes_text(Connection&, VaultId const&, MeetingRecord const&);
 
-// These three store texts without the secrets and personal data in them, as strictly as the vault asks.
+// These three store texts without the secrets in them. Personal data goes from what was said, and from all of it where
+// the vault asks for that: an address in one's own notes is what one looks for.
 Result<MeetingUtteranceRecord> store_utterance(
     Storage&, MeetingUtteranceRecord); // as it is stored; it is found at once
 Result<void> replace_meeting_action_items(
