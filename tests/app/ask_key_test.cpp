@@ -1,6 +1,9 @@
 #include "app/shell/ask_key.h"
 
+#include "app/shell/plasma_key.h"
+#include "base/text.h"
 #include "support/desktop_session.h"
+#include "support/program.h"
 
 #include <cstdlib>
 #include <gio/gio.h>
@@ -51,4 +54,19 @@ TEST(AskKey, is_given_by_plasma)
     ASSERT_TRUE(app::set_ask_key()); // twice is once
     EXPECT_TRUE(app::ask_key(false).works);
     EXPECT_EQ(app::ask_key(false).keys, "Alt+Space");
+
+    static bool is_asked = false;
+    app::follow_plasma_key([](app::SingleInstanceIpcPayload const& wanted) { is_asked = wanted.ask; });
+    EXPECT_TRUE(test::wait_until([&] {
+        while (g_main_context_iteration(nullptr, false)) { }
+        // Before the name is there, the key would start the program.
+        std::string const call = "gdbus call --session -d org.";
+        if (text::contains(
+                test::output_of(call + "freedesktop.DBus -o / -m org.freedesktop.DBus.NameHasOwner org.vembra.Vembra"),
+                "true"))
+            test::output_of(call
+                + "kde.kglobalaccel -o /component/org_vembra_Vembra_desktop"
+                  " -m org.kde.kglobalaccel.Component.invokeShortcut ask");
+        return is_asked;
+    }));
 }

@@ -43,6 +43,7 @@ Spotlight::Spotlight(PageViews& pages)
     connect<&Spotlight::on_key, Spotlight, GdkEventKey*>(m_window, "key-press-event", this);
     connect<&Spotlight::on_other_window, Spotlight, GdkEventFocus*>(m_window, "focus-out-event", this);
     connect<&Spotlight::on_close, Spotlight, GdkEvent*>(m_window, "delete-event", this);
+    connect<&Spotlight::on_draw, Spotlight, cairo_t*>(m_window, "draw", this);
 }
 
 // In the upper part of the screen that the user works at, where the desktop lets programs choose.
@@ -66,8 +67,28 @@ void Spotlight::show()
 {
     if (!gtk_widget_get_visible(m_window))
         place(FIRST_WIDTH, FIRST_HEIGHT);
-    bring_forward(m_window); // first of all, since the user types on
-    gdk_display_flush(gtk_widget_get_display(m_window));
+    m_needs_page = true;
+    bring_forward(m_window);
+    gtk_widget_queue_draw(m_window);
+}
+
+// The user types on, and gets the keyboard once the window is drawn. Making a page takes longer.
+int Spotlight::on_draw(cairo_t*)
+{
+    if (std::exchange(m_needs_page, false))
+        g_idle_add(
+            [](gpointer self) -> gboolean {
+                static_cast<Spotlight*>(self)->open_page();
+                return G_SOURCE_REMOVE;
+            },
+            this);
+    return FALSE;
+}
+
+void Spotlight::open_page()
+{
+    if (!gtk_widget_get_visible(m_window))
+        return;
     m_page.open();
     gtk_widget_grab_focus(m_page.view());
 }

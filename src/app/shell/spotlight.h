@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+typedef struct _cairo cairo_t;
 typedef union _GdkEvent GdkEvent;
 typedef struct _GdkEventFocus GdkEventFocus;
 typedef struct _GdkEventKey GdkEventKey;
@@ -31,10 +32,13 @@ private:
     int on_key(GdkEventKey*);
     int on_other_window(GdkEventFocus*);
     int on_close(GdkEvent*);
+    int on_draw(cairo_t*);
+    void open_page();
 
     GtkWidget* m_window;
     GtkWidget* m_content;
     PassingPage m_page;
+    bool m_needs_page = false;
     bool m_is_page_there = false;
     std::vector<std::unique_ptr<GdkEvent, Free>> m_typed; // before the page was there
 };
