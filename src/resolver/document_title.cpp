@@ -136,8 +136,8 @@ std::optional<std::string> title_from_viewer_window(std::string_view window_titl
     std::string const lowered = text::lower(result);
     bool const is_address =
         lowered.starts_with("http://") || lowered.starts_with("https://") || lowered.starts_with("file://");
-    if (text::char_len(result) <= 4 || is_address || text::contains(result, ":\\") || result.starts_with('/')
-        || (stem && alphanumeric_key(result) == alphanumeric_key(*stem)))
+    if (text::char_len(result) <= 4 || is_address || text::contains(result, ":\\")
+        || text::starts_with_any(result, {"/", "~/"}) || (stem && alphanumeric_key(result) == alphanumeric_key(*stem)))
         return std::nullopt;
     return result;
 }

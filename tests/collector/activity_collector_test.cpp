@@ -298,7 +298,11 @@ TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
         return elements;
     };
     page.elements = {
-        {"", {.role = "frame", .is_showing = true, .children = children({"bar", "title", "text", "form", "hidden"})}},
+        {"",
+            {.role = "frame",
+                .is_showing = true,
+                .children = children({"head", "bar", "title", "text", "form", "hidden"})}},
+        {"head", {.role = "label", .is_showing = true, .text = scene.title}},
         {"bar", {.role = "menu bar", .is_showing = true, .text = "File"}},
         {"title", {.role = "heading", .is_showing = true, .name = "How to mend a lamp"}},
         {"text",

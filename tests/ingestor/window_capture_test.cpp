@@ -48,6 +48,7 @@ TEST(WindowCapture, names_the_page_and_not_the_program)
              {"● plan.md - Visual Studio Code", "plan.md"},
              {"Lamps — Summary", "Lamps — Summary"},
              {"/home/ada/plan.md - Mousepad", "plan.md"},
+             {"~/notes/plan.md - Mousepad", "plan.md"},
              {"*", "*"},
          })
         EXPECT_EQ(title_of_window(window), title);
