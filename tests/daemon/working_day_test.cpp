@@ -11,13 +11,14 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <map>
+#include <unistd.h>
 
 using namespace vembra;
 using namespace vembra::daemon;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
-using testing::UnorderedElementsAre;
+using testing::UnorderedElementsAreArray;
 
 // What the program remembers of a day at the desktop, from the first window to the store.
 TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
@@ -70,8 +71,10 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
             "60 +18: - | tides.pdf | -", "90 +20: engine | mill.py | -", "113 +1: - | - | onlinebanking.example",
             "114 +1: - | - | mychart.example", "115 +3: gift | readme.txt | -", "118 +3: will.txt | - | -",
             "121 +3: trap | trap | -"));
-    EXPECT_THAT(
-        titles, UnorderedElementsAre("Tides", "tides.pdf", "Mending lamps", "Mill", "mill.py", "Readme", "readme.txt"));
+    std::vector<std::string> expected {"Tides", "tides.pdf", "Mending lamps", "Mill", "Readme"};
+    if (::geteuid() == 0) // the editor warns the administrator, and so its window says more than the file
+        expected.insert(expected.end(), {"mill.py", "readme.txt"});
+    EXPECT_THAT(titles, UnorderedElementsAreArray(expected));
     EXPECT_THAT(memory, HasSubstr("Edited mill.py (+1/-0 lines)"));
     EXPECT_THAT(memory, HasSubstr("Edited plan.txt (+1/-0 lines)")); // which no window showed
     EXPECT_THAT(memory, HasSubstr("Take the old wick out"));

@@ -1,5 +1,6 @@
 #include "support/desktop_session.h"
 
+#include "base/text.h"
 #include "support/program.h"
 
 #include <algorithm>
@@ -47,8 +48,29 @@ std::string DesktopSession::missing(std::vector<std::string> programs)
     return programs.empty() ? "" : fmt::format("{} is not installed", fmt::join(programs, ", "));
 }
 
-DesktopSession::DesktopSession()
+static std::string real_desktop()
 {
+    char const* const kind = std::getenv("VEMBRA_REAL_DESKTOP");
+    return kind ? kind : "";
+}
+
+static std::map<char const*, std::string> ways_to_real_desktop()
+{
+    std::map<char const*, std::string> ways;
+    for (char const* name : {"DISPLAY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR", "DBUS_SESSION_BUS_ADDRESS"}) {
+        if (char const* const value = std::getenv(name); value && !real_desktop().empty())
+            ways[name] = value;
+    }
+    return ways;
+}
+
+DesktopSession::DesktopSession()
+    : m_real(ways_to_real_desktop())
+{
+    for (auto const& [name, value] : m_real)
+        ::setenv(name, value.c_str(), 1);
+    if (!m_real.empty())
+        return;
     // Programs leave files there to find out whether they run already.
     std::filesystem::path const runtime = home() / "run";
     std::filesystem::create_directory(runtime);
@@ -91,6 +113,29 @@ void DesktopSession::press(std::string const& keys)
 void DesktopSession::type(std::string const& text)
 {
     output_of("xdotool type --clearmodifiers --delay 5 -- '" + text + "'");
+}
+
+bool DesktopSession::is_in_front(std::string const& title)
+{
+    if (real_desktop() == "gnome")
+        return text::contains(
+            output_of(
+                fmt::format("gdbus call --session -d org.gnome.Shell -o /org/gnome/Shell -m org.gnome.Shell.Eval "
+                            "\"const found = global.get_window_actors().map(actor => actor.meta_window)"
+                            ".find(window => (window.title || '').includes('{}'));"
+                            "const was = found && found.has_focus(); if (found) Main.activateWindow(found); was\"",
+                    title)),
+            "'true'");
+    if (real_desktop() == "plasma") // which brings it forward before it answers
+        return output_of(fmt::format("call='gdbus call --session -d org.kde.KWin -o /WindowsRunner -m org.kde.krunner1'"
+                                     " && found=$($call.Match '{}' | grep -o '0_{{[^}}]*}}' | head -1)"
+                                     " && [ \"$found\" ] && $call.Run \"$found\" ''",
+                             title))
+            .ends_with("exit 0");
+    if (text::contains(output_of("xdotool getactivewindow getwindowname"), title))
+        return true;
+    output_of("xdotool search --onlyvisible --name '" + title + "' windowactivate");
+    return false;
 }
 
 std::string DesktopSession::start_and_read_line(std::vector<std::string> command)

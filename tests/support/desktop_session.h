@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <string>
 #include <sys/types.h>
 #include <vector>
@@ -11,7 +12,7 @@
 namespace vembra::test {
 
 // A desktop that nobody sees: a screen with a window manager, and buses of its own, for a user with an empty home. Real
-// programs run on it. All of them have ended when this object is gone.
+// programs run on it. All of them have ended when this object is gone. Within real_desktop.sh it is that desktop.
 class DesktopSession {
 public:
     DesktopSession();
@@ -27,9 +28,12 @@ public:
     void end(pid_t program);
     void press(std::string const& keys); // "ctrl+l"
     void type(std::string const& text);
+    // Asked again until it is so: a window may have been opened behind the others.
+    bool is_in_front(std::string const& title);
 
 private:
     std::string start_and_read_line(std::vector<std::string> command);
+    std::map<char const*, std::string> m_real; // how programs reach the real desktop; before the home hides it
     TemporaryHome m_home;
     std::vector<pid_t> m_programs;
 };

@@ -7,7 +7,9 @@
 #     real_desktop.sh gnome --do "key alt+space" "type some words" "click 400 300"
 #     real_desktop.sh gnome --end
 #
-# On X11 xdotool does what --do does on GNOME. Programs see no keyboard until somebody has pressed a key.
+# Tests that need a desktop take this one when they run in it:
+#
+#     real_desktop.sh plasma build/bin/vembra_daemon_tests --gtest_filter='WorkingDay.*'
 #
 # With these desktops come a key ring and other services, which every session bus of this machine starts from then on,
 # also those of the tests: Chromium then waits for the password of a new key ring.
@@ -27,7 +29,6 @@ for program in gnome-shell startplasma-wayland startplasma-x11 spectacle; do
     command -v $program >/dev/null || { echo "Install first:" $packages >&2 && exit 1; }
 done
 
-hands=$(realpath "$(dirname "$0")")/gnome_hands.py
 user=$(id -un)
 if [ "$(id -u)" = 0 ]; then
     user=vembra-$kind
@@ -49,11 +50,14 @@ begin() {
     echo $$ >session
     mkdir -p .config/autostart bin -m 700 run .local/share/applications
     printf '[Desktop Entry]\nType=Application\nName=Joined\nExec=%s\n' "$HOME/bin/join" >.config/autostart/joined.desktop
-    printf '#!/bin/sh\nexport -p >"$HOME/joined.new" && mv "$HOME/joined.new" "$HOME/joined"\n' >bin/join
+    # Programs know of no keyboard, and none of them has it, until somebody has pressed a key.
+    mkfifo hands
+    printf '#!/bin/sh\nexport -p >"$HOME/joined.new" && mv "$HOME/joined.new" "$HOME/joined"
+        exec /usr/bin/python3 "$HOME/hands.py" %s <>"$HOME/hands"\n' "$1" >bin/join
     # Neither the machine's sessions nor its power are this desktop's business.
-    { read -r DBUS_SYSTEM_BUS_ADDRESS && read -r bus; } < <(dbus-daemon --session --fork --print-address --print-pid)
+    { read -r DBUS_SYSTEM_BUS_ADDRESS && read -r bus; } < <(dbus-daemon --session --fork --print-address=1 --print-pid=1)
     echo "$bus" >bus
-    export DBUS_SYSTEM_BUS_ADDRESS
+    export DBUS_SYSTEM_BUS_ADDRESS VEMBRA_REAL_DESKTOP=$1
     /usr/bin/python3 -m dbusmock --system --template logind >/dev/null 2>&1 &
     case $1 in
     *-x11)
@@ -69,6 +73,9 @@ begin() {
         [ "$1" = gnome ] || shell=--x11
         sed "s|^Exec=.*|Exec=gnome-shell --unsafe-mode $shell|" /usr/share/applications/org.gnome.Shell.desktop \
             >.local/share/applications/org.gnome.Shell.desktop
+        # It crashes without a system to ask, and takes the session with it.
+        sed 's|^Exec=.*|Exec=true|; /Notify=\|AutoRestart=/d' /etc/xdg/autostart/org.gnome.SettingsDaemon.UsbProtection.desktop \
+            >.config/autostart/org.gnome.SettingsDaemon.UsbProtection.desktop
         export XDG_CURRENT_DESKTOP=GNOME XDG_MENU_PREFIX=gnome-
         start='printf trial | gnome-keyring-daemon --unlock # as a login with a password does
             exec gnome-session --builtin --disable-acceleration-check'
@@ -92,13 +99,17 @@ begin() {
 
 if ! [ -e "$joined" ] || ! in_desktop gdbus call --session -d org.freedesktop.DBus -o / -m org.freedesktop.DBus.GetId \
     >/dev/null 2>&1; then
+    [ "${1:-}" != --end ] || exit 0
     rm -f "$joined" "$home/hands"
     install -d -m 1777 /tmp/.X11-unix
+    install -m 644 "$(dirname "$0")/desktop_hands.py" "$home/hands.py"
     as_user env -i HOME="$home" USER="$user" LANG=C.UTF-8 XDG_RUNTIME_DIR="$home/run" LIBGL_ALWAYS_SOFTWARE=1 \
         PATH="$home/bin:$PATH" setsid bash -c "$(declare -f begin); begin $kind" >"$home/log" 2>&1 </dev/null &
     for _ in {1..120}; do [ -e "$joined" ] && break || sleep 0.5; done
     [ -e "$joined" ] || { echo "It didn't start; $home/log tells more" >&2 && exit 1; }
     sleep 3
+    [[ $kind = plasma* ]] || in_desktop gdbus call --session -d org.gnome.Shell -o /org/gnome/Shell \
+        -m org.gnome.Shell.Eval 'Main.overview.hide()' >/dev/null # it covers what programs show
 fi
 
 case ${1:-} in
@@ -107,8 +118,6 @@ case ${1:-} in
     rm -f "$home/picture.png"
     case $kind in
     gnome*)
-        in_desktop gdbus call --session -d org.gnome.Shell -o /org/gnome/Shell -m org.gnome.Shell.Eval \
-            'Main.overview.hide()' >/dev/null # it covers what programs show
         in_desktop gdbus call --session -d org.gnome.Shell.Screenshot -o /org/gnome/Shell/Screenshot \
             -m org.gnome.Shell.Screenshot.Screenshot true false "$home/picture.png" >/dev/null
         ;;
@@ -117,24 +126,21 @@ case ${1:-} in
     esac
     cp "$home/picture.png" "$2"
     ;;
---do)
-    [ "$kind" = gnome ] || { echo "Only GNOME lets a program do that" >&2 && exit 1; }
-    if ! [ -p "$home/hands" ]; then
-        as_user mkfifo "$home/hands"
-        install -m 644 "$hands" "$home/hands.py"
-        in_desktop sh -c '/usr/bin/python3 hands.py <>hands' >/dev/null 2>&1 &
-    fi
-    printf '%s\n' "${@:2}" >"$home/hands"
-    ;;
+--do) printf '%s\n' "${@:2}" >"$home/hands" ;;
 --end)
     case $kind in
     gnome*) in_desktop gnome-session-quit --logout --no-prompt --force ;;
     *) in_desktop gdbus call --session -d org.kde.ksmserver -o /KSMServer -m org.kde.KSMServerInterface.logout 0 0 0 ;;
     esac >/dev/null
     sleep 5
-    [ ! -e "$home/session" ] || as_user pkill -s "$(cat "$home/session")" || true # what hasn't noticed
-    as_user kill "$(cat "$home/bus")" 2>/dev/null || true
+    # What hasn't noticed.
+    mapfile -t left < <(cat "$home/bus" && ps -o pid= -s "$(cat "$home/session")")
+    as_user kill ${left[@]} 2>/dev/null || true
     rm -f "$joined"
     ;;
-*) in_desktop "$@" ;;
+*)
+    program=$1
+    [ ! -f "$program" ] || program=$(realpath "$program")
+    in_desktop "$program" "${@:2}"
+    ;;
 esac

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "support/pdf_file.h"
-#include "support/program.h"
 
 #include <fstream>
 #include <stdexcept>
@@ -51,15 +50,8 @@ std::string WorkingDay::missing()
 std::optional<collector::ForegroundSample> WorkingDay::see(std::string const& title, Whose whose)
 {
     // The window manager tells what is in front, also where the collector must not.
-    auto const is_in_front = [&] {
-        if (text::contains(output_of("xdotool getactivewindow getwindowname"), title))
-            return true;
-        // It may have been opened behind the others.
-        output_of("xdotool search --onlyvisible --name '" + title + "' windowactivate");
-        return false;
-    };
     constexpr std::chrono::seconds START_OF_A_BROWSER(120); // where many others want the processor
-    if (!wait_until(is_in_front, START_OF_A_BROWSER))
+    if (!wait_until([&] { return m_desktop.is_in_front(title); }, START_OF_A_BROWSER))
         throw std::runtime_error("No window shows " + title);
     std::optional<collector::ForegroundSample> sample;
     // A browser tells the address a moment after the title. What is private would slip through in that moment.
