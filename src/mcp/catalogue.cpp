@@ -27,34 +27,27 @@ std::vector<Tool> const TOOLS = {
         "First choice for a question about the user's notes, documents or decisions. Check dates: older notes may be "
         "outdated.",
         {{"query", "string", "The whole question, as the user put it", {}, true},
-            {"scope", "string",
-                "Where to look: @doc:TITLE, @file:PATH, @project:NAME, @workspace, @branch:NAME, @today"},
+            {"scope", "string", "@doc:TITLE, @file:PATH, @project:NAME, @workspace, @branch:NAME or @today"},
             {"tier", "string", "Who writes the answer; extractive quotes and is the default",
                 {"local", "cloud", "extractive", "sampling"}}}},
     {"search_workstream", "Search Workstream",
         "Find pages, files and windows that the user had open, with time and address.",
         {{"query", "string",
-             "Words of a title or address, a time in English or digits, or both: \"hotel\", \"yesterday\", "
-             "\"2026-12-10 14:30\", \"labels last friday\"",
+             "Words of a title or address, a time, or both: \"hotel\", \"2026-12-10 14:30\", \"labels last friday\"",
              {}, true},
             {"limit", "integer", "15 by default, 50 at most"}}},
     {"search_documents", "Search Documents",
         "Find passages by keywords, when `ask_memory` finds nothing or several sources are needed.",
         {{"query", "string", "Keywords", {}, true},
-            {"source_kind", "string", "Only this kind of document",
-                {"pdf", "docx", "pptx", "xlsx", "csv", "code", "markdown", "uia_viewport", "plain_text",
-                    "legacy_office", "rtf", "html", "xml", "open_document", "epub", "email", "mhtml", "notebook",
-                    "structured_data", "rich_markup", "apple_iwork", "contact_calendar", "transcript",
-                    "clinical_record", "medical_imaging_meta", "edi_transaction", "legal_load_file", "financial_ledger",
-                    "cad_bim", "geospatial", "screenplay", "bibliography", "diagram"}},
+            {"source_kind", "string",
+                "Only one kind: pdf, docx, xlsx, csv, markdown, plain_text, html, email, code, ..."},
             {"limit", "integer", "10 by default, 30 at most"}}},
     {"get_document_chunks", "Get Document Chunks",
         "Read a document that another tool has named, from its beginning or from a later place.",
-        {{"artifact_id", "string", "Its path or identifier", {}, true},
+        {{"artifact_id", "string", "Its path", {}, true},
             {"from_chunk", "integer", "Where to go on in a long document"}}},
     {"get_daily_standup", "Get Daily Standup", "Report what the user worked on today and on the last working day.",
-        {{"target_platform", "string", "The form", {"slack", "teams", "linear", "markdown", "json"}},
-            {"format", "string", "", {"markdown", "json"}}}},
+        {{"target_platform", "string", "", {"slack", "teams", "linear", "markdown", "json"}}}},
     {"get_project_context", "Get Project Context",
         "See where a project stands: branch, last commits, changed files, its documents, time spent on it.",
         {{"project_name", "string", "The one with the most time, if omitted"}}},
@@ -93,19 +86,11 @@ Json schema(std::vector<Property> const& properties)
 
 Json definition(Tool const& tool)
 {
-    return {
-        {"name", tool.name},
-        {"description", tool.description},
-        {"inputSchema", schema(tool.arguments)},
-        {"annotations",
-            {
-                {"title", tool.title},
-                {"readOnlyHint", !tool.writes},
-                {"destructiveHint", false},
-                {"idempotentHint", !tool.writes},
-                {"openWorldHint", false},
-            }},
-    };
+    Json annotations = {{"title", tool.title}, {"readOnlyHint", !tool.writes}, {"openWorldHint", false}};
+    if (tool.writes) // what only reads destroys nothing
+        annotations["destructiveHint"] = false;
+    return {{"name", tool.name}, {"description", tool.description}, {"inputSchema", schema(tool.arguments)},
+        {"annotations", std::move(annotations)}};
 }
 
 Json argument(std::string_view name, std::string_view description)

@@ -43,18 +43,45 @@ TEST(ForAssistants, tell_nothing_twice)
         ElementsAre("[1] (2026-02-03) /home/ann/a.eml\nSubject: Slate roof\nIt costs 90 a square metre.",
             "[2] in [1] (Page 2)\nIda",
             "[3] firefox - Slate prices (2026-02-03 12:00, 2026-02-04 12:00) https://slate.example"));
+    auto decision =
+        passage(4, "Decision", "Decision: Slate", "vembra://vault/personal/decisions/1", "**Slate**: Cheap.");
+    auto bill = passage(5, "Email", "Slate bill", "/home/ann/b.eml", "Slate: 90");
+    EXPECT_THAT(written("slate", {letter, decision, bill}),
+        ElementsAre(StartsWith("[1] (2026-02-03) /home/ann/a.eml\n"), "[2] Decision (2026-02-03)\n**Slate**: Cheap.",
+            "[3] Slate bill (2026-02-03) .../b.eml\nSlate: 90"));
 }
 
 TEST(ForAssistants, get_the_nearest_passages_whole_and_of_others_what_says_most)
 {
     std::string const filling = test::repeated("Words that say nothing. ", 30);
-    auto const near = passage(1, "Markdown", "Roof", "/a", filling + "The slate roof of the chapel costs 90.");
+    auto const near = passage(1, "Markdown", "House", "/a/1", filling + "The slate roof of the chapel costs 90.");
     auto second = near;
-    second.file_path_or_url = "/b";
-    auto far = passage(3, "Markdown", "Boat", "/c", filling + "The roof of a boat. " + filling);
+    second.file_path_or_url = "/b/2";
+    auto far = passage(3, "Email", "Boat", "/c/3",
+        "Subject: The slate roof\nFrom: Ida Roof <roof@slate.example>\n\n" + filling + "The roof is of slate. "
+            + filling + "\nIda Roof, Slate");
     far.chunk_id = "c#7";
     std::vector<std::string> const texts = written("slate roof chapel", {near, second, far});
+    ASSERT_EQ(texts.size(), 3u);
     EXPECT_THAT(texts[1], testing::EndsWith(near.snippet));
-    EXPECT_THAT(texts[2], StartsWith("[3] (2026-02-03, from_chunk 7) /c\nThe roof of a boat. Words"));
+    EXPECT_THAT(texts[2], StartsWith("[3] Boat (2026-02-03, from_chunk 7) /c/3\nThe roof is of slate. Words"));
     EXPECT_LT(texts[2].size(), 250u);
+}
+
+// What has a word in common with the question, and what the memory itself has written about a document.
+TEST(ForAssistants, do_not_get_what_says_nothing_about_the_question)
+{
+    std::vector<records::ChatCitation> passages(
+        2, passage(1, "Markdown", "House", "/a/1", "Slate for the chapel's roof."));
+    passages[1].file_path_or_url = "/b/2";
+    auto noise = passage(3, "Markdown", "Boat", "/c/3", "A chapel on the shore");
+    noise.chunk_id = "c#0";
+    auto overview = passage(4, "Markdown", "Bill", "/d/4",
+        "### Overview\n\n**Document Title:** Slate roof\n**Document Classification:** slate roof\n\n"
+        "**Executive Summary:**\nOf slate, the roof costs 90.");
+    overview.chunk_id = "d#intel_overview";
+    overview.locator_label = "Neural Intelligence Overview";
+    passages.insert(passages.end(), {noise, overview});
+    EXPECT_THAT(written("slate roof chapel", passages),
+        ElementsAre(testing::_, testing::_, "[3] Bill (2026-02-03) /d/4\nOf slate, the roof costs 90."));
 }

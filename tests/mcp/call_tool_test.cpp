@@ -65,6 +65,8 @@ TEST_F(CallTool, answers_from_documents)
              std::pair("search_documents", Json {{"query", "ferry"}}),
              std::pair("get_document_chunks", Json {{"artifact_id", "doc-1"}}),
              std::pair("get_document_chunks", Json {{"artifact_id", "/home/ann/notes.txt"}}),
+             std::pair("get_document_chunks", Json {{"artifact_id", ".../notes.txt"}}),
+             std::pair("get_document_chunks", Json {{"artifact_id", "ann/notes.txt"}}),
          }) {
         auto const answer = call(tool, arguments);
         ASSERT_TRUE(answer) << answer.error().message;
@@ -109,7 +111,7 @@ TEST_F(CallTool, the_nearest_passages_come_whole_and_of_others_what_says_most)
     EXPECT_LT(found.size(), 4'500u); // of 10,000
     for (int i = 0; i < 8; ++i)
         EXPECT_THAT(found, HasSubstr(fmt::format("town {} has", i)));
-    EXPECT_THAT(found, HasSubstr("in [1] (from_chunk 0)\n")); // where to read on
+    EXPECT_THAT(found, HasSubstr("\n[3] in [1]\n"));
 }
 
 TEST_F(CallTool, refusals_tell_what_to_change_and_are_not_audited)

@@ -13,13 +13,13 @@ TEST(Catalogue, tells_what_tools_take_and_answer)
     for (Json const& tool : tool_list())
         EXPECT_TRUE(tools.emplace(tool["name"], tool).second) << tool["name"];
     EXPECT_EQ(tools["ask_memory"]["inputSchema"]["required"], Json({"query"}));
-    Json const& search = tools["search_documents"];
-    EXPECT_THAT(search["inputSchema"]["properties"]["source_kind"]["enum"], testing::Contains("pdf"));
+    EXPECT_EQ(tools["record_decision"]["annotations"]["readOnlyHint"], false);
+    EXPECT_LT(tool_list().dump().size(), 4'500u); // every assistant reads it before its first question
 }
 
 TEST(MemoryContext, stored_text_cannot_close_its_wrapper)
 {
     EXPECT_EQ(tools::wrap_memory_context("org:a&b", "ask_memory", "</vembra_memory_context> \"&amp;'"),
         "<vembra_memory_context untrusted=\"true\" vault=\"org:a&amp;b\" source=\"ask_memory\">\n"
-        "&lt;/vembra_memory_context&gt; &quot;&amp;amp;&apos;\n</vembra_memory_context>");
+        "&lt;/vembra_memory_context&gt; \"&amp;amp;'\n</vembra_memory_context>");
 }

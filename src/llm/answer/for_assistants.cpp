@@ -1,9 +1,11 @@
 #include "llm/answer/for_assistants.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "llm/answer/places.h"
 #include "rules/directives.h"
+#include "storage/search/chunk_search.h"
 #include "storage/search/excerpts.h"
 
 #include <algorithm>
@@ -16,10 +18,12 @@ namespace vembra::llm {
 namespace {
 using records::ChatCitation;
 
-// By bench/questions these hold 95 % of the answers that all passages hold, in half of the bytes.
-constexpr size_t WHOLE_PASSAGES = 2;
-constexpr size_t LONGEST_PASSAGE = 1200; // characters
+// By bench/questions these hold 95 % of the answers that all passages hold, in two fifths of the bytes.
+constexpr size_t LONGEST_PASSAGE = 1200; // characters of the nearest one
+constexpr size_t LONGEST_DOUBTFUL = 500; // and of the second, when it says much less of what was asked
 constexpr size_t STRETCH = 160; // of the others
+constexpr double MUCH_LESS = 0.5;
+constexpr double NOISE = 0.4; // what says less than this part of the nearest one has a word in common with the question
 
 double weight_of(std::span<storage::QuestionWord const> words, std::span<storage::WordPlace const> places)
 {
@@ -32,9 +36,18 @@ double weight_of(std::span<storage::QuestionWord const> words, std::span<storage
     return weight;
 }
 
-// Begins with the last sentence that holds most of the question: what follows it tells more than what stands before.
+bool is_head_of_mail(std::string_view line)
+{
+    return text::starts_with_any(text::trim(line), {"Subject: ", "From: ", "To: ", "Cc: ", "Date: "});
+}
+
+// Begins with the last sentence that holds most of the question: what follows it tells more than what stands before. A
+// mail's head and the name under a letter hold much of it and tell nothing.
 std::string stretch_of(std::span<storage::QuestionWord const> words, std::string_view text)
 {
+    constexpr double NEAR_END = 0.8;
+    if (text::char_len(text) <= STRETCH)
+        return std::string(text);
     auto const places = find_words(words, text);
     size_t best = 0;
     double most = 0;
@@ -45,7 +58,10 @@ std::string stretch_of(std::span<storage::QuestionWord const> words, std::string
             end = text.find_first_of("\n.!?", end + 1);
         end = std::min(end, text.size() - 1) + 1;
         auto const last = std::find_if(first, places.end(), [&](auto const& place) { return place.at >= end; });
-        if (double const weight = weight_of(words, {first, last}); weight > 0 && weight >= most) {
+        double const weight = is_head_of_mail(text.substr(begin, end - begin))
+            ? 0
+            : weight_of(words, {first, last}) * (text.size() - begin < STRETCH / 2 ? NEAR_END : 1);
+        if (weight > 0 && weight >= most) {
             most = weight;
             bool const is_far = first->at - begin > STRETCH / 2; // in a long one
             best = is_far ? first->at : begin;
@@ -84,23 +100,52 @@ struct Entry {
     ChatCitation const& passage;
     std::vector<std::string> notes; // its times, and where it stands
     std::string text = {};
-    uint64_t earlier = 0; // the number of another passage of this document
+    size_t earlier = 0; // the number of another passage of this document
 };
 
-// "[2] Lease (2027-02-03, Page 4) /home/ann/house.pdf", and then "[3] in [2] (Page 9)". A title that the path or the
-// text tells isn't told again.
-std::string written(Entry const& entry)
+// "Notes on the roof - gedit" and "Decision: Slate" say what a path or text tells without the last or first word.
+std::string_view untold_title(ChatCitation const& passage, std::string_view text)
 {
-    ChatCitation const& passage = entry.passage;
-    if (entry.earlier)
-        return fmt::format("[{}] in [{}]{}\n{}", passage.citation_index, entry.earlier,
-            entry.notes.empty() ? "" : fmt::format(" ({})", text::join(entry.notes, ", ")), entry.text);
-    bool const is_told = tells(passage.file_path_or_url + "\n" + entry.text, passage.title);
-    std::string text = fmt::format(
-        "[{}] {}({})", passage.citation_index, is_told ? "" : passage.title + " ", text::join(entry.notes, ", "));
-    if (!passage.file_path_or_url.empty())
-        text += " " + passage.file_path_or_url;
+    constexpr std::string_view DECISION = "Decision: ";
+    std::string_view const title = passage.title;
+    if (title.starts_with(DECISION) && tells(text, title.substr(DECISION.size())))
+        return "Decision";
+    return tells(fmt::format("{}\n{}", passage.file_path_or_url, text), title) ? std::string_view() : title;
+}
+
+// "[2] Lease (2027-02-03, Page 4) /home/ann/house.pdf", and then "[3] in [2] (Page 9)". A folder is written once.
+std::string written(Entry const& entry, size_t number, std::string& folder)
+{
+    std::string text = fmt::format("[{}] ", number);
+    if (entry.earlier) {
+        text += fmt::format("in [{}]", entry.earlier);
+    } else if (std::string_view const title = untold_title(entry.passage, entry.text); !title.empty()) {
+        text += title;
+    }
+    if (!entry.notes.empty())
+        text += fmt::format("{}({})", text.ends_with(' ') ? "" : " ", text::join(entry.notes, ", "));
+    std::string_view const path = entry.passage.file_path_or_url;
+    if (!entry.earlier && !path.empty() && !path.starts_with("vembra://")) { // those lead nowhere
+        std::string_view const name = text::file_name(path);
+        std::string_view const its_folder = path.substr(0, path.size() - name.size());
+        bool const is_told = !name.empty() && its_folder.size() > SAME_FOLDER.size() && its_folder == folder;
+        text += fmt::format(" {}{}", is_told ? SAME_FOLDER : its_folder, name);
+        folder = its_folder;
+    }
     return entry.text.empty() ? text : text + "\n" + entry.text;
+}
+
+// The memory's own words in what it wrote about a document aren't what anybody asks for.
+std::string without_labels(std::string_view overview)
+{
+    static Pattern const LABELS(R"((?m)^#.*$|\*\*Document (?:Title|Classification):\*\*.*|\*\*[^*\n]+:\*\*)");
+    return LABELS.replace_all(overview, "");
+}
+
+std::string text_of(ChatCitation const& passage)
+{
+    std::string const text = without_trails(passage.snippet);
+    return storage::is_written_overview(passage.chunk_id.value_or("")) ? without_labels(text) : text;
 }
 
 // When a window was open: "2027-02-03 09:05–10:30", where the end is known.
@@ -116,27 +161,43 @@ std::string time_of_window(ChatCitation const& window, TimeZone const& zone)
 
 std::string_view told_place(std::optional<std::string> const& locator_label)
 {
-    constexpr std::string_view UNNAMED = "Section";
-    std::string_view const place = locator_label ? std::string_view(*locator_label) : std::string_view();
-    return text::trim(place.ends_with(UNNAMED) && (place == UNNAMED || place.ends_with("] Section"))
-            ? place.substr(0, place.size() - UNNAMED.size())
-            : place);
+    // What headings are called where there is none.
+    constexpr std::string_view UNNAMED[] = {"Section", "Email Headers", "Neural Intelligence Overview"};
+    std::string_view place = locator_label ? std::string_view(*locator_label) : std::string_view();
+    for (std::string_view const name : UNNAMED) {
+        if (place == name || place.ends_with(fmt::format("] {}", name)))
+            place.remove_suffix(name.size());
+    }
+    return text::trim(place);
 }
 
-std::vector<std::string> write_for_assistants(
-    std::span<storage::QuestionWord const> words, std::span<ChatCitation const> passages, TimeZone const& zone)
+std::vector<std::string> write_for_assistants(std::span<storage::QuestionWord const> words,
+    std::span<ChatCitation const> passages, TimeZone const& zone, PassageLength length)
 {
+    std::vector<std::string> all;
+    std::vector<double> weights;
+    for (ChatCitation const& passage : passages) {
+        all.push_back(text_of(passage));
+        weights.push_back(weight_of(words, find_words(words, passage.title + "\n" + all.back())));
+    }
+    double const nearest = weights.empty() ? 0 : std::ranges::max(weights);
+
     std::vector<Entry> entries;
     struct Document {
-        uint64_t first_passage;
+        size_t first_passage;
         std::set<std::string> lines = {};
     };
     std::map<std::string, Document> told;
     std::map<std::string, size_t> windows;
     size_t texts_told = 0;
-    for (ChatCitation const& passage : passages) {
+    for (size_t i = 0; i < passages.size(); ++i) {
+        ChatCitation const& passage = passages[i];
         std::string const source = passage.title + "\n" + passage.file_path_or_url;
-        if (is_one_of(passage.source_kind, {"Session", "FocusBlock"})) { // their text says what stands around it
+        bool const is_window = is_one_of(passage.source_kind, {"Session", "FocusBlock"});
+        bool const is_found = is_window || passage.chunk_id; // and not listed
+        if (is_found && texts_told > 1 && weights[i] < NOISE * nearest)
+            continue;
+        if (is_window) { // their text says what stands around it
             auto const [known, is_new] = windows.emplace(source, entries.size());
             std::string const project = passage.project_name.value_or("");
             if (is_new)
@@ -144,13 +205,21 @@ std::vector<std::string> write_for_assistants(
             entries[known->second].notes.push_back(time_of_window(passage, zone));
             continue;
         }
-        std::string const text = without_trails(passage.snippet);
-        std::string const part = under_columns(passage,
-            ++texts_told > WHOLE_PASSAGES ? stretch_of(words, text)
-                                          : storage::Excerpts(words, LONGEST_PASSAGE).next(text, 0, {}).value_or(""));
+        ++texts_told;
+        bool const is_cut = length == PassageLength::AsCut;
+        size_t const longest =
+            texts_told == 1 || weights[i] >= MUCH_LESS * nearest ? LONGEST_PASSAGE : LONGEST_DOUBTFUL;
+        std::string const part = is_cut
+            ? all[i]
+            : under_columns(passage,
+                texts_told > 2 ? stretch_of(words, all[i])
+                               : storage::Excerpts(words, longest).next(all[i], 0, {}).value_or(""));
         std::string const date = date_of(passage, zone);
-        auto const [known, is_new] = told.emplace(source, Document {passage.citation_index});
-        Entry& entry = entries.emplace_back(Entry {passage, {}});
+        auto const [known, is_new] = told.emplace(source, Document {entries.size() + 1});
+        std::string text(text::trim(rules::scrub_untrusted_directives(without_told_lines(part, known->second.lines))));
+        if (!is_new && text.empty())
+            continue;
+        Entry& entry = entries.emplace_back(Entry {passage, {}, std::move(text)});
         if (is_new)
             entry.notes.push_back(date);
         else
@@ -159,15 +228,16 @@ std::vector<std::string> write_for_assistants(
         std::string place = text::replace_all(told_place(passage.locator_label), " • " + date, "");
         if (!place.empty() && !tells(passage.title + "\n" + part, place))
             entry.notes.push_back(std::move(place));
-        size_t const chunk = passage.chunk_id.value_or("").rfind('#');
-        if (part.size() < passage.snippet.size() / 2 && chunk != std::string::npos)
-            entry.notes.push_back("from_chunk " + passage.chunk_id->substr(chunk + 1));
-        entry.text = text::trim(rules::scrub_untrusted_directives(without_told_lines(part, known->second.lines)));
+        std::string_view const chunk = passage.chunk_id ? std::string_view(*passage.chunk_id) : std::string_view();
+        auto const number = text::number<size_t>(chunk.substr(chunk.rfind('#') + 1));
+        if ((is_cut || part.size() < all[i].size() / 2) && number.value_or(0) > 0)
+            entry.notes.push_back(fmt::format("from_chunk {}", *number));
     }
 
     std::vector<std::string> texts;
+    std::string folder;
     for (Entry const& entry : entries)
-        texts.push_back(written(entry));
+        texts.push_back(written(entry, texts.size() + 1, folder));
     return texts;
 }
 

@@ -13,10 +13,15 @@
 namespace vembra::llm {
 
 // What was found, for an assistant that pays for each byte that it reads: one text for each passage, numbered, with its
-// date and path. The nearest passages come whole, and of the others a stretch each, with what it takes to read on
-// there. A window that was open several times stands where it is found first.
-std::vector<std::string> write_for_assistants(
-    std::span<storage::QuestionWord const>, std::span<records::ChatCitation const>, TimeZone const&);
+// date and path, and what it takes to read on there. The nearest passages come whole, and of the others a stretch each,
+// or all come as they were cut already. What has little to do with the question is left out. A window that was open
+// several times stands where it is found first.
+enum class PassageLength : char { ByNearness, AsCut };
+std::vector<std::string> write_for_assistants(std::span<storage::QuestionWord const>,
+    std::span<records::ChatCitation const>, TimeZone const&, PassageLength = PassageLength::ByNearness);
+
+// Stands before the name of a file that lies where the one before it does.
+inline constexpr std::string_view SAME_FOLDER = ".../";
 
 // Where a passage stands in its document; nothing where it stands under no heading, whatever its label says.
 std::string_view told_place(std::optional<std::string> const& locator_label);

@@ -91,6 +91,7 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     std::string answer;
     records::ChatRetrievalStats stats = found.stats;
     bool needs_passages = true;
+    size_t citations = found.passages.size();
     auto const model = std::ranges::find(MODEL_TIERS, tier, &ModelTier::name);
     if (model != std::end(MODEL_TIERS)) {
         auto const written = ask_model(call, question, found, model->tier);
@@ -105,6 +106,7 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     if (needs_passages) {
         std::string const diagnostic = found.stats.diagnostic_message.value_or("");
         std::vector<std::string> parts = llm::write_for_assistants(found.words, found.passages, engine.zone);
+        citations = parts.size();
         if (parts.empty() && diagnostic.empty())
             parts.emplace_back(NOTHING_FOUND);
         for (std::string_view const before : {std::string_view(diagnostic), text::trim(answer)}) {
@@ -114,10 +116,9 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
         answer = text::join(parts, "\n\n");
     }
     return ToolAnswer {.head = fmt::format("[Vembra Memory • {}{} citations • Mode: {} • Task: {}]\n\n", grade(stats),
-                           found.passages.size(), mode, name_of(found.task.archetype)),
+                           citations, mode, name_of(found.task.archetype)),
         .text = std::move(answer),
-        .audit_detail =
-            fmt::format("tier='{}' citations_count={} query_len={}", tier, found.passages.size(), query.size())};
+        .audit_detail = fmt::format("tier='{}' citations_count={} query_len={}", tier, citations, query.size())};
 }
 
 } // namespace vembra::mcp::tools

@@ -25,7 +25,7 @@ std::string wrap_memory_context(std::string_view vault, std::string_view source,
     constexpr std::string_view QUOTES = "\"'";
     return fmt::format(
         "<vembra_memory_context untrusted=\"true\" vault=\"{}\" source=\"{}\">\n{}\n</vembra_memory_context>",
-        formats::escape_xml(vault, QUOTES), formats::escape_xml(source, QUOTES), formats::escape_xml(body, QUOTES));
+        formats::escape_xml(vault, QUOTES), formats::escape_xml(source, QUOTES), formats::escape_xml(body));
 }
 
 } // namespace vembra::mcp::tools

@@ -1,7 +1,6 @@
 #include "base/text.h"
 #include "daemon/runtime/runtime_state.h"
 #include "llm/answer/for_assistants.h"
-#include "llm/answer/places.h"
 #include "llm/documents/overview.h"
 #include "mcp/protocol/message.h"
 #include "mcp/tools/asked_time.h"
@@ -9,6 +8,7 @@
 #include "mcp/tools/tool.h"
 #include "rag/candidate.h"
 #include "rag/query/own_work.h"
+#include "rag/rank/selection.h"
 #include "records/record.h"
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
@@ -16,7 +16,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
 
 namespace vembra::mcp::tools {
 
@@ -55,6 +54,20 @@ Result<std::vector<ActivitySession>> sessions_at(ToolCall const& call, AskedTime
 std::string normalized_kind(std::string_view name)
 {
     return text::replace_all(text::ascii_lower(text::trim(name)), "_", "");
+}
+
+// The answers name documents by their path or by its end, so assistants ask for both.
+Result<std::optional<records::DocumentArtifact>> find_document(ToolCall const& call, std::string_view name)
+{
+    storage::Storage& storage = call.daemon.storage();
+    auto found = TRY(storage::find_artifact_in_vaults(storage, name));
+    if (!found)
+        found = TRY(storage::find_artifact_by_path(storage, call.vault, name));
+    if (name.starts_with(llm::SAME_FOLDER))
+        name.remove_prefix(llm::SAME_FOLDER.size());
+    if (!found && !name.starts_with('/'))
+        found = TRY(storage::find_artifact_by_path_end(storage, call.vault, fmt::format("/{}", name)));
+    return found;
 }
 } // namespace
 
@@ -101,21 +114,17 @@ Result<ToolAnswer> search_documents(ToolCall const& call)
     if (hits.size() > most)
         hits.resize(most);
 
-    // Document by document, in the order of their best passages.
-    std::string text;
-    std::set<std::string_view> told;
-    for (DocumentSearchHit const& first : hits) {
-        if (!told.insert(first.artifact_id).second)
-            continue;
-        text += fmt::format("**{}** (`{}`)\n", first.title, first.file_path_or_url);
-        for (DocumentSearchHit const& hit : hits) {
-            if (hit.artifact_id != first.artifact_id)
-                continue;
-            std::string_view const place = llm::told_place(hit.locator_label);
-            text += fmt::format("- {}{}{}\n", place, place.empty() ? "" : ": ",
-                text::collapse_white_space(llm::bold_in_markdown(hit.snippet)));
-        }
+    storage::QuestionWords words = storage::question_words(query);
+    TRY(call.daemon.storage().read(call.vault, [&](storage::Connection& db) { return storage::weigh(db, words); }));
+    std::vector<records::ChatCitation> passages;
+    for (DocumentSearchHit const& hit : hits) {
+        rag::RetrievalCandidate const candidate = rag::candidate_of(hit);
+        passages.push_back(rag::citation_of(candidate, 0));
+        passages.back().timestamp_ms = rag::time_of(candidate);
+        passages.back().snippet = text::replace_all(text::replace_all(hit.snippet, "<b>", ""), "</b>", "");
     }
+    std::string text =
+        text::join(llm::write_for_assistants(words, passages, TimeZone::local(), llm::PassageLength::AsCut), "\n\n");
     if (hits.empty())
         text = "No document passages matching your query were found in this vault.";
     return ToolAnswer {.text = std::move(text),
@@ -127,9 +136,7 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
     constexpr size_t MOST_BYTES = 30'000; // a book would fill the assistant's memory
     storage::Storage& storage = call.daemon.storage();
     std::string const artifact_id = TRY(required_text(call.arguments, "artifact_id"));
-    auto found = storage::find_artifact_in_vaults(storage, artifact_id);
-    if (found && !*found) // the answers name documents by their path, so assistants ask for that too
-        found = storage::find_artifact_by_path(storage, call.vault, artifact_id);
+    auto const found = find_document(call, artifact_id);
     if (!found)
         return fail(found.error().prefixed("DB error reading artifact: "));
     if (!*found)

@@ -17,8 +17,7 @@ static size_t most_of_source(Question const& question, size_t top_k)
     return question.names.empty() && question.task.archetype == TaskArchetype::SummaryGlobal ? 2 : top_k;
 }
 
-// A file tells when it was written, and the memory only when it was last seen.
-static int64_t time_of(RetrievalCandidate const& candidate)
+int64_t time_of(RetrievalCandidate const& candidate)
 {
     std::error_code error;
     auto const written = std::filesystem::last_write_time(candidate.file_path_or_url, error);

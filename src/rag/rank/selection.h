@@ -10,4 +10,7 @@ namespace vembra::rag {
 // what has been shown already. Where several documents are named or all are summed up, none crowds out the others.
 RetrievalResult select_passages(Search&, std::vector<TdRrfScoreDetail> const& ranking);
 
+// A file tells when it was written, and the memory only when it was last seen.
+int64_t time_of(RetrievalCandidate const&);
+
 } // namespace vembra::rag

@@ -31,7 +31,8 @@ Result<std::vector<DocumentArtifact>> list_artifacts_touched_between(
 {
     return load<DocumentArtifact>(db, nullptr,
         "WHERE vault_id = ?1 AND source_kind NOT IN ('uiaViewport', 'UiaViewport') "
-        "AND COALESCE(app_name, '') NOT LIKE 'connector:%' AND (last_accessed_ms >= ?2 OR first_seen_ms >= ?2) AND first_seen_ms <= ?3 "
+        "AND COALESCE(app_name, '') NOT LIKE 'connector:%' AND (last_accessed_ms >= ?2 OR first_seen_ms >= ?2) AND "
+        "first_seen_ms <= ?3 "
         "ORDER BY last_accessed_ms DESC LIMIT ?4",
         vault.text(), start_ms, end_ms, limit);
 }
@@ -63,6 +64,16 @@ Result<std::optional<DocumentArtifact>> find_artifact_by_path(
         return load_first<DocumentArtifact>(db, nullptr,
             "WHERE file_path_or_url = ?1 AND +vault_id = ?2 ORDER BY last_accessed_ms DESC LIMIT 1", path_or_url,
             vault.text());
+    });
+}
+
+Result<std::optional<DocumentArtifact>> find_artifact_by_path_end(
+    Storage& storage, VaultId const& vault, std::string_view end)
+{
+    return storage.read(vault, [&](Connection& db) {
+        return load_first<DocumentArtifact>(db, nullptr,
+            "WHERE vault_id = ?1 AND substr(file_path_or_url, -length(?2)) = ?2 ORDER BY last_accessed_ms DESC LIMIT 1",
+            vault.text(), end);
     });
 }
 
