@@ -24,10 +24,16 @@ void VaultReader::note(Error error)
 
 void VaultReader::weigh(storage::QuestionWords& words)
 {
+    for (storage::QuestionWord& word : words) {
+        if (auto const counted = m_passages_with.find(word.term()); counted != m_passages_with.end())
+            word.passages = counted->second;
+    }
     words = read_rows([&](storage::Connection& db) -> Result<storage::QuestionWords> {
         TRY(storage::weigh(db, words));
         return words;
     });
+    for (storage::QuestionWord const& word : words)
+        m_passages_with[word.term()] = word.passages;
 }
 
 std::vector<DocumentSearchHit> VaultReader::rank_passages(storage::PassageQuery const& query)

@@ -6,6 +6,7 @@
 #include "storage/search/chunk_search.h"
 #include "storage/storage.h"
 
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
@@ -73,6 +74,7 @@ private:
     storage::Storage& m_storage;
     VaultId m_vault;
     std::optional<Error> m_failure;
+    std::map<std::string, int64_t> m_passages_with; // words that an earlier part of the question has, too
     std::optional<std::vector<records::DocumentArtifact>> m_documents;
     std::optional<std::vector<storage::ProjectPlace>> m_projects;
 };

@@ -6,6 +6,7 @@
 #include "protocol/hlc.h"
 #include "storage/databases/connection.h"
 #include "storage/databases/upgrades/earlier_schemas.h"
+#include "storage/search/relevance.h"
 
 #include <fmt/format.h>
 #include <unordered_set>
@@ -30,6 +31,7 @@ static constexpr char CONNECTION_SETTINGS[] = R"(
 Result<void> apply_connection_settings(Connection& db)
 {
     db.set_busy_timeout(BUSY_TIMEOUT_MS);
+    TRY(add_relevance_function(db));
     return db.execute(CONNECTION_SETTINGS);
 }
 

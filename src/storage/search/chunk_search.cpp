@@ -19,10 +19,11 @@ using Hits = std::vector<DocumentSearchHit>;
 constexpr char UNREADABLE_PASSAGE[] = "This passage can't be read any more. Add its file again.";
 constexpr double FIRST_PASSAGE = 0.1; // most documents begin with what they are about
 
-// The statements over one generation of the passage tables.
+// The statements over one generation of the passage tables. ?1 is the expression, ?2 how many passages hold each of its
+// phrases, as far as that is known.
 struct Tables {
-    std::string ranked; // ?1 expression
-    std::string ranked_within; // ?1 expression, ?2 vault, ?3 documents as a JSON list, or NULL for all
+    std::string ranked;
+    std::string ranked_within; // ?3 vault, ?4 documents as a JSON list, or NULL for all
 };
 
 // The columns of DocumentSearchHit. Sealed text is opened only once it is shown.
@@ -43,13 +44,12 @@ Tables tables(bool is_sealed)
         + fmt::format("FROM top t JOIN {} c ON c.rowid = t.id JOIN document_artifacts a "
                       "ON a.artifact_id = c.artifact_id ORDER BY score DESC",
             table);
-    // The engine's own "rank" column is the same number, but sorts every match with all places of its words.
-    return {fmt::format("WITH top AS (SELECT rowid AS id, -bm25({0}) AS relevance FROM {0} WHERE {0} MATCH ?1 "
-                        "ORDER BY relevance DESC LIMIT {1}) {2}",
+    return {fmt::format("WITH top AS (SELECT rowid AS id, relevance({0}, ?2, {1}) AS relevance FROM {0} "
+                        "WHERE {0} MATCH ?1 ORDER BY relevance DESC LIMIT {1}) {2}",
                 index, MOST_RANKED, hits),
-        fmt::format("WITH top AS (SELECT f.rowid AS id, -bm25({0}) AS relevance FROM {0} f CROSS JOIN {1} c "
-                    "ON c.rowid = f.rowid WHERE {0} MATCH ?1 AND c.vault_id = ?2 "
-                    "AND (?3 IS NULL OR c.artifact_id IN (SELECT value FROM json_each(?3))) "
+        fmt::format("WITH top AS (SELECT f.rowid AS id, relevance({0}, ?2, {2}) AS relevance FROM {0} f CROSS JOIN {1} "
+                    "c ON c.rowid = f.rowid WHERE {0} MATCH ?1 AND c.vault_id = ?3 "
+                    "AND (?4 IS NULL OR c.artifact_id IN (SELECT value FROM json_each(?4))) "
                     "ORDER BY relevance DESC LIMIT {2}) {3}",
             index, table, MOST_RANKED, hits)};
 }
@@ -69,11 +69,12 @@ template <typename... Args> Result<Hits> load_hits(Connection& db, std::string c
     return hits;
 }
 
-Result<Hits> rank(Connection& db, VaultId const& vault, Tables const& tables, PassageQuery const& query)
+Result<Hits> rank(
+    Connection& db, VaultId const& vault, Tables const& tables, PassageQuery const& query, ByteView counts)
 {
     std::string const expression = any_word_expression(query.words, query.phrases);
     if (!query.documents) {
-        Hits hits = TRY(load_hits(db, tables.ranked, expression));
+        Hits hits = TRY(load_hits(db, tables.ranked, expression, counts));
         size_t const found = hits.size();
         std::erase_if(hits, [&](DocumentSearchHit const& hit) { return hit.vault_id != vault.text(); });
         if (found < MOST_RANKED || hits.size() == found)
@@ -83,7 +84,7 @@ Result<Hits> rank(Connection& db, VaultId const& vault, Tables const& tables, Pa
     std::optional<std::string> documents;
     if (query.documents)
         json::Writer(documents.emplace()).write(*query.documents);
-    return load_hits(db, tables.ranked_within, expression, vault.text(), documents);
+    return load_hits(db, tables.ranked_within, expression, counts, vault.text(), documents);
 }
 
 // What no word begins with may still stand within one. Sealed texts can't be searched by the engine, so the newest are
@@ -130,8 +131,14 @@ Result<std::vector<DocumentSearchHit>> rank_passages(Connection& db, VaultId con
     static Tables const legacy = tables(false);
     if (query.words.empty() && query.phrases.empty())
         return Hits();
-    Hits hits = TRY(rank(db, vault, current, query));
-    return without_repetitions(hits.empty() ? TRY(rank(db, vault, legacy, query)) : std::move(hits));
+    std::vector<int64_t> counts; // of the phrases in the expression, which names quoted ones otherwise
+    for (QuestionWord const& word : query.words)
+        counts.push_back(word.passages);
+    if (!query.phrases.empty())
+        counts.clear();
+    ByteView const known(reinterpret_cast<uint8_t const*>(counts.data()), counts.size() * sizeof(int64_t));
+    Hits hits = TRY(rank(db, vault, current, query, known));
+    return without_repetitions(hits.empty() ? TRY(rank(db, vault, legacy, query, {})) : std::move(hits));
 }
 
 Result<std::optional<std::string>> excerpt_of(

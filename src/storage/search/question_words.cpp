@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "storage/databases/connection.h"
+#include "storage/search/nearest_word.h"
 
 #include <algorithm>
 #include <cmath>
@@ -14,8 +15,6 @@ namespace {
 constexpr size_t MOST_WORDS = 24;
 constexpr size_t LONGEST_SHORT_WORD = 3; // it begins too many others: a CV is no CVE
 constexpr size_t SHORTEST_CORRECTED = 4;
-constexpr size_t SHORTEST_WITH_TWO_SLIPS = 8;
-constexpr int64_t FEWEST_PASSAGES = 2; // that hold a correction, or it may be a slip itself
 
 constexpr std::string_view FUNCTION_WORDS[] = {
     // English
@@ -120,33 +119,6 @@ void add_words(std::string_view written, QuestionWords& words)
         if (token.size() > 1 && !std::ranges::any_of(token, text::is_ascii_digit) && !is_one_of(token, FUNCTION_WORDS))
             add_new(words, word_of(token));
     }
-}
-
-// The word of the passages that is nearest to one that none of them holds; of two equally near the more frequent.
-Result<std::string> nearest_word(Connection& db, std::string const& token)
-{
-    std::string nearest;
-    size_t bound = text::char_len(token) < SHORTEST_WITH_TWO_SLIPS ? 1 : 2;
-    int64_t most = FEWEST_PASSAGES - 1;
-    std::string const initial(text::first_chars(token, 1));
-    TRY(db.each(
-        "SELECT term, doc FROM document_words WHERE term >= ?1 AND term < ?2",
-        [&](Row const& row) {
-            std::string_view const term = row.text(0);
-            int64_t const passages = row.get<int64_t>(1);
-            size_t distance = bound;
-            if (passages < FEWEST_PASSAGES || !text::within_edit_distance(token, term, bound))
-                return;
-            while (distance > 0 && text::within_edit_distance(token, term, distance - 1))
-                --distance;
-            if (distance == bound && passages <= most)
-                return;
-            bound = distance;
-            most = passages;
-            nearest = term;
-        },
-        initial, initial + "\U0010FFFF"));
-    return nearest;
 }
 
 Result<int64_t> count_passages(Connection& db, QuestionWord const& word)
@@ -274,7 +246,8 @@ Result<void> weigh(Connection& db, QuestionWords& words)
     auto const all = FEWEST + double(TRY(db.one<int64_t>("SELECT COALESCE(MAX(rowid), 0) FROM document_chunks_v2")));
     for (size_t at = 0; at < words.size(); ++at) {
         QuestionWord& word = words[at];
-        word.passages = TRY(count_passages(db, word));
+        if (word.passages == 0)
+            word.passages = TRY(count_passages(db, word));
         if (word.passages == 0)
             TRY(widen(db, words, at));
         if (word.passages == 0 && may_be_slip(word)) {

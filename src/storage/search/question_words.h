@@ -40,7 +40,8 @@ bool has_subject(std::string_view question);
 // Words that must stand as they do here, one behind the other.
 QuestionWord phrase_word(std::string_view phrase);
 
-// What they weigh among a vault's passages. A word that no passage holds becomes the one that was probably meant.
+// What they weigh among a vault's passages, which are counted for words without a number of them. A word that no
+// passage holds becomes the one that was probably meant.
 Result<void> weigh(Connection&, QuestionWords&);
 
 // Matches what holds any of the words, and every phrase as it stands. Empty when there is nothing to look for.
