@@ -1,5 +1,7 @@
+#include "base/background_job.h"
 #include "base/lists.h"
 #include "base/log.h"
+#include "base/pause.h"
 #include "base/work_pool.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/vault_bridge/client.h"
@@ -84,11 +86,8 @@ int main(int count, char** values)
         return 0;
     }
     log::start("info,vembra_mcp=debug");
-    // What the first question needs, while the client still says hello. Most answers are in ASCII, or nearly.
-    WorkPool::shared().post([] {
-        (void)rules::redact_secrets("");
-        (void)rules::redact_secrets("\u2013");
-    });
+    // What the first question needs, while the client still says hello.
+    WorkPool::shared().post([] { (void)rules::redact_secrets(mcp::tool_list().dump()); });
     log::info(TARGET, "Starting Vembra Universal Model Context Protocol (MCP) Server");
 
     auto const found = platform::follow_noted_data_home();
@@ -111,9 +110,14 @@ int main(int count, char** values)
         WorkPool::shared().post([strict = keeps_personal_data_strictly(
                                      storage::vault_profile_in_force((*daemon)->storage(), *vault).compliance_mode)] {
             (void)rules::redact_phi("", strict);
+            (void)rules::redact_secrets("\u2013"); // for answers with more than ASCII
         });
 
-    (*daemon)->overviews().resume();
+    BackgroundJob overviews; // looking for those that are missing would hold up the first question
+    overviews.start([&](std::stop_token stop) {
+        if (pause(stop, std::chrono::seconds(2)))
+            (*daemon)->overviews().resume();
+    });
     log::info(TARGET, "Vembra MCP Server initialized with {} tools over stdio transport", mcp::tool_list().size());
     mcp::McpServerHandler handler(*daemon);
     Result<void> served;

@@ -59,17 +59,17 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 // One word behind a program's option, and what stands between the program and that.
 #define WORD R"re(["']?[^\s"']+["']?)re"
 #define REST R"([^\n|;&]*?\s)"
+// Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
+#define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff10-\uff19\uff21-\U0010ffff"
 #define CODE_OF "(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
     "|(?:best\u00e4tigungs|sicherheits|einmal|anmelde)-?code|code de (?:v\u00e9rification|s\u00e9curit\u00e9|confirmation)" \
-    "|c[o\u00f3]digo de (?:verifica|seguridad|seguran\u00e7a|confirma)\\pL*|codice di (?:verifica|sicurezza|conferma)" \
+    "|c[o\u00f3]digo de (?:verifica|seguridad|seguran\u00e7a|confirma)[a-z" FOREIGN "]*|codice di (?:verifica|sicurezza|conferma)" \
     "|verificatiecode|kod weryfikacyjny|\u043a\u043e\u0434 \u043f\u043e\u0434\u0442\u0432\u0435\u0440\u0436\u0434\u0435\u043d\u0438\u044f" \
     "|\u9a8c\u8bc1\u7801|\u8a8d\u8a3c\u30b3\u30fc\u30c9|\uc778\uc99d\ubc88\ud638"
 #define DIGITS R"(\d(?:[\d -]{2,8})\d\b)"
 // What nobody would take for a word: letters and digits together.
 #define IN_VALUE "[^ \\t\\r\\n\"'<>,;|]"
 #define MADE_UP IN_VALUE "*(?:[A-Za-z]" IN_VALUE "*[0-9]|[0-9]" IN_VALUE "*[A-Za-z])" IN_VALUE "*"
-// Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
-#define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff1b-\U0010ffff"
 #define PLAIN_WORD "[^ \\t\\r\\n0-9:=<>\"'.!?;()]+"
 
 bool is_typed_password(std::string_view match);
@@ -90,11 +90,12 @@ constexpr TextRule RULES[] = {
         "[REDACTED]"},
     {R"((Private-Lines: \d+\s+)[A-Za-z0-9+/=\s]{40,})", "[REDACTED_PRIVATE_KEY]\n"}, // PuTTY's
     {R"(((?:hooks\.slack\.com/(?:services|workflows|triggers)|discord(?:app)?\.com/api/webhooks/\d+)/)[A-Za-z0-9/_-]{20,})", "[REDACTED_TOKEN]"},
-    // Commands, as they stand in scripts and in the titles of terminals.
-    {R"((\b(?:mysql|mariadb)[\w-]*)" REST "-p)" WORD, "[REDACTED]"},
+    // Commands, as they stand in scripts and in the titles of terminals. Their names and options are ASCII, and \w would
+    // make these patterns many times as large.
+    {R"((\b(?:mysql|mariadb)[A-Za-z0-9_-]*)" REST "-p)" WORD, "[REDACTED]"},
     {R"((\b(?:curl|wget|https?|xh|ab|svn|ftp|lftp)\b)" REST R"((?:-u|-U|-A|-a|--user|--auth|--proxy-user)[ =]*["']?[^\s:"',]+[:,]))" WORD, "[REDACTED]"},
     {R"((\b(?:sshpass|(?:docker|podman|helm registry|az|oc) login|mongo(?:sh|dump|restore)?|7z[ar]?)\b)" REST R"(-p\s*))" WORD, "[REDACTED]"},
-    {R"((\b(?:redis-cli\b)" REST R"(-a|ldap\w+\b)" REST R"(-w|(?:un)?zip\b)" REST R"(-P|mosquitto_\w+\b)" REST R"(-P|xfreerdp\b)" REST R"(/p:)\s*))" WORD, "[REDACTED]"},
+    {R"((\b(?:redis-cli\b)" REST R"(-a|ldap[A-Za-z0-9_]+\b)" REST R"(-w|(?:un)?zip\b)" REST R"(-P|mosquitto_[A-Za-z0-9_]+\b)" REST R"(-P|xfreerdp\b)" REST R"(/p:)\s*))" WORD, "[REDACTED]"},
     {R"((\b(?:smbclient|rpcclient|net)\b)" REST R"(-U\s*["']?[^\s%"']+%))" WORD, "[REDACTED]"},
     {R"re((?i)(\bnet\s+user\s+[^\s/]+\s+)[^\s/]\S*(\s+/))re", "[REDACTED]"},
     {R"((?i)(\bsetx\s+)" SECRET_NAME R"(\s+))" WORD, "[REDACTED]"},
@@ -109,20 +110,20 @@ constexpr TextRule RULES[] = {
     {R"re((?i)(\b(?:user|grant)\b[^;'"\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]"},
     {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
     {R"((\s--pass(?:phrase)?(?:\s+|=)))" WORD, "[REDACTED]"},
-    {R"((\b(?:openssl\s+enc\b)" REST R"(-k|nmcli\b)" REST R"(password|rclone\s+obscure|net\s+use\b)" REST R"(/user:\S+|htpasswd\s+-\w*b\w*\s+\S+\s+\S+)\s+))" WORD, "[REDACTED]"},
-    {R"((\becho\s+(?:-\w+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-\w+\s+)*-\w*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]"},
+    {R"((\b(?:openssl\s+enc\b)" REST R"(-k|nmcli\b)" REST R"(password|rclone\s+obscure|net\s+use\b)" REST R"(/user:\S+|htpasswd\s+-[A-Za-z0-9_]*b[A-Za-z0-9_]*\s+\S+\s+\S+)\s+))" WORD, "[REDACTED]"},
+    {R"((\becho\s+(?:-[A-Za-z0-9_]+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-[A-Za-z0-9_]+\s+)*-[A-Za-z0-9_]*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]"},
     {R"re((?i)(\b(?:define|setenv|putenv|set_?(?:config|option|env|var)?)\s*\(\s*["'])re" SECRET_NAME R"re(["']\s*,\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
     // The names of what is assigned stay.
     {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=>?\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
     {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
-    {R"re((?i)(<[\w:.-]*(?:password|passwd|pwd|secret|api_?key)>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]"},
+    {R"re((?i)(<[a-z0-9_:.)re" FOREIGN R"re(-]*(?:password|passwd|pwd|secret|api_?key)>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]"},
     {R"re((?i)((?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key)["']\s+value=["'])[^"'\n]+(["']))re", "[SECRET_REDACTED]"},
     {"(?i)((?:pass ?phrase|phrase secr\u00e8te|frase (?:secreta|segreta))" SETS ")(?:[a-z0-9]+[ -]){2,9}[a-z0-9]+", "[SECRET_REDACTED]", is_phrase},
     {"(?i)(" PASSWORD SETS ")(?:[a-z]{4}[ -]){3}[a-z]{4}\\b", "[SECRET_REDACTED]"}, // for one program
-    {"(?i)(" PASSWORD "[\\pL\\pN_-]*(?:[ \\t]+[\\pL\\pN(][A-Za-z0-9_" FOREIGN " ()@.-]{0,20})?" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password},
+    {"(?i)(" PASSWORD "[a-z0-9" FOREIGN "_-]*(?:[ \\t]+[a-z0-9" FOREIGN "(][A-Za-z0-9_" FOREIGN " ()@.-]{0,20})?" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password},
     {"(?i)((?:" PASSWORD "|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schl\u00fcssel|sleutel))"
-     "[\\pL_-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
-    {"((?:^|[^\\w-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
+     "[a-z" FOREIGN "_-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
+    {"((?:^|[^A-Za-z0-9_" FOREIGN "-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
     {"(?i)(\\b(?:wlan|wi-?fi|user(?:name)?/pass(?:word)?|credentials|login|zugangsdaten|anmeldedaten|identifiants|credenciales|credenziali)"
      "[ \\t]*:[ \\t]*[^ \\t\\r\\n]+[ \\t]*[/|,]?[ \\t]+)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
     {"(?i)(\\b[a-z0-9_.-]+_(?:pass|pw)" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password}, // DB_PASS=

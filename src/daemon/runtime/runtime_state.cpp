@@ -87,7 +87,10 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
             m_active_vault.missing_key->message);
     m_ingestor.on_stored([this](std::string const& artifact_id) { m_overviews.post_ingest(artifact_id); });
     m_embedder->downloads().on_installed([this] { embed_missing_documents(); });
-    embed_missing_documents();
+    m_embedding.start([this](std::stop_token stop) { // looking for them takes long, and somebody may have a question
+        if (pause(stop, std::chrono::seconds(1)))
+            ingestor::embed_missing_documents(*m_storage, *m_embedder, stop);
+    });
     m_retention.start([this](std::stop_token stop) {
         compliance::enforce_all_retention(*m_storage, stop);
         keep_databases_whole(*m_storage, stop);

@@ -158,7 +158,9 @@ xmlNode* child(xmlNode const* parent, std::string_view uri, std::string_view nam
 std::string own(xmlChar* text)
 {
     std::string const copy(view(text));
-    ::xmlFree(text);
+    ::xmlFreeFunc free = nullptr; // xmlFree is a variable, for which the library would be loaded at each start
+    ::xmlMemGet(&free, nullptr, nullptr, nullptr);
+    free(text);
     return copy;
 }
 

@@ -6,6 +6,7 @@
 #include "storage/databases/mending.h"
 #include "storage/databases/schema.h"
 #include "storage/databases/vault_files.h"
+#include "storage/search/relevance.h"
 
 #include <fmt/format.h>
 
@@ -42,6 +43,7 @@ static Result<std::unique_ptr<Connection>> open_with_settings(
         TRY(key.empty() ? Connection::open(path, mode) : Connection::open_keyed(path, key, mode));
     TRY(apply_connection_settings(*connection));
     TRY(connection->one<int>("PRAGMA schema_version")); // the first look into the file
+    add_relevance_function(*connection);
     return connection;
 }
 

@@ -6,7 +6,6 @@
 #include "protocol/hlc.h"
 #include "storage/databases/connection.h"
 #include "storage/databases/upgrades/earlier_schemas.h"
-#include "storage/search/relevance.h"
 
 #include <fmt/format.h>
 #include <unordered_set>
@@ -31,7 +30,6 @@ static constexpr char CONNECTION_SETTINGS[] = R"(
 Result<void> apply_connection_settings(Connection& db)
 {
     db.set_busy_timeout(BUSY_TIMEOUT_MS);
-    TRY(add_relevance_function(db));
     return db.execute(CONNECTION_SETTINGS);
 }
 
@@ -170,7 +168,7 @@ static Result<bool> is_current(Connection& db)
         if (TRY(is_old(db, index)))
             return false;
     }
-    if (TRY(lacks_later_columns(db)))
+    if (lacks_later_columns(db))
         return false;
     return db.one<bool>(R"(SELECT EXISTS(SELECT 1 FROM schema_migrations WHERE version = ?1)
         AND EXISTS(SELECT 1 FROM daemon_kv_settings WHERE setting_key = 'device_id')

@@ -115,7 +115,7 @@ void relevance(
 }
 } // namespace
 
-Result<void> add_relevance_function(Connection& db)
+void add_relevance_function(Connection& db)
 {
     fts5_api* api = nullptr;
     sqlite3_stmt* statement = nullptr;
@@ -126,10 +126,7 @@ Result<void> add_relevance_function(Connection& db)
         (void)sqlite3_step(statement);
     sqlite3_finalize(statement);
     if (api)
-        result = api->xCreateFunction(api, "relevance", nullptr, relevance, nullptr);
-    if (!api || result != SQLITE_OK)
-        return fail(ErrorCode::Database, "SQLite error: the function that ranks passages can't be added");
-    return {};
+        api->xCreateFunction(api, "relevance", nullptr, relevance, nullptr);
 }
 
 } // namespace vembra::storage

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "base/result.h"
-
 namespace vembra::storage {
 
 class Connection;
@@ -10,6 +8,7 @@ class Connection;
 // better. `counts` tells in how many rows each phrase of the expression stands, as 64-bit numbers one behind the other;
 // without it, or where a number is 0, the function counts itself. Rows that can't be among the best `most` get 0: most
 // rows have only the commonest word, and then needn't be looked at any closer.
-Result<void> add_relevance_function(Connection&);
+// What keeps it from being added, like a damaged file, is told by the statements that come later.
+void add_relevance_function(Connection&);
 
 } // namespace vembra::storage

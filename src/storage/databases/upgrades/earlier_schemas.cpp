@@ -6,7 +6,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
+#include <sqlite3.h>
 #include <vector>
 
 namespace vembra::storage {
@@ -154,15 +154,14 @@ constexpr char KNOWLEDGE_GRAPH[] = R"(
 )";
 } // namespace
 
-Result<bool> lacks_later_columns(Connection& db)
+bool lacks_later_columns(Connection& db)
 {
-    std::set<std::string> present;
-    TRY(db.each("SELECT lower(t.name || ' ' || c.name) FROM sqlite_master t JOIN pragma_table_info(t.name) c "
-                "WHERE t.type = 'table'",
-        [&](Row const& row) { present.emplace(row.text(0)); }));
     return std::ranges::any_of(LATER_COLUMNS, [&](LaterColumns const& later) {
-        return std::ranges::any_of(text::words(later.names),
-            [&](std::string_view name) { return !present.contains(fmt::format("{} {}", later.table, name)); });
+        return std::ranges::any_of(text::words(later.names), [&](std::string_view name) {
+            return sqlite3_table_column_metadata(db.handle(), "main", later.table, std::string(name).c_str(), nullptr,
+                       nullptr, nullptr, nullptr, nullptr)
+                != SQLITE_OK;
+        });
     });
 }
 

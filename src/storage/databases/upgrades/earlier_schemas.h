@@ -9,7 +9,7 @@ namespace vembra::storage {
 class Connection;
 
 // Columns that came later are looked for whatever version a file names: programs that knew fewer have named the same.
-Result<bool> lacks_later_columns(Connection&);
+bool lacks_later_columns(Connection&);
 Result<void> add_later_columns(Connection&);
 
 // Files of earlier versions are brought into the present shape in the transaction that runs the schema script, with
