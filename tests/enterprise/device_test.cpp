@@ -91,6 +91,7 @@ TEST_F(EnrolledDevice, opens_its_organisations_vault_with_the_key_that_it_was_le
     EXPECT_EQ(notes().error().code, ErrorCode::Locked);
     restart();
     EXPECT_EQ(notes().error().code, ErrorCode::Locked);
+    EXPECT_EQ(notes().error().message, "The memory of 'acme' is closed until this computer hears from it again");
 
     // What the organisation lends next opens it again, whichever key that is.
     server.lent.organisation_key = SecretBytes::random(32);

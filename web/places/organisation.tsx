@@ -1,6 +1,7 @@
 // What an organisation may do on this computer. Nothing of it is there without one.
 
 import { signal } from "@preact/signals";
+import { useEffect } from "preact/hooks";
 import { longDay } from "../parts/dates";
 import { timeOfDay } from "../parts/durations";
 import { call, listen } from "../program";
@@ -75,6 +76,9 @@ function forbidden(by: OrganisationOverview) {
 }
 
 export function Organisation() {
+  useEffect(() => {
+    load(); // its memory may have been closed since
+  }, []);
   const by = organisation.value;
   if (!by) return null;
   const own = [...by.ownSites, ...by.ownRepositories, ...by.ownFolders];

@@ -8,6 +8,7 @@
 #include "platform/files.h"
 #include "storage/databases/mending.h"
 #include "storage/databases/vault_files.h"
+#include "storage/program/enterprise_access.h"
 #include "storage/program/enterprise_state.h"
 #include "storage/storage.h"
 #include "storage/vaults/organisation_leases.h"
@@ -120,14 +121,19 @@ Result<SecretBytes> IsolatedVaults::key_of(VaultId const& vault)
 Result<IsolatedVaults::Passage> IsolatedVaults::pass_gates(VaultId const& vault)
 {
     LocalEnterpriseState state;
+    std::optional<TenantAccess> access;
     bool locked = false;
     {
         Database::Locked const system = m_around.system->reader();
         state = TRY(load_enterprise_state_of(*system, vault));
         locked = TRY(vault_read_access_locked(*system, vault));
+        access = TRY(find_tenant_access(*system, state.tenant_id.value_or("")));
     }
     if (locked) {
         m_around.vector_indexes.invalidate_vault_indexes(vault);
+        if (access && !access->pending_shred_command_id) // it may only be that nobody could be asked for long
+            return fail(ErrorCode::Locked,
+                fmt::format("The memory of '{}' is closed until this computer hears from it again", *state.tenant_id));
         return fail(ErrorCode::Locked,
             fmt::format("READ_ACCESS_LOCKED: Corporate vault '{}' is quiesced pending Legal Hold WORM flush/shred",
                 vault.text()));
