@@ -209,7 +209,8 @@ Result<void> apply_policy_envelope(Storage& storage, SignedPolicyEnvelope const&
     int64_t const now_ms = storage.clock().now_ms();
     int64_t const now = now_ms / SECOND_MS;
     std::string const tenant(text::trim(envelope.tenant_id));
-    std::string const authority = TRY(envelope.verify(trusted_authority_keys(storage, anchors), now));
+    auto const trusted = TRY(authority_keys_for_policy(storage, anchors, tenant));
+    std::string const authority = TRY(envelope.verify(trusted, now));
     std::string const text = records::serialize(envelope);
     auto const manifest = derive_manifest(envelope, authority, now_ms);
 

@@ -25,5 +25,9 @@ inline constexpr std::string_view AUTHORITY_KEY_SETTING = "enterprise_authority_
 std::vector<std::string> trusted_authority_keys(storage::Storage&, TrustAnchors const&);
 // Those that count for this organisation, also when the device has been set up with another one since.
 Result<std::vector<std::string>> authority_keys_of(storage::Storage&, TrustAnchors const&, std::string_view tenant);
+// The same for its policy. The first one of an organisation may be signed by the authority that the device was set up
+// with, since one may sign for many.
+Result<std::vector<std::string>> authority_keys_for_policy(
+    storage::Storage&, TrustAnchors const&, std::string_view tenant);
 
 } // namespace vembra::enterprise

@@ -167,6 +167,26 @@ TEST_F(PolicySync, comes_from_where_the_organisation_was_reached)
     EXPECT_FALSE(configure(std::string(NO_ORGANISATION))) << "its orders would reach what only the user has";
 }
 
+// Its management names it at each start, without its authority.
+TEST_F(PolicySync, goes_on_after_the_device_was_set_up_with_another_organisation)
+{
+    server.set_policy(policy(7));
+    ASSERT_TRUE(sync());
+    test::ControlPlaneServer const next(system_clock(), "brick");
+    ASSERT_TRUE(save_local_enterprise_state(*storage,
+        {.tenant_id = "brick", .control_plane_url = next.url(), .authority_pubkey_hex = next.authority_key_hex()}));
+    auto const apply = [&](SignedPolicyEnvelope const& envelope) {
+        return apply_policy_envelope(*storage, envelope, {}, {server.url()}, NotNewer::IsReplay);
+    };
+    EXPECT_FALSE(apply(next.signed_policy(policy(8)))) << "one organisation signs nothing for another";
+    EXPECT_TRUE(apply(server.signed_policy(policy(8))));
+    ASSERT_TRUE(configure("acme"));
+    server.set_policy(policy(9));
+    EXPECT_TRUE(sync());
+    auto const keys = authority_keys_of(*storage, {}, "acme").value();
+    EXPECT_NE(std::ranges::find(keys, server.authority_key_hex()), keys.end()) << "its orders count again";
+}
+
 // Whoever types another address mustn't send the earlier organisation's token there, nor believe its authority.
 TEST_F(PolicySync, keeps_the_secrets_of_two_organisations_apart)
 {
