@@ -11,6 +11,8 @@
 namespace vembra::formats {
 
 namespace {
+constexpr size_t MOST_COMBINATIONS = 50; // that end with the same name
+
 // Without comments and what stands in quotes: braces there mean nothing.
 std::string bare_sheet(std::string_view sheet)
 {
@@ -92,6 +94,12 @@ Subject subject_of(std::string_view selector)
 }
 } // namespace
 
+// An id goes before all classes, and these before all elements' names.
+static int weight_of(std::string_view name)
+{
+    return name.starts_with('#') ? 100 : name.starts_with('.') ? 10 : 1;
+}
+
 bool declarations_hide(std::string_view declarations)
 {
     static Pattern const HIDE(
@@ -170,6 +178,13 @@ void PageStyles::add_rule(std::string_view selectors, std::string_view declarati
     bool const is_important = text::contains_ignoring_ascii_case(declarations, "important");
     for (std::string_view const selector : text::split(selectors, ",")) {
         Subject const subject = subject_of(selector);
+        if (subject.is_all && subject.names.size() > 1 && hides) {
+            auto& known = m_combinations[subject.names.back()];
+            if (known.size() < MOST_COMBINATIONS)
+                known.push_back({subject.names, {hides, is_important, false, m_rules}});
+            m_hide_something = true;
+            continue;
+        }
         if (!subject.is_all || subject.names.size() != 1) {
             for (std::string const& name : subject.names)
                 m_wishes[name].can_be_shown |= !hides;
@@ -186,24 +201,40 @@ bool PageStyles::hide(std::string_view tag, std::string_view classes, std::strin
 {
     if (is_one_of(tag, {"html", "body"})) // until a script has run
         return false;
-    Wish const* strongest = nullptr;
-    auto rank_of_strongest = std::tuple(false, 0, size_t(0));
-    auto const consider = [&](std::string const& name, int kind) {
-        auto const found = m_wishes.find(name);
-        if (found == m_wishes.end() || found->second.place == 0)
-            return;
-        auto const rank = std::tuple(found->second.is_important, kind, found->second.place);
-        if (!strongest || rank > rank_of_strongest) {
-            strongest = &found->second;
-            rank_of_strongest = rank;
-        }
-    };
-    consider(std::string(tag), 0);
+    std::vector<std::string> names {std::string(tag)};
     for (std::string_view const name : text::words(classes))
-        consider("." + std::string(name), 1);
+        names.push_back("." + std::string(name));
     if (!id.empty())
-        consider("#" + std::string(id), 2);
-    return strongest && strongest->hides && !strongest->can_be_shown;
+        names.push_back("#" + std::string(id));
+
+    auto strongest = std::tuple(false, 0, size_t(0));
+    bool hides = false;
+    auto const consider = [&](Wish const& wish, int weight, bool can_be_shown) {
+        auto const rank = std::tuple(wish.is_important, weight, wish.place);
+        if (wish.place == 0 || rank <= strongest)
+            return;
+        strongest = rank;
+        hides = wish.hides && !can_be_shown;
+    };
+    for (std::string const& name : names) {
+        if (auto const found = m_wishes.find(name); found != m_wishes.end())
+            consider(found->second, weight_of(name), found->second.can_be_shown);
+        auto const combinations = m_combinations.find(name);
+        if (combinations == m_combinations.end())
+            continue;
+        for (Combination const& one : combinations->second) {
+            int weight = 0;
+            bool can_be_shown = false;
+            for (std::string const& part : one.names) {
+                auto const found = m_wishes.find(part);
+                weight += weight_of(part);
+                can_be_shown |= weight_of(part) > 1 && found != m_wishes.end() && found->second.can_be_shown;
+            }
+            if (std::ranges::all_of(one.names, [&](std::string const& part) { return is_one_of(part, names); }))
+                consider(one.wish, weight, can_be_shown);
+        }
+    }
+    return hides;
 }
 
 } // namespace vembra::formats

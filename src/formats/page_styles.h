@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace vembra::formats {
 
@@ -35,6 +36,11 @@ private:
     static Applies condition_of(std::string_view group);
 
     std::map<std::string, Wish, std::less<>> m_wishes; // by "aside", ".note" or "#note"
+    struct Combination {
+        std::vector<std::string> names; // all of "p.note"
+        Wish wish;
+    };
+    std::map<std::string, std::vector<Combination>, std::less<>> m_combinations; // by their last name
     size_t m_rules = 0;
     bool m_hide_something = false;
 };

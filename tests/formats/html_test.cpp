@@ -53,7 +53,9 @@ TEST(Html, what_its_style_sheets_hide_is_no_text_of_a_page)
         {"@media screen { #top { left: -9999px !important } } #top { display: block }", "b"},
         {".x::before { content: '}' } .note { display: none } .big { color: red }", "b"},
         {"body { display: none }", "a\nb"}, // until a script has run
-        {".x .note, p.note, .note:hover { display: none }", "a\nb"},
+        {".x .note, div.note, .note.small, .note:hover { display: none }", "a\nb"},
+        {"p.note { display: none } p { display: block }", "b"},
+        {".big.note { display: none } .open .note { display: block }", "a\nb"},
         // And what is there for whoever opens it, or has a larger screen.
         {".note { display: none } .note.open { display: block }", "a\nb"},
         {".note { display: none } @media (min-width: 50em) { .big { display: block } }", "a\nb"},
@@ -143,7 +145,7 @@ TEST(Html, hostile_pages_take_linear_time)
     for (std::string_view piece :
         {"<", "<!--", "<table><tr><td>", "&", "<table", "<td>x", "<style>", "<style></style>"})
         rendered(repeated(piece, 300'000));
-    for (std::string_view piece : {"{", "@media{", ".a.b{display:none}", "/*", "'", "\\"})
+    for (std::string_view piece : {"{", "@media{", ".a.b{display:none}", "a.b{display:none}", "/*", "'", "\\"})
         rendered("<style>" + repeated(piece, 300'000) + "</style>" + repeated("<p class=a>x", 100'000));
     rendered("<table><tr>" + repeated("<td>x", 100'000) + repeated("<tr><td>x", 100'000));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
