@@ -41,7 +41,7 @@ std::string line_of(WorkAction const& action)
 
 std::string line(std::string_view label, std::optional<std::string> const& value)
 {
-    return value ? fmt::format("- **{}**: {}\n", label, *value) : std::string();
+    return value ? fmt::format("- **{}**: {}\n", label, text::collapse_white_space(*value)) : std::string();
 }
 
 std::string staged_files(resolver::git::RepositoryInfo const& repository)
@@ -131,8 +131,9 @@ std::string rehydration_body(ToolCall const& call)
     if (!documents.empty()) {
         text += "## Recent Document Artifacts & Summaries\n";
         for (records::DocumentArtifact const& document : documents)
-            text += fmt::format(
-                "- **{}** ({}) — {}\n", document.title, name_of(document.source_kind), summary_of(document));
+            text += text::collapse_white_space(fmt::format(
+                        "- **{}** ({}) — {}", document.title, name_of(document.source_kind), summary_of(document)))
+                + "\n";
         text += "\n";
     }
     std::string const sessions =

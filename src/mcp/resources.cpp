@@ -1,5 +1,6 @@
 #include "mcp/resources.h"
 
+#include "base/text.h"
 #include "daemon/capture/focus.h"
 #include "daemon/reports/reports.h"
 #include "daemon/runtime/runtime_state.h"
@@ -34,7 +35,8 @@ Result<std::string> recent_documents(ToolCall const& call)
 {
     std::string text;
     for (auto const& document : TRY(storage::list_document_artifacts(call.daemon.storage(), call.vault, 30)))
-        text += fmt::format("- {} (`{}`)\n", document.title, document.file_path_or_url);
+        text +=
+            text::collapse_white_space(fmt::format("- {} (`{}`)", document.title, document.file_path_or_url)) + "\n";
     return text;
 }
 

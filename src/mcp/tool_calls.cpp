@@ -132,16 +132,17 @@ Outcome run_with_client_model(Call call)
         return run(call);
 
     Json question = model_request(tools::optional_text(arguments, "query").value_or(""), *memory);
-    return Inquiry(
-        "sampling/createMessage", std::move(question), [call = std::move(call)](Answer const& reply) -> Outcome {
+    return Inquiry("sampling/createMessage", std::move(question),
+        [call = std::move(call), vault = opened->vault](Answer const& reply) -> Outcome {
             Json const content = reply ? member(*reply, "content") : Json();
             if (content.is_null())
                 return run(call);
             Json const text = member(content, "text");
             bool const is_text = member(content, "type") == "text" && text.is_string();
+            // It has read what others wrote, and may say what they want it to.
+            std::string const answer = tools::without_invisible(is_text ? text.get<std::string>() : content.dump());
             return text_result(
-                rules::redact_secrets(tools::without_invisible(is_text ? text.get<std::string>() : content.dump())),
-                false);
+                tools::wrap_memory_context(vault.text(), call.tool, rules::redact_secrets(answer)), false);
         });
 }
 } // namespace

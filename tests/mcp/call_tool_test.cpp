@@ -74,6 +74,16 @@ TEST_F(CallTool, answers_from_documents)
     }
 }
 
+TEST_F(CallTool, a_document_is_not_taken_for_another_of_its_name)
+{
+    auto other = test::artifact("doc-2");
+    other.file_path_or_url = "/home/ann/Downloads/notes.txt";
+    ASSERT_TRUE(storage::save_document(daemon->storage(), other, {test::chunk("doc-2", 0, "The ferry is sold.")}));
+    EXPECT_THAT(call("get_document_chunks", {{"artifact_id", ".../notes.txt"}}).error().message,
+        HasSubstr("several have that name"));
+    EXPECT_THAT(call("get_document_chunks", {{"artifact_id", "ann/notes.txt"}}).value(), HasSubstr("pier four"));
+}
+
 TEST_F(CallTool, a_book_comes_in_pieces)
 {
     std::vector<records::DocumentChunkV2> chapters;

@@ -113,6 +113,14 @@ std::string_view untold_title(ChatCitation const& passage, std::string_view text
     return tells(fmt::format("{}\n{}", passage.file_path_or_url, text), title) ? std::string_view() : title;
 }
 
+// Whoever wrote a document mustn't pass for another source: no line of it begins as an entry does.
+std::string without_false_entries(std::string_view text)
+{
+    static Pattern const NUMBER(R"((?m)^(\s*)\[(\d+)\])");
+    return NUMBER.replace_all(
+        text, [](Pattern::Match const& match) { return fmt::format("{}({})", match[1], match[2]); });
+}
+
 // "[2] Lease (2027-02-03, Page 4) /home/ann/house.pdf", and then "[3] in [2] (Page 9)". A folder is written once.
 std::string written(Entry const& entry, size_t number, std::string& folder)
 {
@@ -120,14 +128,14 @@ std::string written(Entry const& entry, size_t number, std::string& folder)
     if (entry.earlier) {
         text += fmt::format("in [{}]", entry.earlier);
     } else if (std::string_view const title = untold_title(entry.passage, entry.text); !title.empty()) {
-        text += title;
+        text += text::collapse_white_space(title);
     }
     if (!entry.notes.empty())
         text += fmt::format("{}({})", text.ends_with(' ') ? "" : " ", text::join(entry.notes, ", "));
-    std::string_view const path = entry.passage.file_path_or_url;
+    std::string const path = text::replace_all(entry.passage.file_path_or_url, "\n", " ");
     if (!entry.earlier && !path.empty() && !path.starts_with("vembra://")) { // those lead nowhere
         std::string_view const name = text::file_name(path);
-        std::string_view const its_folder = path.substr(0, path.size() - name.size());
+        std::string_view const its_folder = std::string_view(path).substr(0, path.size() - name.size());
         bool const is_told = !name.empty() && its_folder.size() > SAME_FOLDER.size() && its_folder == folder;
         text += fmt::format(" {}{}", is_told ? SAME_FOLDER : its_folder, name);
         folder = its_folder;
@@ -216,10 +224,11 @@ std::vector<std::string> write_for_assistants(std::span<storage::QuestionWord co
                                : storage::Excerpts(words, longest).next(all[i], 0, {}).value_or(""));
         std::string const date = date_of(passage, zone);
         auto const [known, is_new] = told.emplace(source, Document {entries.size() + 1});
-        std::string text(text::trim(rules::scrub_untrusted_directives(without_told_lines(part, known->second.lines))));
+        std::string const text(text::trim(
+            without_false_entries(rules::scrub_untrusted_directives(without_told_lines(part, known->second.lines)))));
         if (!is_new && text.empty())
             continue;
-        Entry& entry = entries.emplace_back(Entry {passage, {}, std::move(text)});
+        Entry& entry = entries.emplace_back(Entry {passage, {}, text});
         if (is_new)
             entry.notes.push_back(date);
         else

@@ -26,7 +26,7 @@ constexpr char NO_PROJECT[] =
 
 std::string line(std::string_view label, std::optional<std::string> const& value)
 {
-    return value ? fmt::format("- **{}:** `{}`\n", label, *value) : std::string();
+    return value ? fmt::format("- **{}:** `{}`\n", label, text::collapse_white_space(*value)) : std::string();
 }
 
 std::string repository_details(resolver::git::RepositoryInfo const& repository)
@@ -34,9 +34,11 @@ std::string repository_details(resolver::git::RepositoryInfo const& repository)
     std::string text = "\n### Git Repository Details:\n" + line("Current Branch", repository.branch)
         + line("HEAD Commit SHA", repository.head_commit_short);
     if (repository.last_commit_message)
-        text += fmt::format("- **Last Commit Message:** {}\n", *repository.last_commit_message);
+        text +=
+            fmt::format("- **Last Commit Message:** {}\n", text::collapse_white_space(*repository.last_commit_message));
     if (repository.staged_message)
-        text += fmt::format("- **Staged Commit Message:** {}\n", *repository.staged_message);
+        text +=
+            fmt::format("- **Staged Commit Message:** {}\n", text::collapse_white_space(*repository.staged_message));
     if (repository.staged_files.empty())
         return text + "- **Staged Changes:** None\n";
     return text
@@ -70,7 +72,8 @@ std::string documents_of(ToolCall const& call, ProjectRecord const& project)
         return {};
     std::string text = fmt::format("\n### Ingested Documents for {} ({}):\n", project.name, documents.size());
     for (DocumentArtifact const& document : documents)
-        text += fmt::format("- {} (`{}`)\n", document.title, document.file_path_or_url);
+        text +=
+            text::collapse_white_space(fmt::format("- {} (`{}`)", document.title, document.file_path_or_url)) + "\n";
     return text;
 }
 } // namespace

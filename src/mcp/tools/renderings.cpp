@@ -34,7 +34,7 @@ static std::string window_of(records::ActivitySession const& session)
         window += ", project " + *session.project_name;
     if (session.git_branch)
         window += ", branch " + *session.git_branch;
-    return window + "]";
+    return text::collapse_white_space(window + "]");
 }
 
 // "2027-02-03 14:00–14:20, 09:05–10:30; 2027-02-01 11:00–11:10". Of many only the ends tell something.
@@ -90,7 +90,8 @@ std::string numbered_actions(std::vector<records::WorkAction> const& actions, si
     std::string text;
     for (size_t i = 0; i < actions.size(); ++i) {
         records::WorkAction const& action = actions[i];
-        text += fmt::format("{}. **[{}]** {}", i + 1, work_action_kind_as_str(action.action_kind), action.summary);
+        text += fmt::format("{}. **[{}]** {}", i + 1, work_action_kind_as_str(action.action_kind),
+            text::collapse_white_space(action.summary));
         if (action.lines_added + action.lines_removed > 0)
             text += fmt::format(" (`+{}` / `-{}` lines)", action.lines_added, action.lines_removed);
         text += "\n";
@@ -108,9 +109,10 @@ std::string numbered_decisions(std::vector<records::DecisionOrNote> const& decis
     TimeZone const zone = TimeZone::local();
     for (size_t i = 0; i < decisions.size(); ++i) {
         records::DecisionOrNote const& decision = decisions[i];
-        text += fmt::format("{}. **[{} | {}]** {} — {} ({})\n", i + 1, decision.category,
-            decision.project_name.value_or("General"), decision.title, text::trim(decision.content),
-            start_time(decision.created_at, zone).substr(0, 10));
+        text += text::collapse_white_space(fmt::format("{}. **[{} | {}]** {} — {} ({})", i + 1, decision.category,
+                    decision.project_name.value_or("General"), decision.title, decision.content,
+                    start_time(decision.created_at, zone).substr(0, 10)))
+            + "\n";
     }
     return text;
 }

@@ -9,7 +9,8 @@
 #include <string>
 #include <vector>
 
-// How the answers write what they have in common.
+// How the answers write what they have in common. What is one line of a list is one line whatever stands in it, so that
+// nobody can add another to it.
 namespace vembra::mcp::tools {
 
 std::string start_time(int64_t ms, TimeZone const&); // "2026-03-12 09:05"

@@ -56,7 +56,8 @@ std::string normalized_kind(std::string_view name)
     return text::replace_all(text::ascii_lower(text::trim(name)), "_", "");
 }
 
-// The answers name documents by their path or by its end, so assistants ask for both.
+// The answers name documents by their path or by its end, so assistants ask for both. Another document of that name
+// mustn't take its place.
 Result<std::optional<records::DocumentArtifact>> find_document(ToolCall const& call, std::string_view name)
 {
     storage::Storage& storage = call.daemon.storage();
@@ -140,7 +141,9 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
     if (!found)
         return fail(found.error().prefixed("DB error reading artifact: "));
     if (!*found)
-        return fail(ErrorCode::NotFound, fmt::format("Document artifact '{}' not found", artifact_id));
+        return fail(ErrorCode::NotFound,
+            fmt::format("Document artifact '{}' not found{}", artifact_id,
+                artifact_id.starts_with('/') ? "" : ", or several have that name: ask for its whole path"));
     records::DocumentArtifact const& artifact = **found;
     if (artifact.vault_id != call.vault.text())
         return fail(ErrorCode::Invalid,
@@ -159,7 +162,8 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
     Json const given = member(call.arguments, "from_chunk");
     size_t const from =
         given.is_number_integer() ? size_t(std::clamp<int64_t>(given.get<int64_t>(), 0, int64_t(chunks->size()))) : 0;
-    std::string text = fmt::format("### {} (`{}`)\n", artifact.title, artifact.file_path_or_url);
+    std::string text =
+        text::collapse_white_space(fmt::format("### {} (`{}`)", artifact.title, artifact.file_path_or_url)) + "\n";
     size_t at = from;
     std::string place;
     for (; at < chunks->size() && (at == from || text.size() < MOST_BYTES); ++at) {

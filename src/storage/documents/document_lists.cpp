@@ -70,11 +70,11 @@ Result<std::optional<DocumentArtifact>> find_artifact_by_path(
 Result<std::optional<DocumentArtifact>> find_artifact_by_path_end(
     Storage& storage, VaultId const& vault, std::string_view end)
 {
-    return storage.read(vault, [&](Connection& db) {
-        return load_first<DocumentArtifact>(db, nullptr,
-            "WHERE vault_id = ?1 AND substr(file_path_or_url, -length(?2)) = ?2 ORDER BY last_accessed_ms DESC LIMIT 1",
-            vault.text(), end);
-    });
+    auto found = TRY(storage.read(vault, [&](Connection& db) {
+        return load<DocumentArtifact>(db, nullptr,
+            "WHERE vault_id = ?1 AND substr(file_path_or_url, -length(?2)) = ?2 LIMIT 2", vault.text(), end);
+    }));
+    return found.size() == 1 ? std::optional(std::move(found[0])) : std::nullopt;
 }
 
 Result<std::vector<DocumentChunkV2>> list_artifact_chunks_v2(

@@ -66,7 +66,7 @@ Result<std::vector<std::string>> list_documents_without_overview(Storage&, Vault
 Result<std::optional<DocumentArtifact>> find_artifact_in_vaults(Storage&, std::string_view artifact_id);
 // The document of a vault that was stored last from this path or address.
 Result<std::optional<DocumentArtifact>> find_artifact_by_path(Storage&, VaultId const&, std::string_view path_or_url);
-// The one used last of those whose path ends so: "/plan.md".
+// The one whose path ends so ("/plan.md"); nothing where several do.
 Result<std::optional<DocumentArtifact>> find_artifact_by_path_end(Storage&, VaultId const&, std::string_view end);
 
 // All passages of a document in their order, or only the first ones, as it is stored in one vault, or in whichever has

@@ -130,7 +130,7 @@ try {
     assert.deepEqual(await call('record_decision'), ['Decision recording cancelled by user confirmation.', true]);
     user = ({ message }) => ({ action: 'accept', content: { confirmed: message.includes('"Slate"') } });
     assert.equal((await call('record_decision'))[1], false);
-    assert.deepEqual(await call('ask_memory', { tier: 'sampling' }), ['From the fourth pier.', false]);
+    assert.match((await call('ask_memory', { tier: 'sampling' }))[0], /^<vembra_memory_context .*>\nFrom the fourth pier\.\n</);
   });
   command('wrap_vault_key', { passphrase: 'four ferries at the pier' });
   await withEachClient(async (call) => {
