@@ -245,8 +245,7 @@ private:
         void count(Question const& question, rag::RetrievalResult const& result, bool can_be_read)
         {
             using enum rag::CragVerdict;
-            std::vector<std::string> const for_them =
-                llm::write_for_assistants(result.words, result.passages, TimeZone::local());
+            std::vector<std::string> const for_them = llm::write_for_assistants(result, TimeZone::local());
             std::string const told = text::join(for_them, "\n\n");
             bytes += told.size();
             if (!question.has_answer()) {

@@ -24,7 +24,7 @@ records::ChatCitation passage(uint64_t index, std::string kind, std::string titl
 
 std::vector<std::string> written(std::string_view question, std::vector<records::ChatCitation> const& passages)
 {
-    return write_for_assistants(storage::question_words(question), passages, TimeZone::utc());
+    return write_for_assistants({.passages = passages, .words = storage::question_words(question)}, TimeZone::utc());
 }
 } // namespace
 
@@ -93,4 +93,8 @@ TEST(ForAssistants, do_not_get_what_says_nothing_about_the_question)
     passages.insert(passages.end(), {noise, overview});
     EXPECT_THAT(written("slate roof chapel", passages),
         ElementsAre(testing::_, testing::_, "[3] Bill (2026-02-03) /d/4\nOf slate, the roof costs 90."));
+    // A model that knows what words mean may have found the chapel.
+    rag::RetrievalResult found {.passages = passages, .words = storage::question_words("slate roof chapel")};
+    found.score_details = {{.item_id = "documentchunk:c#0", .fts_reciprocal = 0.01, .vector_reciprocal = 0.02}};
+    EXPECT_EQ(write_for_assistants(found, TimeZone::utc()).size(), 4u);
 }

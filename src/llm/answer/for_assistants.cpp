@@ -179,8 +179,8 @@ std::string_view told_place(std::optional<std::string> const& locator_label)
     return text::trim(place);
 }
 
-std::vector<std::string> write_for_assistants(std::span<storage::QuestionWord const> words,
-    std::span<ChatCitation const> passages, TimeZone const& zone, PassageLength length)
+static std::vector<std::string> write(std::span<storage::QuestionWord const> words,
+    std::span<ChatCitation const> passages, TimeZone const& zone, std::set<std::string> const& spoken_for, bool are_cut)
 {
     std::vector<std::string> all;
     std::vector<double> weights;
@@ -202,8 +202,8 @@ std::vector<std::string> write_for_assistants(std::span<storage::QuestionWord co
         ChatCitation const& passage = passages[i];
         std::string const source = passage.title + "\n" + passage.file_path_or_url;
         bool const is_window = is_one_of(passage.source_kind, {"Session", "FocusBlock"});
-        bool const is_found = is_window || passage.chunk_id; // and not listed
-        if (is_found && texts_told > 1 && weights[i] < NOISE * nearest)
+        bool const may_be_noise = is_window || (passage.chunk_id && !spoken_for.contains(*passage.chunk_id));
+        if (may_be_noise && texts_told > 1 && weights[i] < NOISE * nearest)
             continue;
         if (is_window) { // their text says what stands around it
             auto const [known, is_new] = windows.emplace(source, entries.size());
@@ -214,10 +214,9 @@ std::vector<std::string> write_for_assistants(std::span<storage::QuestionWord co
             continue;
         }
         ++texts_told;
-        bool const is_cut = length == PassageLength::AsCut;
         size_t const longest =
-            texts_told == 1 || weights[i] >= MUCH_LESS * nearest ? LONGEST_PASSAGE : LONGEST_DOUBTFUL;
-        std::string const part = is_cut
+            texts_told > 1 && may_be_noise && weights[i] < MUCH_LESS * nearest ? LONGEST_DOUBTFUL : LONGEST_PASSAGE;
+        std::string const part = are_cut
             ? all[i]
             : under_columns(passage,
                 texts_told > 2 ? stretch_of(words, all[i])
@@ -239,7 +238,7 @@ std::vector<std::string> write_for_assistants(std::span<storage::QuestionWord co
             entry.notes.push_back(std::move(place));
         std::string_view const chunk = passage.chunk_id ? std::string_view(*passage.chunk_id) : std::string_view();
         auto const number = text::number<size_t>(chunk.substr(chunk.rfind('#') + 1));
-        if ((is_cut || part.size() < all[i].size() / 2) && number.value_or(0) > 0)
+        if ((are_cut || part.size() < all[i].size() / 2) && number.value_or(0) > 0)
             entry.notes.push_back(fmt::format("from_chunk {}", *number));
     }
 
@@ -248,6 +247,26 @@ std::vector<std::string> write_for_assistants(std::span<storage::QuestionWord co
     for (Entry const& entry : entries)
         texts.push_back(written(entry, texts.size() + 1, folder));
     return texts;
+}
+
+std::vector<std::string> write_for_assistants(rag::RetrievalResult const& found, TimeZone const& zone)
+{
+    std::set<std::string> spoken_for; // by more than their words
+    for (ChatCitation const& passage : found.passages) {
+        std::string const id = text::ascii_lower("documentchunk:" + passage.chunk_id.value_or(""));
+        auto const detail = std::ranges::find(found.score_details, id, &rag::TdRrfScoreDetail::item_id);
+        bool const is_near = detail != found.score_details.end()
+            && std::max(detail->vector_reciprocal, detail->graph_reciprocal) > detail->fts_reciprocal;
+        if (passage.chunk_id && (is_near || found.evidence.score))
+            spoken_for.insert(*passage.chunk_id);
+    }
+    return write(found.words, found.passages, zone, spoken_for, false);
+}
+
+std::vector<std::string> write_cut_passages(
+    std::span<storage::QuestionWord const> words, std::span<ChatCitation const> passages, TimeZone const& zone)
+{
+    return write(words, passages, zone, {}, true);
 }
 
 } // namespace vembra::llm

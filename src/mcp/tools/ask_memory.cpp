@@ -105,7 +105,7 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     }
     if (needs_passages) {
         std::string const diagnostic = found.stats.diagnostic_message.value_or("");
-        std::vector<std::string> parts = llm::write_for_assistants(found.words, found.passages, engine.zone);
+        std::vector<std::string> parts = llm::write_for_assistants(found, engine.zone);
         citations = parts.size();
         if (parts.empty() && diagnostic.empty())
             parts.emplace_back(NOTHING_FOUND);

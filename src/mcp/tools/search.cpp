@@ -124,8 +124,7 @@ Result<ToolAnswer> search_documents(ToolCall const& call)
         passages.back().timestamp_ms = rag::time_of(candidate);
         passages.back().snippet = text::replace_all(text::replace_all(hit.snippet, "<b>", ""), "</b>", "");
     }
-    std::string text =
-        text::join(llm::write_for_assistants(words, passages, TimeZone::local(), llm::PassageLength::AsCut), "\n\n");
+    std::string text = text::join(llm::write_cut_passages(words, passages, TimeZone::local()), "\n\n");
     if (hits.empty())
         text = "No document passages matching your query were found in this vault.";
     return ToolAnswer {.text = std::move(text),
