@@ -214,6 +214,7 @@ Result<SnipCaptureResult> capture(daemon::DaemonRuntimeState& daemon, KindOfCapt
         storage::new_decision_or_note(target.text(), std::nullopt, title, kept, kind.name, {std::string(kind.tag)});
     if (auto const saved = storage::save_decision_or_note(storage, note); !saved)
         return fail(saved.error().prefixed(kind.failure));
+    daemon.embed_missing_documents();
     return SnipCaptureResult {{
                                   .capture_id = id,
                                   .kind = std::string(kind.name),

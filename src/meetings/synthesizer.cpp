@@ -104,6 +104,18 @@ static Result<void> save_action_items(Storage& storage, EndedMeeting const& ende
     return storage::replace_meeting_action_items(storage, ended.vault, ended.id, std::move(records));
 }
 
+// The meeting and what was decided in it are found by what they mean.
+static void embed(Storage& storage, vector::Embedder& embedder, EndedMeeting const& ended, size_t decisions)
+{
+    using enum records::EmbeddingTargetKind;
+    auto embedded = ingestor::embed_record(storage, embedder, ended.vault, Meeting, ended.id);
+    for (size_t i = 1; i <= decisions && embedded; ++i)
+        embedded = ingestor::embed_record(
+            storage, embedder, ended.vault, Decision, fmt::format("{}{}", storage::decision_prefix(ended.id), i));
+    if (!embedded)
+        log::debug(TARGET, "Meeting '{}' isn't found by its meaning: {}", ended.id, embedded.error().message);
+}
+
 static Result<size_t> join_graph(Storage& storage, vector::Embedder& embedder, EndedMeeting const& ended,
     MeetingRecord const& meeting, std::optional<ProjectRecord> const& project)
 {
@@ -159,10 +171,7 @@ static Result<void> save(Storage& storage, vector::Embedder& embedder, EndedMeet
         !finished)
         return fail(finished.error().prefixed("Failed finalizing meeting summary: "));
 
-    auto const embedded =
-        ingestor::embed_record(storage, embedder, ended.vault, records::EmbeddingTargetKind::Meeting, meeting.id);
-    if (!embedded)
-        log::debug(TARGET, "Meeting '{}' isn't found by its meaning: {}", meeting.id, embedded.error().message);
+    embed(storage, embedder, ended, outcome.decisions.size());
     if (auto const joined = join_graph(storage, embedder, ended, meeting, project); !joined)
         log::warn(TARGET, "Meeting '{}' isn't in the graph: {}", meeting.id, joined.error().message);
     return {};
