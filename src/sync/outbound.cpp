@@ -39,9 +39,11 @@ struct GivenToTeams {
     std::string_view condition;
 };
 constexpr GivenToTeams GIVEN_TO_TEAMS[] = {
-    {"document_artifacts", " AND app_name IS NULL"},
+    // What the program itself writes of somebody's work isn't kept by anybody.
+    {"document_artifacts", " AND app_name IS NULL AND file_path_or_url NOT LIKE 'vembra://%'"},
     {"document_chunks_v2",
-        " AND artifact_id NOT IN (SELECT artifact_id FROM document_artifacts WHERE app_name IS NOT NULL)"},
+        " AND artifact_id NOT IN (SELECT artifact_id FROM document_artifacts WHERE app_name IS NOT NULL "
+        "OR file_path_or_url LIKE 'vembra://%')"},
     // Those that a meeting came to begin with "dec_". What was copied names the window that it comes from.
     {"decisions_and_notes",
         " AND id NOT LIKE 'dec\\_%' ESCAPE '\\' AND category NOT IN ('ocr_snip', 'smart_clipboard')"},

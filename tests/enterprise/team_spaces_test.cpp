@@ -152,6 +152,8 @@ TEST_F(TeamSpaces, get_what_is_kept_there_on_purpose_and_nothing_else)
         records::DocumentArtifact document = test::artifact(id, "Title of " + id);
         document.vault_id = mast.text();
         document.app_name = program;
+        if (id == "written")
+            document.file_path_or_url = "vembra://project/mast";
         document.source_path = document.file_path_or_url;
         document.hlc_timestamp.clear();
         records::DocumentChunkV2 passage = test::chunk(id, 0, "Source: /home/ann/notes.txt");
@@ -161,6 +163,7 @@ TEST_F(TeamSpaces, get_what_is_kept_there_on_purpose_and_nothing_else)
     };
     add("given", std::nullopt);
     add("fetched", "connector:slack");
+    add("written", std::nullopt);
     anns.note(mast, "dec_meeting1_0", "Said in a meeting");
     ASSERT_TRUE(save_decision_or_note(*anns.storage,
         {.id = "copied", .vault_id = mast.text(), .title = "Clipboard: My bank", .category = "smart_clipboard"}));
