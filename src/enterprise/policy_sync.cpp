@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "enterprise/org_policy.h"
+#include "net/url.h"
 #include "platform/secret_protector.h"
 #include "storage/databases/connection.h"
 #include "storage/program/enterprise_access.h"
@@ -65,14 +66,21 @@ static std::optional<std::string> normal(std::optional<std::string> const& text)
     return trimmed.empty() ? std::nullopt : std::optional<std::string>(trimmed);
 }
 
+static bool is_same_place(std::string const& one, std::string_view other)
+{
+    auto const first = net::parse_url(one), second = net::parse_url(std::string(other));
+    return first && second && first->origin() == second->origin() && first->path == second->path;
+}
+
 static Result<void> refuse_stranger(Connection& system, std::string_view tenant, std::string_view control_plane_url)
 {
-    bool const is_moved = TRY(system.one<bool>(R"(SELECT EXISTS(SELECT 1 FROM local_enterprise_state
-            WHERE tenant_id = ?1 AND control_plane_url <> ?2 AND (envelope_json IS NOT NULL
-                OR EXISTS(SELECT 1 FROM vault_profiles WHERE vault_id = 'org:' || ?1)
-                OR EXISTS(SELECT 1 FROM local_team_spaces WHERE tenant_id = ?1))))",
-        tenant, control_plane_url));
-    if (is_moved)
+    // Where nothing is here of it, an address may have been mistyped.
+    auto const known = TRY(system.first<std::string>(R"(SELECT control_plane_url FROM local_enterprise_state
+        WHERE tenant_id = ?1 AND control_plane_url IS NOT NULL AND (envelope_json IS NOT NULL
+            OR EXISTS(SELECT 1 FROM vault_profiles WHERE vault_id = 'org:' || ?1)
+            OR EXISTS(SELECT 1 FROM local_team_spaces WHERE tenant_id = ?1)))",
+        tenant));
+    if (known && !is_same_place(*known, control_plane_url))
         return fail(ErrorCode::Invalid,
             fmt::format(
                 "'{}' is reached at another control plane. Only this device's administrator can change that.", tenant));

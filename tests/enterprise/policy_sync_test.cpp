@@ -1,5 +1,6 @@
 #include "enterprise/policy_sync.h"
 
+#include "base/text.h"
 #include "crypto/signature.h"
 #include "storage/program/settings.h"
 #include "storage/vaults/protected_settings.h"
@@ -164,6 +165,8 @@ TEST_F(PolicySync, comes_from_where_the_organisation_was_reached)
         [](storage::Connection& system) { return storage::load_enterprise_state_of(system, VaultId("org:acme")); });
     EXPECT_EQ(acme->control_plane_url, server.url());
     EXPECT_EQ(acme->issuer_public_key_hex, server.authority_key_hex());
+    EXPECT_TRUE(save_local_enterprise_state(
+        *storage, {.tenant_id = "acme", .control_plane_url = text::replace_all(server.url(), "http:", "HTTP:")}));
     EXPECT_FALSE(configure(std::string(NO_ORGANISATION))) << "its orders would reach what only the user has";
 }
 
