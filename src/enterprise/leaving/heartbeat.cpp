@@ -10,7 +10,11 @@
 #include "storage/program/device_id.h"
 #include "storage/program/enterprise_access.h"
 #include "storage/program/enterprise_state.h"
+#include "storage/program/legal_holds.h"
+#include "storage/program/settings.h"
 #include "storage/storage.h"
+
+#include <algorithm>
 
 namespace vembra::enterprise {
 
@@ -28,6 +32,32 @@ static Result<void> check_admission(
     TRY(storage.write_system(
         [&](Connection& system) { return storage::lock_tenant_read_access(system, policy.tenant_id); }));
     return fail(ErrorCode::Locked, "ManagedOnly BYOD policy requires an MDM-managed corporate device");
+}
+
+// An order to save and then to erase is handed out until it is done. One that isn't for a whole day was withdrawn, or
+// forgotten, and would keep the organisation's vaults closed for good.
+static Result<void> end_withdrawn_order(
+    storage::Storage& storage, std::string_view tenant, std::vector<RemoteShredCommand> const& given)
+{
+    std::string const setting = "enterprise_order_missed_since:" + std::string(tenant);
+    int64_t const now = storage.clock().now_ms();
+    return storage.write_system([&](Connection& system) -> Result<void> {
+        auto const access = TRY(storage::find_tenant_access(system, tenant));
+        if (!access || !access->pending_shred_command_id)
+            return {};
+        std::string const& order = *access->pending_shred_command_id;
+        auto const missed_since = text::number<int64_t>(TRY(storage::get_setting(system, setting)).value_or(""));
+        bool const is_missed = std::ranges::find(given, order, &RemoteShredCommand::command_id) == given.end()
+            && !TRY(storage::find_remote_shred(system, tenant, order)); // what has begun is finished
+        if (!is_missed || !missed_since)
+            return storage::set_setting(system, setting, is_missed ? std::to_string(now) : "");
+        if (now - *missed_since < DAY_MS)
+            return {};
+        for (std::string const& held : TRY(storage::list_held_vaults(system)))
+            TRY(storage::release_shred_legal_hold(system, order, VaultId(held)));
+        TRY(storage::clear_pending_shred(system, tenant));
+        return storage::set_setting(system, setting, "");
+    });
 }
 
 Result<std::vector<ShredReceipt>> run_enterprise_heartbeat(
@@ -59,6 +89,7 @@ Result<std::vector<ShredReceipt>> run_enterprise_heartbeat(
         else if (*receipt)
             receipts.push_back(std::move(**receipt));
     }
+    TRY(end_withdrawn_order(storage, text::trim(policy.tenant_id), answer.pending_shred_commands));
     return receipts;
 }
 

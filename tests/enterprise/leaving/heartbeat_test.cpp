@@ -6,6 +6,7 @@
 #include "storage/program/enterprise_access.h"
 #include "storage/program/enterprise_state.h"
 #include "support/control_plane_server.h"
+#include "support/stopped_clock.h"
 #include "support/temporary_storage.h"
 
 #include <fmt/format.h>
@@ -42,9 +43,10 @@ protected:
     bool is_there() { return std::filesystem::exists(file); }
     Result<std::vector<protocol::ShredReceipt>> ask() { return run_enterprise_heartbeat(*storage, device, {}); }
 
-    test::ControlPlaneServer plane;
+    test::StoppedClock clock {now_ms()};
+    test::ControlPlaneServer plane {clock};
     std::shared_ptr<KeyLeases> leases = std::make_shared<KeyLeases>(nullptr);
-    test::TemporaryStorage storage {StorageOptions {.leases = leases}};
+    test::TemporaryStorage storage {StorageOptions {.leases = leases, .clock = &clock}};
     Device device {*storage, leases, net::make_http_client(), {.management_file = "/nowhere"}};
     std::filesystem::path const file = storage.database_path().parent_path() / "vaults" / "org_acme.db";
 };
@@ -111,6 +113,36 @@ TEST_F(Heartbeat, erases_nothing_for_whoever_cannot_show_the_policy)
     EXPECT_THAT(ask().error().message, HasSubstr("MDM-managed"));
     EXPECT_TRUE(is_there());
     EXPECT_FALSE(storage->read(VaultId("org:acme"), [](Connection&) { return Result<void>(); }));
+}
+
+TEST_F(Heartbeat, an_order_that_is_withdrawn_before_all_is_saved_leaves_the_vault_as_it_was)
+{
+    auto const can_read = [&] {
+        return storage->read(VaultId("org:acme"), [](Connection&) { return Result<void>(); }).has_value();
+    };
+    auto const order = plane.signed_command({.command_id = "c",
+        .tenant_id = "acme",
+        .mode = {.kind = protocol::ShredMode::Kind::LegalHoldQuiesceAndShred,
+            .worm_upload_presigned_url = plane.server().url("/nowhere")},
+        .scope = {.spaces = {{"mast"}}}});
+    auto const hand_out = [&](std::vector<protocol::RemoteShredCommand> orders) {
+        auto const policy = plane.signed_policy({.tenant_id = "acme", .policy_epoch = 1, .expires_at_unix = INT64_MAX});
+        plane.server().set("/v1/enterprise/heartbeat",
+            {.body = records::serialize(protocol::EnterpriseHeartbeatResponse {
+                 .policy_envelope = policy, .pending_shred_commands = std::move(orders)})});
+        return ask().has_value();
+    };
+    for (bool const is_given : {true, false, true, false}) { // the answer may lack it once
+        ASSERT_TRUE(hand_out(is_given ? std::vector {order} : std::vector<protocol::RemoteShredCommand>()));
+        EXPECT_FALSE(can_read());
+        clock.ms += 23 * HOUR_MS;
+    }
+    ASSERT_TRUE(hand_out({}));
+    EXPECT_FALSE(can_read());
+    clock.ms += 2 * HOUR_MS;
+    ASSERT_TRUE(hand_out({}));
+    EXPECT_TRUE(can_read());
+    EXPECT_TRUE(is_there());
 }
 
 TEST_F(Heartbeat, an_order_that_was_interrupted_is_finished_without_the_control_plane)
