@@ -271,11 +271,13 @@ bool is_consumer_mail(std::string_view host)
     return is_one_of(host, HOSTS);
 }
 
+// A single word in a title is no address: notes on a wiki aren't the machine "wiki".
 bool names_a_host(VaultRouterConfig const& config, std::string_view title)
 {
     std::string const lower = text::lower(title);
-    return std::ranges::any_of(
-        config.exact_allowed_hosts, [&](PolicyHostEntry const& entry) { return text::contains(lower, entry.host); });
+    return std::ranges::any_of(config.exact_allowed_hosts, [&](PolicyHostEntry const& entry) {
+        return text::contains(entry.host, ".") && text::contains(lower, entry.host);
+    });
 }
 } // namespace
 
@@ -350,7 +352,8 @@ VaultId route_capture(VaultRouterConfig const& config, Capture const& capture)
     std::optional<net::Url> const url = net::parse_url(address);
     if (auto const vault = url ? route_by_url(config, *url) : std::nullopt)
         return *vault;
-    bool const is_ambiguous = address.empty() || (url && is_consumer_mail(url->host));
+    // What lies in a folder of the user's own is the user's, whatever it is called.
+    bool const is_ambiguous = (address.empty() && !capture.workspace_path) || (url && is_consumer_mail(url->host));
     if (config.quarantine_ambiguous && is_ambiguous && names_a_host(config, capture.title))
         return VaultId("quarantine");
     return VaultId::personal();
@@ -388,7 +391,7 @@ Result<VaultId> vault_for(storage::Storage& storage, Clock const& clock, VaultId
         return active;
     auto const all = TRY(VaultRouterConfig::load_all(storage, clock));
     VaultId const vault = place_of(find_route(all, capture));
-    if (!vault.is_personal() || !file)
+    if (vault.is_isolated() || !file)
         return vault;
     capture.workspace_path = file;
     capture.git_origin.reset(); // it has had its say

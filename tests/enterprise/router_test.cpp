@@ -21,6 +21,7 @@ static VaultRouterConfig acme()
         .restricted_path_prefixes = {R"(C:\Work)", "/nowhere/../srv/acme"},
     });
     config.exact_allowed_hosts.push_back({"labs.example", "moon"});
+    config.exact_allowed_hosts.push_back({"intranet", std::nullopt});
     return config;
 }
 
@@ -49,6 +50,8 @@ TEST(VaultRouter, work_of_the_organisation_goes_to_its_vaults)
         {{.url = "https://labs.example/"}, "space:moon"},
         {{.title = "Invoice of ACME.com"}, "quarantine"},
         {{.title = "Invoice"}, "personal"},
+        {{.title = "Invoice of acme.com", .workspace_path = "/home/ann/bills"}, "personal"},
+        {{.title = "Notes for the intranet"}, "personal"},
         {{.url = "https://mail.google.com/mail/u/0", .title = "Invoice of acme.com"}, "quarantine"},
         {{.url = "https://news.example", .title = "Invoice of acme.com"}, "personal"},
         {{.url = "about:blank", .title = "Invoice of acme.com"}, "personal"},
@@ -161,6 +164,14 @@ TEST_F(SignedPolicy, gives_no_team_what_nobody_has_kept_there)
     EXPECT_EQ(vault({.url = "https://bank.example"}), "org:acme");
     EXPECT_EQ(vault({.workspace_path = folder / "x"}), "org:acme");
     EXPECT_EQ(vault({}, folder / "diary.md"), "org:acme");
+}
+
+TEST_F(SignedPolicy, leaves_a_file_of_the_users_own_where_its_name_names_a_site)
+{
+    store(R"({"exactAllowedHosts": ["acme.com"]})", LATER);
+    EXPECT_EQ(vault_for(*storage, system_clock(), VaultId(), {.title = "acme.com.md - gedit"}, "/home/ann/acme.com.md")
+                  ->text(),
+        "personal");
 }
 
 TEST_F(SignedPolicy, claims_no_end_of_addresses_that_many_share)

@@ -247,6 +247,20 @@ TEST_F(Purge, takes_a_whole_vault_and_leaves_others_in_the_same_file)
     EXPECT_FALSE(file_holds("heron"));
 }
 
+TEST_F(Purge, takes_along_what_was_put_aside_in_that_time)
+{
+    for (int64_t const time : {1000, 2000})
+        ASSERT_TRUE(save_activity_session(
+            *storage, {.id = std::to_string(time), .vault_id = "quarantine", .start_time = time, .end_time = time}));
+    ASSERT_TRUE(gdpr_purge(*storage, {}, 1500, "", ""));
+    EXPECT_EQ(storage->read({},
+                  [](Connection& db) {
+                      return db.one<std::string>(
+                          "SELECT GROUP_CONCAT(id) FROM activity_sessions WHERE vault_id = 'quarantine'");
+                  }),
+        "1000");
+}
+
 TEST_F(Purge, waits_for_the_end_of_a_legal_hold)
 {
     ASSERT_TRUE(storage->write_system([](Connection& system) {

@@ -486,11 +486,29 @@ static Result<GdprPurgeReceipt> purge(
     return receipt;
 }
 
+// What may be an organisation's or the user's lies beside the personal memory, where no list shows it. Whoever forgets
+// a time forgets that, too.
+static Result<GdprPurgeReceipt> purge_put_aside(Storage& storage, PurgeChoice const& chosen)
+{
+    VaultId const aside("quarantine");
+    bool const is_any = TRY(storage.read(aside, [&](Connection& db) {
+        return db.one<bool>("SELECT EXISTS(SELECT 1 FROM activity_sessions WHERE vault_id = ?1) "
+                            "OR EXISTS(SELECT 1 FROM document_artifacts WHERE vault_id = ?1)",
+            aside.text());
+    }));
+    return is_any ? purge(storage, aside, chosen) : GdprPurgeReceipt();
+}
+
 Result<GdprPurgeReceipt> gdpr_purge(Storage& storage, VaultId const& vault, std::optional<int64_t> since_ms,
     std::string_view project, std::string_view reason, std::optional<int64_t> until_ms)
 {
     int64_t const started_ns = storage.clock().monotonic_ns();
-    GdprPurgeReceipt receipt = TRY(purge(storage, vault, {since_ms, until_ms, project, reason}));
+    PurgeChoice const chosen {since_ms, until_ms, project, reason};
+    GdprPurgeReceipt const aside = vault.is_personal() ? TRY(purge_put_aside(storage, chosen)) : GdprPurgeReceipt();
+    GdprPurgeReceipt receipt = TRY(purge(storage, vault, chosen));
+    receipt.purged_sessions += aside.purged_sessions;
+    receipt.purged_focus_blocks += aside.purged_focus_blocks;
+    receipt.purged_embeddings += aside.purged_embeddings;
     wipe_traces(storage, vault);
     receipt.elapsed_ms = uint64_t((storage.clock().monotonic_ns() - started_ns) / 1'000'000);
     return receipt;
