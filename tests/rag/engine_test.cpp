@@ -342,6 +342,18 @@ TEST_F(Engine, only_a_model_that_has_read_the_passages_says_whether_they_answer)
     }
 }
 
+TEST_F(Engine, what_stands_in_all_overviews_answers_nothing)
+{
+    std::string const path = "/home/ann/boat.txt";
+    store(path, {"The boat is blue."});
+    std::string const id = "doc_" + std::to_string(std::hash<std::string>()(path));
+    auto overview = test::chunk(id, 0, "### Overview\n\n**Key Takeaways:**\n- A vessel for two");
+    overview.chunk_id = id + "#intel_overview";
+    ASSERT_TRUE(storage::save_document_chunks_v2(*m_storage, {overview}));
+    EXPECT_EQ(titles(ask("Where is the vessel?")), std::vector<std::string> {"boat.txt"});
+    EXPECT_TRUE(ask("Where is the key?").passages.empty());
+}
+
 TEST_F(Engine, what_is_as_near_and_newer_comes_first)
 {
     std::filesystem::path const older = m_storage.home() / "plan.txt";

@@ -4,6 +4,7 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "llm/answer/places.h"
+#include "rag/rank/selection.h"
 #include "rules/directives.h"
 #include "storage/search/chunk_search.h"
 #include "storage/search/excerpts.h"
@@ -143,17 +144,10 @@ std::string written(Entry const& entry, size_t number, std::string& folder)
     return entry.text.empty() ? text : text + "\n" + entry.text;
 }
 
-// The memory's own words in what it wrote about a document aren't what anybody asks for.
-std::string without_labels(std::string_view overview)
-{
-    static Pattern const LABELS(R"((?m)^#.*$|\*\*Document (?:Title|Classification):\*\*.*|\*\*[^*\n]+:\*\*)");
-    return LABELS.replace_all(overview, "");
-}
-
 std::string text_of(ChatCitation const& passage)
 {
     std::string const text = without_trails(passage.snippet);
-    return storage::is_written_overview(passage.chunk_id.value_or("")) ? without_labels(text) : text;
+    return storage::is_written_overview(passage.chunk_id.value_or("")) ? rag::without_labels(text) : text;
 }
 
 // When a window was open: "2027-02-03 09:05–10:30", where the end is known.
@@ -170,7 +164,8 @@ std::string time_of_window(ChatCitation const& window, TimeZone const& zone)
 std::string_view told_place(std::optional<std::string> const& locator_label)
 {
     // What headings are called where there is none.
-    constexpr std::string_view UNNAMED[] = {"Section", "Email Headers", "Neural Intelligence Overview"};
+    constexpr std::string_view UNNAMED[] = {
+        "Section", "Email Headers", "Neural Intelligence Overview", "Category: decision"};
     std::string_view place = locator_label ? std::string_view(*locator_label) : std::string_view();
     for (std::string_view const name : UNNAMED) {
         if (place == name || place.ends_with(fmt::format("] {}", name)))

@@ -1,7 +1,9 @@
 #include "rag/rank/selection.h"
 
+#include "base/pattern.h"
 #include "base/text.h"
 #include "rag/scope_checks.h"
+#include "storage/search/chunk_search.h"
 
 #include <algorithm>
 #include <chrono>
@@ -15,6 +17,20 @@ static size_t most_of_source(Question const& question, size_t top_k)
     if (question.names.size() > 1)
         return std::max<size_t>(top_k / question.names.size(), 1);
     return question.names.empty() && question.task.archetype == TaskArchetype::SummaryGlobal ? 2 : top_k;
+}
+
+std::string without_labels(std::string_view overview)
+{
+    static Pattern const LABELS(R"((?m)^#.*$|\*\*Document (?:Title|Classification):\*\*.*|\*\*[^*\n]+:\*\*)");
+    return LABELS.replace_all(overview, "");
+}
+
+// Every overview has the words "key" and "document".
+static bool has_only_labels(Search const& search, RetrievalCandidate const& candidate, std::string_view excerpt)
+{
+    return storage::is_written_overview(*candidate.chunk_id) && !candidate.vector_rank && !candidate.graph_rank
+        && search.question.task.archetype != TaskArchetype::SummaryGlobal
+        && find_words(search.question.words, without_labels(excerpt)).empty();
 }
 
 int64_t time_of(RetrievalCandidate const& candidate)
@@ -44,7 +60,7 @@ RetrievalResult select_passages(Search& search, std::vector<TdRrfScoreDetail> co
         records::ChatCitation passage = citation_of(candidate, float(row.final_score));
         if (candidate.chunk_id) {
             auto excerpt = search.vault.excerpt_of(*candidate.chunk_id, candidate.snippet, excerpts);
-            if (!excerpt)
+            if (!excerpt || has_only_labels(search, candidate, *excerpt))
                 continue;
             passage.snippet = std::move(*excerpt);
             passage.timestamp_ms = time_of(candidate);
