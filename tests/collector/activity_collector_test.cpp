@@ -75,6 +75,7 @@ public:
         return platform::Element {std::string(title), ""};
     }
     std::string name_of(platform::Element const&) override { return m_page.window_name; }
+    std::optional<platform::Element> written_in(platform::Element const&) override { return std::nullopt; }
     std::optional<platform::Element> shown_page(platform::Element const& window, uint32_t) override
     {
         return m_page.is_web ? std::optional(window) : std::nullopt;
@@ -192,6 +193,24 @@ TEST_F(ActivityCollectorTest, counts_a_dialog_for_the_document_beneath_it)
     rules::publish_privacy_rules({{"budget", rules::PrivacyRuleKind::TitleKeyword}});
     EXPECT_FALSE(title());
     rules::publish_privacy_rules({});
+}
+
+TEST_F(ActivityCollectorTest, tells_the_programs_of_an_office_suite_apart)
+{
+    test::TemporaryHome const home;
+    std::filesystem::copy_file("/bin/sleep", home.path() / "soffice.bin");
+    test::ServerProcess const suite(home.path() / "soffice.bin", {"60"});
+    ASSERT_TRUE(
+        test::wait_until([&] { return platform::process_identity(uint32_t(suite.id())).app_name == "soffice.bin"; }));
+    scene.window = {.id = 8, .pid = uint32_t(suite.id()), .window_class = "soffice"};
+    for (auto const& [title, program] : std::initializer_list<std::pair<char const*, char const*>> {
+             {"LibreOffice 7.4", "soffice"},
+             {"budget.ods - LibreOffice Calc", "libreoffice-calc"},
+             {"letter.odt — LibreOffice Writer", "libreoffice-writer"},
+         }) {
+        scene.title = title;
+        EXPECT_EQ(collector.sample()->app_name, program);
+    }
 }
 
 TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)

@@ -16,7 +16,7 @@
 set -euo pipefail
 
 packages="at-spi2-core dbus xwayland xvfb openbox python3-dbusmock imagemagick fonts-cantarell fonts-noto-core
-    gnome-shell gnome-session gnome-settings-daemon gnome-keyring xdg-desktop-portal-gnome
+    gnome-shell gjs gnome-session gnome-settings-daemon gnome-keyring xdg-desktop-portal-gnome
     plasma-desktop plasma-workspace-wayland kwin-x11 kwin-wayland breeze-icon-theme breeze-gtk-theme
     kde-config-gtk-style xdg-desktop-portal-kde kde-spectacle"
 

@@ -98,6 +98,32 @@ public:
         return std::string(text::trim(text::repaired(m_bus.name_of(window))));
     }
 
+    std::optional<Element> written_in(Element const& window) override
+    {
+        constexpr int DEEPEST = 24;
+        constexpr size_t MOST = 500;
+        std::vector<Element> level = m_bus.children(window);
+        if (std::ranges::any_of(are_showing(level, AccessibilityBus::PATIENCE), std::identity()))
+            return std::nullopt;
+        for (int depth = 0; depth < DEEPEST && !level.empty(); ++depth) {
+            level.resize(std::min(level.size(), MOST));
+            std::vector<Bus::Question> questions;
+            for (Element const& element : level) {
+                for (char const* question : {"GetState", "GetChildren"})
+                    questions.push_back({target_of(element, ACCESSIBLE), question});
+            }
+            auto const answers = m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE);
+            std::vector<Element> below;
+            for (size_t i = 0; i < level.size(); ++i) {
+                if (has_state(answers[2 * i].get(), STATE_FOCUSED))
+                    return level[i];
+                std::ranges::copy(children_in(answers[2 * i + 1].get()), std::back_inserter(below));
+            }
+            level = std::move(below);
+        }
+        return std::nullopt;
+    }
+
     std::optional<Element> shown_page(Element const& window, uint32_t pid) override
     {
         if (auto page = embedded_page(window))
@@ -182,7 +208,8 @@ public:
                 continue;
             bool const is_field = is_one_of(roles[i], {"entry", "text", "editbar"});
             ElementContent& content = contents[i].emplace(ElementContent {.role = std::move(roles[i]),
-                .is_showing = has_state(answers[FIRST * i + 1].get(), STATE_SHOWING),
+                .is_showing = has_state(answers[FIRST * i + 1].get(), STATE_SHOWING)
+                    || has_state(answers[FIRST * i + 1].get(), STATE_FOCUSED),
                 .is_one_line = has_state(answers[FIRST * i + 1].get(), STATE_SINGLE_LINE)});
             if (!content.is_showing)
                 continue;
