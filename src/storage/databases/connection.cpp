@@ -118,6 +118,8 @@ Result<std::unique_ptr<Connection>> Connection::open(std::string const& path_or_
         return fail(std::move(error));
     }
     sqlite3_extended_result_codes(database, 1);
+    // Otherwise each use of a statement with "LIMIT ?" prepares it anew, to look at the number.
+    sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_QPSG, 1, nullptr);
     return std::unique_ptr<Connection>(new Connection(database));
 }
 

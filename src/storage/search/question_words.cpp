@@ -6,6 +6,7 @@
 #include "storage/search/nearest_word.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <fmt/format.h>
 
@@ -282,6 +283,15 @@ std::string all_words_expression(std::span<QuestionWord const> words, std::span<
 
 std::vector<WordPlace> find_words(std::span<QuestionWord const> words, std::string_view text)
 {
+    // Folding takes long, and of most tokens the first letter tells that it is none of these.
+    std::array<bool, 0x80> begins {};
+    for (QuestionWord const& word : words) {
+        for (std::string const& token : word.tokens)
+            begins[token.empty() ? 0 : uint8_t(token[0]) & 0x7f] = true;
+    }
+    auto const may_be_wanted = [&](std::string_view token) {
+        return uint8_t(token[0]) >= 0x80 || begins[uint8_t(text::ascii_lower(token[0]))];
+    };
     struct Token {
         std::string folded;
         size_t at;
@@ -289,9 +299,12 @@ std::vector<WordPlace> find_words(std::span<QuestionWord const> words, std::stri
     };
     std::vector<Token> tokens;
     for (std::string_view token : text::runs_of(text, is_token_character))
-        tokens.push_back({text::folded(token), size_t(token.data() - text.data()), token.size()});
+        tokens.push_back(
+            {may_be_wanted(token) ? text::folded(token) : "", size_t(token.data() - text.data()), token.size()});
     std::vector<WordPlace> places;
     for (size_t i = 0; i < tokens.size(); ++i) {
+        if (tokens[i].folded.empty())
+            continue;
         for (size_t word = 0; word < words.size(); ++word) {
             std::vector<std::string> const& wanted = words[word].tokens;
             size_t const last = i + wanted.size() - 1;
