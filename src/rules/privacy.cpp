@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "base/words.h"
+#include "rules/places.h"
 #include "rules/program_names.h"
 #include "rules/web_address.h"
 
@@ -114,16 +115,35 @@ uint64_t published_privacy_rules_generation()
     return published().generation;
 }
 
-static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule const> rules,
-    std::string_view executable, std::string_view title, std::optional<std::string_view> url = std::nullopt)
+namespace {
+struct Noticed {
+    std::string_view executable = {};
+    std::string_view title = {};
+    std::string_view url = {};
+    std::optional<std::filesystem::path> file = {};
+};
+} // namespace
+
+static bool matches_title(std::string_view pattern, Noticed const& noticed)
+{
+    if (is_place(pattern))
+        return names_place(noticed.title, pattern) || (noticed.file && lies_in(*noticed.file, pattern));
+    if (is_ending(pattern))
+        return names_ending(noticed.title, pattern) || names_ending(noticed.url, pattern);
+    return text::holds_words(text::folded(noticed.title), text::folded(pattern), text::WordPart::Beginning);
+}
+
+static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule const> rules, Noticed noticed)
 {
     if (rules.empty())
         return nullptr;
+    auto const& [executable, title, url, file] = noticed;
+    if (!file)
+        noticed.file = path_from_file_url(url);
     std::string const program = text::ascii_lower(text::trim(executable));
     std::string_view const stem = without_exe(std::string_view(program).substr(program.starts_with("./") ? 2 : 0));
     std::string const known_as = known_name(program);
-    std::string const folded_title = text::folded(title);
-    std::vector<std::string> hosts = hosts_shown_by(text::trim(url.value_or("")));
+    std::vector<std::string> hosts = hosts_shown_by(text::trim(url));
     // While a page loads, some browsers have its address for a title, and terminals have what was typed.
     for (std::string_view const word : text::split(title, " ")) {
         if (text::contains(word, "://"))
@@ -136,9 +156,10 @@ static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule 
             return false;
         switch (rule.kind) {
         case PrivacyRuleKind::Executable:
-            return program == pattern || is_one_of(without_exe(pattern), {stem, std::string_view(known_as)});
+            return program == pattern || is_one_of(without_exe(pattern), {stem, std::string_view(known_as)})
+                || stem.starts_with(std::string(without_exe(pattern)) + "-"); // "signal-desktop"
         case PrivacyRuleKind::TitleKeyword:
-            return text::holds_words(folded_title, text::folded(pattern), text::WordPart::Beginning);
+            return matches_title(pattern, noticed);
         case PrivacyRuleKind::UrlDomain:
             return std::ranges::any_of(
                 hosts, [&](std::string const& host) { return is_host_or_below(host, readable_host(pattern)); });
@@ -151,14 +172,13 @@ static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule 
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, std::string_view executable,
     std::string_view title, std::optional<std::string_view> url)
 {
-    return find_matching(rules, executable, title, url) != nullptr;
+    return find_matching(rules, {executable, title, url.value_or("")}) != nullptr;
 }
 
-static bool is_left_out(
-    std::string_view executable, std::string_view title, std::optional<std::string_view> url = std::nullopt)
+static bool is_left_out(Noticed const& noticed)
 {
     std::shared_lock const lock(published().mutex);
-    PublishedPrivacyRule const* const rule = find_matching(published().rules, executable, title, url);
+    PublishedPrivacyRule const* const rule = find_matching(published().rules, noticed);
     return rule && left_out().add(*rule);
 }
 
@@ -180,27 +200,27 @@ bool is_sensitive_url(std::string_view url)
 
 bool is_privacy_blocked_window(std::string_view executable, std::string_view title)
 {
-    return is_sensitive_window(executable, title) ? left_out().add({}) : is_left_out(executable, title);
+    return is_sensitive_window(executable, title) ? left_out().add({}) : is_left_out({executable, title});
 }
 
 bool is_url_blocked(std::string_view url)
 {
-    return is_sensitive_url(url) ? left_out().add({}) : is_left_out("", "", url);
+    return is_sensitive_url(url) ? left_out().add({}) : is_left_out({.url = url});
 }
 
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, std::filesystem::path const& file)
 {
-    return matches_custom_privacy_rule(rules, "", text::file_name(file.native()));
+    return find_matching(rules, {.title = text::file_name(file.native()), .file = file}) != nullptr;
 }
 
 bool is_file_blocked(std::filesystem::path const& file)
 {
-    return is_name_blocked(text::file_name(file.native()));
+    return is_left_out({.title = text::file_name(file.native()), .file = file});
 }
 
 bool is_name_blocked(std::string_view name)
 {
-    return is_left_out("", name);
+    return is_left_out({.title = name});
 }
 
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url)

@@ -24,7 +24,7 @@ void publish_privacy_rules(std::vector<PublishedPrivacyRule>);
 uint64_t published_privacy_rules_generation();
 
 // Programs by their whole names, titles by words and their beginnings, however they are written, sites with
-// all below them.
+// all below them. Among the rules for titles are also those of rules/places.h.
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const>, std::string_view executable,
     std::string_view title, std::optional<std::string_view> url = std::nullopt);
 
@@ -44,8 +44,9 @@ struct LeftOut {
 };
 std::vector<LeftOut> take_left_out();
 
-// What has a name of its own goes by that, whatever the window says that shows it. Only the user's rules count: a file
-// or an issue about private browsing is none.
+// What has a name of its own goes by that, whatever the window says that shows it, and a file also by where it lies; a
+// folder, which ends with a slash, only by where it lies. Only the user's rules count: a file or an issue about private
+// browsing is none.
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const>, std::filesystem::path const& file);
 bool is_file_blocked(std::filesystem::path const&);
 bool is_name_blocked(std::string_view name);

@@ -273,6 +273,39 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     }
 }
 
+// Frames come late, and what was told of the page by then is taken back.
+TEST_F(ActivityCollectorTest, takes_back_a_page_that_turns_out_to_hold_a_forbidden_one)
+{
+    page.is_web = true;
+    scene.title = "News";
+    int64_t const opened_ms = clock.ms;
+    auto const stay = [&](int seconds) {
+        int told = 0;
+        for (int second = 0; second < seconds; ++second, clock.ms += SECOND_MS)
+            told += collector.sample().has_value();
+        return told;
+    };
+    EXPECT_EQ(stay(3), 3);
+    EXPECT_FALSE(collector.take_withdrawn_page());
+    page.frames = {"https://vault.bitwarden.com/"};
+    EXPECT_LT(stay(10), 5);
+    auto const withdrawn = collector.take_withdrawn_page();
+    ASSERT_TRUE(withdrawn);
+    EXPECT_EQ(withdrawn->url, page.address);
+    EXPECT_EQ(withdrawn->since_ms, opened_ms);
+    EXPECT_EQ(stay(100), 0);
+    EXPECT_FALSE(collector.take_withdrawn_page());
+
+    // A new rule leaves what was noted before.
+    page.frames = {"https://video.example/"};
+    page.address = "https://example.org/more";
+    EXPECT_EQ(stay(10), 10);
+    rules::publish_privacy_rules({{"video.example", rules::PrivacyRuleKind::UrlDomain}});
+    EXPECT_EQ(stay(10), 0);
+    EXPECT_FALSE(collector.take_withdrawn_page());
+    rules::publish_privacy_rules({});
+}
+
 // What a browser's window tells of itself is the same in all languages.
 TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
 {

@@ -97,7 +97,7 @@ TEST_F(LegalHold, stops_every_way_of_erasing)
         {"delete_document", R"({"artifactId":"document"})"},
         {"delete_chat_thread", R"({"threadId":"thread"})"},
         {"delete_meeting", R"({"meetingId":"meeting"})"},
-        {"a privacy rule", "", [&] { return purge_what_a_rule_keeps_out(storage(), {"editor"}).map([](uint64_t) {}); }},
+        {"a privacy rule", "", [&] { return purge_unwanted(storage(), unwanted_by({"editor"})).map([](uint64_t) {}); }},
         {"gdpr_purge_data", R"({"sinceMs":946684800000})"},
         {"gdpr_purge_data"},
         {"a file that was saved again", "", [&] { return save_document(storage(), test::artifact("document"), {}); }},

@@ -1,11 +1,16 @@
+#include "base/text.h"
 #include "daemon/capture/focus.h"
 #include "daemon/capture/tracker.h"
 #include "support/command_test.h"
+#include "support/git_repository.h"
 
+#include <filesystem>
 #include <fmt/format.h>
+#include <fstream>
 #include <gmock/gmock.h>
 
 using namespace vembra;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -62,6 +67,7 @@ TEST_F(PrivacyCommands, what_is_typed_says_itself_what_it_will_leave_out)
 {
     see("Riverbank café notes");
     see("ÄRZTIN suchen");
+    std::string const folder = home.path() / "secret";
     struct Case {
         std::string_view typed, kind, pattern, left_out;
     };
@@ -75,12 +81,48 @@ TEST_F(PrivacyCommands, what_is_typed_says_itself_what_it_will_leave_out)
              {"*.bank.example", "urlDomain", "bank.example", "[]"},
              {"EXAMPLE.ORG.", "urlDomain", "example.org", "[]"},
              {"192.168.1.5", "urlDomain", "192.168.1.5", "[]"},
+             {"https://*.bank.example/*", "urlDomain", "bank.example", "[]"},
+             {"ann@example.org", "titleKeyword", "ann@example.org", "[]"},
+             {"*.pdf", "titleKeyword", "*.pdf", "[]"},
+             {"diary*", "titleKeyword", "diary", "[]"},
+             {"/usr/bin/foo", "executable", "foo", "[]"},
+             {"foo.desktop", "executable", "foo", "[]"},
+             {"org.example.Editor", "executable", "org.example.editor", "[]"},
+             {"/home/ann/secret/", "titleKeyword", "/home/ann/secret", "[]"},
+             {"file:///home/ann/my%20secret", "titleKeyword", "/home/ann/my secret", "[]"},
+             {"~/secret/*", "titleKeyword", folder, "[]"},
              {"gedit", "executable", "gedit", R"(["ÄRZTIN suchen","Riverbank café notes"])"},
          }) {
         auto const answer = call("explain_privacy_rule", fmt::format(R"({{"pattern":"{}"}})", typed));
         EXPECT_THAT(answer, HasSubstr(fmt::format(R"("kind":"{}","pattern":"{}")", kind, pattern))) << typed;
         EXPECT_THAT(answer, HasSubstr(fmt::format(R"("leftOutToday":{})", left_out))) << typed;
     }
+}
+
+TEST_F(PrivacyCommands, a_folder_is_kept_out_by_whatever_way_it_comes_in)
+{
+    test::GitRepository secret(home.path() / "secret");
+    auto const use = [&](std::string const& file) {
+        std::ofstream(home.path() / file) << "The kingfisher sits on its lamp";
+        call("ingest_document_path", fmt::format(R"({{"filePath":"{}"}})", (home.path() / file).native()));
+        see(fmt::format(
+            "{} (~/{}) - gedit", text::file_name(file), std::filesystem::path(file).parent_path().native()));
+    };
+    auto const memory = [&] {
+        daemon->activity().wait();
+        return call("get_recent_document_artifacts", R"({"limit":9})") + call("get_today_sessions", "{}")
+            + call("get_tracked_projects", "{}") + call("get_recent_work_actions", R"({"sessionId":null,"limit":9})");
+    };
+    use("secret/plan.txt");
+    EXPECT_THAT(memory(), AllOf(HasSubstr("plan.txt"), HasSubstr(R"("name":"secret")")));
+    EXPECT_THAT(add("titleKeyword", "~/secret"), HasSubstr("secret"));
+    EXPECT_THAT(memory(), AllOf(Not(HasSubstr("plan.txt")), Not(HasSubstr("secret"))));
+
+    use("secret/more.txt");
+    see("ann@box: ~/secret");
+    EXPECT_THAT(memory(), AllOf(Not(HasSubstr("more.txt")), Not(HasSubstr("secret"))));
+    use("open.txt");
+    EXPECT_THAT(memory(), HasSubstr("open.txt"));
 }
 
 TEST_F(PrivacyCommands, pausing_ends_when_it_is_asked_for_again)

@@ -80,6 +80,38 @@ TEST_F(Capture, keeps_the_text_of_windows_only_where_the_user_wants_it)
     EXPECT_TRUE(is_kept(page));
 }
 
+TEST_F(Capture, forgets_a_page_that_held_a_forbidden_one)
+{
+    auto const read = [&](std::string const& address, std::string const& title) {
+        collector::ForegroundSample sample {.title = title, .app_name = "firefox-esr", .browser_url = address};
+        sample.sampled_at_ms = clock.ms += MINUTE_MS;
+        runtime->activity().tick(sample);
+        EXPECT_TRUE(capture_focused_content(
+            *runtime, {title + " told at length", title, "firefox-esr", address, {}, clock.ms}));
+    };
+    std::string const news = "https://news.example/?to=ann@example.org"; // which is noted without the address of Ann
+    read(news, "Yesterday's news");
+    read("https://lamps.example/", "Lamps");
+    clock.ms += HOUR_MS;
+    int64_t const since_ms = clock.ms;
+    read(news, "Today's news");
+    read("https://lamps.example/more", "More lamps");
+    ASSERT_TRUE(forget_page(*runtime, news, since_ms));
+
+    std::vector<std::string> titles;
+    for (auto const& session : runtime->activity().recent_sessions())
+        titles.push_back(session.window_title);
+    EXPECT_THAT(titles, ElementsAre("Yesterday's news", "Lamps", "More lamps"));
+    titles.clear();
+    auto const documents = storage::list_document_artifacts(runtime->storage(), {}, 100).value();
+    for (auto const& document : documents)
+        titles.push_back(document.title);
+    EXPECT_THAT(titles, testing::UnorderedElementsAre("Yesterday's news", "Lamps", "More lamps"));
+    auto const stored = runtime->storage().read(
+        {}, [](storage::Connection& db) { return db.one<int64_t>("SELECT COUNT(*) FROM activity_sessions"); });
+    EXPECT_EQ(stored.value(), 3);
+}
+
 TEST_F(Capture, tries_a_failed_job_again_and_goes_on)
 {
     std::vector<int> attempts(3);

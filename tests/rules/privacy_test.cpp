@@ -2,7 +2,9 @@
 #include "rules/privacy.h"
 #include "rules/secrets.h"
 #include "rules/web_address.h"
+#include "support/temporary_home.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 
 using namespace vembra::rules;
@@ -41,6 +43,7 @@ TEST(Privacy, follows_the_users_rules)
              {Executable, "notepad", R"(c:\windows\notepad.exe)", "", "", false},
              {Executable, "note", "notepad.exe", "", "", false},
              {Executable, "firefox", "firefox-esr", "", "", true},
+             {Executable, "libreoffice", "libreoffice-writer", "", "", true},
              {TitleKeyword, "diary", "", "My DIARY, 2024", "", true},
              {TitleKeyword, "bank", "", "Riverbank café notes", "", false},
              {TitleKeyword, "gehalt", "", "Gehaltsliste", "", true},
@@ -57,6 +60,13 @@ TEST(Privacy, follows_the_users_rules)
              {UrlDomain, "localhost", "", "", "http://localhost:3000/", true},
              {UrlDomain, "example.org", "", "example.org", "", false},
              {UrlDomain, "example.org", "", "[10%] | http://example.org/today", "", true},
+             {TitleKeyword, "/home/ann/Diary", "", "2027.txt (/home/ann/diary/old) - Editor", "", true},
+             {TitleKeyword, "/home/ann/diary", "", "/home/ann/diary2/a.txt - Editor", "", false},
+             {TitleKeyword, "/home/ann/diary", "", "", "file:///home/ann/diary/2027.html", true},
+             {TitleKeyword, R"(c:\diary)", "", R"(C:\Diary\2027.txt - Notepad)", "", true},
+             {TitleKeyword, "*.pdf", "", "Tides.PDF — Viewer", "", true},
+             {TitleKeyword, "*.pdf", "", "", "https://b.test/tides.pdf?page=2", true},
+             {TitleKeyword, "*.c", "", "main.cpp", "", false},
              {TitleKeyword, "", "a", "b", "https://c.test", false},
          }) {
         std::vector<PublishedPrivacyRule> const rules {{pattern, kind}};
@@ -72,6 +82,26 @@ TEST(Privacy, follows_the_users_rules)
     EXPECT_TRUE(is_url_blocked("https://example.org/x"));
     publish_privacy_rules({});
     EXPECT_FALSE(is_url_blocked("https://example.org/x"));
+}
+
+TEST(Privacy, keeps_out_folders_by_whatever_way_they_are_reached)
+{
+    vembra::test::TemporaryHome const home;
+    std::filesystem::path const diary = home.path() / "Diary";
+    std::filesystem::create_directories(diary / "old");
+    std::filesystem::create_symlink(diary, home.path() / "link");
+    publish_privacy_rules({{diary, PrivacyRuleKind::TitleKeyword}});
+    for (auto const* file : {"Diary", "Diary/old/2026.txt", "link/2027.txt", "Diary/"})
+        EXPECT_TRUE(is_file_blocked(home.path() / file)) << file;
+    for (auto const* file : {"Diary.txt", "Diary of a lamp/a.txt", ""})
+        EXPECT_FALSE(is_file_blocked(home.path() / file)) << file;
+    EXPECT_TRUE(is_privacy_blocked_window("xterm", "ann@box: ~/diary/old"));
+    EXPECT_FALSE(is_privacy_blocked_window("xterm", "ann@box: ~/lamps"));
+
+    publish_privacy_rules({{"diary", PrivacyRuleKind::TitleKeyword}});
+    EXPECT_TRUE(is_file_blocked(home.path() / "diary.txt"));
+    EXPECT_FALSE(is_file_blocked(diary / "")) << "Other things may lie in it, too";
+    publish_privacy_rules({});
 }
 
 TEST(Confidential, is_who_says_so_in_any_language_and_who_is_known)

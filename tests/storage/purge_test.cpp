@@ -163,10 +163,10 @@ TEST_F(Purge, leaves_no_trace_of_what_a_privacy_rule_keeps_out)
     EXPECT_EQ(preview->sessions + preview->answers, 2U);
     EXPECT_EQ(gone(), "");
 
-    auto const erased = purge_what_a_rule_keeps_out(*storage, rule);
+    auto const erased = purge_unwanted(*storage, unwanted_by(rule));
     ASSERT_TRUE(erased) << erased.error().message;
     EXPECT_EQ(*erased, 1U);
-    EXPECT_EQ(gone(), "answer author doc_new f_new m_new s_new t_new view");
+    EXPECT_EQ(gone(), "a_view answer author doc_new f_new m_new s_new t_new view");
     EXPECT_FALSE(file_holds("About the quagga"));
     EXPECT_FALSE(file_holds("The quagga lived here"));
     EXPECT_FALSE(file_holds("on the screen"));
@@ -269,7 +269,7 @@ TEST_F(Purge, waits_for_the_end_of_a_legal_hold)
     EXPECT_EQ(gdpr_purge(*storage, {}, std::nullopt, "", "").error().message,
         "LEGAL_HOLD_ACTIVE: Cannot execute gdpr_cascading_purge on vault 'personal' while an active legal hold is "
         "enforced.");
-    EXPECT_EQ(purge_what_a_rule_keeps_out(*storage, {"editor"}).value(), 0U);
+    EXPECT_EQ(purge_unwanted(*storage, unwanted_by({"editor"})).value(), 0U);
     EXPECT_EQ(crypto_shred(*storage, {}).error().message,
         "Cannot execute cryptographic shredding for vault 'personal': active legal hold prevents erasure.");
 }

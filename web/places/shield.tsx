@@ -66,11 +66,21 @@ const MODES: { mode: Mode; name: string; meaning: string }[] = [
 const written = signal<Commands["explain_privacy_rule"]["answer"] | null>(null);
 
 async function explain(pattern: string) {
-  const meaning = pattern.trim().length > 1 ? await call("explain_privacy_rule", { pattern }).catch(() => null) : null;
-  if (pattern === typed.value) written.value = meaning;
+  const [meaning, refusal] =
+    pattern.trim().length > 1
+      ? await call("explain_privacy_rule", { pattern }).then(
+          (told) => [told, ""] as const,
+          (error: Error) => [null, error.message] as const,
+        )
+      : ([null, ""] as const);
+  if (pattern !== typed.value) return;
+  written.value = meaning;
+  problem.value = refusal;
 }
 
-const words = (rule: PrivacyRule) => (rule.kind === "titleKeyword" ? `“${rule.pattern}” in the title` : rule.pattern);
+const namesFiles = /^(\/|\*\.|[a-z]:[\\/])/i; // "/home/me/diary", "*.pdf"
+const words = ({ kind, pattern }: PrivacyRule) =>
+  kind === "titleKeyword" && !namesFiles.test(pattern) ? `“${pattern}” in the title` : pattern;
 
 async function add() {
   try {
@@ -284,7 +294,7 @@ function LeftOut({ customRules, timesLeftOut, redactedTokensCount }: PrivacyGate
           add();
         }}
       >
-        <Line name="Leave out" hint="A program, a site or a word in the title" text={typed} onWrite={explain} />
+        <Line name="Leave out" hint="A program, a site, a folder or a word in the title" text={typed} onWrite={explain} />
         {written.value && <Meaning {...written.value} />}
         {typed.value.trim() && (
           <div class="row">

@@ -1,6 +1,7 @@
 #include "daemon/knowledge/project_intelligence.h"
 
 #include "base/log.h"
+#include "base/path_text.h"
 #include "base/text.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/reports/open_loops.h"
@@ -10,6 +11,7 @@
 #include "llm/projects/prompt.h"
 #include "resolver/editor_workspace.h"
 #include "resolver/project_name.h"
+#include "rules/privacy.h"
 #include "rules/secrets.h"
 #include "storage/activity/projects.h"
 
@@ -57,6 +59,8 @@ Result<llm::WorkspaceContextBundle> ProjectIntelligence::gather_context(
         if (found.repository && !bundle.last_branch)
             bundle.last_branch = found.repository->branch;
     }
+    if (bundle.root_path && rules::is_file_blocked(path_of_text(*bundle.root_path) / ""))
+        bundle.root_path.reset();
     if (std::string const folder(text::trim(bundle.root_path.value_or(""))); !folder.empty()) {
         if (m_daemon.may_keep(WayIn::ProjectIntroduction))
             bundle.introduction = rules::redact_secrets(graph::workspace_introduction(folder));

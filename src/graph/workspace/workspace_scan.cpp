@@ -6,6 +6,7 @@
 #include "crypto/hash.h"
 #include "graph/workspace/manifests.h"
 #include "rules/language.h"
+#include "rules/privacy.h"
 
 #include <algorithm>
 #include <array>
@@ -20,12 +21,12 @@ namespace fs = std::filesystem;
 
 static constexpr size_t MOST_FILES = 250;
 
-// Nothing when it can't be read, is too large or no text.
+// Nothing when it can't be read, is too large or no text, and when its user keeps it out.
 static std::optional<std::string> read_source(fs::path const& path)
 {
     constexpr size_t MOST_BYTES = 262'144;
     std::error_code error;
-    if (!fs::is_regular_file(path, error))
+    if (!fs::is_regular_file(path, error) || rules::is_file_blocked(path))
         return std::nullopt;
     std::string text(MOST_BYTES + 1, '\0');
     std::ifstream file(path, std::ios::binary);

@@ -5,9 +5,12 @@
 #include "storage/erasure/forgetting.h"
 #include "storage/vaults/column_cipher.h"
 
+#include <functional>
+
 namespace vembra::records {
 class RecordTable;
 struct ActivitySession;
+struct DocumentArtifact;
 } // namespace vembra::records
 namespace vembra::rules {
 struct PublishedPrivacyRule;
@@ -71,14 +74,24 @@ Result<void> forget_meeting(Storage&, VaultId const&, std::string_view meeting_i
 Result<GdprPurgeReceipt> crypto_shred(Storage&, VaultId const&);
 Result<std::optional<int64_t>> last_crypto_shred_ms(Connection&); // of the database's vaults, on any device
 
-bool keeps_out(rules::PublishedPrivacyRule const&, records::ActivitySession const&);
+// What should never have been noted.
+struct Unwanted {
+    std::string reason;
+    std::function<bool(records::ActivitySession const&)> is_session;
+    std::function<bool(records::DocumentArtifact const&)> is_document;
+    std::function<bool(std::string const&)> is_folder; // that somebody works in
+    int64_t since_ms = 0; // what was left before isn't looked at
+};
+Unwanted unwanted_by(rules::PublishedPrivacyRule const&);
+// Of a page, by the addresses that it was noted under, and not of earlier visits.
+Unwanted unwanted_since(std::vector<std::string> const& addresses, int64_t since_ms);
 
-// What a new privacy rule would have kept out: sessions, with the focus blocks that they belonged to, the documents
-// that came in through them, and those that the rule names. Gives the number of sessions.
-Result<uint64_t> delete_activity_session(Connection&, ColumnCipher const&, Deletion const&,
-    rules::PublishedPrivacyRule const&, ErasurePreview* told = nullptr);
+// Erases unwanted sessions, with the focus blocks that they belonged to and the documents that came in through them,
+// and documents and projects that are unwanted themselves. Gives the number of sessions.
+Result<uint64_t> delete_activity_session(
+    Connection&, ColumnCipher const&, Deletion const&, Unwanted const&, ErasurePreview* told = nullptr);
 // In every vault that no legal hold protects. Vaults that are done stay so when a later one fails.
-Result<uint64_t> purge_what_a_rule_keeps_out(Storage&, rules::PublishedPrivacyRule const&);
+Result<uint64_t> purge_unwanted(Storage&, Unwanted const&);
 Result<ErasurePreview> preview_privacy_rule(Storage&, rules::PublishedPrivacyRule const&); // erases nothing
 
 } // namespace vembra::storage

@@ -1,21 +1,67 @@
-#include "base/text.h"
+#include "base/lists.h"
+#include "base/path_text.h"
 #include "records/activity.h"
+#include "records/documents.h"
 #include "rules/privacy.h"
+#include "storage/activity/projects.h"
 #include "storage/databases/record_rows.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/legal_holds.h"
 #include "storage/storage.h"
 
-#include <fmt/format.h>
-
 namespace vembra::storage {
 
 using records::ActivitySession;
+using records::DocumentArtifact;
 
-// What came in through the doomed sessions and through nothing else, and what the rule itself names.
+Unwanted unwanted_by(rules::PublishedPrivacyRule const& rule)
+{
+    auto const is_file = [rule](std::string const& path) {
+        return rules::matches_custom_privacy_rule({&rule, 1}, path_of_text(path));
+    };
+    auto const is_folder = [is_file](std::string const& path) { return is_file(path + "/"); };
+    return {
+        .reason = "Excluded by a privacy rule",
+        .is_session =
+            [=](ActivitySession const& session) {
+                std::optional<std::string> const& url = session.browser_url ? session.browser_url : session.url_domain;
+                return rules::matches_custom_privacy_rule({&rule, 1}, session.app_name, session.window_title, url)
+                    || (session.file_path && is_file(*session.file_path))
+                    || (session.workspace_path && is_folder(*session.workspace_path));
+            },
+        .is_document =
+            [=](DocumentArtifact const& document) {
+                return rules::matches_custom_privacy_rule(
+                           {&rule, 1}, document.app_name.value_or(""), document.title, document.file_path_or_url)
+                    || is_file(document.file_path_or_url);
+            },
+        .is_folder = is_folder,
+    };
+}
+
+Unwanted unwanted_since(std::vector<std::string> const& addresses, int64_t since_ms)
+{
+    return {
+        .reason = "The page showed what a privacy rule excludes",
+        .is_session =
+            [=](ActivitySession const& session) {
+                return session.browser_url && is_one_of(*session.browser_url, addresses)
+                    && session.end_time >= since_ms;
+            },
+        .is_document =
+            [=](DocumentArtifact const& document) {
+                return document.source_kind == records::DocumentSourceKind::UiaViewport
+                    && is_one_of(document.file_path_or_url, addresses);
+            },
+        .is_folder = [](std::string const&) { return false; },
+        .since_ms = since_ms,
+    };
+}
+
+// What came in through the doomed sessions and through nothing else, and what is unwanted itself.
 static Result<std::vector<std::string>> find_documents(
-    Connection& db, std::string const& vault, rules::PublishedPrivacyRule const& rule)
+    Connection& db, ColumnCipher const& cipher, Unwanted const& unwanted)
 {
     std::vector<std::string> found;
     TRY(db.each("SELECT DISTINCT w.artifact_id FROM work_actions w "
@@ -23,57 +69,76 @@ static Result<std::vector<std::string>> find_documents(
                 "WHERE w.session_id IN doomed AND NOT EXISTS (SELECT 1 FROM work_actions o "
                 "WHERE o.artifact_id = w.artifact_id AND COALESCE(o.session_id, '') NOT IN doomed)",
         [&](Row const& row) { found.emplace_back(row.text(0)); }));
-    TRY(db.each(
-        "SELECT artifact_id, title, file_path_or_url, app_name FROM document_artifacts WHERE vault_id = ?1",
-        [&](Row const& row) {
-            std::string const names = fmt::format("{}\n{}", row.text(1), text::file_name(row.text(2)));
-            if (rules::matches_custom_privacy_rule({&rule, 1}, row.text(3), names, row.text(2)))
-                found.emplace_back(row.text(0));
-        },
-        vault));
+    for (DocumentArtifact const& document : TRY(load<DocumentArtifact>(db, &cipher,
+             "WHERE vault_id = ?1 AND last_accessed_ms >= ?2", cipher.vault().text(), unwanted.since_ms))) {
+        if (unwanted.is_document(document))
+            found.push_back(document.artifact_id);
+    }
     return found;
 }
 
-bool keeps_out(rules::PublishedPrivacyRule const& rule, ActivitySession const& session)
+// Who goes on with such a project elsewhere is seen there again.
+static Result<void> forget_projects(Connection& db, VaultId const& vault, Unwanted const& unwanted)
 {
-    std::optional<std::string> const& url = session.browser_url ? session.browser_url : session.url_domain;
-    return rules::matches_custom_privacy_rule({&rule, 1}, session.app_name, session.window_title, url)
-        || (session.file_path && rules::matches_custom_privacy_rule({&rule, 1}, *session.file_path));
+    for (ProjectPlace const& project : TRY(list_project_places(db, vault))) {
+        if (project.root_path.empty() || !unwanted.is_folder(project.root_path))
+            continue;
+        TRY(db.run("DELETE FROM sync_oplog WHERE vault_id = ?1 AND entity_kind = 'project_intelligence' AND entity_id "
+                   "IN (SELECT project_id FROM project_intelligence WHERE vault_id = ?1 AND project_name = ?2)",
+            vault.text(), project.name));
+        TRY(db.run(
+            "DELETE FROM project_intelligence WHERE vault_id = ?1 AND project_name = ?2", vault.text(), project.name));
+        TRY(db.run("DELETE FROM projects WHERE vault_id = ?1 AND name = ?2", vault.text(), project.name));
+    }
+    return {};
 }
 
 Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cipher, Deletion const& deletion,
-    rules::PublishedPrivacyRule const& rule, ErasurePreview* told)
+    Unwanted const& unwanted, ErasurePreview* told)
 {
     std::string const& vault = cipher.vault().text();
     std::vector<std::string> sessions;
     std::vector<std::string> focus_blocks;
+    std::vector<std::string> actions; // of files that nobody had in front
     TRY(db.each(
-        "SELECT " + ActivitySession::record().columns + " FROM activity_sessions WHERE vault_id = ?1",
+        "SELECT " + ActivitySession::record().columns
+            + " FROM activity_sessions WHERE vault_id = ?1 AND end_time >= ?2",
         [&](Row const& row) -> Result<void> {
             ActivitySession const session = TRY(read_record<ActivitySession>(row, &cipher));
-            if (!keeps_out(rule, session))
+            if (!unwanted.is_session(session))
                 return {};
             sessions.push_back(session.id);
             if (session.focus_block_id)
                 focus_blocks.push_back(*session.focus_block_id);
+            if (session.workspace_path && unwanted.is_folder(*session.workspace_path))
+                TRY(db.each(
+                    "SELECT action_id FROM work_actions WHERE vault_id = ?1 AND session_id IS NULL "
+                    "AND timestamp_ms BETWEEN ?2 AND ?3",
+                    [&](Row const& action) { actions.emplace_back(action.text(0)); }, vault, session.start_time,
+                    session.end_time));
             return {};
         },
-        vault));
+        vault, unwanted.since_ms));
 
     Forgetting forgetting(db, &cipher, deletion);
     TRY(forgetting.erasure().choose(sessions));
-    std::vector<std::string> const documents = TRY(find_documents(db, vault, rule));
+    std::vector<std::string> const documents = TRY(find_documents(db, cipher, unwanted));
+    TRY(forgetting.erasure().choose(documents));
+    TRY(db.each("SELECT action_id FROM work_actions WHERE artifact_id IN doomed",
+        [&](Row const& row) { actions.emplace_back(row.text(0)); }));
+    TRY(forgetting.erase(RecordKind::WorkAction, actions));
     int64_t const erased = TRY(forgetting.erase(RecordKind::Session, sessions)).records;
     TRY(forgetting.erase(RecordKind::FocusBlock, focus_blocks));
     TRY(forgetting.erase(RecordKind::Document, documents));
     TRY(forgetting.erase_what_tells_of_it());
+    TRY(forget_projects(db, cipher.vault(), unwanted));
     if (told)
         *told = std::move(forgetting.preview());
     return uint64_t(erased);
 }
 
 // With a preview it is only tried out.
-static Result<uint64_t> purge(Storage& storage, rules::PublishedPrivacyRule const& rule, ErasurePreview* preview)
+static Result<uint64_t> purge(Storage& storage, Unwanted const& unwanted, ErasurePreview* preview)
 {
     uint64_t all = 0;
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
@@ -85,29 +150,29 @@ static Result<uint64_t> purge(Storage& storage, rules::PublishedPrivacyRule cons
         SecretBytes const audit_key = TRY(storage.audit_key(vault));
         ErasurePreview here;
         TRY(write_or_try(storage, vault, preview, [&](Connection& db) -> Result<void> {
-            all += TRY(delete_activity_session(
-                db, cipher, TRY(deletion_now(storage, db, "Excluded by a privacy rule")), rule, &here));
+            all += TRY(
+                delete_activity_session(db, cipher, TRY(deletion_now(storage, db, unwanted.reason)), unwanted, &here));
             if (!here.documents.empty()) // their names stand in the log of what was done with them
                 TRY(scrub_audit_log_queries(db, audit_key, vault));
             return {};
         }));
         if (preview)
             *preview += here;
-        else if (here.sessions + here.documents.size() > 0)
+        else if (here.sessions + here.documents.size() > 0 && unwanted.since_ms == 0) // else it is in no copy yet
             wipe_traces(storage, vault);
     }
     return all;
 }
 
-Result<uint64_t> purge_what_a_rule_keeps_out(Storage& storage, rules::PublishedPrivacyRule const& rule)
+Result<uint64_t> purge_unwanted(Storage& storage, Unwanted const& unwanted)
 {
-    return purge(storage, rule, nullptr);
+    return purge(storage, unwanted, nullptr);
 }
 
 Result<ErasurePreview> preview_privacy_rule(Storage& storage, rules::PublishedPrivacyRule const& rule)
 {
     ErasurePreview preview;
-    TRY(purge(storage, rule, &preview));
+    TRY(purge(storage, unwanted_by(rule), &preview));
     return preview;
 }
 
