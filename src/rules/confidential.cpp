@@ -4,6 +4,7 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "base/words.h"
+#include "rules/password_names.h"
 #include "rules/web_address.h"
 
 #include <algorithm>
@@ -95,11 +96,9 @@ constexpr std::string_view FIELDS_OF_MONEY_AND_HEALTH[] = {"cardnumber", "card n
     "krankenkasse", "diagnosis", "diagnose", "medication", "medikamente", "symptoms", "symptome",
     "numero de securite sociale", "codice fiscale"};
 
-constexpr std::string_view FIELDS_OF_SECRETS[] = {"password", "passcode", "passphrase", "credential", "mnemonic",
-    "seed phrase", "seedphrase", "seed-phrase", "seed_phrase", "recovery", "private key", "private-key", "privatekey",
-    "private_key", "secret", "api key", "api-key", "api_key", "apikey", "access token", "kennwort", "passwort",
-    "mot de passe", "contrasena", "senha", "wachtwoord", "losenord", "adgangskode", "passord", "salasana", "haslo",
-    "heslo", "jelszo", "parola", "sifre", "пароль", "密码", "密碼", "パスワード", "비밀번호",
+constexpr std::string_view FIELDS_OF_SECRETS[] = {"credential", "mnemonic", "seed phrase", "seedphrase", "seed-phrase",
+    "seed_phrase", "recovery", "private key", "private-key", "privatekey", "private_key", "secret", "api key",
+    "api-key", "api_key", "apikey", "access token",
     // what opens an account again, or a wallet
     "wiederherstellung", "sicherungscode", "recuperation", "recuperacion", "recuperacao", "recupero", "herstelcode",
     "herstelzin", "aterstallning", "gjenoppretting", "gendannelse", "palautus", "odzyskiwani", "obnoven", "helyreallit",
@@ -154,7 +153,8 @@ bool asks_for_money_or_health(std::string_view field)
 
 bool asks_for_secrets(std::string_view field)
 {
-    return text::contains_any(text::folded(field), FIELDS_OF_SECRETS);
+    static Pattern const PASSWORD("(?i)" PASSWORD_NAMES);
+    return PASSWORD.found_in(field) || text::contains_any(text::folded(field), FIELDS_OF_SECRETS);
 }
 
 } // namespace vembra::rules

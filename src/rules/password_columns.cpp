@@ -1,7 +1,9 @@
 #include "rules/password_columns.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
+#include "rules/password_names.h"
 
 #include <algorithm>
 #include <utility>
@@ -9,12 +11,10 @@
 
 namespace vembra::rules {
 
-static constexpr std::string_view COLUMNS[] = {"password", "passwort", "kennwort", "login_password", "mot de passe",
-    "contrasena", "senha", "wachtwoord", "losenord", "haslo", "heslo", "пароль"};
-
 bool is_column_of_passwords(std::string_view name)
 {
-    return is_one_of(name, COLUMNS);
+    static Pattern const NAME("(?i)(?:login_)?" PASSWORD_NAMES);
+    return NAME.matches_all_of(name);
 }
 
 // Patterns in source text have "|", too.
@@ -44,7 +44,7 @@ uint32_t cut_password_columns(std::string& text)
         auto const cells = text::split(line, std::string_view(&separator, 1));
         for (size_t i = 0; i < cells.size(); ++i) {
             std::string_view const cell = text::trim_chars(text::trim(cells[i]), "\"");
-            if (is_heading && is_column_of_passwords(text::folded(cell)))
+            if (is_heading && is_column_of_passwords(cell))
                 columns.push_back(i);
             bool const is_password = !is_heading && is_one_of(i, columns) && cell.find_first_not_of("-:") != cell.npos;
             if (!is_password)

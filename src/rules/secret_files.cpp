@@ -38,7 +38,7 @@ constexpr std::string_view TEMPLATES[] = {"example", "sample", "template", "dist
 // Password managers and browsers write a table whose first row says so.
 bool is_table_of_logins(std::string_view beginning)
 {
-    std::string const columns = text::folded(beginning.substr(0, beginning.find('\n')));
+    std::string_view const columns = beginning.substr(0, beginning.find('\n'));
     auto const fields =
         text::runs_of(columns, [](char32_t c) { return c != ',' && c != ';' && c != '\t' && c != '\r'; });
     return fields.size() > 1 && std::ranges::any_of(fields, [](std::string_view field) {

@@ -1,8 +1,10 @@
 #include "rules/secrets.h"
 
+#include "base/base64.h"
 #include "base/lists.h"
 #include "base/text.h"
 #include "rules/password_columns.h"
+#include "rules/password_names.h"
 #include "rules/private_keys.h"
 #include "rules/recovery_phrases.h"
 
@@ -41,111 +43,173 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
     R"(|[0-9]{8,10}:AA[A-Za-z0-9_-]{30,})"                  // Telegram's bots
     R"(|xprv[A-Za-z0-9]{100,}|[5KL][1-9A-HJ-NP-Za-km-z]{50,51})" // wallets
     R"(|(?:[0-9]{6}-){7}[0-9]{6})"                          // BitLocker
-    R"()\b)";
+    R"(|shp(?:at|ca|pa|ss)_[a-f0-9]{32})"                   // Shopify
+    R"(|dapi[a-f0-9]{32})"                                  // Databricks
+    R"(|rubygems_[a-f0-9]{48})"                             // RubyGems
+    R"(|oy2[a-z0-9]{43})"                                   // NuGet
+    R"(|(?:NRAK|PMAK)-[A-Za-z0-9-]{27,})"                   // New Relic, Postman
+    R"(|EAAC[A-Za-z0-9]{60,}|ATATT[A-Za-z0-9_=-]{60,})"     // Facebook, Atlassian
+    R"(|AC[a-f0-9]{32}:[a-f0-9]{32}|key-[a-f0-9]{32})"      // Twilio, Mailgun
+    R"(|[MNO][A-Za-z0-9]{23,27}\.[A-Za-z0-9_-]{6}\.[A-Za-z0-9_-]{27,})" // Discord's bots
+    R"(|nsec1[a-z0-9]{58})"                                 // Nostr
+    R"()\b)"
+    R"(|\$(?:[156y]|2[abxy]|apr1|argon2\w+|scrypt|pbkdf2[\w-]*)\$[\w./$=,+-]{20,})"; // of passwords, in lists of users
 
 #define SECRET_NAME \
     "[a-z0-9_]*(?:api_?key|secret_?key|aws_secret|secret|token|password|passwd|pwd|private_key|access_key|credential)" \
     "[a-z0-9_]*"
 #define QUOTED_VALUE R"re((?:"[^"\r\n]{6,}"|'[^'\r\n]{6,}'))re"
 
-// What people and settings call a password, in the languages of most desktops.
-#define PASSWORD \
-    "(?:passwor[dt]|passwd|passcode|passphrase|kennwort|mot de passe|contrase\u00f1a|senha|palavra-passe|wachtwoord|l\u00f6senord" \
-    "|adgangskode|passord|salasana|has\u0142o|heslo|jelsz\u00f3|parol[a\u0103]|\u015fifre|\u043f\u0430\u0440\u043e\u043b\u044c" \
-    "|\u5bc6\u7801|\u5bc6\u78bc|\u30d1\u30b9\u30ef\u30fc\u30c9|\ube44\ubc00\ubc88\ud638)"
-#define TOKEN "(?:secret|token|pwd|credential|(?:api|access|private|secret|auth|encryption|signing|shared)[_-]?key|psk)"
-#define SETS "[\"']?[ \\t]*(?::=|=>|[:=\uff1a])[ \\t]*"
-#define VALUE "[^\\s\"'<>,;=][^\\s\"'<>,;]+"
+#define PASSWORD "(?:" PASSWORD_NAMES "|\\b(?:psk|psw)\\b)"
+#define NAMES_IN_TEXT "(?:" PASSWORD_NAMES "|\\b(?:pw|pwd|psw|psk)\\b|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schlüssel|sleutel))"
+#define TOKEN "(?:secret|token|pwd|credential|(?:api|access|private|secret|auth|encryption|signing|shared)[_-]?key|\\bclave)"
+// Between a name and its value, in settings, source text and notes.
+#define SETS "[\"'\\]]*(?:[ \\t]*(?::=|=>|[:=：→])|[ \\t]+->)[ \\t]*"
+#define VALUE "[^\\s\"'<>,;:=][^\\s\"'<>,;]+"
+#define IS "(?:is|ist|lautet|wäre|est|c'est|es|è|é|er|är|on|jest|je|это|είναι|是|は|adalah|là)"
 // One word behind a program's option, and what stands between the program and that.
-#define WORD R"re(["']?[^\s"']+["']?)re"
-#define REST R"([^\n|;&]*?\s)"
-// Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
-#define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff10-\uff19\uff21-\U0010ffff"
-#define CODE_OF "(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
-    "|(?:best\u00e4tigungs|sicherheits|einmal|anmelde)-?code|code de (?:v\u00e9rification|s\u00e9curit\u00e9|confirmation)" \
-    "|c[o\u00f3]digo de (?:verifica|seguridad|seguran\u00e7a|confirma)[a-z" FOREIGN "]*|codice di (?:verifica|sicurezza|conferma)" \
-    "|verificatiecode|kod weryfikacyjny|\u043a\u043e\u0434 \u043f\u043e\u0434\u0442\u0432\u0435\u0440\u0436\u0434\u0435\u043d\u0438\u044f" \
-    "|\u9a8c\u8bc1\u7801|\u8a8d\u8a3c\u30b3\u30fc\u30c9|\uc778\uc99d\ubc88\ud638"
+#define WORD R"re((?:"[^"\n]*"?|'[^'\n]*'?|[^\s"']+))re"
+#define REST "[^\\n|;&]*?\\s"
+#define CODE_NAMES "(?:(?:your|ihr|dein|votre|ton|su|tu|il tuo|seu) code|\\b(?:2fa|sms|door|gate|alarm|tür|haus|garagen)[ -]?code|(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
+    "|(?:access|activation|unlock|entry|pairing)[ -]code|(?:bestätigungs|sicherheits|einmal|anmelde|freischalt|aktivierungs|zugangs)-?code|code (?:secret|pin)|code de (?:vérification|sécurité|confirmation)" \
+    "|c[oó]digo (?:secreto|pin)|c[oó]digo de (?:verifica|seguridad|segurança|confirma)\\pL*|codice (?:segreto|pin)|codice di (?:verifica|sicurezza|conferma)" \
+    "|geheimzahl|pincode|verificatiecode|kod weryfikacyjny|код подтверждения|验证码|認証コード|인증번호)"
 #define DIGITS R"(\d(?:[\d -]{2,8})\d\b)"
 // What nobody would take for a word: letters and digits together.
 #define IN_VALUE "[^ \\t\\r\\n\"'<>,;|]"
 #define MADE_UP IN_VALUE "*(?:[A-Za-z]" IN_VALUE "*[0-9]|[0-9]" IN_VALUE "*[A-Za-z])" IN_VALUE "*"
+// Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
+#define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff1b-\U0010ffff"
 #define PLAIN_WORD "[^ \\t\\r\\n0-9:=<>\"'.!?;()]+"
 
 bool is_typed_password(std::string_view match);
 bool is_random_value(std::string_view match);
 bool is_told_password(std::string_view match);
+bool is_said_password(std::string_view match);
+bool is_said_in_call(std::string_view match);
+bool is_random_key(std::string_view match);
+bool is_in_groups(std::string_view match);
+bool is_given(std::string_view match);
+bool is_no_name(std::string_view match);
+bool is_random_token(std::string_view match);
+bool is_random_word(std::string_view match);
+bool is_basic_login(std::string_view match);
+bool is_said_before(std::string_view match);
 bool is_phrase(std::string_view match);
 
 // In the order in which they run, after the private keys.
+#define PASSWORDS "(?i)" NAMES_IN_TEXT
+#define IN_SECRET_NAMES "(?i)api_?key|secret|token|passw|pwd|private_key|access_key|credential"
+#define LOGIN_OPTION "\\s(?:-[uUaA]|--user|--auth|--proxy-user)[ =]*[\"']?[\\w.@]+[:,]"
+#define COMMAND(PROGRAMS, OPTION) {"(\\b(?:" PROGRAMS ")\\b" REST OPTION ")" WORD, "[REDACTED]", nullptr, "\\b(?:" PROGRAMS ")\\b"}
 constexpr TextRule RULES[] = {
     {PROVIDER_TOKENS, "[REDACTED_TOKEN]"},
+    // Others begin with a name, too, and go on with what no name is like.
+    {R"(((?:^|[\s"'`=:(\[{,;|>]|[^\x00-\x7f]))[A-Za-z][A-Za-z0-9]{0,9}(?:[_.-][A-Za-z0-9]{1,12}){0,3}[_.-][A-Za-z0-9]{20,}(?:_[A-Za-z0-9]+)?\b)", "[REDACTED_TOKEN]", is_random_token, "[_.-][A-Za-z0-9]{20}"},
+    {R"((\b1//0)[A-Za-z0-9_-]{40,})", "[REDACTED_TOKEN]"}, // Google's, for good
+    {R"((\b[Bb]asic\s+)[A-Za-z0-9+/]{8,}={0,2})", "[REDACTED_TOKEN]", is_basic_login},
+    {R"((?i)(\bauthorization\s*:\s*digest\s+)[^\r\n]+)", "[REDACTED_TOKEN]"},
+    {R"((?i)(\b(?:token|(?:secret|private|api|access|signing)[ _-]?key)\s+(?:0x)?)[A-Za-z0-9+/=_-]{24,})", "[REDACTED_TOKEN]", is_random_word},
     {R"((?i)(\bauthorization\s*:\s*bearer\s+|\bbearer\s+)[A-Za-z0-9._~+/=-]{16,})", "[REDACTED_TOKEN]"},
+    {R"re((?i)(\bConvertTo-SecureString\s+(?:-String\s+)?)["'][^"'\n]+["'])re", "[REDACTED]"},
     {R"re((?i)(--?(?:api[-_]?key|access[-_]?token|auth[-_]?token|client[-_]?secret|secret[-_]?key|password|passwd)(?:\s+|=))["']?[^\s"']{6,}["']?)re",
         "[REDACTED]"},
     {R"((?i)(\b(?:postgres(?:ql)?|mysql|mariadb|mongodb(?:\+srv)?|rediss?|amqps?)://[^/\s:@]*:)[^@\s]+(@))",
         "[REDACTED]"},
-    {R"((?i)(\b[a-z][a-z0-9+.-]*://[^/\s:@]*:)[^@\s/]+(@))", "[REDACTED]"},
+    {R"((?i)((?:\b[a-z][a-z0-9+.-]*:)?//[^/\s:@<\[]*:)[^@\s/<]+(@))", "[REDACTED]"},
     {R"((?i)([?&#](?:token|auth_token|access_token|refresh_token|id_token|api_key|apikey|secret|client_secret|code|password|passwd|session_key|sig|signature|x-amz-signature|x-amz-security-token)=)[^&#\s]+)",
         "[REDACTED]"},
-    {R"((Private-Lines: \d+\s+)[A-Za-z0-9+/=\s]{40,})", "[REDACTED_PRIVATE_KEY]\n"}, // PuTTY's
+    {R"((Private-Lines: \d+\s+)(?:[A-Za-z0-9+/=]{20,}\s*)+)", "[REDACTED_PRIVATE_KEY]\n"}, // PuTTY's
     {R"(((?:hooks\.slack\.com/(?:services|workflows|triggers)|discord(?:app)?\.com/api/webhooks/\d+)/)[A-Za-z0-9/_-]{20,})", "[REDACTED_TOKEN]"},
-    // Commands, as they stand in scripts and in the titles of terminals. Their names and options are ASCII, and \w would
-    // make these patterns many times as large.
-    {R"((\b(?:mysql|mariadb)[A-Za-z0-9_-]*)" REST "-p)" WORD, "[REDACTED]"},
-    {R"((\b(?:curl|wget|https?|xh|ab|svn|ftp|lftp)\b)" REST R"((?:-u|-U|-A|-a|--user|--auth|--proxy-user)[ =]*["']?[^\s:"',]+[:,]))" WORD, "[REDACTED]"},
-    {R"((\b(?:sshpass|(?:docker|podman|helm registry|az|oc) login|mongo(?:sh|dump|restore)?|7z[ar]?)\b)" REST R"(-p\s*))" WORD, "[REDACTED]"},
-    {R"((\b(?:redis-cli\b)" REST R"(-a|ldap[A-Za-z0-9_]+\b)" REST R"(-w|(?:un)?zip\b)" REST R"(-P|mosquitto_[A-Za-z0-9_]+\b)" REST R"(-P|xfreerdp\b)" REST R"(/p:)\s*))" WORD, "[REDACTED]"},
-    {R"((\b(?:smbclient|rpcclient|net)\b)" REST R"(-U\s*["']?[^\s%"']+%))" WORD, "[REDACTED]"},
+    // Commands, as they stand in scripts and in the titles of terminals.
+    COMMAND("(?:mysql|mariadb)[\\w-]*", "-p"),
+    {"(\\b(?:curl|wget|https?|xh|svn)\\b" REST "(?:-u|-a|--user|--auth|--proxy-user)[ =]*[\"'][^:\"'\\n]+:)[^\"'\\n]+([\"'])", "[REDACTED]", nullptr, LOGIN_OPTION},
+    {"(\\b(?:curl|wget|https?|xh|ab|svn|ftp|lftp)\\b" REST "(?:-u|-U|-A|-a|--user|--auth|--proxy-user)[ =]*[\"']?[^\\s:\"',]+[:,])" WORD, "[REDACTED]", nullptr, LOGIN_OPTION},
+    COMMAND("sshpass|(?:docker|podman|helm registry|az|oc) login|mongo(?:sh|dump|restore)?|7z[ar]?|(?:un)?rar|rdesktop|psexec", "-h?p\\s*"),
+    COMMAND("(?:un)?zip|mosquitto_\\w+|sqlcmd|osql|bcp", "-P\\s*"),
+    COMMAND("redis-cli", "-a\\s*"),
+    COMMAND("ldap\\w+", "-w\\s*"),
+    COMMAND("xfreerdp", "/p:"),
+    COMMAND("snmp\\w+", "-A\\s*"),
+    COMMAND("snmp\\w+", "-X\\s*"),
+    COMMAND("smbclient|rpcclient|net (?:ads|rpc)", "-U\\s*[\"']?[^\\s%\"']+%"),
+    COMMAND("sqlplus|impdp|expdp|rman", "[\\w.]+/"),
+    COMMAND("schtasks", "/rp\\s+"),
+    COMMAND("rclone", "(?:pass|obscure)\\s+"),
+    COMMAND("ssh-keygen", "-N\\s*"),
+    COMMAND("openssl enc", "-k\\s+"),
+    COMMAND("nmcli", "password\\s+"),
+    COMMAND("net use", "/user:\\S+\\s+"),
+    {R"((\bqpdf\b[^\n]*\s--encrypt\s+)\S+\s+\S+)", "[REDACTED]", nullptr, "\\bqpdf\\b"},
+    {R"((\s(?:-[uo]?pw|(?:input|owner|user)_pw)\s+))" WORD, "[REDACTED]", is_given},
+    {R"((\b(?:requirepass|masterauth|wpa_passphrase\s+\S+|openssl\s+passwd(?:\s+-\S+)*|htpasswd\s+-\w*b\w*\s+\S+\s+\S+)\s+)[^\s-]\S*)", "[REDACTED]"},
+    {R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bconfig(?:ure)? set)\s+(?:[\w/.:-]*[_:/])?(?:)" SECRET_NAME R"(|\w*pass|\w*pw)\s+))" WORD, "[REDACTED]", is_given, "(?i)(?:#define|%define|\\benv|\\bsetenv|\\bsetx|config(?:ure)? set)\\s"},
+    {R"re((?i)(\bnet\s+use\s+(?:\S:\s+)?\\\\\S+\s+)[^\s/]\S*)re", "[REDACTED]", nullptr, "(?i)\\bnet\\s+use\\s"},
     {R"re((?i)(\bnet\s+user\s+[^\s/]+\s+)[^\s/]\S*(\s+/))re", "[REDACTED]"},
-    {R"((?i)(\bsetx\s+)" SECRET_NAME R"(\s+))" WORD, "[REDACTED]"},
-    {R"((\bssh-keygen\b)" REST R"(-N\s*))" WORD, "[REDACTED]"},
-    {R"((\b(?:secret-tool|sudo|chpasswd|vncpasswd|kinit|cryptsetup|gpg)\b[^\n]*<<<\s*))" WORD, "[REDACTED]"},
-    {R"re((?i)(assword:?\s*["'}][^\n]*\n?[^\n]*\bsend\s+(?:--\s+)?")[^"\\\n]+)re", "[REDACTED]"}, // expect's scripts
-    {R"re((?i)(basic_?auth\(\s*|\bauth\s*=\s*\(\s*)(?:["'][^"'\n]*["'])\s*,\s*["'][^"'\n]+["'])re", "[REDACTED]"},
+    {R"((\b(?:secret-tool|sudo|chpasswd|vncpasswd|kinit|cryptsetup|gpg)\b[^\n]*<<<\s*))" WORD, "[REDACTED]", nullptr, "<<<"},
+    {R"re((?i)(assword:?\s*["'}][^\n]*\n?[^\n]*\bsend\s+(?:--\s+)?")[^"\\\n]+)re", "[REDACTED]", nullptr, "\\bsend\\s"}, // expect's scripts
+    {R"re((?i)((?:basic_?auth|log_?in|sign_?in|authenticate|credentials?|getConnection|wifi\.begin)\((?:[^()"'\n]*,)?\s*|\bauth\s*=\s*\(\s*)["'][^"'\n]*["']\s*,\s*["'][^()\n]*["'])re", "[REDACTED]", nullptr, "(?i)(?:auth|in|authenticate|credentials?|getConnection|begin)\\s*(?:=\\s*)?\\("},
+    {R"re((?i)([a-z_]*passw(?:or)?d\(\s*)["'][^\s"']+["'](\s*\)))re", "[REDACTED]", is_said_in_call},
+    {R"((?i)(\b(?:set-)?cookie2?["']?\s*:\s*["']?)[^\s=;"'\[]+=[^"'\r\n]+)", "[REDACTED]", nullptr, "(?i)cookie"},
     {R"re((?i)(\bauthorization["']?\s*[:=,]\s*["']?(?:token|basic|digest|apikey)\s+)[A-Za-z0-9._~+/=-]{8,})re", "[REDACTED_TOKEN]"},
     {R"re(("auth"\s*:\s*")[A-Za-z0-9+/=]{8,})re", "[REDACTED_TOKEN]"},
     {R"((\b)LS0tLS1CRUdJTi[A-Za-z0-9+/=]+)", "[REDACTED_PRIVATE_KEY]"}, // what "-----BEGIN" is in Base64
     {R"((\blogin\s+\S+\s+password\s+)[^\s{$<]\S*)", "[REDACTED]"},
-    {R"re((?i)(\b(?:user|grant)\b[^;'"\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]"},
+    {R"re((?i)(\b(?:user|grant)\b[^;'"\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]", nullptr, "(?i)identified|password"},
     {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
-    {R"((\s--pass(?:phrase)?(?:\s+|=)))" WORD, "[REDACTED]"},
-    {R"((\b(?:openssl\s+enc\b)" REST R"(-k|nmcli\b)" REST R"(password|rclone\s+obscure|net\s+use\b)" REST R"(/user:\S+|htpasswd\s+-[A-Za-z0-9_]*b[A-Za-z0-9_]*\s+\S+\s+\S+)\s+))" WORD, "[REDACTED]"},
-    {R"((\becho\s+(?:-[A-Za-z0-9_]+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-[A-Za-z0-9_]+\s+)*-[A-Za-z0-9_]*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]"},
-    {R"re((?i)(\b(?:define|setenv|putenv|set_?(?:config|option|env|var)?)\s*\(\s*["'])re" SECRET_NAME R"re(["']\s*,\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
+    {R"((\s--?(?:[a-z]+-)*(?:store|key|dest|src)?pass(?:phrase)?(?:\s+|=)))" WORD, "[REDACTED]", is_given},
+    {R"((\becho\s+(?:-\w+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-\w+\s+)*-\w*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]", nullptr, "\\becho\\s"},
+    {R"re((?i)(\b(?:define|setenv|putenv|set_?(?:config|option|env|var)?)\s*\(\s*["'])re" SECRET_NAME R"re(["']\s*,\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
     // The names of what is assigned stay.
-    {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=>?\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
-    {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")"},
-    {R"re((?i)(<[a-z0-9_:.)re" FOREIGN R"re(-]*(?:password|passwd|pwd|secret|api_?key)>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]"},
-    {R"re((?i)((?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key)["']\s+value=["'])[^"'\n]+(["']))re", "[SECRET_REDACTED]"},
-    {"(?i)((?:pass ?phrase|phrase secr\u00e8te|frase (?:secreta|segreta))" SETS ")(?:[a-z0-9]+[ -]){2,9}[a-z0-9]+", "[SECRET_REDACTED]", is_phrase},
-    {"(?i)(" PASSWORD SETS ")(?:[a-z]{4}[ -]){3}[a-z]{4}\\b", "[SECRET_REDACTED]"}, // for one program
-    {"(?i)(" PASSWORD "[a-z0-9" FOREIGN "_-]*(?:[ \\t]+[a-z0-9" FOREIGN "(][A-Za-z0-9_" FOREIGN " ()@.-]{0,20})?" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password},
-    {"(?i)((?:" PASSWORD "|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schl\u00fcssel|sleutel))"
-     "[a-z" FOREIGN "_-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
-    {"((?:^|[^A-Za-z0-9_" FOREIGN "-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
+    {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=>?\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
+    {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
+    {R"re((?i)(<[\w:.-]*(?:password|passwd|pwd|secret|api_?key)>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
+    {R"re((?i)((?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key)["']\s+value=["'])[^"'\n]+(["']))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
+    {R"re((?i)(<[^<>\n]*\b(?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key|token)["'][^<>\n]*>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
+    // Where a name and its value are two settings.
+    {R"re((?i)(\b(?:name|key|variable)["']?\s*[:= ]\s*["']?)re" SECRET_NAME R"re(["']?[,;]?\s*\{?\s*["']?(?:value|default)["']?\s*[:=]\s*["']?)[^\s"',{}$][^"',\n]{5,})re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
+    {"(?i)((?:pass ?phrase|phrase secrète|frase (?:secreta|segreta))" SETS ")(?:[a-z0-9]+[ -]){2,9}[a-z0-9]+", "[SECRET_REDACTED]", is_phrase, "(?i)phrase|frase"},
+    {"(?i)(" PASSWORD_NAMES SETS ")(?:[a-z]{4}[ -]){3}[a-z]{4}\\b", "[SECRET_REDACTED]", nullptr, PASSWORDS}, // for one program
+    {"(?i)(" PASSWORD_NAMES "[A-Za-z0-9_" FOREIGN "-]*:[ \\t]*[|>][+-]?[ \\t]*\\r?\\n[ \\t]+)[^\\r\\n]+", "[SECRET_REDACTED]", nullptr, PASSWORDS}, // YAML
+    {"(?i)(" PASSWORD "[A-Za-z0-9_" FOREIGN "-]*" "[\"'\\])]*(?::|[ \\t]*=>?)[ \\t]*[rbu]?#*)" QUOTED_VALUE, "\"[SECRET_REDACTED]\"", is_no_name, PASSWORDS},
+    {"(?i)(" PASSWORD "[A-Za-z0-9_" FOREIGN "-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password, PASSWORDS},
+    {"(?i)(" PASSWORD_NAMES "[A-Za-z_" FOREIGN "-]*[ \\t]+(?:for|für|vom?|zum?r?|of|to|pour|d[eu]|para|per|voor|till|\\()[A-Za-z0-9_" FOREIGN " ()@.-]{0,30}(?:->|=>|[:：→])[ \\t]*)" VALUE, "[SECRET_REDACTED]", is_typed_password, PASSWORDS},
+    {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}?(?:[ \\t]*(?:[:→]|->)[ \\t]*|[ \\t]*" IS "[ \\t]+|[ \\t]*(?:は|是|는|은)[ \\t]*)[\"'“„«]?)" VALUE, "[SECRET_REDACTED]", is_said_password, PASSWORDS},
+    {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)(?:[0-9][ \\t]+)?[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password, PASSWORDS},
+    {"(?i)()" MADE_UP "([ \\t]+(?:is|as|ist|als|est|comme|es|como)[ \\t]+(?:" PLAIN_WORD "[ \\t]+){0,2}" PASSWORD_NAMES ")", "[SECRET_REDACTED]", is_said_before, PASSWORDS},
+    {"((?:^|[^\\w-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
     {"(?i)(\\b(?:wlan|wi-?fi|user(?:name)?/pass(?:word)?|credentials|login|zugangsdaten|anmeldedaten|identifiants|credenciales|credenziali)"
-     "[ \\t]*:[ \\t]*[^ \\t\\r\\n]+[ \\t]*[/|,]?[ \\t]+)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
-    {"(?i)(\\b[a-z0-9_.-]+_(?:pass|pw)" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password}, // DB_PASS=
-    {"(?i)(\\b(?:[a-z0-9.]+[_.])?(?:pass|pw)" SETS ")" QUOTED_VALUE, "\"[SECRET_REDACTED]\""},
-    {"(?i)(" TOKEN "[a-z0-9_-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_random_value},
-    {R"((?i)(\b(?:pin|tan|otp|cvv|cvc)2?(?:[ -](?:code|number|nummer))?[ \t]*(?:is|ist|lautet|est|es|[:=])[ \t]*))" DIGITS, "[REDACTED_CODE]"},
-    {"(?i)((?:" CODE_OF "|\\b(?:your|ihr|dein|votre|ton|su|tu|il tuo|seu) code|\\b(?:2fa|sms|door|gate|alarm|t\u00fcr|haus|garagen)[ -]?code(?: (?:of|for|vom|von|f\u00fcr|der) " PLAIN_WORD "(?: " PLAIN_WORD ")?)?)"
-     "[ \\t]*(?:is|ist|lautet|est|es|\u00e8|[\u662f\u306f])?[:=\uff1a]?[ \\t]*)" DIGITS, "[REDACTED_CODE]"},
-    {R"((\b(?:TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},
-    {"(?i)(\\b(?:recovery|wiederherstellungs)[ -]?(?:key|schl\u00fcssel)[ :=]+)(?:[A-Z0-9]{4}-){4,}[A-Z0-9]{4}\\b", "[SECRET_REDACTED]"},
-    {"(?i)((?:totp|2fa|otp|authenticator)[ -](?:secret|key|seed)[ :=]+)(?:[A-Z2-7]{4} ?){4,}", "[SECRET_REDACTED]"},
-    {R"((?i)()\b\d{4,8}( (?:is your|ist ihr|ist dein|est votre|es tu|es su) [A-Za-z)" FOREIGN " -]{0,30}code)", "[REDACTED_CODE]"},
+     "[ \\t]*:[ \\t]*[^ \\t\\r\\n]+[ \\t]*[/|,]?[ \\t]+)" MADE_UP, "[SECRET_REDACTED]", is_told_password, "(?i)(?:wlan|wi-?fi|pass|credentials|login|daten|identifiants|credenciales|credenziali)[ \\t]*:"},
+    {"(?i)(;[ \\t]*pwd=)[^\\s;\"']+", "[SECRET_REDACTED]"},
+    {"(?i)(\\b[a-z0-9_.-]+_(?:pass|pw)" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password, "(?i)(?:pass|pw)" SETS}, // DB_PASS=
+    {"(?i)(\\b(?:[a-z0-9.]+[_.])*(?:pass|pw)" SETS ")" QUOTED_VALUE, "\"[SECRET_REDACTED]\"", nullptr, "(?i)(?:pass|pw)" SETS},
+    {"(?i)(" TOKEN "[a-z0-9_-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_random_value, "(?i)" TOKEN},
+    {"(?i)(\\b[a-z0-9_]*key" SETS "[\"']?)[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key, "(?i)key" SETS},
+    {R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]"}, // .pgpass
+    {"(?i)((?:\\b(?:pin|puk|tan|otp|cvv|cvc)|暗証番号)[12]?(?:[ -](?:code|number|nummer))?(?: (?:of|for|to|vom|von|für|der|zur|de|du|per|para)(?: " PLAIN_WORD "){1,3})?[ \\t]*(?:" IS "|[:=])[ \\t]*)" DIGITS, "[REDACTED_CODE]", nullptr, "(?i)\\b(?:pin|puk|tan|otp|cvv|cvc)[12]?\\b|暗証番号"},
+    {"(?i)(" CODE_NAMES "(?: (?:of|for|vom|von|für|der) " PLAIN_WORD "(?: " PLAIN_WORD ")?)?"
+     "[ \\t]*" IS "?[:=：]?[ \\t]*)(?:" DIGITS "|(?-i:[A-Z0-9]{2,6}(?:-[A-Z0-9]{2,6})+\\b))", "[REDACTED_CODE]", nullptr, "(?i)" CODE_NAMES},
+    {R"((\b(?:PIN[12]|PUK[12]?|TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},
+    // Codes that open an account again stand in groups, one after the other or in a list.
+    {"(?i)(\\b(?:(?:recovery|backup|rescue|emergency|setup|reset|wiederherstellungs|sicherungs|notfall|totp|2fa|mfa|otp|authenticator)[ -]?(?:keys?|codes?|secret|seed|schlüssel)"
+     "|codes? de (?:secours|récupération)|c[oó]digos? de (?:recuperación|recuperação|respaldo)|codici di recupero)"
+     "[ \\t]*(?:" IS "|[:=：])?\\s+(?:\\d{1,2}[.)]\\s+)?)"
+     "[A-Za-z0-9]{4,10}(?:[ \\t,;-]*(?:\\r?\\n)?(?:\\d{1,2}[.)])?[ \\t-]*\\b[A-Za-z0-9]{4,10}\\b){1,40}", "[SECRET_REDACTED]", is_in_groups, "(?i)(?:recovery|backup|rescue|emergency|setup|reset|rungs|notfall|totp|[2m]fa|otp|authenticator)[ -]?(?:key|code|se|schl)|codes? de |c[oó]digos? de |codici di "},
+    {R"((?i)()\b\d{4,8}( (?:is your|ist ihr|ist dein|est votre|es tu|es su) [A-Za-z)" FOREIGN " -]{0,30}code)", "[REDACTED_CODE]", nullptr, "(?i)\\d (?:is your|ist|est votre|es tu|es su) "},
 };
 // clang-format on
 
-// "name: value", "name := value"
+// "name: value", "name := value", "name -> value"
 std::string_view value_in(std::string_view match)
 {
-    std::string_view value = match.substr(std::min(match.find_first_of(":="), match.size()));
-    if (value.empty()) // a wide colon
-        value = match.substr(match.rfind("\uff1a"));
-    return text::trim_end_chars(text::trim_start_chars(value, ":=> \t\xef\xbc\x9a"), ".)!?");
+    size_t begin = match.size();
+    for (std::string_view const sign : {":", "=", "->", "：", "→"})
+        begin = std::min(begin, match.find(sign));
+    std::string_view value = text::trim_start_chars(match.substr(begin), ":=-> \t");
+    for (std::string_view const sign : {"：", "→"})
+        value.remove_prefix(value.starts_with(sign) ? sign.size() : 0);
+    value = text::trim(value);
+    return text::trim_end_chars(value, ".:)}!?");
 }
 
 // Source text names types and other values there, settings and people the password itself.
@@ -156,7 +220,8 @@ bool is_typed_password(std::string_view match)
         "object", "self", "required", "optional", "option", "secretstr", "hidden", "password", "passwort"};
     constexpr size_t SHORTEST = 4;
     std::string_view const value = value_in(match);
-    if (value.size() < SHORTEST || text::contains_any(value, {"(", "[", "{", "::", "->", "**", "\u2022"})
+    if (value.size() < SHORTEST || value.ends_with("_t")
+        || text::contains_any(value, {"(", "[", "{", "::", "->", "**", "\u2022"})
         || text::starts_with_any(value, {"$", "%", "&", "*", "/"}) || is_one_of(text::ascii_lower(value), TYPES))
         return false;
     bool const has_digit = std::ranges::any_of(value, text::is_ascii_digit);
@@ -168,23 +233,142 @@ bool is_typed_password(std::string_view match)
     return has_digit || (!is_path && !is_variable);
 }
 
+bool is_technical(std::string_view value)
+{
+    static constexpr std::string_view TECHNICAL[] = {"sha", "md5", "aes", "rsa", "argon", "pbkdf", "oauth", "base64",
+        "utf", "2fa", "mfa", "windows", "1password", "python", "http", "version", "§"};
+    return text::starts_with_any(text::ascii_lower(value), TECHNICAL);
+}
+
 // Behind "is", in the next line or only after a blank.
 bool is_told_password(std::string_view match)
 {
     // "the password of server01", "ein Passwort mit sha256"
     static constexpr std::string_view BEFORE_OTHERS[] = {"of", "for", "on", "in", "at", "by", "with", "from", "and",
-        "or", "than", "like", "using", "via", "von", "f\u00fcr", "auf", "im", "am", "mit", "und", "oder", "als", "pour",
+        "or", "than", "like", "using", "via", "von", "für", "auf", "im", "am", "mit", "und", "oder", "als", "pour",
         "de", "du", "des", "avec", "et", "para", "do", "da", "con", "per", "di", "van", "voor", "met", "en"};
-    static constexpr std::string_view TECHNICAL[] = {"sha", "md5", "aes", "rsa", "argon", "pbkdf", "oauth", "base64",
-        "utf", "2fa", "mfa", "windows", "1password", "python", "http", "version", "\u00a7"};
     constexpr size_t SHORTEST = 6;
     auto const words = text::words(match);
     std::string_view const value =
         text::trim_end_chars(text::trim_start_chars(words.empty() ? "" : words.back(), "\"'"), ".)!?:");
     bool const is_name = value.find_first_of("_-") != value.npos && std::ranges::none_of(value, text::is_ascii_upper);
-    return value.size() >= SHORTEST && value.find_first_of("/\\.([{=*") == value.npos && !is_name
-        && !text::starts_with_any(text::ascii_lower(value), TECHNICAL)
+    return value.size() >= SHORTEST && value.find_first_of("/\\.([{=") == value.npos && value.front() != '*' && !is_name
+        && !is_technical(value)
         && !(words.size() > 1 && is_one_of(text::lower(words[words.size() - 2]), BEFORE_OTHERS));
+}
+
+// "The password is …": what follows may also tell something of it.
+bool is_said(std::string_view value)
+{
+    constexpr size_t SHORTEST = 5;
+    value = text::trim_end_chars(text::trim_chars(value, "\"'*`"), ".,)!?:”“»");
+    bool const has_digit = std::ranges::any_of(value, text::is_ascii_digit);
+    bool const has_letter = std::ranges::any_of(value, text::is_ascii_letter);
+    bool const has_sign = value.find_first_of("!#$%&*+@^~") != value.npos;
+    size_t const dot = value.rfind('.');
+    bool const is_file = dot != value.npos && value.size() - dot <= 5
+        && std::ranges::all_of(value.substr(dot + 1), text::is_ascii_lower);
+    bool const is_measure = !value.empty() && text::is_ascii_digit(value.front()) && text::contains(value, '-');
+    return value.size() >= SHORTEST && ((has_digit && has_letter) || has_sign) && !is_file && !is_measure
+        && value.find_first_of("/\\([{<=") == value.npos && !is_technical(value);
+}
+
+bool is_said_password(std::string_view match)
+{
+    std::string_view const last = text::words(match).back();
+    size_t const colon = match.find(':');
+    bool const is_joined = colon < match.size() && match.data() + colon >= last.data();
+    return is_said(is_joined ? match.substr(colon + 1) : last);
+}
+
+// "set_password("Kingfisher7")"
+bool is_said_in_call(std::string_view match)
+{
+    return is_said(match.substr(match.find_first_of("\"'"), match.find_last_of("\"'") - match.find_first_of("\"'")));
+}
+
+bool is_said_before(std::string_view match)
+{
+    return is_said(text::words(match).front());
+}
+
+bool is_random_key(std::string_view match)
+{
+    static constexpr std::string_view NO_SECRETS[] = {"pub", "cache", "sort", "primary", "foreign", "host", "idempot"};
+    std::string_view const value = text::trim_chars(value_in(match), "\"' ");
+    auto const has = [&](auto const& is_kind) { return std::ranges::any_of(value, is_kind); };
+    constexpr size_t LONG = 32;
+    return has(text::is_ascii_digit) && has(text::is_ascii_letter)
+        && (value.size() >= LONG || (has(text::is_ascii_upper) && has(text::is_ascii_lower)))
+        && !text::contains_any(text::ascii_lower(match.substr(0, match.find_first_of(":="))), NO_SECRETS);
+}
+
+// Words may stand there as well: "Recovery codes open an account once".
+bool is_in_groups(std::string_view match)
+{
+    auto const has_digit = [](std::string_view group) { return std::ranges::any_of(group, text::is_ascii_digit); };
+    auto const has_both = [&](std::string_view group) {
+        return has_digit(group) && std::ranges::any_of(group, text::is_ascii_letter);
+    };
+    std::string_view const codes = match.substr(std::min(match.find_first_of("0123456789"), match.size()));
+    auto const groups = text::alphanumeric_runs(codes);
+    auto const mixed = size_t(std::ranges::count_if(groups, has_both));
+    return groups.size() > 1 && (mixed * 2 >= groups.size() || (has_digit(groups[0]) && has_digit(groups[1])));
+}
+
+// People and programs write names in words. What comes out of a dice changes between small letters, capitals and digits
+// at nearly every second character. Digests and numbers of records have no other letters than these.
+bool is_random(std::string_view value)
+{
+    if (value.find_first_not_of("0123456789abcdefABCDEF") == value.npos)
+        return false;
+    auto const kind = [](char c) { return text::is_ascii_digit(c) ? 0 : text::is_ascii_upper(c) ? 1 : 2; };
+    size_t changes = 0;
+    for (size_t i = 1; i < value.size(); ++i)
+        changes += kind(value[i]) != kind(value[i - 1]);
+    return changes * 5 >= value.size() * 2;
+}
+
+bool is_random_token(std::string_view match)
+{
+    if (text::contains_any(match, {"sha1-", "sha256-", "sha384-", "sha512-"})) // of packages, in lists of them
+        return false;
+    return std::ranges::any_of(text::alphanumeric_runs(match), [](std::string_view part) {
+        constexpr size_t SHORTEST = 20;
+        return part.size() >= SHORTEST && std::ranges::any_of(part, text::is_ascii_digit) && is_random(part);
+    });
+}
+
+bool is_random_word(std::string_view match)
+{
+    std::string_view const value = text::words(match).back();
+    return is_random(value) || (value.size() >= 32 && value.find_first_not_of("0123456789abcdefABCDEFx") == value.npos);
+}
+
+bool is_basic_login(std::string_view match)
+{
+    auto const login = base64_decode(text::words(match).back());
+    return login && text::contains(std::string_view(reinterpret_cast<char const*>(login->data()), login->size()), ':');
+}
+
+// "PASSPHRASE_LOCKED" and "ofOthers" are names in source text.
+bool is_no_name(std::string_view match)
+{
+    std::string_view const value = text::trim_chars(match.substr(match.find_last_of("\"'", match.size() - 2)), "\"'");
+    bool const is_in_capitals = text::contains(value, '_')
+        && std::ranges::all_of(value, [](char c) { return text::is_ascii_upper(c) || c == '_'; });
+    bool const is_joined = text::is_ascii_lower(value.front()) && std::ranges::all_of(value, text::is_ascii_letter)
+        && std::ranges::any_of(value, text::is_ascii_upper);
+    return !is_in_capitals && !is_joined;
+}
+
+// An option may name the place of a password instead.
+bool is_given(std::string_view match)
+{
+    match = text::trim_start(match);
+    std::string_view const value = text::trim_chars(match.substr(match.find_first_of(" \t=")), " \t=\"'");
+    return !value.empty()
+        && !text::starts_with_any(value, {"-", "$", "/", "\\", "~", "<", "%", "[", "{", "(", "env:", "file:", "pass:"});
 }
 
 // Explanations stand behind a colon, too: "passphrase: the one used to open the store".

@@ -1,5 +1,6 @@
 #include "rules/text_rules.h"
 
+#include "base/lists.h"
 #include "base/pattern.h"
 #include "base/text.h"
 
@@ -12,7 +13,7 @@ static std::string joined(std::span<TextRule const> rules)
 {
     std::vector<std::string> expressions;
     for (TextRule const& rule : rules)
-        expressions.push_back("(?:" + std::string(rule.expression) + ")");
+        add_new(expressions, "(?:" + std::string(rule.sign && rules.size() > 1 ? rule.sign : rule.expression) + ")");
     return text::join(expressions, "|");
 }
 

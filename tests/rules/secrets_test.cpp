@@ -131,7 +131,7 @@ TEST(Secrets, commands_lose_their_passwords)
 {
     std::pair<char const*, char const*> const cases[] = {
         {"mysql -u ada -pkingfisher shop", "mysql -u ada -p[REDACTED] shop"},
-        {"mysqldump -p'king fisher", "mysqldump -p[REDACTED] fisher"},
+        {"mysqldump -p'king fisher", "mysqldump -p[REDACTED]"},
         {"mysql -u ada -p shop", "mysql -u ada -p shop"},
         {"curl -s -u ada:kingfisher https://example.org", "curl -s -u ada:[REDACTED] https://example.org"},
         {"sshpass -p kingfisher ssh box", "sshpass -p [REDACTED] ssh box"},
