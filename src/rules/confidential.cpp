@@ -34,7 +34,9 @@ constexpr std::string_view SITES[] = {
     "nubank.com.br", "caixa.gov.br", "bb.com.br", "santander.com.br", "commbank.com.au", "westpac.com.au", "nab.com.au",
     "anz.com.au", "anz.com", "onlinesbi.sbi", "hdfcbank.com", "axisbank.com", "kotak.com", "dbs.com", "dbs.com.sg",
     "ocbc.com", "uob.com.sg", "icbc.com.cn", "ccb.com", "abchina.com", "boc.cn", "smbc.co.jp", "mufg.jp",
-    "standardbank.co.za", "fnb.co.za", "absa.co.za",
+    "standardbank.co.za", "fnb.co.za", "absa.co.za", "sg.fr", "bper.it", "triodos.com", "triodos.nl",
+    "ceskasporitelna.cz", "fio.cz", "privat24.ua", "yapikredi.com.tr", "inter.co", "banamex.com", "shinhan.com",
+    "kbstar.com", "klikbca.com", "emiratesnbd.com", "tangerine.ca", "simplii.com", "asb.co.nz", "anz.co.nz",
     // brokers, cards, payments and other people's money
     "fidelity.com", "schwab.com", "vanguard.com", "etrade.com", "robinhood.com", "interactivebrokers.com", "webull.com",
     "degiro.com", "degiro.nl", "degiro.de", "traderepublic.com", "scalable.capital", "flatex.de", "etoro.com",
@@ -43,7 +45,9 @@ constexpr std::string_view SITES[] = {
     "wealthfront.com", "coinbase.com", "binance.com", "kraken.com", "bitpanda.com", "bitstamp.net", "crypto.com",
     "gemini.com", "blockchain.com", "paypal.com", "wise.com", "revolut.com", "klarna.com", "venmo.com", "cash.app",
     "payoneer.com", "skrill.com", "alipay.com", "dashboard.stripe.com", "squareup.com", "twint.ch", "mint.intuit.com",
-    "creditkarma.com", "experian.com", "equifax.com", "transunion.com", "schufa.de", "elster.de",
+    "smartbroker.de", "xtb.com", "saxo.com", "tastytrade.com", "tdameritrade.com", "bitvavo.com", "bybit.com",
+    "okx.com", "kucoin.com", "uniswap.org", "creditkarma.com", "experian.com", "equifax.com", "transunion.com",
+    "schufa.de", "elster.de",
     // patients' records, appointments and insurers
     "epic.com", "cerner.com", "athenahealth.com", "eclinicalworks.com", "simplepractice.com", "jane.app",
     "drchrono.com", "kareo.com", "tebra.com", "doxy.me", "nextgen.com", "meditech.com", "pointclickcare.com",
@@ -53,34 +57,44 @@ constexpr std::string_view SITES[] = {
     "patientaccess.com", "nhsapp.service.nhs.uk", "doctolib.de", "doctolib.fr", "doctolib.it", "jameda.de", "tk.de",
     "aok.de", "barmer.de", "dak.de", "gesund.bund.de", "ameli.fr", "monespacesante.fr", "mutuelle.fr", "doctoralia.es",
     "1177.se", "sundhed.dk", "helsenorge.no", "kanta.fi", "mijngezondheid.net", "znanylekarz.pl", "pacjent.gov.pl",
-    "practo.com", "myhealthrecord.gov.au", "23andme.com"};
+    "practo.com", "myhealthrecord.gov.au", "23andme.com", "charite.de", "helios-gesundheit.de", "vivy.com",
+    "samedi.com", "samedi.de", "therapie.de", "hug.ch", "aphp.fr", "quironsalud.com", "sanitas.es", "humanitas.it",
+    "luxmed.pl", "medicover.com", "medicover.pl", "enabiz.gov.tr", "emias.info", "login.nhs.uk", "nhsapp.nhs.uk",
+    "myuhc.com", "goodrx.com", "lifelabs.com", "apollo247.com", "umcutrecht.nl"};
 
 // Folded, as all that follows. Whole words of titles and of names of hosts.
 constexpr std::string_view WORDS[] = {"bank", "banks", "banking", "ebanking", "netbanking", "onlinebanking",
-    "homebanking", "sparkasse", "volksbank", "raiffeisen", "raiffeisenbank", "landesbank", "bausparkasse", "banque",
-    "banco", "banca", "banka", "banki", "bankasi", "bankowosc", "bankovnictvi", "pankki", "verkkopankki", "nettbank",
-    "netbank", "internetbank", "creditunion", "credit union", "caixa", "banqueenligne", "банк", "банкинг", "τραπεζα",
-    "بنك", "בנק", "银行", "銀行", "은행", "ธนาคาร", "brokerage", "stockbroker", "wertpapierdepot", "kontostand",
-    "kontoauszug", "umsatzanzeige", "account balance", "clinic", "clinics", "klinik", "kliniken", "klinikum",
-    "clinique", "clinica", "kliniek", "klinika", "klinikka", "hospital", "hospitals", "spital", "krankenhaus",
-    "hopital", "ospedale", "ziekenhuis", "sygehus", "sykehus", "sjukhus", "sairaala", "szpital", "nemocnice", "korhaz",
-    "hastane", "hastanesi", "больница", "клиника", "поликлиника", "νοσοκομειο", "مستشفى", "医院", "病院", "병원",
-    "โรงพยาบาล", "praxis", "arztpraxis", "zahnarztpraxis", "arzt", "zahnarzt", "hausarzt", "psychotherapie",
-    "krankenkasse", "krankenversicherung", "patientenportal", "patient portal", "patients", "mychart", "powerchart",
-    "athenanet", "eclinicalworks", "allscripts", "medical records", "lab results", "laborbefund", "befund", "medecin",
-    "cabinet medical", "medico", "ambulatorio", "huisarts", "tandarts", "lekarz",
+    "homebanking", "internetbanking", "internetbanken", "bankieren", "sparkasse", "volksbank", "raiffeisen",
+    "raiffeisenbank", "landesbank", "bausparkasse", "banque", "banco", "banca", "banka", "banki", "bankasi",
+    "bankowosc", "bankovnictvi", "pankki", "verkkopankki", "nettbank", "netbank", "internetbank", "creditunion",
+    "credit union", "caixa", "banqueenligne", "банк", "банкинг", "τραπεζα", "بنك", "בנק", "银行", "銀行", "은행",
+    "ธนาคาร", "brokerage", "stockbroker", "wertpapierdepot", "kontostand", "kontoauszug", "umsatzanzeige",
+    "account balance", "clinic", "clinics", "klinik", "kliniken", "klinikum", "clinique", "clinica", "kliniek",
+    "klinika", "klinikka", "hospital", "hospitals", "spital", "krankenhaus", "hopital", "ospedale", "ziekenhuis",
+    "sygehus", "sykehus", "sjukhus", "sairaala", "szpital", "nemocnice", "korhaz", "hastane", "hastanesi", "больница",
+    "клиника", "поликлиника", "νοσοκομειο", "مستشفى", "医院", "病院", "병원", "โรงพยาบาล", "praxis", "arztpraxis",
+    "zahnarztpraxis", "arzt", "zahnarzt", "hausarzt", "psychotherapie", "krankenkasse", "krankenversicherung",
+    "patientenportal", "patientenakte", "patienten", "patient portal", "patients", "espace patient", "pacjenta",
+    "pacientes", "referti", "fascicolo sanitario", "dossier medical", "health records", "prescriptions", "mychart",
+    "powerchart", "athenanet", "eclinicalworks", "allscripts", "medical records", "lab results", "laborbefund",
+    "befund", "medecin", "cabinet medical", "medico", "ambulatorio", "huisarts", "tandarts", "lekarz",
     // titles of the pages themselves
     "blutuntersuchung", "blutwerte", "blood test results", "analyses de sang", "analisi del sangue", "psychotherapy",
     "therapy notes", "ihre umsatze", "mes comptes", "estratto conto", "extracto de cuenta", "wyciag z rachunku",
-    "accounts overview", "hesap ozeti", "血液検査結果", "血液检查"};
+    "accounts overview", "depotubersicht", "mein depot", "hesap ozeti", "krevnich testu", "血液検査結果", "血液检查"};
 
 // A name of a host is often one word: "commerzbank", "sparkassebremen".
 constexpr std::string_view ENDINGS[] = {"bank", "banken", "banking", "banque", "sparkasse", "klinik", "klinikum",
-    "clinic", "hospital", "krankenhaus", "praxis", "creditunion"};
-constexpr std::string_view BEGINNINGS[] = {
-    "sparkasse", "volksbank", "raiffeisen", "bankof", "bankia", "bancode", "banquede", "klinikum", "mychart", "praxis"};
+    "clinic", "hospital", "krankenhaus", "praxis", "arzt", "creditunion"};
+// Anywhere in it: "labanquepostale".
+constexpr std::string_view PARTS[] = {"banque", "sparkasse", "raiffeisen", "fascicolosanitario"};
+constexpr std::string_view BEGINNINGS[] = {"volksbank", "bank", "banc", "klinikum", "uniklinik", "mychart", "praxisdr"};
 constexpr std::string_view NO_BANKS[] = {"databank", "foodbank", "powerbank", "bloodbank", "imagebank", "wordbank",
-    "riverbank", "southbank", "burbank", "fairbank", "treebank", "genbank", "seedbank", "songbank"};
+    "riverbank", "southbank", "burbank", "fairbank", "treebank", "genbank", "seedbank", "songbank", "werkbank",
+    "parkbank", "gartenbank", "sitzbank", "datenbank", "datenbanken", "hobelbank", "drehbank", "eckbank", "banksy",
+    "bankston", "bankrupt", "bankruptcy", "bankhead", "bankett", "bancroft"};
+constexpr std::string_view OTHER_BANKS[] = {"river bank", "data bank", "food bank", "power bank", "blood bank",
+    "texture bank", "image bank", "word bank", "question bank", "memory bank", "piggy bank", "west bank", "south bank"};
 
 // In labels and in the names that pages give their fields, which are English nearly everywhere.
 constexpr std::string_view FIELDS_OF_MONEY_AND_HEALTH[] = {"cardnumber", "card number", "card_number", "card-number",
@@ -110,8 +124,10 @@ bool is_site_of_list(std::string_view host)
     return std::ranges::any_of(SITES, [&](std::string_view site) { return is_host_or_below(host, site); });
 }
 
-bool has_word(std::string_view folded)
+bool has_word(std::string folded)
 {
+    for (std::string_view const other : OTHER_BANKS)
+        folded = text::replace_all(folded, other, "");
     return std::ranges::any_of(WORDS, [&](std::string_view word) { return text::holds_words(folded, word); });
 }
 
@@ -119,8 +135,9 @@ bool says_what_it_is(std::string_view host)
 {
     std::string const name = text::folded(host);
     return has_word(name) || std::ranges::any_of(text::alphanumeric_runs(name), [](std::string_view part) {
-        return (text::ends_with_any(part, ENDINGS) && !is_one_of(part, NO_BANKS))
-            || text::starts_with_any(part, BEGINNINGS);
+        return !is_one_of(part, NO_BANKS)
+            && (text::ends_with_any(part, ENDINGS) || text::starts_with_any(part, BEGINNINGS)
+                || text::contains_any(part, PARTS));
     });
 }
 } // namespace

@@ -16,20 +16,27 @@ constexpr std::string_view NAMES[] = {".netrc", "_netrc", ".pgpass", "pgpass.con
     "credentials.tfrc.json", "client_secret.json", "service-account.json", "service_account.json",
     "application_default_credentials.json", "accesskeys.csv", "rootkey.csv", "logins.json", "logins.csv", "key4.db",
     "key3.db", "wallet.dat", "shadow", "gshadow", "secring.gpg", "kubeconfig", "master.key", "secrets.tdb",
-    "passwd.txt", "authinfo", ".authinfo"};
+    "passwd.txt", "authinfo", ".authinfo", "rclone.conf", "wpa_supplicant.conf", "settings-security.xml",
+    "terraform.tfvars", "terraform.tfstate", "wp-config.php", "cookies.txt", "cookies.sqlite", "sasl_passwd"};
 constexpr std::string_view ENDINGS[] = {".env", ".ppk", ".p12", ".pfx", ".jks", ".keystore", ".bks", ".kdbx", ".kdb",
     ".kwallet", ".agilekeychain", ".opvault", ".1pif", ".1pux", ".psafe3", ".keychain", ".keychain-db", ".keytab",
-    ".age", ".wallet"};
+    ".age", ".wallet", ".nmconnection", ".ovpn"};
+// The folders before it tell what a file is whose name says nothing.
+constexpr std::string_view PATHS[] = {
+    "/.docker/config.json", "/.kube/config", "/gh/hosts.yml", "/composer/auth.json", "/wireguard/wg0.conf"};
 constexpr std::string_view KEYS[] = {"id_rsa", "id_dsa", "id_ecdsa", "id_ed25519", "id_ecdsa_sk", "id_ed25519_sk"};
-// Folded. A note or a list that is called so.
+// A note or a list that is called so.
 constexpr std::string_view WORDS[] = {"passwords", "passworter", "passwoerter", "kennworter", "kennwoerter",
-    "mots de passe", "motsdepasse", "contrasenas", "senhas", "wachtwoorden", "losenord", "hasla", "hesla", "пароли",
-    "密码", "パスワード", "recovery codes", "recovery-codes", "recovery_codes", "recoverycodes", "backup codes",
+    "mots de passe", "motsdepasse", "contrasenas", "senhas", "wachtwoorden", "losenord", "hasła", "hesla", "passordene",
+    "adgangskoder", "salasanat", "jelszavak", "sifreler", "пароли", "κωδικοι", "密码", "密碼", "パスワード", "비밀번호",
+    "סיסמאות", "كلمات المرور", "recovery codes", "recovery-codes", "recovery_codes", "recoverycodes", "backup codes",
     "backup-codes", "backup_codes", "backupcodes", "recovery key", "recovery-key", "recovery_key", "recovery phrase",
     "seed phrase", "seedphrase", "wiederherstellungscodes", "wiederherstellungsschlussel", "backup verification codes",
     "codes de secours", "codigos de recuperacion", "codici di recupero", "bitwarden_export", "lastpass_export",
-    "1password export", "zugangsdaten", "anmeldedaten", "access data", "emergency kit", "emergency-kit"};
-constexpr std::string_view WHOLE_NAMES[] = {"logins", "pins", "pin codes", "credentials", "secrets"};
+    "1password export", "1passwordexport", "wallet seed", "tan-liste", "tan liste", "pin-brief", "pin brief",
+    "zugangsdaten", "anmeldedaten", "access data", "emergency kit", "emergency-kit"};
+constexpr std::string_view WHOLE_NAMES[] = {
+    "logins", "pws", "metamask", "keepass", "pins", "pin codes", "credentials", "secrets"};
 constexpr std::string_view NOTES[] = {
     "", "txt", "csv", "md", "json", "xml", "html", "rtf", "pdf", "odt", "ods", "docx", "xlsx", "org", "yml", "yaml"};
 constexpr size_t LONGEST_ADDITION = 14; // a longer name is a book's
@@ -79,11 +86,12 @@ bool is_secret_file(std::string_view path, std::string_view beginning)
     bool const is_environment = name == ".env" || name.starts_with(".env.") || name == ".envrc";
     bool const is_note = is_one_of(parts.size() > 1 ? parts.back() : "", NOTES);
     bool const is_called_so = is_column_of_passwords(parts.front()) || is_one_of(parts.front(), WHOLE_NAMES)
-        || std::ranges::any_of(WORDS, [&](std::string_view word) {
+        || std::ranges::any_of(WORDS, [&](std::string_view written) {
+               std::string const word = text::folded(written);
                return parts.front().size() <= word.size() + LONGEST_ADDITION && text::contains(parts.front(), word);
            });
     if (is_environment || (is_note && is_called_so) || is_one_of(name, NAMES) || text::ends_with_any(name, ENDINGS)
-        || is_one_of(name, KEYS))
+        || text::ends_with_any(path, PATHS) || is_one_of(name, KEYS))
         return true;
     return (name.ends_with(".csv") && is_table_of_logins(beginning))
         || (name.ends_with(".txt") && is_list_of_codes(beginning))

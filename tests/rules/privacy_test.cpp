@@ -109,13 +109,16 @@ TEST(Confidential, is_who_says_so_in_any_language_and_who_is_known)
     for (auto const* page :
         {"https://secure.chase.com/web", "https://www.commerzbank.example/", "https://sparkasse-ulm.example/",
             "https://ma-banque.example/", "https://www.praxis-dr-lamp.example/termine", "https://mychart.example/",
+            "https://labanquepostale.example/", "https://www.frauenarzt-ulm.example/", "https://bancsabadell.example/",
             "https://translate.example/?u=https://www.chase.com/", "https://secure-chase-com.translate.goog/"})
         EXPECT_TRUE(is_money_or_health_site(page)) << page;
-    for (auto const* page : {"https://purchase.com/", "https://databank.example/", "https://example.org/lamps"})
+    for (auto const* page : {"https://purchase.com/", "https://databank.example/", "https://example.org/lamps",
+             "https://werkbank.example/", "https://bankett-im-garten.example/"})
         EXPECT_FALSE(is_confidential_page(page, "How to mend a lamp")) << page;
     EXPECT_TRUE(is_confidential_page("https://example.org/", "Mein Kontostand"));
     EXPECT_TRUE(is_confidential_page("https://example.org/", "東京病院 予約"));
     EXPECT_FALSE(is_confidential_page("https://example.org/", "Riverbank café notes"));
+    EXPECT_FALSE(is_confidential_page("https://example.org/", "A river bank in spring"));
     EXPECT_TRUE(asks_for_money_or_health("Numéro de carte id=cc1"));
     EXPECT_TRUE(asks_for_money_or_health("html-input-name=cardNumber"));
     EXPECT_FALSE(asks_for_money_or_health("Your comment id=comment"));

@@ -180,11 +180,12 @@ TEST(Secrets, recovery_phrases_go_and_sentences_stay)
 TEST(Secrets, files_made_for_them_are_known)
 {
     for (auto const* path : {"/home/ada/shop/.env", "shop/.env.production", "/home/ada/.ssh/id_ed25519", "box.ppk",
-             "github-recovery-codes.txt", "Passwörter.csv", "Zugangsdaten.txt", "PINs.txt", "ada.kdbx",
+             "github-recovery-codes.txt", "Passwörter.csv", "Zugangsdaten.txt", "PINs.txt", "ada.kdbx", "비밀번호.txt",
+             "Hasła.txt", "/home/ada/.docker/config.json", "Home.nmconnection", "PIN-Brief.pdf",
              "C:\\Users\\ada\\.aws\\credentials"})
         EXPECT_TRUE(is_secret_file(path)) << path;
     for (auto const* path : {".env.example", "environment.md", "id_rsa.pub", "password.cpp", "recovery_codes.py",
-             "passwords-through-the-ages-of-kings.pdf", "spins.md", "plan.txt"})
+             "passwords-through-the-ages-of-kings.pdf", "spins.md", "plan.txt", "/home/ada/lamp/config.json"})
         EXPECT_FALSE(is_secret_file(path)) << path;
     EXPECT_TRUE(is_secret_file("export.csv", "name,url,username,password\nshop,https://shop.example,ada,kingfisher\n"));
     EXPECT_TRUE(is_secret_file("codes.txt",

@@ -1,0 +1,47 @@
+#include "platform/processes.h"
+#include "support/temporary_home.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
+using namespace vembra;
+namespace fs = std::filesystem;
+
+TEST(Processes, are_known_by_what_the_desktop_says_of_them)
+{
+    test::TemporaryHome const home;
+    fs::path const entries = home.path() / ".local/share/applications";
+    fs::create_directories(entries);
+    struct Program {
+        char const* name;
+        char const* says;
+        bool keeps_secrets = false;
+        bool is_browser = false;
+    };
+    Program const programs[] = {
+        {"quokka", "Name=Quokka\nCategories=Utility;Security;", true},
+        {"wombat", "Name=Wombat\nGenericName=Bitcoin Wallet\nCategories=Finance;", true},
+        {"numbat", "Name=Numbat\nComment=One-time codes\nKeywords=totp;2FA;", true},
+        {"bilby", "Name=Bilby\nComment=Surf the web, with passwords\nCategories=Network;WebBrowser;", false, true},
+        {"dugong", "Name=Sea Cow\nComment=Write letters\nCategories=Office;"},
+    };
+    for (Program const& program : programs) {
+        fs::path const file = home.path() / program.name;
+        std::ofstream(file) << "#!/bin/sh\n";
+        fs::permissions(file, fs::perms::owner_all);
+        std::ofstream(entries / ("org.example." + std::string(program.name) + ".desktop"))
+            << "[Desktop Entry]\nType=Application\nExec=env LAMP=1 " << file.native() << " %f\n"
+            << program.says << "\n";
+    }
+    for (Program const& program : programs) {
+        EXPECT_EQ(platform::keeps_secrets(program.name), program.keeps_secrets) << program.name;
+        EXPECT_EQ(platform::is_web_browser(program.name), program.is_browser) << program.name;
+    }
+    for (std::string const& name : {std::string("sea cow"), std::string("Dugong"),
+             std::string("org.example.dugong.desktop"), (home.path() / "dugong").native()})
+        EXPECT_EQ(platform::program_called(name), "dugong") << name;
+    EXPECT_EQ(platform::program_called("/usr/bin/gone"), "gone");
+    EXPECT_EQ(platform::program_called("org.example.Gone"), "org.example.Gone");
+    EXPECT_EQ(platform::program_called("notes.txt"), std::nullopt);
+}
