@@ -53,7 +53,7 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
     R"(|[MNO][A-Za-z0-9]{23,27}\.[A-Za-z0-9_-]{6}\.[A-Za-z0-9_-]{27,})" // Discord's bots
     R"(|nsec1[a-z0-9]{58})"                                 // Nostr
     R"()\b)"
-    R"(|\$(?:[156y]|2[abxy]|apr1|argon2\w+|scrypt|pbkdf2[\w-]*)\$[\w./$=,+-]{20,})"; // of passwords, in lists of users
+    R"(|\$(?:[156y]|2[abxy]|apr1|argon2[A-Za-z0-9_]+|scrypt|pbkdf2[A-Za-z0-9_-]*)\$[A-Za-z0-9_./$=,+-]{20,})"; // of passwords, in lists of users
 
 #define SECRET_NAME \
     "[a-z0-9_]*(?:api_?key|secret_?key|aws_secret|secret|token|password|passwd|pwd|private_key|access_key|credential)" \
@@ -70,16 +70,16 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 // One word behind a program's option, and what stands between the program and that.
 #define WORD R"re((?:"[^"\n]*"?|'[^'\n]*'?|[^\s"']+))re"
 #define REST "[^\\n|;&]*?\\s"
+// Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
+#define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff10-\uff19\uff21-\U0010ffff"
 #define CODE_NAMES "(?:(?:your|ihr|dein|votre|ton|su|tu|il tuo|seu) code|\\b(?:2fa|sms|door|gate|alarm|tür|haus|garagen)[ -]?code|(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
     "|(?:access|activation|unlock|entry|pairing)[ -]code|(?:bestätigungs|sicherheits|einmal|anmelde|freischalt|aktivierungs|zugangs)-?code|code (?:secret|pin)|code de (?:vérification|sécurité|confirmation)" \
-    "|c[oó]digo (?:secreto|pin)|c[oó]digo de (?:verifica|seguridad|segurança|confirma)\\pL*|codice (?:segreto|pin)|codice di (?:verifica|sicurezza|conferma)" \
+    "|c[oó]digo (?:secreto|pin)|c[oó]digo de (?:verifica|seguridad|segurança|confirma)[a-z" FOREIGN "]*|codice (?:segreto|pin)|codice di (?:verifica|sicurezza|conferma)" \
     "|geheimzahl|pincode|verificatiecode|kod weryfikacyjny|код подтверждения|验证码|認証コード|인증번호)"
 #define DIGITS R"(\d(?:[\d -]{2,8})\d\b)"
 // What nobody would take for a word: letters and digits together.
 #define IN_VALUE "[^ \\t\\r\\n\"'<>,;|]"
 #define MADE_UP IN_VALUE "*(?:[A-Za-z]" IN_VALUE "*[0-9]|[0-9]" IN_VALUE "*[A-Za-z])" IN_VALUE "*"
-// Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
-#define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff1b-\U0010ffff"
 #define PLAIN_WORD "[^ \\t\\r\\n0-9:=<>\"'.!?;()]+"
 
 bool is_typed_password(std::string_view match);
@@ -100,7 +100,7 @@ bool is_phrase(std::string_view match);
 // In the order in which they run, after the private keys.
 #define PASSWORDS "(?i)" NAMES_IN_TEXT
 #define IN_SECRET_NAMES "(?i)api_?key|secret|token|passw|pwd|private_key|access_key|credential"
-#define LOGIN_OPTION "\\s(?:-[uUaA]|--user|--auth|--proxy-user)[ =]*[\"']?[\\w.@]+[:,]"
+#define LOGIN_OPTION "\\s(?:-[uUaA]|--user|--auth|--proxy-user)[ =]*[\"']?[A-Za-z0-9_.@]+[:,]"
 #define COMMAND(PROGRAMS, OPTION) {"(\\b(?:" PROGRAMS ")\\b" REST OPTION ")" WORD, "[REDACTED]", nullptr, "\\b(?:" PROGRAMS ")\\b"}
 constexpr TextRule RULES[] = {
     {PROVIDER_TOKENS, "[REDACTED_TOKEN]"},
@@ -121,19 +121,20 @@ constexpr TextRule RULES[] = {
         "[REDACTED]"},
     {R"((Private-Lines: \d+\s+)(?:[A-Za-z0-9+/=]{20,}\s*)+)", "[REDACTED_PRIVATE_KEY]\n"}, // PuTTY's
     {R"(((?:hooks\.slack\.com/(?:services|workflows|triggers)|discord(?:app)?\.com/api/webhooks/\d+)/)[A-Za-z0-9/_-]{20,})", "[REDACTED_TOKEN]"},
-    // Commands, as they stand in scripts and in the titles of terminals.
-    COMMAND("(?:mysql|mariadb)[\\w-]*", "-p"),
+    // Commands, as they stand in scripts and in the titles of terminals. Their names and options are ASCII, and a class of
+    // all letters would make these patterns many times as large.
+    COMMAND("(?:mysql|mariadb)[A-Za-z0-9_-]*", "-p"),
     {"(\\b(?:curl|wget|https?|xh|svn)\\b" REST "(?:-u|-a|--user|--auth|--proxy-user)[ =]*[\"'][^:\"'\\n]+:)[^\"'\\n]+([\"'])", "[REDACTED]", nullptr, LOGIN_OPTION},
     {"(\\b(?:curl|wget|https?|xh|ab|svn|ftp|lftp)\\b" REST "(?:-u|-U|-A|-a|--user|--auth|--proxy-user)[ =]*[\"']?[^\\s:\"',]+[:,])" WORD, "[REDACTED]", nullptr, LOGIN_OPTION},
     COMMAND("sshpass|(?:docker|podman|helm registry|az|oc) login|mongo(?:sh|dump|restore)?|7z[ar]?|(?:un)?rar|rdesktop|psexec", "-h?p\\s*"),
-    COMMAND("(?:un)?zip|mosquitto_\\w+|sqlcmd|osql|bcp", "-P\\s*"),
+    COMMAND("(?:un)?zip|mosquitto_[A-Za-z0-9_]+|sqlcmd|osql|bcp", "-P\\s*"),
     COMMAND("redis-cli", "-a\\s*"),
-    COMMAND("ldap\\w+", "-w\\s*"),
+    COMMAND("ldap[A-Za-z0-9_]+", "-w\\s*"),
     COMMAND("xfreerdp", "/p:"),
-    COMMAND("snmp\\w+", "-A\\s*"),
-    COMMAND("snmp\\w+", "-X\\s*"),
+    COMMAND("snmp[A-Za-z0-9_]+", "-A\\s*"),
+    COMMAND("snmp[A-Za-z0-9_]+", "-X\\s*"),
     COMMAND("smbclient|rpcclient|net (?:ads|rpc)", "-U\\s*[\"']?[^\\s%\"']+%"),
-    COMMAND("sqlplus|impdp|expdp|rman", "[\\w.]+/"),
+    COMMAND("sqlplus|impdp|expdp|rman", "[A-Za-z0-9_.]+/"),
     COMMAND("schtasks", "/rp\\s+"),
     COMMAND("rclone", "(?:pass|obscure)\\s+"),
     COMMAND("ssh-keygen", "-N\\s*"),
@@ -142,8 +143,8 @@ constexpr TextRule RULES[] = {
     COMMAND("net use", "/user:\\S+\\s+"),
     {R"((\bqpdf\b[^\n]*\s--encrypt\s+)\S+\s+\S+)", "[REDACTED]", nullptr, "\\bqpdf\\b"},
     {R"((\s(?:-[uo]?pw|(?:input|owner|user)_pw)\s+))" WORD, "[REDACTED]", is_given},
-    {R"((\b(?:requirepass|masterauth|wpa_passphrase\s+\S+|openssl\s+passwd(?:\s+-\S+)*|htpasswd\s+-\w*b\w*\s+\S+\s+\S+)\s+)[^\s-]\S*)", "[REDACTED]"},
-    {R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bconfig(?:ure)? set)\s+(?:[\w/.:-]*[_:/])?(?:)" SECRET_NAME R"(|\w*pass|\w*pw)\s+))" WORD, "[REDACTED]", is_given, "(?i)(?:#define|%define|\\benv|\\bsetenv|\\bsetx|config(?:ure)? set)\\s"},
+    {R"((\b(?:requirepass|masterauth|wpa_passphrase\s+\S+|openssl\s+passwd(?:\s+-\S+)*|htpasswd\s+-[A-Za-z0-9_]*b[A-Za-z0-9_]*\s+\S+\s+\S+)\s+)[^\s-]\S*)", "[REDACTED]"},
+    {R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bconfig(?:ure)? set)\s+(?:[A-Za-z0-9_/.:-]*[_:/])?(?:)" SECRET_NAME R"(|[A-Za-z0-9_]*pass|[A-Za-z0-9_]*pw)\s+))" WORD, "[REDACTED]", is_given, "(?i)(?:#define|%define|\\benv|\\bsetenv|\\bsetx|config(?:ure)? set)\\s"},
     {R"re((?i)(\bnet\s+use\s+(?:\S:\s+)?\\\\\S+\s+)[^\s/]\S*)re", "[REDACTED]", nullptr, "(?i)\\bnet\\s+use\\s"},
     {R"re((?i)(\bnet\s+user\s+[^\s/]+\s+)[^\s/]\S*(\s+/))re", "[REDACTED]"},
     {R"((\b(?:secret-tool|sudo|chpasswd|vncpasswd|kinit|cryptsetup|gpg)\b[^\n]*<<<\s*))" WORD, "[REDACTED]", nullptr, "<<<"},
@@ -158,12 +159,12 @@ constexpr TextRule RULES[] = {
     {R"re((?i)(\b(?:user|grant)\b[^;'"\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]", nullptr, "(?i)identified|password"},
     {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
     {R"((\s--?(?:[a-z]+-)*(?:store|key|dest|src)?pass(?:phrase)?(?:\s+|=)))" WORD, "[REDACTED]", is_given},
-    {R"((\becho\s+(?:-\w+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-\w+\s+)*-\w*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]", nullptr, "\\becho\\s"},
+    {R"((\becho\s+(?:-[A-Za-z0-9_]+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-[A-Za-z0-9_]+\s+)*-[A-Za-z0-9_]*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]", nullptr, "\\becho\\s"},
     {R"re((?i)(\b(?:define|setenv|putenv|set_?(?:config|option|env|var)?)\s*\(\s*["'])re" SECRET_NAME R"re(["']\s*,\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
     // The names of what is assigned stay.
     {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=>?\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
     {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
-    {R"re((?i)(<[\w:.-]*(?:password|passwd|pwd|secret|api_?key)>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
+    {R"re((?i)(<[A-Za-z0-9_:.-]*(?:password|passwd|pwd|secret|api_?key)>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
     {R"re((?i)((?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key)["']\s+value=["'])[^"'\n]+(["']))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
     {R"re((?i)(<[^<>\n]*\b(?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key|token)["'][^<>\n]*>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
     // Where a name and its value are two settings.
@@ -177,7 +178,7 @@ constexpr TextRule RULES[] = {
     {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}?(?:[ \\t]*(?:[:→]|->)[ \\t]*|[ \\t]*" IS "[ \\t]+|[ \\t]*(?:は|是|는|은)[ \\t]*)[\"'“„«]?)" VALUE, "[SECRET_REDACTED]", is_said_password, PASSWORDS},
     {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)(?:[0-9][ \\t]+)?[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password, PASSWORDS},
     {"(?i)()" MADE_UP "([ \\t]+(?:is|as|ist|als|est|comme|es|como)[ \\t]+(?:" PLAIN_WORD "[ \\t]+){0,2}" PASSWORD_NAMES ")", "[SECRET_REDACTED]", is_said_before, PASSWORDS},
-    {"((?:^|[^\\w-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
+    {"((?:^|[^A-Za-z0-9_-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
     {"(?i)(\\b(?:wlan|wi-?fi|user(?:name)?/pass(?:word)?|credentials|login|zugangsdaten|anmeldedaten|identifiants|credenciales|credenziali)"
      "[ \\t]*:[ \\t]*[^ \\t\\r\\n]+[ \\t]*[/|,]?[ \\t]+)" MADE_UP, "[SECRET_REDACTED]", is_told_password, "(?i)(?:wlan|wi-?fi|pass|credentials|login|daten|identifiants|credenciales|credenziali)[ \\t]*:"},
     {"(?i)(;[ \\t]*pwd=)[^\\s;\"']+", "[SECRET_REDACTED]"},

@@ -438,6 +438,12 @@ TEST(RealWindows, are_seen_as_people_see_them)
         EXPECT_EQ(resolver::resolve_editor_document({window.document, sample.title, sample.pid}), file);
     }
 
+    // A browser in a terminal calls the window like its page.
+    std::filesystem::copy_file("/bin/sleep", desktop.home() / "w3m");
+    pid_t const terminal = desktop.run({"xterm", "-T", "Ada's account", "-e", home + "/w3m", "60"});
+    EXPECT_TRUE(test::wait_until([&] { return platform::programs_in_terminal(uint32_t(terminal)).size() == 1; }));
+    EXPECT_TRUE(test::wait_until([&] { return !collector->sample(); }));
+
     // Programs for secrets are known by what the desktop says of them.
     EXPECT_TRUE(platform::keeps_secrets("keepassxc"));
     EXPECT_FALSE(platform::keeps_secrets("mousepad"));
