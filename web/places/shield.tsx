@@ -294,7 +294,12 @@ function LeftOut({ customRules, timesLeftOut, redactedTokensCount }: PrivacyGate
           add();
         }}
       >
-        <Line name="Leave out" hint="A program, a site, a folder or a word in the title" text={typed} onWrite={explain} />
+        <Line
+          name="Leave out"
+          hint="A program, a site, a folder or a word in the title"
+          text={typed}
+          onWrite={explain}
+        />
         {written.value && <Meaning {...written.value} />}
         {typed.value.trim() && (
           <div class="row">
