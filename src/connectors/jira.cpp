@@ -72,12 +72,13 @@ Result<JiraSite> resolve_cloud_workspace(Session& session, std::string_view targ
 static void append_plain_text(Json const& node, std::string& text, int depth = 0)
 {
     constexpr int DEEPEST = 100;
-    text += text_at(node, "/text");
+    for (char const* const words : {"/text", "/attrs/text", "/attrs/url"}) // of people, states and links, too
+        text += text_at(node, words);
     if (Json const& content = part_at(node, "/content"); content.is_array() && depth < DEEPEST) {
         for (Json const& child : content)
             append_plain_text(child, text, depth + 1);
     }
-    if (is_one_of(text_at(node, "/type"), {"paragraph", "heading", "listItem", "blockquote", "codeBlock"}))
+    if (is_one_of(text_at(node, "/type"), {"paragraph", "heading", "listItem", "blockquote", "codeBlock", "hardBreak"}))
         text += '\n';
 }
 

@@ -119,10 +119,14 @@ static Result<CreatedItem> create_in_jira(Session& session, NewItem const& item)
             "/values/0/key");
     if (project.empty())
         return fail(ErrorCode::Invalid, "Jira project key (teamOrProject) is required.");
-    Json const text = {{"type", "text"}, {"text", item.text}};
-    Json const paragraph = {{"type", "paragraph"}, {"content", Json::array({text})}};
+    Json paragraphs = Json::array(); // one for each line: a text has no line ends there
+    for (std::string_view const line : text::lines(item.text)) {
+        Json const text = {{"type", "text"}, {"text", line}};
+        if (!text::trim(line).empty())
+            paragraphs.push_back({{"type", "paragraph"}, {"content", Json::array({text})}});
+    }
     Json const fields = {{"project", {{"key", project}}}, {"summary", item.title}, {"issuetype", {{"name", "Task"}}},
-        {"description", {{"type", "doc"}, {"version", 1}, {"content", Json::array({paragraph})}}}};
+        {"description", {{"type", "doc"}, {"version", 1}, {"content", std::move(paragraphs)}}}};
     Json const answer = TRY(ask_jira(
         session, net::json_post(site.api + "/rest/api/3/issue", {{"fields", fields}}), wording("Jira issue creation")));
     std::string const key = text_at(answer, "/key");
@@ -204,9 +208,7 @@ Result<CreatedItem> create_item(Session& session, NewItem const& item)
 // Services change blanks and marks of what they are given.
 static std::string only_words(std::string_view text)
 {
-    std::string const plain =
-        text::replace_all(text::replace_all(text::replace_all(text, "&lt;", "<"), "&gt;", ">"), "&amp;", "&");
-    return text::join(text::alphanumeric_runs(plain), " ");
+    return text::join(text::alphanumeric_runs(text), " ");
 }
 
 Result<std::optional<CreatedItem>> find_created_item(Session& session, NewItem const& item, int64_t since_ms)

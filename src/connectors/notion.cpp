@@ -51,7 +51,9 @@ std::string line_of(Json const& block, int depth)
     if (type == "divider")
         return "---";
     Json const content = block.value(type, Json());
-    std::string const text = text_of_pieces(part_at(content, "/rich_text"));
+    std::string text = text_of_pieces(part_at(content, "/rich_text"));
+    for (Json const& cell : part_at(content, "/cells")) // of a table's row
+        text += (text.empty() ? "" : " | ") + text_of_pieces(cell);
     if (text.empty())
         return {};
     if (type == "code")

@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/pattern.h"
 #include "base/text.h"
+#include "formats/xml_reader.h"
 #include "net/json_request.h"
 #include "net/url.h"
 
@@ -42,6 +43,22 @@ static bool is_message_time(std::string_view text)
 {
     static Pattern const form("[0-9]{10}\\.[0-9]{6}");
     return form.matches_all_of(text);
+}
+
+// "<https://example.org|the plan> of R&amp;D" reads "the plan (https://example.org) of R&D".
+static std::string readable(std::string_view text)
+{
+    static Pattern const links("<([^<>|]+)(?:\\|([^<>]*))?>");
+    std::string const plain = links.replace_all(text, [](Pattern::Match const& link) {
+        std::string const to(link[1]), name(link[2]);
+        if (to.starts_with('!')) // everybody
+            return name.empty() ? "@" + to.substr(1) : name;
+        if (name.empty() || to.ends_with(name))
+            return name.empty() ? to : name;
+        bool const is_somebody = to.starts_with('@') || to.starts_with('#'); // or a channel
+        return is_somebody ? to.substr(0, 1) + name : fmt::format("{} ({})", name, to);
+    });
+    return formats::unescape_xml(plain).value_or(plain);
 }
 
 static Result<std::vector<Channel>> list_channels(Session& session)
@@ -85,7 +102,7 @@ static Result<Source::Page> read_messages(Session& session, Channel const& chann
     }
     for (Json const& message : part_at(answer, "/messages")) {
         std::string const time(text::trim(text_at(message, "/ts")));
-        std::string const text(text::trim(text_at(message, "/text")));
+        std::string const text(text::trim(readable(text_at(message, "/text"))));
         if (!is_message_time(time) || text.empty())
             continue;
         std::string const user = text_at(message, "/user");

@@ -230,6 +230,22 @@ TEST_F(ConnectorCommands, many_messages_come_with_a_pause_behind_each_page)
     EXPECT_EQ(status(ConnectorKind::Slack)["items"], 13);
 }
 
+TEST_F(ConnectorCommands, messages_read_as_they_are_shown_in_their_service)
+{
+    connect("slack", "xoxb-1");
+    service.set("/api/conversations.list", {.body = R"({"ok": true, "channels": [{"id": "C1", "name": "boats"}]})"});
+    Json const history = {{"ok", true},
+        {"messages",
+            {{{"ts", "1798799990.000100"},
+                {"text",
+                    "<!here> <@U7> put <https://b.org/a|the rope plan> of R&amp;D at <http://a.org|a.org>, "
+                    "see <#C2|ropes> &lt;5"}}}}};
+    service.set("/api/conversations.history", {.body = history.dump()});
+    EXPECT_EQ(sync("slack"), 1);
+    EXPECT_THAT(found_for("Where is the rope plan?"),
+        HasSubstr("@here @U7 put the rope plan (https://b.org/a) of R&D at a.org, see #ropes <5"));
+}
+
 TEST_F(ConnectorCommands, whoever_signs_in_next_finds_all_that_is_theirs)
 {
     auto const issue = [](int number, std::string const& changed) {
@@ -405,12 +421,13 @@ TEST_F(ConnectorCommands, each_service_is_read_in_its_own_way)
         {"id": "b1", "type": "heading_2", "heading_2": {"rich_text": [{"plain_text": "Plan"}]}},
         {"id": "b2", "type": "to_do", "to_do": {"checked": true, "rich_text": [{"plain_text": "Buy kite silk"}]},
          "has_children": true}, {"id": "b3", "type": "paragraph", "paragraph": {"rich_text": []}},
-        {"id": "b4", "type": "divider", "divider": {}}]})"});
+        {"id": "b4", "type": "divider", "divider": {}}, {"id": "b6", "type": "table_row", "table_row":
+         {"cells": [[{"plain_text": "silk"}], [{"plain_text": "7 euros"}]]}}]})"});
     service.set("/v1/blocks/b2/children", {.body = R"({"results": [{"id": "b5", "type": "bulleted_list_item",
         "bulleted_list_item": {"rich_text": [{"plain_text": "the red one"}]}}]})"});
     EXPECT_EQ(sync("notion"), 1);
-    EXPECT_THAT(
-        found_for("kite silk"), AllOf(HasSubstr("Kite plans"), HasSubstr("[x] Buy"), HasSubstr("- the red one")));
+    EXPECT_THAT(found_for("kite silk"),
+        AllOf(HasSubstr("Kite plans"), HasSubstr("[x] Buy"), HasSubstr("- the red one"), HasSubstr("silk | 7 euros")));
 
     connect("linear", "lin_api_1");
     service.answer_with("/graphql", [&](std::string const& request) -> test::HttpServer::Answer {
@@ -430,10 +447,12 @@ TEST_F(ConnectorCommands, each_service_is_read_in_its_own_way)
             return {
                 .body =
                     R"({"issues": [{"key": "OPS-1", "fields": {"summary": "Lamp room", "updated": "2027", "description":
-            {"type": "doc", "content": [{"type": "paragraph", "content": [{"type": "text", "text": "The lantern flickers"}]}]}}}]})"};
+            {"type": "doc", "content": [{"type": "paragraph", "content": [
+                {"type": "mention", "attrs": {"text": "@Ann"}}, {"type": "hardBreak"}, {"type": "text", "text": "The lantern flickers"}]}]}}}]})"};
         });
     EXPECT_EQ(call("sync_connector", {{"kind", "jira"}, {"targetOverride", "O\"P\\S"}}), 1);
-    EXPECT_THAT(found_for("lantern"), HasSubstr("https://ann.example/browse/OPS-1"));
+    EXPECT_THAT(
+        found_for("lantern"), AllOf(HasSubstr("https://ann.example/browse/OPS-1"), HasSubstr("@Ann\\nThe lantern")));
 }
 
 TEST_F(ConnectorCommands, meetings_of_both_calendars_stand_in_the_day)
@@ -639,6 +658,17 @@ TEST_F(ConnectorCommands, what_goes_out_was_shown_and_is_written_once)
     Json const message = {{"kind", "slack_follow_up"}, {"vaultId", "personal"}, {"content", "<!channel> a & b"},
         {"channelId", "C1"}, {"confirmExecute", true}};
     EXPECT_EQ(call("execute_writeback", {{"req", message}})["formattedMarkdown"], "<!channel> a & b");
+
+    connect("jira", {{"accessToken", "t"}, {"cloudId", "c1"}, {"workspaceUrl", "https://ann.example"}});
+    service.answer_with("/ex/jira/c1/rest/api/3/issue", [&](std::string const& asked) -> test::HttpServer::Answer {
+        Json const issue = Json::parse(asked.substr(asked.find("\r\n\r\n")));
+        EXPECT_EQ(issue["fields"]["description"]["content"][1]["content"][0]["text"], "It squeaks.");
+        EXPECT_EQ(issue["fields"]["description"]["content"][2]["content"][0]["text"], "Grease it.");
+        return {.body = R"({"key": "OPS-7"})"};
+    });
+    Json const ticket = {{"kind", "jira_issue"}, {"vaultId", "personal"}, {"content", "It squeaks.\n\nGrease it."},
+        {"teamOrProject", "OPS"}, {"confirmExecute", true}};
+    EXPECT_EQ(call("execute_writeback", {{"req", ticket}})["targetUri"], "https://ann.example/browse/OPS-7");
 
     // A note is the user's own, and never takes another one's place.
     request.update({{"kind", "save_obsidian"}, {"title", "a/b:c"}, {"targetPath", home.path().string()}});
