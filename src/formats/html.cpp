@@ -16,7 +16,6 @@ namespace {
 
 constexpr size_t MIN_MAIN_CONTENT_BYTES = 240;
 constexpr size_t MIN_PAGE_BYTES = 120;
-constexpr size_t STORED_BYTES = 10'000; // that a page without other text keeps for its script to show
 constexpr std::string_view SPACE = " \t\r\n\f";
 constexpr std::string_view SPACE_OR_END = " \t\r\n\f/>";
 constexpr size_t MAX_NESTED_TABLES = 64; // text of deeper ones belongs to the innermost of these
@@ -495,10 +494,6 @@ std::string html_to_text(std::string_view html)
     std::string text = Renderer(html, styles, true).run();
     if (text.size() < MIN_PAGE_BYTES)
         text = Renderer(html, styles, false).run();
-    if (text.size() < MIN_PAGE_BYTES && styles.hide_something()) {
-        if (std::string stored = Renderer(html, PageStyles(), false).run(); stored.size() > STORED_BYTES)
-            text = std::move(stored);
-    }
     if (text.empty())
         return title;
     return prepend_page_title(std::move(text), title);

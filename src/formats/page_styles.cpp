@@ -5,6 +5,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <set>
 #include <tuple>
 #include <vector>
 
@@ -113,6 +114,7 @@ PageStyles::PageStyles(std::string_view html)
     constexpr std::string_view OTHERS[] = {"script", "noscript", "template", "textarea", "title"};
     if (!text::contains_ignoring_ascii_case(html, "<style"))
         return;
+    std::vector<std::string_view> scripts;
     size_t at = 0;
     while ((at = html.find('<', at)) != html.npos) {
         ++at;
@@ -127,12 +129,37 @@ PageStyles::PageStyles(std::string_view html)
             continue;
         size_t const end = text::find_ignoring_ascii_case(html, "</" + name, at);
         if (end == html.npos)
-            return;
+            break;
         std::string_view const element = html.substr(at, end - at);
+        if (name == "script")
+            scripts.push_back(element);
         if (size_t const begin = element.find('>'); name == "style" && begin != element.npos)
             read_sheet(bare_sheet(element.substr(begin + 1)), condition_of(element.substr(0, begin)));
         at = end;
     }
+    if (m_hide_something)
+        note_what_scripts_show(scripts);
+}
+
+// What they name they most likely open for whoever clicks, such as the answers to frequent questions.
+void PageStyles::note_what_scripts_show(std::span<std::string_view const> scripts)
+{
+    std::set<std::string_view> named;
+    for (std::string_view const script : scripts) {
+        for (std::string_view const word : text::runs_of(script, [](char32_t c) {
+                 return c > 0x7f || text::is_ascii_letter_or_digit(char(c)) || c == '-' || c == '_';
+             }))
+            named.insert(word);
+    }
+    auto const is_named = [&](std::string_view name) { return weight_of(name) > 1 && named.contains(name.substr(1)); };
+    for (auto const& [last_name, combinations] : m_combinations) {
+        for (Combination const& one : combinations) {
+            for (std::string const& name : one.names)
+                m_wishes[name].can_be_shown |= is_named(name);
+        }
+    }
+    for (auto& [name, wish] : m_wishes)
+        wish.can_be_shown |= is_named(name);
 }
 
 PageStyles::Applies PageStyles::condition_of(std::string_view group)

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <functional>
 #include <map>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,10 +14,9 @@ namespace vembra::formats {
 bool declarations_hide(std::string_view);
 
 // What the style sheets within a page let nobody see, as far as that can be told without laying it out. Where a sheet
-// also has a way to show it, as for a menu that opens or in a wider window, it is there to be read.
+// or a script also has a way to show it, as for a menu that opens or in a wider window, it is there to be read.
 class PageStyles {
 public:
-    PageStyles() = default; // hide nothing
     explicit PageStyles(std::string_view html);
 
     bool hide_something() const { return m_hide_something; }
@@ -33,6 +33,7 @@ private:
 
     void read_sheet(std::string_view, Applies);
     void add_rule(std::string_view selectors, std::string_view declarations, Applies);
+    void note_what_scripts_show(std::span<std::string_view const> scripts);
     static Applies condition_of(std::string_view group);
 
     std::map<std::string, Wish, std::less<>> m_wishes; // by "aside", ".note" or "#note"

@@ -68,9 +68,10 @@ TEST(Html, what_its_style_sheets_hide_is_no_text_of_a_page)
     EXPECT_EQ(rendered("<noscript><style>.note { display: none }</style></noscript>" + std::string(BODY)), "a\nb");
     EXPECT_EQ(html_to_text("<style>.note { display: none }</style><main>" + std::string(BODY) + repeated("c", 240)),
         "b\n" + repeated("c", 240));
-    // A wiki in one file, whose script shows its texts.
-    EXPECT_EQ(html_to_text("<style>#store { display: none }</style><div id=store>" + repeated("a", 11'000) + "</div>"),
-        repeated("a", 11'000));
+    EXPECT_EQ(rendered("<style>.note { display: none }</style><script>$('.note').show()</script>" + std::string(BODY)),
+        "a\nb");
+    EXPECT_EQ(
+        rendered("<style>.note { display: none }</style><script>$('.notes').show()</script>" + std::string(BODY)), "b");
 }
 
 TEST(Html, decodes_entities_once)
