@@ -107,6 +107,21 @@ TEST_F(ChunkSearch, without_a_word_in_the_index_texts_are_searched_as_they_stand
     EXPECT_EQ(found("?"), "");
 }
 
+TEST_F(ChunkSearch, a_word_that_most_passages_hold_counts_only_where_no_other_finds_any)
+{
+    store("valve", "Ann's valve");
+    store("pump", "Ann's pump");
+    auto const ranked = [&](std::string_view question) {
+        QuestionWords words = question_words(question);
+        words[0].passages = 100'000;
+        words[0].weight = 0.1;
+        return storage->read({}, [&](Connection& db) { return rank_passages(db, {}, {words}); }).value().size();
+    };
+    EXPECT_EQ(ranked("ann valve"), 1U);
+    EXPECT_EQ(ranked("ann"), 2U);
+    EXPECT_EQ(ranked("ann zebra"), 2U);
+}
+
 TEST_F(ChunkSearch, vaults_are_kept_apart)
 {
     store("mine", "secret plan");

@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <iterator>
+#include <numbers>
 #include <set>
 
 namespace vembra::storage {
@@ -105,6 +107,19 @@ Result<Hits> scan_latest(Connection& db, ColumnCipher const& cipher, std::span<Q
     std::ranges::stable_sort(hits, std::greater(), &DocumentSearchHit::score);
     return hits;
 }
+
+// Without those that most passages hold, like the name of a folder that most documents lie in: they rank nothing, and
+// reading so many takes long.
+QuestionWords without_words_of_most(std::span<QuestionWord const> words)
+{
+    constexpr int64_t MANY = 10'000;
+    constexpr double WEIGHT_OF_HALF = std::numbers::ln2;
+    QuestionWords others;
+    std::ranges::copy_if(words, std::back_inserter(others),
+        [](QuestionWord const& word) { return word.passages < MANY || word.weight > WEIGHT_OF_HALF; });
+    return others;
+}
+
 // What was written about a document repeats its sentences: it counts only where none of its own passages was found.
 Hits without_repetitions(Hits hits)
 {
@@ -125,20 +140,32 @@ bool is_written_overview(std::string_view chunk_id)
     return chunk_id.ends_with("#intel_overview");
 }
 
-Result<std::vector<DocumentSearchHit>> rank_passages(Connection& db, VaultId const& vault, PassageQuery const& query)
+static Result<Hits> rank(Connection& db, VaultId const& vault, PassageQuery const& query)
 {
     static Tables const current = tables(true);
-    static Tables const legacy = tables(false);
-    if (query.words.empty() && query.phrases.empty())
-        return Hits();
     std::vector<int64_t> counts; // of the phrases in the expression, which names quoted ones otherwise
     for (QuestionWord const& word : query.words)
         counts.push_back(word.passages);
     if (!query.phrases.empty())
         counts.clear();
     ByteView const known(reinterpret_cast<uint8_t const*>(counts.data()), counts.size() * sizeof(int64_t));
-    Hits hits = TRY(rank(db, vault, current, query, known));
-    return without_repetitions(hits.empty() ? TRY(rank(db, vault, legacy, query, {})) : std::move(hits));
+    return rank(db, vault, current, query, known);
+}
+
+Result<std::vector<DocumentSearchHit>> rank_passages(Connection& db, VaultId const& vault, PassageQuery const& query)
+{
+    static Tables const legacy = tables(false);
+    if (query.words.empty() && query.phrases.empty())
+        return Hits();
+    QuestionWords const telling = without_words_of_most(query.words);
+    Hits hits;
+    if (!query.documents && !telling.empty() && telling.size() < query.words.size())
+        hits = TRY(rank(db, vault, {telling, query.phrases}));
+    if (hits.empty())
+        hits = TRY(rank(db, vault, query));
+    if (hits.empty())
+        hits = TRY(rank(db, vault, legacy, query, {}));
+    return without_repetitions(std::move(hits));
 }
 
 Result<std::optional<std::string>> excerpt_of(

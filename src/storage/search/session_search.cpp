@@ -59,12 +59,14 @@ static void append_new(Sessions& sessions, Sessions more, size_t limit)
 
 static Result<Sessions> match(Connection& db, ColumnCipher const& cipher, std::string const& expression, size_t limit)
 {
+    // Only the best are read whole: sorting whole sessions takes most of the time.
     static std::string const sql = fmt::format(
-        "SELECT {} FROM session_fts CROSS JOIN activity_sessions s ON s.rowid = session_fts.rowid "
-        "WHERE s.vault_id = ?1 AND session_fts MATCH ?2 "
+        "WITH best AS (SELECT s.rowid AS id, s.start_time AS start, "
         // What a window shows and where its work belongs weigh more than what many sessions share.
-        "ORDER BY bm25(session_fts, 0.0, 5.0, 3.0, 2.0, 4.5, 4.5, 2.5, 4.0, 4.0, 2.5, 3.0, 2.0), s.start_time DESC "
-        "LIMIT ?3",
+        "bm25(session_fts, 0.0, 5.0, 3.0, 2.0, 4.5, 4.5, 2.5, 4.0, 4.0, 2.5, 3.0, 2.0) AS distance "
+        "FROM session_fts CROSS JOIN activity_sessions s ON s.rowid = session_fts.rowid "
+        "WHERE s.vault_id = ?1 AND session_fts MATCH ?2 ORDER BY distance, start DESC LIMIT ?3) "
+        "SELECT {} FROM best CROSS JOIN activity_sessions s ON s.rowid = best.id ORDER BY distance, start DESC",
         ActivitySession::record().columns_of("s"));
     Sessions sessions;
     TRY(db.each(
