@@ -65,7 +65,8 @@ def measure(browser, watch, port):
         profile = desktop.home / "browser"
         profile.mkdir()
         desktop.start({"firefox-esr": ["firefox-esr", "--profile", profile, address],
-                       "chromium": ["chromium", "--no-sandbox", "--no-first-run", f"--user-data-dir={profile}", address]
+                       "chromium": ["chromium", "--no-sandbox", "--no-first-run", "--password-store=basic",
+                                    f"--user-data-dir={profile}", address]
                        }[browser], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         wait_until(functools.partial(desktop.shows, "Harbour news"))
         time.sleep(15)

@@ -82,12 +82,12 @@ public:
     }
     std::vector<std::string> frame_addresses(platform::Element const&) override { return m_page.frames; }
     std::optional<std::string> page_address(platform::Element const&) override { return m_page.address; }
-    std::vector<bool> are_showing(std::span<platform::Element const> elements, std::chrono::milliseconds) override
+    std::span<platform::Element const> shown_among(std::span<platform::Element const> children,
+        platform::Element const&, size_t most, std::chrono::milliseconds) override
     {
-        std::vector<bool> showing;
-        for (platform::Element const& element : elements)
-            showing.push_back(m_page.elements[element.object].is_showing);
-        return showing;
+        auto const shows = [&](platform::Element const& child) { return m_page.elements[child.object].is_showing; };
+        auto const first = std::ranges::find_if(children, shows);
+        return {first, std::min(most, size_t(children.end() - first))};
     }
     std::vector<std::optional<platform::ElementContent>> read(
         std::span<platform::Element const> elements, size_t, std::chrono::milliseconds) override
@@ -574,7 +574,8 @@ TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
         // What a page shows in a frame counts as well. Chromium keeps this machine's servers out of pages that are
         // files.
         std::string const frame = desktop.home() / "frame.html";
-        std::ofstream(frame) << "<title>Rahmen</title><p>Heute:<iframe src='" << diary.url("/today") << "'></iframe>";
+        std::ofstream(frame) << "<title>Rahmen</title><p>Heute:<iframe src='" << diary.url("/today") << "'></iframe>"
+                             << text::replace_all(std::string(300, '.'), ".", "<p>Morgen");
         open_page(open, frame);
         EXPECT_TRUE(program == "chromium" || test::wait_until([&] {
             test::output_of("xdotool search --onlyvisible --name Rahmen windowactivate");

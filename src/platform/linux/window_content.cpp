@@ -6,6 +6,7 @@
 #include "platform/processes.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <ranges>
 
@@ -151,7 +152,7 @@ public:
         constexpr int DEEPEST = 12;
         constexpr size_t MOST = 100;
         std::vector<std::string> addresses;
-        for (Element const& frame : search_documents(m_bus.children(page), DEEPEST, MOST, Around::Shows)) {
+        for (Element const& frame : search_documents(shown_parts_of({&page, 1})[0], DEEPEST, MOST, Around::Shows)) {
             if (auto address = page_address(frame))
                 addresses.push_back(std::move(*address));
         }
@@ -160,24 +161,38 @@ public:
 
     std::optional<std::string> page_address(Element const& page) override
     {
-        for (char const* attribute : {"DocURL", "URI"}) { // as Firefox and as Chromium call it
+        static constexpr char const* ATTRIBUTES[] = {"DocURL", "URI"}; // as Firefox and as Chromium call it
+        size_t const last = m_address_attribute;
+        for (size_t const attribute : {last, 1 - last}) {
             auto const answer = m_bus.bus().call(target_of(page, "org.a11y.atspi.Document"), "GetAttributeValue",
-                g_variant_new("(s)", attribute), AccessibilityBus::PATIENCE);
-            if (std::string address = text_in(answer.get()); !address.empty())
+                g_variant_new("(s)", ATTRIBUTES[attribute]), AccessibilityBus::PATIENCE);
+            if (std::string address = text_in(answer.get()); !address.empty()) {
+                m_address_attribute = attribute;
                 return address;
+            }
         }
         return std::nullopt;
     }
 
-    std::vector<bool> are_showing(std::span<Element const> elements, std::chrono::milliseconds patience) override
+    std::span<Element const> shown_among(std::span<Element const> children, Element const& parent, size_t most,
+        std::chrono::milliseconds patience) override
     {
-        std::vector<Bus::Question> questions;
-        for (Element const& element : elements)
-            questions.push_back({target_of(element, ACCESSIBLE), "GetState"});
-        std::vector<bool> showing;
-        for (auto const& answer : m_bus.bus().call_all(questions, patience))
-            showing.push_back(has_state(answer.get(), STATE_SHOWING));
-        return showing;
+        auto const answer = m_bus.bus().call_all({{question_for_shown_parts(parent)}}, patience);
+        if (auto const shown = children_in(answer[0].get()); !shown.empty()) {
+            auto const first = std::ranges::find(children, shown.front());
+            auto const last = std::find(first, children.end(), shown.back());
+            if (last != children.end())
+                return {first, std::min(most, size_t(last - first) + 1)};
+        }
+        // Not every program can tell that at once.
+        size_t const step = std::max<size_t>(1, most / 8);
+        std::vector<Element> some;
+        for (size_t i = 0; i < children.size(); i += step)
+            some.push_back(children[i]);
+        auto const showing = are_showing(some, patience);
+        size_t const first = size_t(std::ranges::find(showing, true) - showing.begin()) * step;
+        size_t const start = first < children.size() ? first - std::min(first, step - 1) : 0;
+        return children.subspan(start, std::min(most, children.size() - start));
     }
 
     std::vector<std::optional<ElementContent>> read(
@@ -244,6 +259,81 @@ public:
     }
 
 private:
+    std::vector<bool> are_showing(std::span<Element const> elements, std::chrono::milliseconds patience)
+    {
+        std::vector<Bus::Question> questions;
+        for (Element const& element : elements)
+            questions.push_back({target_of(element, ACCESSIBLE), "GetState"});
+        std::vector<bool> showing;
+        for (auto const& answer : m_bus.bus().call_all(questions, patience))
+            showing.push_back(has_state(answer.get(), STATE_SHOWING));
+        return showing;
+    }
+
+    // One question instead of one for each child: a page has as many as an article has paragraphs.
+    static Bus::Question question_for_shown_parts(Element const& element)
+    {
+        // States, attributes, roles and interfaces, each with the way of comparing them; whether what doesn't match is
+        // meant; the order, how many at most (0 is all), and whether to look into the children.
+        constexpr char const* RULE = "((aiia{ss}iaiiasib)uib)";
+        enum { ALL = 1, CANONICAL = 1 };
+        GVariantBuilder states;
+        g_variant_builder_init(&states, G_VARIANT_TYPE("ai"));
+        g_variant_builder_add(&states, "i", 1 << STATE_SHOWING);
+        g_variant_builder_add(&states, "i", 0);
+        return {target_of(element, "org.a11y.atspi.Collection"), "GetMatches",
+            g_variant_new(RULE, &states, ALL, nullptr, ALL, nullptr, ALL, nullptr, ALL, false, CANONICAL, 0, false)};
+    }
+
+    // What lies in each of them and can be seen; all that lies there where nothing is said to be seen.
+    std::vector<std::vector<Element>> shown_parts_of(std::span<Element const> elements)
+    {
+        constexpr int MANY = 1000; // a browser stands still while it lists them, so that it isn't asked twice
+        std::vector<Bus::Question> questions;
+        for (Element const& element : elements)
+            questions.push_back({target_of(element, "org.freedesktop.DBus.Properties"), "Get",
+                g_variant_new("(ss)", ACCESSIBLE, "ChildCount")});
+        std::vector<int> counts;
+        for (auto const& answer : m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE)) {
+            auto const count = property_in(answer.get(), G_VARIANT_TYPE_INT32);
+            counts.push_back(count ? g_variant_get_int32(count.get()) : 1);
+        }
+
+        std::vector<std::vector<Element>> parts(elements.size());
+        auto const ask = [&](auto is_asked, auto question_for) {
+            std::vector<size_t> asked;
+            questions.clear();
+            for (size_t i = 0; i < elements.size(); ++i) {
+                if (parts[i].empty() && is_asked(counts[i])) {
+                    asked.push_back(i);
+                    questions.push_back(question_for(elements[i]));
+                }
+            }
+            auto const answers = m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE);
+            for (size_t n = 0; n < asked.size(); ++n)
+                parts[asked[n]] = children_in(answers[n].get());
+        };
+        ask([](int count) { return count > 1; }, question_for_shown_parts);
+        ask([](int count) { return count > 0 && count <= MANY; }, question_for_children);
+        return parts;
+    }
+
+    static Bus::Question question_for_children(Element const& element)
+    {
+        return {target_of(element, ACCESSIBLE), "GetChildren"};
+    }
+
+    std::vector<std::vector<Element>> children_of(std::span<Element const> elements)
+    {
+        std::vector<Bus::Question> questions;
+        for (Element const& element : elements)
+            questions.push_back(question_for_children(element));
+        std::vector<std::vector<Element>> children;
+        for (auto const& answer : m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE))
+            children.push_back(children_in(answer.get()));
+        return children;
+    }
+
     // Asked again only when it has gone: the list is as long as the desktop has programs.
     std::vector<Element> programs_of(uint32_t pid)
     {
@@ -297,17 +387,16 @@ private:
             std::vector<Element> elements;
             for (size_t const i : looked_at) {
                 elements.push_back(level[i]);
-                for (char const* question : {"GetRoleName", "GetChildren"})
-                    questions.push_back({target_of(level[i], ACCESSIBLE), question});
+                questions.push_back({target_of(level[i], ACCESSIBLE), "GetRoleName"});
             }
-            auto const answers = m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE);
-            auto const roles = roles_in(elements, answers, 2);
+            auto const roles = roles_in(elements, m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE), 1);
+            auto parts = around == Around::Shows ? shown_parts_of(elements) : children_of(elements);
             std::vector<Element> below;
             are_alone.clear();
             for (size_t n = 0; n < elements.size(); ++n) {
                 if (showing[looked_at[n]] && roles[n].starts_with("document"))
                     found.push_back(elements[n]);
-                auto children = children_in(answers[2 * n + 1].get());
+                std::vector<Element>& children = parts[n];
                 if (children.empty() && around == Around::MayBeHidden && roles[n] == "filler") {
                     if (auto const guest = guest_of(elements[n]))
                         children.push_back(*guest);
@@ -362,6 +451,7 @@ private:
     }
 
     AccessibilityBus m_bus;
+    std::atomic<size_t> m_address_attribute = 0; // the one that the last page knew
     std::mutex m_mutex;
     uint32_t m_known_pid = 0;
     std::vector<Element> m_known_programs;

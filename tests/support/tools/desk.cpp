@@ -116,9 +116,10 @@ public:
     std::optional<platform::Element> shown_page(platform::Element const&, uint32_t) override { return std::nullopt; }
     std::optional<std::string> page_address(platform::Element const&) override { return std::nullopt; }
     std::vector<std::string> frame_addresses(platform::Element const&) override { return {}; }
-    std::vector<bool> are_showing(std::span<platform::Element const> elements, std::chrono::milliseconds) override
+    std::span<platform::Element const> shown_among(std::span<platform::Element const> children,
+        platform::Element const&, size_t most, std::chrono::milliseconds) override
     {
-        return std::vector<bool>(elements.size(), true);
+        return children.first(std::min(most, children.size()));
     }
     std::vector<std::optional<platform::ElementContent>> read(
         std::span<platform::Element const> elements, size_t, std::chrono::milliseconds) override
