@@ -167,14 +167,19 @@ TEST_F(OrganisationSignIn, an_old_file_takes_the_place_of_nothing)
     EXPECT_TRUE(enrol_manifest([](auto& manifest) { manifest.enrolled_at_ms = 6; }).is_object());
 }
 
-TEST_F(OrganisationSignIn, a_provider_sends_nobody_to_a_file)
+TEST_F(OrganisationSignIn, nobody_is_sent_to_a_file_nor_to_whoever_listens_on_the_way)
 {
     enrol();
     provider.server().set("/.well-known/openid-configuration",
-        {.body = Json {{"issuer", provider.issuer()}, {"authorization_endpoint", "file:///usr/share"},
+        {.body = Json {{"issuer", provider.issuer()}, {"authorization_endpoint", "file://localhost/usr"},
              {"token_endpoint", provider.issuer()}, {"jwks_uri", provider.issuer()}}
                      .dump()});
-    EXPECT_THAT(call("start_oidc_sso_login", {{"tenantId", "acme"}}), HasSubstr("isn't https"));
+    EXPECT_THAT(call("start_oidc_sso_login", {{"tenantId", "acme"}}), HasSubstr("'file://localhost/usr' isn't https"));
+    auto bundle = signed_bundle(7);
+    bundle.oidc_issuer = "http://id.acme.example";
+    bundle.signature_hex = hex_encode(key.sign(bytes_of(bundle.signed_text())));
+    ASSERT_TRUE(call("enroll_org_sso_trust_bundle", {{"bundleJson", records::serialize(bundle)}}).is_object());
+    EXPECT_THAT(call("start_oidc_sso_login", {{"tenantId", "acme"}}), HasSubstr("'http://id.acme.example/"));
 }
 
 TEST_F(OrganisationSignIn, enrolling_again_leaves_the_vault_readable)

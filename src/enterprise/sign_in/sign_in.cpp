@@ -111,9 +111,17 @@ std::string discovery_url(std::string_view issuer)
     return std::string(issuer) + (issuer.ends_with(DOCUMENT) ? "" : "/" + std::string(DOCUMENT));
 }
 
+Result<void> refuse_unprotected(std::string const& address)
+{
+    if (address.starts_with("https://") || (address.starts_with("http://") && net::is_this_machine(address)))
+        return {};
+    return fail(ErrorCode::Invalid, fmt::format("The identity provider's address '{}' isn't https", address));
+}
+
 Result<OidcDiscoveryConfig> discover(AuthManager& manager, std::string const& issuer)
 {
     std::string const url = discovery_url(issuer);
+    TRY(refuse_unprotected(url)); // somebody on the way could name addresses of his own
     auto const answer = manager.client().send(
         {.url = url, .headers = {{"User-Agent", std::string(USER_AGENT)}}, .time_limit = PATIENCE});
     if (!answer)
@@ -125,10 +133,8 @@ Result<OidcDiscoveryConfig> discover(AuthManager& manager, std::string const& is
         return fail(config.error().prefixed(fmt::format("Failed to parse OIDC discovery JSON from '{}': ", url)));
     // Codes and tokens go there, and whatever opens such an address here opens the first one.
     for (std::string const& endpoint :
-        {config->authorization_endpoint, config->token_endpoint, config->userinfo_endpoint.value_or("https://")}) {
-        if (!endpoint.starts_with("https://") && !net::is_this_machine(endpoint))
-            return fail(ErrorCode::Invalid, fmt::format("The identity provider's address '{}' isn't https", endpoint));
-    }
+        {config->authorization_endpoint, config->token_endpoint, config->userinfo_endpoint.value_or("https://")})
+        TRY(refuse_unprotected(endpoint));
     return config;
 }
 
