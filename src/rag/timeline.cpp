@@ -66,11 +66,12 @@ RetrievalResult list_time(Search& search)
     for (RetrievalCandidate& action : heads::edits_between(search, start, end))
         entries.push_back({std::move(action)});
     for (records::DocumentArtifact const& document : search.vault.documents()) {
-        RetrievalCandidate candidate = candidate_of(document);
-        bool const is_known = std::ranges::any_of(entries,
-            [&](Entry const& entry) { return entry.candidate.file_path_or_url == candidate.file_path_or_url; });
-        if (candidate.timestamp_ms >= start && candidate.timestamp_ms < end && !is_known && !is_handoff)
-            entries.push_back({std::move(candidate)});
+        int64_t const time = epoch_ms(document.last_accessed_ms);
+        if (is_handoff || time < start || time >= end)
+            continue;
+        if (std::ranges::none_of(entries,
+                [&](Entry const& entry) { return entry.candidate.file_path_or_url == document.file_path_or_url; }))
+            entries.push_back({candidate_of(document)});
     }
     std::ranges::stable_sort(entries, {}, [](Entry const& entry) { return entry.candidate.timestamp_ms; });
     search.passages_searched += entries.size();
