@@ -93,36 +93,31 @@ std::string next_to_read(std::string_view written, std::string_view met, size_t 
 }
 } // namespace
 
-// There may be very many words, and reading one costs a look at all passages with it.
+// There may be very many words, and counting the passages with one takes long. So only those that are near are counted.
 Result<std::string> nearest_word(Connection& db, std::string_view written)
 {
+    TRY(db.execute("CREATE VIRTUAL TABLE IF NOT EXISTS temp.document_word_places "
+                   "USING fts5vocab(main, document_chunks_fts_v2, instance)"));
     std::string from(text::first_chars(written, 1));
     std::string end = from;
     text::append(end, LAST_CHARACTER);
     std::string nearest;
     size_t bound = text::char_len(written) < SHORTEST_WITH_TWO_SLIPS ? 1 : 2;
     int64_t most = FEWEST_PASSAGES - 1;
-    while (!from.empty()) {
-        std::string next;
-        TRY(db.each(
-            "SELECT term, doc FROM document_words WHERE term >= ?1 AND term < ?2 LIMIT 1",
-            [&](Row const& row) {
-                std::string_view const term = row.text(0);
-                int64_t const passages = row.integer(1);
-                if (passages >= FEWEST_PASSAGES && text::within_edit_distance(written, term, bound)) {
-                    size_t distance = bound;
-                    while (distance > 0 && text::within_edit_distance(written, term, distance - 1))
-                        --distance;
-                    if (distance < bound || passages > most) {
-                        bound = distance;
-                        most = passages;
-                        nearest = term;
-                    }
-                }
-                next = next_to_read(written, term, bound);
-            },
-            from, end));
-        from = std::move(next);
+    while (auto const word = TRY(db.first<std::string>(
+               "SELECT term FROM document_word_places WHERE term >= ?1 AND term < ?2 LIMIT 1", from, end))) {
+        if (text::within_edit_distance(written, *word, bound)) {
+            size_t distance = bound;
+            while (distance > 0 && text::within_edit_distance(written, *word, distance - 1))
+                --distance;
+            auto const passages = TRY(db.one<int64_t>("SELECT doc FROM document_words WHERE term = ?1", *word));
+            if (passages >= FEWEST_PASSAGES && (distance < bound || passages > most)) {
+                bound = distance;
+                most = passages;
+                nearest = *word;
+            }
+        }
+        from = next_to_read(written, *word, bound);
     }
     return nearest;
 }
