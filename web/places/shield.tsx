@@ -220,7 +220,9 @@ function TheRecord({ auditVerification, recentAuditEntries }: ComplianceStatusSn
     >
       <p class="grey">
         {valid
-          ? `${number(checkedEntries)} entries, each sealed with the one before it.`
+          ? checkedEntries === 1
+            ? "One entry, sealed."
+            : `${number(checkedEntries)} entries, each sealed with the one before it.`
           : `${number(checkedEntries)} entries are as they were written. The next one isn’t.`}{" "}
         Checked at {timeOfDay(verifiedAtMs)}.
       </p>
