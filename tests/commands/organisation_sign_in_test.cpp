@@ -194,6 +194,23 @@ TEST_F(OrganisationSignIn, enrolling_again_leaves_the_vault_readable)
     EXPECT_TRUE(daemon->storage().read(vault, [](storage::Connection& db) { return db.run("SELECT * FROM kept"); }));
 }
 
+TEST_F(OrganisationSignIn, leads_to_the_provider_that_is_named_and_to_none_whose_name_is_empty)
+{
+    test::ControlPlaneServer server;
+    server.set_policy({.tenant_id = "acme",
+        .policy_epoch = 2,
+        .expires_at_unix = INT64_MAX,
+        .policy_json = R"({"ssoConfig": {"samlEnabled": true, "samlIdpSsoUrl": "https://id.acme.example/sso",
+            "samlSpEntityId": "vembra", "samlIdpX509CertPem": "MII", "oidcIssuer": "", "oidcClientId": " "}})"});
+    call("configure_enterprise_control_plane",
+        {{"tenantId", "acme"}, {"controlPlaneUrl", server.url()}, {"bearerToken", server.token()},
+            {"authorityPubkeyHex", server.authority_key_hex()}});
+    ASSERT_TRUE(call("trigger_enterprise_policy_sync", Json::object()).is_object());
+    EXPECT_EQ(call("get_sign_in_ways", Json::object())["organisation"], "acme");
+    // The port that the provider answers to may be taken here.
+    EXPECT_THAT(call("start_organisation_login", Json::object()).dump(), testing::Not(HasSubstr("OIDC")));
+}
+
 TEST_F(OrganisationSignIn, a_saml_request_is_bound_to_its_answer)
 {
     std::string const address = call("start_saml_sso_login",

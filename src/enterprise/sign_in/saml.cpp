@@ -541,8 +541,10 @@ std::optional<int64_t> time_in(std::optional<std::string> const& attribute)
     if (!year || !month || !day || !hour || !minute || !second || *month < 1 || *month > 12 || *day < 1 || *day > 31
         || *hour > 23 || *minute > 59 || *second > 60)
         return std::nullopt;
-    int64_t ms =
-        days_from_civil(*year, *month, *day) * DAY_MS + *hour * HOUR_MS + *minute * MINUTE_MS + *second * SECOND_MS;
+    int64_t const date = days_from_civil(*year, *month, *day) * DAY_MS;
+    if (civil_from_utc_ms(date).day != *day) // "02-30"
+        return std::nullopt;
+    int64_t ms = date + *hour * HOUR_MS + *minute * MINUTE_MS + *second * SECOND_MS;
     size_t at = 19;
     if (time[at] == '.') {
         for (int64_t unit = 100; ++at < time.size() && text::is_ascii_digit(time[at]); unit /= 10)
