@@ -7,6 +7,7 @@
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
+#include <atomic>
 #include <gtest/gtest.h>
 
 using namespace vembra;
@@ -71,4 +72,28 @@ TEST_F(OrganisationRound, asks_before_a_vault_is_opened_and_leaves_one_that_was_
                   .read({}, [](Connection& db) { return db.one<int>("SELECT COUNT(*) FROM decisions_and_notes"); })
                   .value(),
         2);
+}
+
+TEST_F(OrganisationRound, comes_again_soon_while_nobody_answers)
+{
+    std::atomic<int> asked = 0;
+    plane.server().answer_with("/v1/enterprise/heartbeat", [&](std::string const&) -> test::HttpServer::Answer {
+        ++asked;
+        return {.status = 503};
+    });
+    auto const program = start(true);
+    ASSERT_TRUE(enterprise::save_local_enterprise_state(
+        program->storage(), {.tenant_id = "acme", .control_plane_url = plane.url(), .bearer_token = plane.token()}));
+    auto const asked_after = [&](int64_t seconds) {
+        clock.ms += seconds * SECOND_MS;
+        program->organisation_rounds().keep_schedule();
+        program->organisation_rounds().wait();
+        return asked.load();
+    };
+    EXPECT_EQ(asked_after(0), 1);
+    EXPECT_EQ(asked_after(59), 1);
+    EXPECT_EQ(asked_after(1), 2);
+    EXPECT_EQ(asked_after(60), 2) << "less and less often";
+    program->organisation_rounds().want_round();
+    EXPECT_EQ(asked_after(1), 3);
 }

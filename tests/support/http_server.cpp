@@ -85,6 +85,8 @@ static std::string read_request(int connection)
 void HttpServer::serve(int connection)
 {
     std::string const request = read_request(connection);
+    if (!text::contains(request, "\r\n\r\n")) // whoever came has left again
+        return;
     size_t const path = request.find(' ') + 1;
     Answer answer {.status = 404};
     {

@@ -16,10 +16,13 @@ static constexpr std::string_view TARGET = "organisation";
 void OrganisationRounds::keep_schedule()
 {
     constexpr std::chrono::seconds PERIOD(900);
-    // A lease that ends sooner is renewed in time.
-    auto const period = std::min(PERIOD, m_device.leases().shortest_grace().value_or(2 * PERIOD) / 2);
+    // A lease that ends sooner is renewed in time, and a laptop's network often comes a moment after the program.
+    auto period = std::min(PERIOD, m_device.leases().shortest_grace().value_or(2 * PERIOD) / 2);
+    if (int const in_vain = m_rounds_in_vain; in_vain > 0)
+        period = std::min<std::chrono::seconds>(period, std::chrono::minutes(1 << std::min(in_vain - 1, 4)));
     int64_t const now = m_daemon.clock().monotonic_ns();
-    if (m_begun_ns != 0 && now - m_begun_ns < std::chrono::nanoseconds(period).count())
+    bool const is_due = m_begun_ns == 0 || now - m_begun_ns >= std::chrono::nanoseconds(period).count();
+    if (!m_is_wanted.exchange(false) && !is_due)
         return;
     m_device.leases().gate().begin_asking();
     if (m_round.start([this](std::stop_token stop) { run(std::move(stop)); }))
@@ -57,16 +60,18 @@ bool OrganisationRounds::hear_of_orders(std::stop_token const& stop)
     auto const finished = enterprise::finish_pending_order(storage, m_device);
     if (!finished)
         log::warn(TARGET, "An order to erase is still pending: {}", finished.error().message);
-    bool const has_erased = finished && !finished->empty();
-    if (auto const enrolled = m_device.load_mdm_enrollment(stop); !enrolled)
+    auto const enrolled = m_device.load_mdm_enrollment(stop);
+    if (!enrolled)
         log::warn(TARGET, "Enterprise pre-mount gate warning: {}", enrolled.error().message);
+    Result<std::vector<protocol::ShredReceipt>> asked;
     auto const known = enterprise::enterprise_policy_sync_status(storage);
-    if (stop.stop_requested() || !known || !known->configured)
-        return has_erased;
-    auto const asked = enterprise::run_enterprise_heartbeat(storage, m_device, stop);
+    if (!stop.stop_requested() && known && known->configured)
+        asked = enterprise::run_enterprise_heartbeat(storage, m_device, stop);
     if (!asked)
         log::warn(TARGET, "The organisation can't say whether anything is to be erased: {}", asked.error().message);
-    return has_erased || (asked && !asked->empty());
+    auto const is_in_vain = [](auto const& answer) { return !answer && answer.error().code == ErrorCode::Network; };
+    m_rounds_in_vain = is_in_vain(enrolled) || is_in_vain(asked) ? m_rounds_in_vain + 1 : 0;
+    return (finished && !finished->empty()) || (asked && !asked->empty());
 }
 
 // One that ended is tried again with the next round: a laptop loses its network many times a day.

@@ -3,6 +3,8 @@
 #include "base/background_job.h"
 #include "enterprise/device/device.h"
 
+#include <atomic>
+
 namespace vembra {
 class EventSink;
 }
@@ -22,6 +24,7 @@ public:
     }
 
     void keep_schedule(); // called often while the desktop program runs; begins a round when one is due
+    void want_round() { m_is_wanted = true; } // the next time that the schedule is looked at
     void wait() { m_round.wait(); } // for one that was begun so
     Result<enterprise::EnterprisePolicySyncStatus> sync_policy(EventSink&);
 
@@ -35,6 +38,8 @@ private:
     DaemonRuntimeState& m_daemon;
     enterprise::Device& m_device;
     int64_t m_begun_ns = 0; // the last round; by the clock that never goes back
+    std::atomic<bool> m_is_wanted = false;
+    std::atomic<int> m_rounds_in_vain = 0; // the last ones, in which nobody could be reached
     BackgroundJob m_listening;
     BackgroundJob m_round;
 };
