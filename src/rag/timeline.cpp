@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <unordered_set>
 
 namespace vembra::rag {
 
@@ -65,12 +66,13 @@ RetrievalResult list_time(Search& search)
         add(entries, session, zone);
     for (RetrievalCandidate& action : heads::edits_between(search, start, end))
         entries.push_back({std::move(action)});
-    for (records::DocumentArtifact const& document : search.vault.documents()) {
-        int64_t const time = epoch_ms(document.last_accessed_ms);
-        if (is_handoff || time < start || time >= end)
-            continue;
-        if (std::ranges::none_of(entries,
-                [&](Entry const& entry) { return entry.candidate.file_path_or_url == document.file_path_or_url; }))
+    auto const documents =
+        is_handoff ? std::vector<records::DocumentArtifact>() : search.vault.documents_used_between(start, end);
+    std::unordered_set<std::string> places;
+    for (Entry const& entry : entries)
+        places.insert(entry.candidate.file_path_or_url);
+    for (records::DocumentArtifact const& document : documents) {
+        if (places.insert(document.file_path_or_url).second)
             entries.push_back({candidate_of(document)});
     }
     std::ranges::stable_sort(entries, {}, [](Entry const& entry) { return entry.candidate.timestamp_ms; });

@@ -49,30 +49,51 @@ std::optional<std::string> VaultReader::excerpt_of(
     });
 }
 
+template <typename... Args>
+static Result<std::vector<DocumentArtifact>> load_documents(
+    storage::Connection& db, VaultId const& vault, std::string_view condition, Args const&... args)
+{
+    std::vector<DocumentArtifact> documents;
+    std::string const sql =
+        "SELECT artifact_id, source_kind, title, file_path_or_url, project_name, last_accessed_ms, first_seen_ms "
+        "FROM document_artifacts WHERE vault_id = ?1 AND file_path_or_url NOT LIKE 'vembra://%' "
+        + std::string(condition) + " ORDER BY last_accessed_ms DESC";
+    TRY(db.each(
+        sql,
+        [&](storage::Row const& row) {
+            documents.push_back({.artifact_id = row.get<std::string>(0),
+                .vault_id = vault.text(),
+                .source_kind = records::parse_source_kind(row.text(1)),
+                .title = row.get<std::string>(2),
+                .file_path_or_url = row.get<std::string>(3),
+                .project_name = row.get<std::optional<std::string>>(4),
+                .first_seen_ms = row.get<int64_t>(6),
+                .last_accessed_ms = row.get<int64_t>(5)});
+        },
+        vault.text(), args...));
+    return documents;
+}
+
 std::vector<DocumentArtifact> const& VaultReader::documents()
 {
-    if (m_documents)
-        return *m_documents;
-    m_documents = read_rows([&](storage::Connection& db) -> Result<std::vector<DocumentArtifact>> {
-        std::vector<DocumentArtifact> documents;
-        TRY(db.each(
-            "SELECT artifact_id, source_kind, title, file_path_or_url, project_name, last_accessed_ms, first_seen_ms "
-            "FROM document_artifacts WHERE vault_id = ?1 AND file_path_or_url NOT LIKE 'vembra://%' "
-            "ORDER BY last_accessed_ms DESC",
-            [&](storage::Row const& row) {
-                documents.push_back({.artifact_id = row.get<std::string>(0),
-                    .vault_id = m_vault.text(),
-                    .source_kind = records::parse_source_kind(row.text(1)),
-                    .title = row.get<std::string>(2),
-                    .file_path_or_url = row.get<std::string>(3),
-                    .project_name = row.get<std::optional<std::string>>(4),
-                    .first_seen_ms = row.get<int64_t>(6),
-                    .last_accessed_ms = row.get<int64_t>(5)});
-            },
-            m_vault.text()));
-        return documents;
-    });
+    if (!m_documents)
+        m_documents = read_rows([&](storage::Connection& db) { return load_documents(db, m_vault, ""); });
     return *m_documents;
+}
+
+std::vector<DocumentArtifact> VaultReader::documents_used_between(int64_t start_ms, int64_t end_ms)
+{
+    // Some times are in seconds.
+    auto found = read_rows([&](storage::Connection& db) {
+        return load_documents(db, m_vault,
+            "AND (last_accessed_ms BETWEEN ?2 AND ?3 OR last_accessed_ms BETWEEN ?2 / 1000 AND ?3 / 1000)", start_ms,
+            end_ms);
+    });
+    std::erase_if(found, [&](DocumentArtifact const& document) {
+        int64_t const time = epoch_ms(document.last_accessed_ms);
+        return time < start_ms || time >= end_ms;
+    });
+    return found;
 }
 
 DocumentNames VaultReader::document_names(std::span<std::string const> names)

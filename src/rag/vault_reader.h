@@ -38,6 +38,7 @@ public:
     // The most recently used first, as far as needed to choose among them: identifier, title, path, kind, project,
     // time.
     std::vector<records::DocumentArtifact> const& documents();
+    std::vector<records::DocumentArtifact> documents_used_between(int64_t start_ms, int64_t end_ms);
     DocumentNames document_names(std::span<std::string const> names); // as they are meant among these documents
     bool has_document(std::span<std::string const> names);
     // The documents' identifiers with the names of those who wrote them, as far as that was found out.
