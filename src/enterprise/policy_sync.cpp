@@ -72,20 +72,22 @@ static bool is_same_place(std::string const& one, std::string_view other)
     return first && second && first->origin() == second->origin() && first->path == second->path;
 }
 
-static Result<void> refuse_stranger(Connection& system, std::string_view tenant, std::string_view control_plane_url)
+static Result<void> refuse_stranger(Connection& system, std::string_view tenant, PolicySource const& source)
 {
+    if (tenant == NO_ORGANISATION)
+        return fail(ErrorCode::Invalid, fmt::format("No organisation can be called '{}'", tenant));
+    if (source.from_administrator)
+        return {};
     // Where nothing is here of it, an address may have been mistyped.
     auto const known = TRY(system.first<std::string>(R"(SELECT control_plane_url FROM local_enterprise_state
         WHERE tenant_id = ?1 AND control_plane_url IS NOT NULL AND (envelope_json IS NOT NULL
             OR EXISTS(SELECT 1 FROM vault_profiles WHERE vault_id = 'org:' || ?1)
             OR EXISTS(SELECT 1 FROM local_team_spaces WHERE tenant_id = ?1)))",
         tenant));
-    if (known && !is_same_place(*known, control_plane_url))
+    if (known && !is_same_place(*known, source.control_plane_url))
         return fail(ErrorCode::Invalid,
             fmt::format(
                 "'{}' is reached at another control plane. Only this device's administrator can change that.", tenant));
-    if (tenant == NO_ORGANISATION)
-        return fail(ErrorCode::Invalid, fmt::format("No organisation can be called '{}'", tenant));
     return {};
 }
 
@@ -101,8 +103,7 @@ Result<void> save_local_enterprise_state(Storage& storage, ControlPlaneBinding b
     // All at once: an earlier organisation's token must never reach the new one's address.
     return storage.write_system([&](Connection& system) -> Result<void> {
         TRY(storage::ensure_local_enterprise_state_table(system));
-        if (!binding.from_administrator)
-            TRY(refuse_stranger(system, tenant, url));
+        TRY(refuse_stranger(system, tenant, {url, binding.from_administrator}));
         // The key beside a signed policy is the one that it was signed with.
         TRY(system.run(R"(INSERT INTO local_enterprise_state
                 (tenant_id, control_plane_url, issuer_pubkey_hex, registered_device_uuid) VALUES (?1, ?2, ?3, ?4)
@@ -224,8 +225,7 @@ Result<void> apply_policy_envelope(Storage& storage, SignedPolicyEnvelope const&
 
     return storage.write_system([&](Connection& system) -> Result<void> {
         TRY(storage::ensure_local_enterprise_state_table(system));
-        if (!source.from_administrator)
-            TRY(refuse_stranger(system, tenant, source.control_plane_url));
+        TRY(refuse_stranger(system, tenant, source));
         uint64_t lowest = 0; // that the organisation still accepts
         std::optional<std::string> known_text;
         TRY(system.each(
