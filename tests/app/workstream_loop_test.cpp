@@ -2,6 +2,7 @@
 
 #include "daemon/runtime/runtime_state.h"
 #include "storage/documents/documents.h"
+#include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
 #include <gmock/gmock.h>
@@ -15,12 +16,13 @@ struct EmptyDesktop : platform::Desktop {
     {
     }
     std::optional<platform::DesktopWindow> foreground_window() override { return window; }
-    std::string window_title(uint64_t) override { return "Salaries 2026.ods"; }
+    std::string window_title(uint64_t) override { return title; }
     uint64_t change_count() override { return 0; }
     uint32_t idle_seconds() override { return 5; }
     bool is_locked() override { return m_is_locked; }
     bool& m_is_locked;
     std::optional<platform::DesktopWindow> window;
+    std::string title = "Salaries 2026.ods";
 };
 
 struct KeptEvents : EventSink {
@@ -77,6 +79,33 @@ TEST(WorkstreamLoop, notes_nothing_until_the_user_has_chosen_what_may_be_kept)
     ASSERT_TRUE(daemon::write_content_capture_mode(daemon->storage(), daemon::ContentCaptureMode::MetadataOnly));
     loop.tick();
     EXPECT_THAT(daemon->activity().recent_sessions(), testing::SizeIs(1));
+}
+
+TEST(WorkstreamLoop, leaves_no_gap_in_the_day_where_a_title_names_an_organisations_site)
+{
+    test::TemporaryHome const home;
+    test::StoppedClock clock {now_ms()};
+    auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "memory.db"}, clock).value();
+    ASSERT_TRUE(daemon::write_content_capture_mode(daemon->storage(), daemon::ContentCaptureMode::MetadataOnly));
+    ASSERT_TRUE(daemon->storage().write_system([](storage::Connection& system) {
+        return system.execute("INSERT INTO org_policy_manifests VALUES ('m', 'acme', 'Acme', '[\"acme.com\"]', 0, 0, 0, "
+                              "1, '[]', '[]', 'key', 'signature', 1)");
+    }));
+    bool is_locked = false;
+    auto desktop = std::make_unique<EmptyDesktop>(is_locked);
+    desktop->window = platform::DesktopWindow {.id = 1, .pid = 4194303, .window_class = "thunderbird"};
+    desktop->title = "An offer of acme.com";
+    WorkstreamLoop loop(*daemon,
+        std::make_unique<collector::ActivityCollector>(std::move(desktop), platform::open_window_contents(), daemon->clock()),
+        [](WorkstreamLoop::Shown const&) {});
+    for (int second = 0; second < 60; ++second) {
+        clock.ms += SECOND_MS;
+        loop.tick();
+    }
+    auto const sessions = daemon->activity().recent_sessions();
+    EXPECT_THAT(sessions, testing::Not(testing::IsEmpty()));
+    for (auto const& session : sessions)
+        EXPECT_EQ(session.vault_id, "personal") << session.duration_seconds;
 }
 
 TEST(WorkstreamLoop, tells_once_that_nothing_can_be_kept_and_once_that_it_can_again)
