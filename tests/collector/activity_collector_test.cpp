@@ -478,6 +478,20 @@ TEST(RealWindows, are_seen_on_wayland_too)
     ::unsetenv("GDK_BACKEND");
 }
 
+// They don't tell which of their elements show, and have labels for all that could happen.
+TEST(RealWindows, of_newer_programs_tell_what_is_written_there)
+{
+    if (auto const missing = test::DesktopSession::missing({"gnome-text-editor"}); !missing.empty())
+        GTEST_SKIP() << missing;
+    test::DesktopSession desktop;
+    auto const collector = ActivityCollector::create();
+    std::ofstream(desktop.home() / "plan.md") << "Mend the lamp\n";
+    desktop.run({"gnome-text-editor", desktop.home() / "plan.md"});
+    std::optional<ViewportCapture> capture;
+    EXPECT_TRUE(test::wait_until([&] { return (capture = collector->capture_viewport(1000)).has_value(); }));
+    EXPECT_EQ(capture.value_or(ViewportCapture()).text, "Mend the lamp");
+}
+
 TEST(RealWindows, tell_their_text_but_no_secrets)
 {
     if (auto const missing = test::DesktopSession::missing({test::WebBrowser::PROGRAM}); !missing.empty())

@@ -131,7 +131,7 @@ export function Shield() {
         {unseenMinutes.value > 0 && (
           <p role="status">
             For {duration(unseenMinutes.value * 60)} Vembra didn’t see what was in front. This desktop names only
-            windows that describe themselves to screen readers.
+            windows that describe themselves to screen readers. Chromium does so if it is started after Vembra.
           </p>
         )}
 

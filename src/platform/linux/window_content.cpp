@@ -56,10 +56,16 @@ static std::string role_numbered(uint32_t number)
     return found == ROLES.end() ? "unknown" : found->second;
 }
 
-// "Lamps - Chromium" is told to readers as "Lamps - Audio playing - Chromium (Incognito)".
+// "Lamps - Chromium" is told to readers as "Lamps - Audio playing - Chromium (Incognito)", and "plan.txt — KWrite" as
+// "plan.txt".
 static bool goes_with(std::string_view name, std::string_view title)
 {
-    return name == title || name.starts_with(title.substr(0, title.rfind(" - ")));
+    size_t end = 0;
+    for (std::string_view const separator : {" - ", " — "}) {
+        if (size_t const at = title.rfind(separator); at != title.npos)
+            end = std::max(end, at);
+    }
+    return name == title || name.starts_with(end > 0 ? text::trim(title.substr(0, end)) : title);
 }
 
 class AccessibleContents final : public WindowContents {
