@@ -8,6 +8,8 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using namespace vembra;
 using namespace vembra::resolver;
@@ -136,4 +138,17 @@ TEST_F(EditorWorkspaceTest, knows_documents_used_lately)
     EXPECT_EQ(document({.window_title = "High and low water"}), "far/away/tide tables.pdf");
     EXPECT_EQ(document({.window_title = "report.md"}), std::nullopt);
     EXPECT_EQ(document({.window_title = "plan.md (~/far/away) - gedit"}), "far/away/plan.md");
+}
+
+TEST_F(EditorWorkspaceTest, knows_what_a_program_was_started_with)
+{
+    std::string const diary = file("far/away/diary.txt");
+    pid_t const program = ::fork();
+    if (program == 0)
+        ::execl("/bin/sh", "sh", "-c", "kill -STOP $$", "sh", diary.c_str(), nullptr);
+    ::waitpid(program, nullptr, WUNTRACED); // it holds still, and no file open
+    EXPECT_EQ(document({.window_title = "diary.txt - Editor", .pid = uint32_t(program)}), "far/away/diary.txt");
+    EXPECT_EQ(document({.window_title = "other.txt - Editor", .pid = uint32_t(program)}), std::nullopt);
+    ::kill(program, SIGKILL);
+    ::waitpid(program, nullptr, 0);
 }
