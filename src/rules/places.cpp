@@ -40,6 +40,13 @@ bool names_place(std::string_view title, std::string_view place)
     return holds_name(shown, whole) || (whole.starts_with(home) && holds_name(shown, "~/" + whole.substr(home.size())));
 }
 
+bool begins_with_name(std::string_view title, std::string_view place)
+{
+    std::string const shown = text::folded(title);
+    std::string const name = text::folded(text::file_name(place));
+    return shown == name || shown.starts_with(name + " - ") || shown.starts_with(name + " — ");
+}
+
 // Links lead to a place by several ways.
 bool lies_in(fs::path const& path, std::string_view place)
 {

@@ -126,8 +126,12 @@ struct Noticed {
 
 static bool matches_title(std::string_view pattern, Noticed const& noticed)
 {
-    if (is_place(pattern))
-        return names_place(noticed.title, pattern) || (noticed.file && lies_in(*noticed.file, pattern));
+    if (is_place(pattern)) {
+        bool const shows_folders =
+            family_of(known_name(text::ascii_lower(noticed.executable))) == ProgramFamily::FileManager;
+        return names_place(noticed.title, pattern) || (noticed.file && lies_in(*noticed.file, pattern))
+            || (shows_folders && begins_with_name(noticed.title, pattern));
+    }
     if (is_ending(pattern))
         return names_ending(noticed.title, pattern) || names_ending(noticed.url, pattern);
     return text::holds_words(text::folded(noticed.title), text::folded(pattern), text::WordPart::Beginning);

@@ -140,6 +140,8 @@ TEST_F(ActivityCollectorTest, samples_the_window_in_front)
     EXPECT_EQ(scene.titles_read, 1);
     scene.idle_seconds = 0;
     EXPECT_EQ(title(), "seen when the user is back");
+    scene.title = "\u200f\u202aمصابيح - Chromium\u202c\u200f"; // whose readers are told of no such marks
+    EXPECT_EQ(title(), "مصابيح - Chromium");
 
     scene.is_locked = true;
     EXPECT_FALSE(title());

@@ -62,6 +62,8 @@ TEST(Privacy, follows_the_users_rules)
              {UrlDomain, "example.org", "", "[10%] | http://example.org/today", "", true},
              {TitleKeyword, "/home/ann/Diary", "", "2027.txt (/home/ann/diary/old) - Editor", "", true},
              {TitleKeyword, "/home/ann/diary", "", "/home/ann/diary2/a.txt - Editor", "", false},
+             {TitleKeyword, "/home/ann/diary", "thunar", "Diary - Thunar", "", true},
+             {TitleKeyword, "/home/ann/diary", "editor", "Diary - Editor", "", false},
              {TitleKeyword, "/home/ann/diary", "", "", "file:///home/ann/diary/2027.html", true},
              {TitleKeyword, R"(c:\diary)", "", R"(C:\Diary\2027.txt - Notepad)", "", true},
              {TitleKeyword, "*.pdf", "", "Tides.PDF — Viewer", "", true},
