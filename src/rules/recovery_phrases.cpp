@@ -23,6 +23,11 @@ bool is_word(std::string_view token)
         && !is_one_of(token, IN_SENTENCES);
 }
 
+bool is_label(std::string_view token)
+{
+    return is_one_of(token, {"phrase", "seed", "mnemonic"});
+}
+
 bool is_number(std::string_view token) // "7", "7.", "7)"
 {
     token = text::trim_end_chars(token, ".):");
@@ -45,7 +50,8 @@ bool is_phrase(std::string_view text, Run const& run)
     std::string_view const behind = text::trim_start_chars(text.substr(run.end), " \t");
     bool const begins_line = before.empty() || before.back() == '\n';
     bool const ends_line = behind.empty() || behind.front() == '\n' || behind.front() == '\r';
-    return run.numbers + 1 >= run.words || text::trim_end(before).ends_with(':') || (begins_line && ends_line);
+    return run.numbers + 1 >= run.words || text::trim_end(before).ends_with(':')
+        || is_label(before.substr(before.find_last_of(" \t\n") + 1)) || (begins_line && ends_line);
 }
 } // namespace
 
@@ -71,7 +77,7 @@ uint32_t cut_recovery_phrases(std::string& text)
         std::string_view const token = all.substr(begin, end - begin);
         at = end;
         bool const is_numbered = is_number(token);
-        if (!is_numbered && !is_word(token)) {
+        if ((!is_numbered && !is_word(token)) || is_label(token)) {
             end_run();
             continue;
         }

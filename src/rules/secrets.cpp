@@ -61,7 +61,8 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 #define QUOTED_VALUE R"re((?:"[^"\r\n]{6,}"|'[^'\r\n]{6,}'))re"
 
 #define PASSWORD "(?:" PASSWORD_NAMES "|\\b(?:psk|psw)\\b)"
-#define NAMES_IN_TEXT "(?:" PASSWORD_NAMES "|\\b(?:pw|pwd|psw|psk)\\b|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schlüssel|sleutel))"
+#define NAMES_IN_TEXT "(?:" PASSWORD_NAMES "|\\b(?:pw|pwd|psw|psk|clave)\\b|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schlüssel|sleutel))"
+#define ESCAPED_VALUE R"re((?:"(?:[^"\\\r\n]|\\.){6,}"|'(?:[^'\\\r\n]|\\.){6,}'))re"
 #define TOKEN "(?:secret|token|pwd|credential|(?:api|access|private|secret|auth|encryption|signing|shared)[_-]?key|\\bclave)"
 // Between a name and its value, in settings, source text and notes.
 #define SETS "[\"'\\]]*(?:[ \\t]*(?::=|=>|[:=：→])|[ \\t]+->)[ \\t]*"
@@ -72,7 +73,7 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 #define REST "[^\\n|;&]*?\\s"
 // Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
 #define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff10-\uff19\uff21-\U0010ffff"
-#define CODE_NAMES "(?:(?:your|ihr|dein|votre|ton|su|tu|il tuo|seu) code|\\b(?:2fa|sms|door|gate|alarm|tür|haus|garagen)[ -]?code|(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
+#define CODE_NAMES "(?:(?:your|my|ihr|dein|mein|votre|ton|mon|su|tu|mi|il tuo|seu) code|\\b(?:2fa|sms|door|gate|alarm|guard|garage|safe|tür|haus|garagen|sperr|entsperr)[ -]?code|(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
     "|(?:access|activation|unlock|entry|pairing)[ -]code|(?:bestätigungs|sicherheits|einmal|anmelde|freischalt|aktivierungs|zugangs)-?code|code (?:secret|pin)|code de (?:vérification|sécurité|confirmation)" \
     "|c[oó]digo (?:secreto|pin)|c[oó]digo de (?:verifica|seguridad|segurança|confirma)[a-z" FOREIGN "]*|codice (?:segreto|pin)|codice di (?:verifica|sicurezza|conferma)" \
     "|geheimzahl|pincode|verificatiecode|kod weryfikacyjny|код подтверждения|验证码|認証コード|인증번호)"
@@ -91,6 +92,7 @@ bool is_random_key(std::string_view match);
 bool is_in_groups(std::string_view match);
 bool is_given(std::string_view match);
 bool is_no_name(std::string_view match);
+bool is_strong(std::string_view match);
 bool is_random_token(std::string_view match);
 bool is_random_word(std::string_view match);
 bool is_basic_login(std::string_view match);
@@ -117,6 +119,7 @@ constexpr TextRule RULES[] = {
     {R"((?i)(\b(?:postgres(?:ql)?|mysql|mariadb|mongodb(?:\+srv)?|rediss?|amqps?)://[^/\s:@]*:)[^@\s]+(@))",
         "[REDACTED]"},
     {R"((?i)((?:\b[a-z][a-z0-9+.-]*:)?//[^/\s:@<\[]*:)[^@\s/<]+(@))", "[REDACTED]"},
+    {R"((://)[A-Za-z0-9_-]{20,}(@))", "[REDACTED]"},
     {R"((?i)([?&#](?:token|auth_token|access_token|refresh_token|id_token|api_key|apikey|secret|client_secret|code|password|passwd|session_key|sig|signature|x-amz-signature|x-amz-security-token)=)[^&#\s]+)",
         "[REDACTED]"},
     {R"((Private-Lines: \d+\s+)(?:[A-Za-z0-9+/=]{20,}\s*)+)", "[REDACTED_PRIVATE_KEY]\n"}, // PuTTY's
@@ -127,6 +130,7 @@ constexpr TextRule RULES[] = {
     {"(\\b(?:curl|wget|https?|xh|svn)\\b" REST "(?:-u|-a|--user|--auth|--proxy-user)[ =]*[\"'][^:\"'\\n]+:)[^\"'\\n]+([\"'])", "[REDACTED]", nullptr, LOGIN_OPTION},
     {"(\\b(?:curl|wget|https?|xh|ab|svn|ftp|lftp)\\b" REST "(?:-u|-U|-A|-a|--user|--auth|--proxy-user)[ =]*[\"']?[^\\s:\"',]+[:,])" WORD, "[REDACTED]", nullptr, LOGIN_OPTION},
     COMMAND("sshpass|(?:docker|podman|helm registry|az|oc) login|mongo(?:sh|dump|restore)?|7z[ar]?|(?:un)?rar|rdesktop|psexec", "-h?p\\s*"),
+    COMMAND("curl", "(?:-b|--cookie)[ =]*[\"']?[^\\s=\"']+="),
     COMMAND("(?:un)?zip|mosquitto_[A-Za-z0-9_]+|sqlcmd|osql|bcp", "-P\\s*"),
     COMMAND("redis-cli", "-a\\s*"),
     COMMAND("ldap[A-Za-z0-9_]+", "-w\\s*"),
@@ -156,12 +160,15 @@ constexpr TextRule RULES[] = {
     {R"re(("auth"\s*:\s*")[A-Za-z0-9+/=]{8,})re", "[REDACTED_TOKEN]"},
     {R"((\b)LS0tLS1CRUdJTi[A-Za-z0-9+/=]+)", "[REDACTED_PRIVATE_KEY]"}, // what "-----BEGIN" is in Base64
     {R"((\blogin\s+\S+\s+password\s+)[^\s{$<]\S*)", "[REDACTED]"},
-    {R"re((?i)(\b(?:user|grant)\b[^;'"\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]", nullptr, "(?i)identified|password"},
+    {R"re((?i)(\b(?:user|grant)\b[^;\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]", nullptr, "(?i)identified|password"},
     {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
     {R"((\s--?(?:[a-z]+-)*(?:store|key|dest|src)?pass(?:phrase)?(?:\s+|=)))" WORD, "[REDACTED]", is_given},
     {R"((\becho\s+(?:-[A-Za-z0-9_]+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-[A-Za-z0-9_]+\s+)*-[A-Za-z0-9_]*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]", nullptr, "\\becho\\s"},
     {R"re((?i)(\b(?:define|setenv|putenv|set_?(?:config|option|env|var)?)\s*\(\s*["'])re" SECRET_NAME R"re(["']\s*,\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
+    {R"re((?i)(\b(?:pragma\s+key\s*=|attach\b[^;\n]*\skey)\s*)["'][^"'\n]+["'])re", "[REDACTED]", nullptr, "(?i)\\b(?:pragma|attach)\\s"},
+    {R"((?i)(\binsert\s+into\b[^;()]*\([^()]*passw[^()]*\)\s*values\s*)\([^;\n]*)", "[REDACTED]", nullptr, "(?i)\\binsert\\s+into\\b"},
     // The names of what is assigned stay.
+    {"(?i)(" PASSWORD "[A-Za-z0-9_" FOREIGN "-]*" "[\"'\\])]*(?::|[ \\t]*=>?)[ \\t]*[rbu]?#*)" ESCAPED_VALUE, "\"[SECRET_REDACTED]\"", is_no_name, PASSWORDS},
     {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=>?\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
     {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
     {R"re((?i)(<[A-Za-z0-9_:.-]*(?:password|passwd|pwd|secret|api_?key)>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
@@ -172,31 +179,33 @@ constexpr TextRule RULES[] = {
     {"(?i)((?:pass ?phrase|phrase secrète|frase (?:secreta|segreta))" SETS ")(?:[a-z0-9]+[ -]){2,9}[a-z0-9]+", "[SECRET_REDACTED]", is_phrase, "(?i)phrase|frase"},
     {"(?i)(" PASSWORD_NAMES SETS ")(?:[a-z]{4}[ -]){3}[a-z]{4}\\b", "[SECRET_REDACTED]", nullptr, PASSWORDS}, // for one program
     {"(?i)(" PASSWORD_NAMES "[A-Za-z0-9_" FOREIGN "-]*:[ \\t]*[|>][+-]?[ \\t]*\\r?\\n[ \\t]+)[^\\r\\n]+", "[SECRET_REDACTED]", nullptr, PASSWORDS}, // YAML
-    {"(?i)(" PASSWORD "[A-Za-z0-9_" FOREIGN "-]*" "[\"'\\])]*(?::|[ \\t]*=>?)[ \\t]*[rbu]?#*)" QUOTED_VALUE, "\"[SECRET_REDACTED]\"", is_no_name, PASSWORDS},
     {"(?i)(" PASSWORD "[A-Za-z0-9_" FOREIGN "-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password, PASSWORDS},
     {"(?i)(" PASSWORD_NAMES "[A-Za-z_" FOREIGN "-]*[ \\t]+(?:for|für|vom?|zum?r?|of|to|pour|d[eu]|para|per|voor|till|\\()[A-Za-z0-9_" FOREIGN " ()@.-]{0,30}(?:->|=>|[:：→])[ \\t]*)" VALUE, "[SECRET_REDACTED]", is_typed_password, PASSWORDS},
-    {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}?(?:[ \\t]*(?:[:→]|->)[ \\t]*|[ \\t]*" IS "[ \\t]+|[ \\t]*(?:は|是|는|은)[ \\t]*)[\"'“„«]?)" VALUE, "[SECRET_REDACTED]", is_said_password, PASSWORDS},
+    {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}?(?:[ \\t]\\([^()\\n]{1,20}\\))?(?:[ \\t]*(?:[:→]|->)[ \\t]*|[ \\t]*" IS "[ \\t]+|[ \\t]*(?:は|是|는|은)[ \\t]*)[\"'“„«]?)" VALUE, "[SECRET_REDACTED]", is_said_password, PASSWORDS},
     {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)(?:[0-9][ \\t]+)?[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password, PASSWORDS},
     {"(?i)()" MADE_UP "([ \\t]+(?:is|as|ist|als|est|comme|es|como)[ \\t]+(?:" PLAIN_WORD "[ \\t]+){0,2}" PASSWORD_NAMES ")", "[SECRET_REDACTED]", is_said_before, PASSWORDS},
     {"((?:^|[^A-Za-z0-9_-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
     {"(?i)(\\b(?:wlan|wi-?fi|user(?:name)?/pass(?:word)?|credentials|login|zugangsdaten|anmeldedaten|identifiants|credenciales|credenziali)"
      "[ \\t]*:[ \\t]*[^ \\t\\r\\n]+[ \\t]*[/|,]?[ \\t]+)" MADE_UP, "[SECRET_REDACTED]", is_told_password, "(?i)(?:wlan|wi-?fi|pass|credentials|login|daten|identifiants|credenciales|credenziali)[ \\t]*:"},
     {"(?i)(;[ \\t]*pwd=)[^\\s;\"']+", "[SECRET_REDACTED]"},
+    {R"re((\b[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[a-z]{2,}[ \t]*[/|,]?[ \t]*\r?\n?[ \t]*)[^\s"'<>,;:@/\\()]{8,})re", "[SECRET_REDACTED]", is_strong, "@[A-Za-z0-9.-]+\\.[a-z]"},
     {"(?i)(\\b[a-z0-9_.-]+_(?:pass|pw)" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password, "(?i)(?:pass|pw)" SETS}, // DB_PASS=
     {"(?i)(\\b(?:[a-z0-9.]+[_.])*(?:pass|pw)" SETS ")" QUOTED_VALUE, "\"[SECRET_REDACTED]\"", nullptr, "(?i)(?:pass|pw)" SETS},
     {"(?i)(" TOKEN "[a-z0-9_-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_random_value, "(?i)" TOKEN},
-    {"(?i)(\\b[a-z0-9_]*key" SETS "[\"']?)[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key, "(?i)key" SETS},
+    {"(?i)(\\b[a-z0-9_]*key[a-z0-9_]*" SETS "[\"']?(?:base64:)?)[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key, "(?i)key[a-z0-9_]*" SETS},
     {R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]"}, // .pgpass
-    {"(?i)((?:\\b(?:pin|puk|tan|otp|cvv|cvc)|暗証番号)[12]?(?:[ -](?:code|number|nummer))?(?: (?:of|for|to|vom|von|für|der|zur|de|du|per|para)(?: " PLAIN_WORD "){1,3})?[ \\t]*(?:" IS "|[:=])[ \\t]*)" DIGITS, "[REDACTED_CODE]", nullptr, "(?i)\\b(?:pin|puk|tan|otp|cvv|cvc)[12]?\\b|暗証番号"},
-    {"(?i)(" CODE_NAMES "(?: (?:of|for|vom|von|für|der) " PLAIN_WORD "(?: " PLAIN_WORD ")?)?"
-     "[ \\t]*" IS "?[:=：]?[ \\t]*)(?:" DIGITS "|(?-i:[A-Z0-9]{2,6}(?:-[A-Z0-9]{2,6})+\\b))", "[REDACTED_CODE]", nullptr, "(?i)" CODE_NAMES},
-    {R"((\b(?:PIN[12]|PUK[12]?|TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},
+    {"(?i)((?:\\b(?:pin|puk|tan|otp|cvv|cvc)|暗証番号)[12]?(?:[ -](?:code|number|nummer))?(?: (?:of|for|to|vom|von|für|der|zur|de|du|per|para)(?: " PLAIN_WORD "){1,3})?[ \\t]*(?:" IS ":?|[:=])[ \\t]*)" DIGITS, "[REDACTED_CODE]", nullptr, "(?i)\\b(?:pin|puk|tan|otp|cvv|cvc)[12]?\\b|暗証番号"},
+    {"(?i)(" CODE_NAMES "(?: (?:of|for|vom|von|fürs?|der|de|du|del) " PLAIN_WORD "(?: " PLAIN_WORD ")?)?"
+     "[ \\t]*" IS "?[:=：]?[ \\t]*)(?:" DIGITS "|(?-i:[A-Z0-9]{2,6}(?:-[A-Z0-9]{2,6})+\\b|(?:[A-Z]+[0-9]|[0-9]+[A-Z])[A-Z0-9]{2,6}\\b))", "[REDACTED_CODE]", nullptr, "(?i)" CODE_NAMES},
+    {R"((\b(?:PUK[12]?|TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},
+    {R"((\bPIN[12]?[ :]+)\d{4,8}\b)", "[REDACTED_CODE]"},
+    {R"((?i)(\b(?:code|otp) )\d{4,8}( (?:to|zum|zur|pour|para|per) (?:sign|log|verif|confirm|complete|authenticate|anmeld|bestätig|connect|iniciar|accedere)))", "[REDACTED_CODE]"},
     // Codes that open an account again stand in groups, one after the other or in a list.
-    {"(?i)(\\b(?:(?:recovery|backup|rescue|emergency|setup|reset|wiederherstellungs|sicherungs|notfall|totp|2fa|mfa|otp|authenticator)[ -]?(?:keys?|codes?|secret|seed|schlüssel)"
+    {"(?i)(\\b(?:(?:recovery|backup|rescue|emergency|setup|reset|wiederherstellungs|sicherungs|notfall|einmal|totp|2fa|mfa|otp|authenticator)[ -]?(?:keys?|codes?|secret|seed|schlüssel)"
      "|codes? de (?:secours|récupération)|c[oó]digos? de (?:recuperación|recuperação|respaldo)|codici di recupero)"
      "[ \\t]*(?:" IS "|[:=：])?\\s+(?:\\d{1,2}[.)]\\s+)?)"
-     "[A-Za-z0-9]{4,10}(?:[ \\t,;-]*(?:\\r?\\n)?(?:\\d{1,2}[.)])?[ \\t-]*\\b[A-Za-z0-9]{4,10}\\b){1,40}", "[SECRET_REDACTED]", is_in_groups, "(?i)(?:recovery|backup|rescue|emergency|setup|reset|rungs|notfall|totp|[2m]fa|otp|authenticator)[ -]?(?:key|code|se|schl)|codes? de |c[oó]digos? de |codici di "},
-    {R"((?i)()\b\d{4,8}( (?:is your|ist ihr|ist dein|est votre|es tu|es su) [A-Za-z)" FOREIGN " -]{0,30}code)", "[REDACTED_CODE]", nullptr, "(?i)\\d (?:is your|ist|est votre|es tu|es su) "},
+     "[A-Za-z0-9]{4,10}(?:[ \\t,;-]*(?:\\r?\\n)?(?:\\d{1,2}[.)])?[ \\t-]*\\b[A-Za-z0-9]{4,10}\\b){1,40}", "[SECRET_REDACTED]", is_in_groups, "(?i)(?:recovery|backup|rescue|emergency|setup|reset|rungs|notfall|einmal|totp|[2m]fa|otp|authenticator)[ -]?(?:key|code|se|schl)|codes? de |c[oó]digos? de |codici di "},
+    {R"((?i)()\b(?:\d{3}[ -]\d{3}|\d{4,8})( (?:is your|ist ihr|ist dein|est votre|es tu|es su) [A-Za-z)" FOREIGN " -]{0,30}code)", "[REDACTED_CODE]", nullptr, "(?i)\\d (?:is your|ist|est votre|es tu|es su) "},
 };
 // clang-format on
 
@@ -218,7 +227,7 @@ bool is_typed_password(std::string_view match)
 {
     static constexpr std::string_view TYPES[] = {"string", "str", "text", "char", "varchar", "bytes", "byte", "int",
         "integer", "number", "bool", "boolean", "true", "false", "none", "null", "nil", "undefined", "any", "void",
-        "object", "self", "required", "optional", "option", "secretstr", "hidden", "password", "passwort"};
+        "object", "self", "required", "optional", "option", "secretstr", "hidden", "password", "passwort", "!vault"};
     constexpr size_t SHORTEST = 4;
     std::string_view const value = value_in(match);
     if (value.size() < SHORTEST || value.ends_with("_t")
@@ -265,11 +274,14 @@ bool is_said(std::string_view value)
     value = text::trim_end_chars(text::trim_chars(value, "\"'*`"), ".,)!?:”“»");
     bool const has_digit = std::ranges::any_of(value, text::is_ascii_digit);
     bool const has_letter = std::ranges::any_of(value, text::is_ascii_letter);
-    bool const has_sign = value.find_first_of("!#$%&*+@^~") != value.npos;
+    bool const has_sign = value.find_first_of("!#$%&*+@^~", 1) != value.npos;
     size_t const dot = value.rfind('.');
     bool const is_file = dot != value.npos && value.size() - dot <= 5
         && std::ranges::all_of(value.substr(dot + 1), text::is_ascii_lower);
     bool const is_measure = !value.empty() && text::is_ascii_digit(value.front()) && text::contains(value, '-');
+    constexpr size_t SHORTEST_CODE = 4;
+    if (value.size() >= SHORTEST_CODE && std::ranges::all_of(value, text::is_ascii_digit))
+        return true;
     return value.size() >= SHORTEST && ((has_digit && has_letter) || has_sign) && !is_file && !is_measure
         && value.find_first_of("/\\([{<=") == value.npos && !is_technical(value);
 }
@@ -295,7 +307,8 @@ bool is_said_before(std::string_view match)
 
 bool is_random_key(std::string_view match)
 {
-    static constexpr std::string_view NO_SECRETS[] = {"pub", "cache", "sort", "primary", "foreign", "host", "idempot"};
+    static constexpr std::string_view NO_SECRETS[] = {
+        "pub", "sha", "md5", "cache", "sort", "primary", "foreign", "host", "idempot"};
     std::string_view const value = text::trim_chars(value_in(match), "\"' ");
     auto const has = [&](auto const& is_kind) { return std::ranges::any_of(value, is_kind); };
     constexpr size_t LONG = 32;
@@ -344,6 +357,15 @@ bool is_random_word(std::string_view match)
 {
     std::string_view const value = text::words(match).back();
     return is_random(value) || (value.size() >= 32 && value.find_first_not_of("0123456789abcdefABCDEFx") == value.npos);
+}
+
+// Behind somebody's address: nothing but a password has letters of both kinds and digits or signs.
+bool is_strong(std::string_view match)
+{
+    std::string_view const value = text::words(match).back();
+    auto const has = [&](auto const& is_kind) { return std::ranges::any_of(value, is_kind); };
+    return !text::contains(value, '@') && has(text::is_ascii_lower) && has(text::is_ascii_upper)
+        && (has(text::is_ascii_digit) || value.find_first_of("!#$%&*+?^~") != value.npos);
 }
 
 bool is_basic_login(std::string_view match)
