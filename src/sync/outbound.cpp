@@ -9,6 +9,7 @@
 #include "storage/sync/sync_state.h"
 #include "storage/sync/tombstones.h"
 #include "sync/engine.h"
+#include "sync/kept_here.h"
 
 #include <fmt/format.h>
 #include <set>
@@ -103,6 +104,7 @@ private:
     size_t m_size = 0;
     OutboundChanges m_changes;
     storage::sync::HlcRange m_range;
+    KeptHere m_kept_here;
     std::vector<ActivitySession> m_sessions;
 };
 
@@ -137,6 +139,8 @@ template <typename T, typename Take> Result<void> Reader::add(Take const& take)
                 // What can't be opened any more is lost here, and must not keep the others from leaving.
                 auto record = storage::read_record<T>(row, &m_cipher);
                 cursor = storage::cursor_of(record ? *record : TRY(storage::read_record<T>(row)));
+                if (m_kept_here.has(cursor.stamp))
+                    return {};
                 m_range.widen(cursor.stamp);
                 return record ? take(std::move(*record)) : Result<void>();
             },
@@ -163,7 +167,7 @@ Result<void> Reader::add_tombstones()
         for (SyncTombstoneRecord const& tombstone : page) {
             cursor = {tombstone.hlc_timestamp, tombstone.tombstone_id};
             auto const stamp = protocol::parse_hlc(tombstone.hlc_timestamp);
-            if (stamp && heard_from.contains(stamp->node))
+            if ((stamp && heard_from.contains(stamp->node)) || m_kept_here.has(cursor.stamp))
                 continue;
             m_range.widen(cursor.stamp);
             keep(m_changes.payload.tombstones, tombstone);
@@ -196,6 +200,7 @@ Result<void> Reader::hide_places()
 
 Result<OutboundChanges> Reader::read()
 {
+    m_kept_here = TRY(KeptHere::load(m_db, m_cipher.vault()));
     auto const carry = [&](std::vector<DecisionOrNote> carriers) -> Result<void> {
         keep(m_changes.payload.decisions_and_notes, std::move(carriers.front()));
         return {};

@@ -4,6 +4,7 @@
 #include "records/record.h"
 #include "storage/storage.h"
 #include "storage/sync/merge.h"
+#include "sync/kept_here.h"
 
 #include <fmt/format.h>
 #include <map>
@@ -27,9 +28,10 @@ using Stamps = std::map<std::string, std::string>; // by identifier
 
 class Comparing {
 public:
-    Comparing(Connection& db, VaultId const& vault, int64_t now_ms)
+    Comparing(Connection& db, VaultId const& vault, KeptHere const& kept_here, int64_t now_ms)
         : m_db(db)
         , m_vault(vault)
+        , m_kept_here(kept_here)
         , m_now_ms(now_ms)
     {
     }
@@ -44,6 +46,7 @@ private:
 
     Connection& m_db;
     VaultId const& m_vault;
+    KeptHere const& m_kept_here;
     int64_t const m_now_ms;
     bool m_has_outdated = false;
 };
@@ -73,6 +76,8 @@ Result<Stamps> Comparing::deletions(std::vector<Told> const& told)
     Stamps stamps;
     for (SyncTombstoneRecord const& tombstone :
         TRY(storage::sync::load_tombstones_by_entity_ids(m_db, m_vault, {ids.begin(), ids.end()}))) {
+        if (m_kept_here.has(tombstone.hlc_timestamp))
+            continue;
         std::string& last = stamps[tombstone.entity_id];
         if (!protocol::is_far_future(tombstone.hlc_timestamp, m_now_ms))
             last = std::max(last, tombstone.hlc_timestamp);
@@ -94,7 +99,9 @@ Result<std::set<std::string>> Comparing::outdated(RecordTable const& table, std:
         bool const is_here = known != here.end() && known->second == record.stamp;
         bool const is_deleted = covers(record.id) || std::ranges::any_of(record.parents, covers);
         // What is neither here nor was deleted is lost here, and the others may still need it.
-        if (!is_here && (is_deleted || (known != here.end() && known->second > record.stamp)))
+        bool const is_replaced =
+            known != here.end() && known->second > record.stamp && !m_kept_here.has(known->second);
+        if (!is_here && (is_deleted || is_replaced))
             found.insert(record.id);
     }
     m_has_outdated |= !found.empty();
@@ -167,8 +174,10 @@ Result<bool> Comparing::run(VbzPayload& payload)
 
 Result<bool> leave_out_outdated(storage::Storage& storage, VaultId const& vault, VbzPayload& payload)
 {
-    return storage.read(
-        vault, [&](Connection& db) { return Comparing(db, vault, storage.clock().now_ms()).run(payload); });
+    return storage.read(vault, [&](Connection& db) -> Result<bool> {
+        KeptHere const kept_here = TRY(KeptHere::load(db, vault));
+        return Comparing(db, vault, kept_here, storage.clock().now_ms()).run(payload);
+    });
 }
 
 } // namespace vembra::sync

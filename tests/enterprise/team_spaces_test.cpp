@@ -309,12 +309,27 @@ TEST_F(TeamSpaces, viewers_take_over_and_send_nothing)
 {
     TeamSpace viewed = team();
     viewed.role = SpaceRole::Viewer;
-    ASSERT_TRUE(upsert_team_space(*bens.storage, viewed));
+    ASSERT_TRUE(bens.storage->write_system(
+        [](Connection& system) { return system.execute("UPDATE local_team_spaces SET space_role = 'viewer'"); }))
+        << "since the beginning";
     bens.note(mast, "own", "Seen by nobody");
     anns.note(mast, "plan", "Paint the mast in May");
     anns.sync(mast);
     EXPECT_EQ(bens.sync(mast), "0 sent, 1 taken over");
     EXPECT_EQ(server.segments("mast").size(), 1u);
+
+    // Nor later, when they may write: what they forgot was to go from their computer only.
+    bens.erase(mast, "plan");
+    ASSERT_TRUE(upsert_team_space(*bens.storage, team()));
+    EXPECT_EQ(bens.sync(mast), "0 sent, 0 taken over");
+    bens.note(mast, "new", "Seen by all");
+    EXPECT_EQ(bens.sync(mast), "1 sent, 0 taken over");
+    anns.sync(mast);
+    EXPECT_THAT(anns.notes(mast), ElementsAre("Seen by all", "Paint the mast in May"));
+    ASSERT_TRUE(upsert_team_space(*bens.storage, viewed));
+    bens.note(mast, "second", "Seen by nobody");
+    ASSERT_TRUE(upsert_team_space(*bens.storage, team()));
+    EXPECT_EQ(bens.sync(mast), "0 sent, 0 taken over");
 }
 
 TEST(TeamSpace, is_remembered_as_it_was_told)

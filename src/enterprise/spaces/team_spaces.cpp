@@ -9,6 +9,7 @@
 #include "storage/sync/sync_state.h"
 #include "storage/vaults/vault_profiles.h"
 #include "sync/engine.h"
+#include "sync/kept_here.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -107,6 +108,12 @@ Result<LocalTeamSpaceRecord> upsert_team_space(Storage& storage, TeamSpace space
     })).zero_disk();
     if (!zero_disk)
         TRY(make_vault(storage, space, now_ms));
+    bool const only_reads = space.role == SpaceRole::Viewer;
+    if (!zero_disk && known && only_reads != (known->role == SpaceRole::Viewer))
+        TRY(storage.write(known->vault(), [&](Connection& db) {
+            return only_reads ? sync::note_turn_to_reading(db, known->vault())
+                              : sync::note_turn_to_writing(db, known->vault());
+        }));
     int64_t const written = TRY(storage.write_system([&](Connection& system) -> Result<int64_t> {
         TRY(storage::ensure_local_enterprise_state_table(system));
         return system.run(UPSERT, space.space_id, space.tenant_id, space.slug, space.display_name,
