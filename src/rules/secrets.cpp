@@ -61,11 +61,11 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 #define QUOTED_VALUE R"re((?:"[^"\r\n]{6,}"|'[^'\r\n]{6,}'))re"
 
 #define PASSWORD "(?:" PASSWORD_NAMES "|\\b(?:psk|psw)\\b)"
-#define NAMES_IN_TEXT "(?:" PASSWORD_NAMES "|\\b(?:pw|pwd|psw|psk|clave)\\b|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schlüssel|sleutel))"
+#define NAMES_IN_TEXT "(?:" PASSWORD_NAMES "|\\b(?:pw|pwd|psw|psk|clave|parole)\\b|비번|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schlüssel|sleutel))"
 #define ESCAPED_VALUE R"re((?:"(?:[^"\\\r\n]|\\.){6,}"|'(?:[^'\\\r\n]|\\.){6,}'))re"
 #define TOKEN "(?:secret|token|pwd|credential|(?:api|access|private|secret|auth|encryption|signing|shared)[_-]?key|\\bclave)"
 // Between a name and its value, in settings, source text and notes.
-#define SETS "[\"'\\]]*(?:[ \\t]*(?::=|=>|[:=：→])|[ \\t]+->)[ \\t]*"
+#define SETS "[\"'\\]*_]*(?:[ \\t]*(?::=|=>|[:=：→])|[ \\t]+->)(?:[*_]{1,2})?[ \\t]*`?"
 #define VALUE "[^\\s\"'<>,;:=][^\\s\"'<>,;]+"
 #define IS "(?:is|ist|lautet|wäre|est|c'est|es|è|é|er|är|on|jest|je|это|είναι|是|は|adalah|là)"
 // One word behind a program's option, and what stands between the program and that.
@@ -73,7 +73,7 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 #define REST "[^\\n|;&]*?\\s"
 // Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
 #define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff10-\uff19\uff21-\U0010ffff"
-#define CODE_NAMES "(?:(?:your|my|ihr|dein|mein|votre|ton|mon|su|tu|mi|il tuo|seu) code|\\b(?:2fa|sms|door|gate|alarm|guard|garage|safe|tür|haus|garagen|sperr|entsperr)[ -]?code|(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
+#define CODE_NAMES "(?:(?:your|my|ihr|dein|mein|votre|ton|mon|su|tu|mi|il tuo|seu) (?:code|codice|c[oó]digo)|\\b(?:2fa|sms|door|gate|alarm|guard|garage|safe|tür|haus|garagen|sperr|entsperr)[ -]?code|(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
     "|(?:access|activation|unlock|entry|pairing)[ -]code|(?:bestätigungs|sicherheits|einmal|anmelde|freischalt|aktivierungs|zugangs)-?code|code (?:secret|pin)|code de (?:vérification|sécurité|confirmation)" \
     "|c[oó]digo (?:secreto|pin)|c[oó]digo de (?:verifica|seguridad|segurança|confirma)[a-z" FOREIGN "]*|codice (?:segreto|pin)|codice di (?:verifica|sicurezza|conferma)" \
     "|geheimzahl|pincode|verificatiecode|kod weryfikacyjny|код подтверждения|验证码|認証コード|인증번호)"
@@ -93,6 +93,9 @@ bool is_in_groups(std::string_view match);
 bool is_given(std::string_view match);
 bool is_no_name(std::string_view match);
 bool is_strong(std::string_view match);
+bool is_in_brackets(std::string_view match);
+bool is_random_line(std::string_view match);
+bool is_random_part(std::string_view match);
 bool is_random_token(std::string_view match);
 bool is_random_word(std::string_view match);
 bool is_basic_login(std::string_view match);
@@ -120,6 +123,7 @@ constexpr TextRule RULES[] = {
         "[REDACTED]"},
     {R"((?i)((?:\b[a-z][a-z0-9+.-]*:)?//[^/\s:@<\[]*:)[^@\s/<]+(@))", "[REDACTED]"},
     {R"((://)[A-Za-z0-9_-]{20,}(@))", "[REDACTED]"},
+    {R"((?i)(/(?:reset|password|magic|verify|confirm|activate|invite|login|signin)[a-z_-]*(?:/|\?[a-z_]+=))[A-Za-z0-9_-]{20,})", "[REDACTED]", is_random_part},
     {R"((?i)([?&#](?:token|auth_token|access_token|refresh_token|id_token|api_key|apikey|secret|client_secret|code|password|passwd|session_key|sig|signature|x-amz-signature|x-amz-security-token)=)[^&#\s]+)",
         "[REDACTED]"},
     {R"((Private-Lines: \d+\s+)(?:[A-Za-z0-9+/=]{20,}\s*)+)", "[REDACTED_PRIVATE_KEY]\n"}, // PuTTY's
@@ -141,6 +145,8 @@ constexpr TextRule RULES[] = {
     COMMAND("sqlplus|impdp|expdp|rman", "[A-Za-z0-9_.]+/"),
     COMMAND("schtasks", "/rp\\s+"),
     COMMAND("rclone", "(?:pass|obscure)\\s+"),
+    COMMAND("kubectl create secret", "--from-literal=[^\\s=]+="),
+    COMMAND("ansible-vault encrypt_string", ""),
     COMMAND("ssh-keygen", "-N\\s*"),
     COMMAND("openssl enc", "-k\\s+"),
     COMMAND("nmcli", "password\\s+"),
@@ -148,12 +154,12 @@ constexpr TextRule RULES[] = {
     {R"((\bqpdf\b[^\n]*\s--encrypt\s+)\S+\s+\S+)", "[REDACTED]", nullptr, "\\bqpdf\\b"},
     {R"((\s(?:-[uo]?pw|(?:input|owner|user)_pw)\s+))" WORD, "[REDACTED]", is_given},
     {R"((\b(?:requirepass|masterauth|wpa_passphrase\s+\S+|openssl\s+passwd(?:\s+-\S+)*|htpasswd\s+-[A-Za-z0-9_]*b[A-Za-z0-9_]*\s+\S+\s+\S+)\s+)[^\s-]\S*)", "[REDACTED]"},
-    {R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bconfig(?:ure)? set)\s+(?:[A-Za-z0-9_/.:-]*[_:/])?(?:)" SECRET_NAME R"(|[A-Za-z0-9_]*pass|[A-Za-z0-9_]*pw)\s+))" WORD, "[REDACTED]", is_given, "(?i)(?:#define|%define|\\benv|\\bsetenv|\\bsetx|config(?:ure)? set)\\s"},
+    {R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bset -[a-z]*x[a-z]*|\bconfig(?:ure)? set)\s+(?:[A-Za-z0-9_/.:-]*[_:/])?(?:)" SECRET_NAME R"(|[A-Za-z0-9_]*pass|[A-Za-z0-9_]*pw)\s+))" WORD, "[REDACTED]", is_given, "(?i)(?:#define|%define|\\benv|\\bsetenv|\\bsetx|set -[a-z]*x|config(?:ure)? set)\\s"},
     {R"re((?i)(\bnet\s+use\s+(?:\S:\s+)?\\\\\S+\s+)[^\s/]\S*)re", "[REDACTED]", nullptr, "(?i)\\bnet\\s+use\\s"},
     {R"re((?i)(\bnet\s+user\s+[^\s/]+\s+)[^\s/]\S*(\s+/))re", "[REDACTED]"},
     {R"((\b(?:secret-tool|sudo|chpasswd|vncpasswd|kinit|cryptsetup|gpg)\b[^\n]*<<<\s*))" WORD, "[REDACTED]", nullptr, "<<<"},
     {R"re((?i)(assword:?\s*["'}][^\n]*\n?[^\n]*\bsend\s+(?:--\s+)?")[^"\\\n]+)re", "[REDACTED]", nullptr, "\\bsend\\s"}, // expect's scripts
-    {R"re((?i)((?:basic_?auth|log_?in|sign_?in|authenticate|credentials?|getConnection|wifi\.begin)\((?:[^()"'\n]*,)?\s*|\bauth\s*=\s*\(\s*)["'][^"'\n]*["']\s*,\s*["'][^()\n]*["'])re", "[REDACTED]", nullptr, "(?i)(?:auth|in|authenticate|credentials?|getConnection|begin)\\s*(?:=\\s*)?\\("},
+    {R"re((?i)((?:basic_?auth|log_?in|sign_?in|authenticate|credentials?|getConnection|wifi\.begin)\((?:[^()"'\n]*,)?\s*|\bauth\s*=\s*\(\s*)["'][^"'\n]*["']\s*,\s*["'][^()\n]*["'])re", "[REDACTED]", nullptr, "(?i)(?:auth|log_?in|sign_?in|authenticate|credentials?|getConnection|begin)\\s*(?:=\\s*)?\\("},
     {R"re((?i)([a-z_]*passw(?:or)?d\(\s*)["'][^\s"']+["'](\s*\)))re", "[REDACTED]", is_said_in_call},
     {R"((?i)(\b(?:set-)?cookie2?["']?\s*:\s*["']?)[^\s=;"'\[]+=[^"'\r\n]+)", "[REDACTED]", nullptr, "(?i)cookie"},
     {R"re((?i)(\bauthorization["']?\s*[:=,]\s*["']?(?:token|basic|digest|apikey)\s+)[A-Za-z0-9._~+/=-]{8,})re", "[REDACTED_TOKEN]"},
@@ -165,6 +171,7 @@ constexpr TextRule RULES[] = {
     {R"((\s--?(?:[a-z]+-)*(?:store|key|dest|src)?pass(?:phrase)?(?:\s+|=)))" WORD, "[REDACTED]", is_given},
     {R"((\becho\s+(?:-[A-Za-z0-9_]+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-[A-Za-z0-9_]+\s+)*-[A-Za-z0-9_]*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]", nullptr, "\\becho\\s"},
     {R"re((?i)(\b(?:define|setenv|putenv|set_?(?:config|option|env|var)?)\s*\(\s*["'])re" SECRET_NAME R"re(["']\s*,\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
+    {R"re((?i)(\bset\s+password\b[^;\n=]*=\s*)["'][^"'\n]+["'])re", "[REDACTED]", nullptr, "(?i)\\bset\\s+password\\b"},
     {R"re((?i)(\b(?:pragma\s+key\s*=|attach\b[^;\n]*\skey)\s*)["'][^"'\n]+["'])re", "[REDACTED]", nullptr, "(?i)\\b(?:pragma|attach)\\s"},
     {R"((?i)(\binsert\s+into\b[^;()]*\([^()]*passw[^()]*\)\s*values\s*)\([^;\n]*)", "[REDACTED]", nullptr, "(?i)\\binsert\\s+into\\b"},
     // The names of what is assigned stay.
@@ -181,17 +188,23 @@ constexpr TextRule RULES[] = {
     {"(?i)(" PASSWORD_NAMES "[A-Za-z0-9_" FOREIGN "-]*:[ \\t]*[|>][+-]?[ \\t]*\\r?\\n[ \\t]+)[^\\r\\n]+", "[SECRET_REDACTED]", nullptr, PASSWORDS}, // YAML
     {"(?i)(" PASSWORD "[A-Za-z0-9_" FOREIGN "-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password, PASSWORDS},
     {"(?i)(" PASSWORD_NAMES "[A-Za-z_" FOREIGN "-]*[ \\t]+(?:for|für|vom?|zum?r?|of|to|pour|d[eu]|para|per|voor|till|\\()[A-Za-z0-9_" FOREIGN " ()@.-]{0,30}(?:->|=>|[:：→])[ \\t]*)" VALUE, "[SECRET_REDACTED]", is_typed_password, PASSWORDS},
-    {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}?(?:[ \\t]\\([^()\\n]{1,20}\\))?(?:[ \\t]*(?:[:→]|->)[ \\t]*|[ \\t]*" IS "[ \\t]+|[ \\t]*(?:は|是|는|은)[ \\t]*)[\"'“„«]?)" VALUE, "[SECRET_REDACTED]", is_said_password, PASSWORDS},
-    {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)(?:[0-9][ \\t]+)?[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password, PASSWORDS},
+    {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}?(?:[ \\t]\\([^()\\n]{1,20}\\))?(?:[*_]{0,2}[ \\t]*(?:[:→]|->)[*_]{0,2}[ \\t]*`?|(?:[ \\t]*" IS "|'s|’s)[ \\t]+|[ \\t]*(?:は|是|는|은)[ \\t]*)[\"'“„«]?)" VALUE, "[SECRET_REDACTED]", is_said_password, PASSWORDS},
+    {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}(?:[ \\t]\\([^()\\n]{1,20}\\))?[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)(?:[0-9][ \\t]+)?[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password, PASSWORDS},
+    {"(?i)(" PASSWORD_NAMES "[ \\t]+\\()[^\\s()]+(\\))", "[SECRET_REDACTED]", is_in_brackets, PASSWORDS},
+    {"(?i)(\"" PASSWORD_NAMES "\",[ \\t]*\")[^\"\\n]+(\")", "[SECRET_REDACTED]", is_said_in_call, PASSWORDS}, // a table of two columns
     {"(?i)()" MADE_UP "([ \\t]+(?:is|as|ist|als|est|comme|es|como)[ \\t]+(?:" PLAIN_WORD "[ \\t]+){0,2}" PASSWORD_NAMES ")", "[SECRET_REDACTED]", is_said_before, PASSWORDS},
     {"((?:^|[^A-Za-z0-9_-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
-    {"(?i)(\\b(?:wlan|wi-?fi|user(?:name)?/pass(?:word)?|credentials|login|zugangsdaten|anmeldedaten|identifiants|credenciales|credenziali)"
-     "[ \\t]*:[ \\t]*[^ \\t\\r\\n]+[ \\t]*[/|,]?[ \\t]+)" MADE_UP, "[SECRET_REDACTED]", is_told_password, "(?i)(?:wlan|wi-?fi|pass|credentials|login|daten|identifiants|credenciales|credenziali)[ \\t]*:"},
+    {"(?i)(\\b(?:wlan|wi-?fi|user(?:name)?/pass(?:word)?|credentials|creds|login|zugangsdaten|anmeldedaten|identifiants|credenciales|credenziali)"
+     "[ \\t]*:[ \\t]*[^ \\t\\r\\n]+[ \\t]*[/|,]?[ \\t]+)" MADE_UP, "[SECRET_REDACTED]", is_told_password, "(?i)(?:wlan|wi-?fi|pass|cred(?:ential)?s|login|daten|identifiants|credenciales|credenziali)[ \\t]*:"},
     {"(?i)(;[ \\t]*pwd=)[^\\s;\"']+", "[SECRET_REDACTED]"},
+    {R"re((\b(?:root|admin|administrator|guest) ?[/:] ?)[^\s"'<>,;:@/\\().]{8,})re", "[SECRET_REDACTED]", is_strong},
+    {R"((?i)(\buser\s+\S+\s+pass\s+)\S+)", "[SECRET_REDACTED]", is_said_password},
     {R"re((\b[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[a-z]{2,}[ \t]*[/|,]?[ \t]*\r?\n?[ \t]*)[^\s"'<>,;:@/\\()]{8,})re", "[SECRET_REDACTED]", is_strong, "@[A-Za-z0-9.-]+\\.[a-z]"},
     {"(?i)(\\b[a-z0-9_.-]+_(?:pass|pw)" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password, "(?i)(?:pass|pw)" SETS}, // DB_PASS=
     {"(?i)(\\b(?:[a-z0-9.]+[_.])*(?:pass|pw)" SETS ")" QUOTED_VALUE, "\"[SECRET_REDACTED]\"", nullptr, "(?i)(?:pass|pw)" SETS},
     {"(?i)(" TOKEN "[a-z0-9_-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_random_value, "(?i)" TOKEN},
+    {"(?i)((?:schlüssel|clé|clave|chiave|chave|sleutel|nyckel|klucz|klíč|ключ|密钥|密鑰|キー|키)(?:[ -]api)?" SETS ")[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key},
+    {"(?i)(\\b(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*)[A-Za-z0-9+/=_-]{24,}", "[SECRET_REDACTED]", is_random_line, "(?i)\\b(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*[A-Za-z0-9+/=_-]{24}"},
     {"(?i)(\\b[a-z0-9_]*key[a-z0-9_]*" SETS "[\"']?(?:base64:)?)[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key, "(?i)key[a-z0-9_]*" SETS},
     {R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]"}, // .pgpass
     {"(?i)((?:\\b(?:pin|puk|tan|otp|cvv|cvc)|暗証番号)[12]?(?:[ -](?:code|number|nummer))?(?: (?:of|for|to|vom|von|für|der|zur|de|du|per|para)(?: " PLAIN_WORD "){1,3})?[ \\t]*(?:" IS ":?|[:=])[ \\t]*)" DIGITS, "[REDACTED_CODE]", nullptr, "(?i)\\b(?:pin|puk|tan|otp|cvv|cvc)[12]?\\b|暗証番号"},
@@ -199,12 +212,16 @@ constexpr TextRule RULES[] = {
      "[ \\t]*" IS "?[:=：]?[ \\t]*)(?:" DIGITS "|(?-i:[A-Z0-9]{2,6}(?:-[A-Z0-9]{2,6})+\\b|(?:[A-Z]+[0-9]|[0-9]+[A-Z])[A-Z0-9]{2,6}\\b))", "[REDACTED_CODE]", nullptr, "(?i)" CODE_NAMES},
     {R"((\b(?:PUK[12]?|TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},
     {R"((\bPIN[12]?[ :]+)\d{4,8}\b)", "[REDACTED_CODE]"},
+    {R"((?im)(^(?:code|kode?|код|c[oó]digo|codice)[ :]+)\d{6}\b)", "[REDACTED_CODE]"},
+    {R"((?i)(\b(?:use|verify with) )\d{3} ?\d{3}\b)", "[REDACTED_CODE]"},
+    {R"((?i)(\bcv[cv]2?[ :]+)\d{3,4}\b)", "[REDACTED_CODE]"},
     {R"((?i)(\b(?:code|otp) )\d{4,8}( (?:to|zum|zur|pour|para|per) (?:sign|log|verif|confirm|complete|authenticate|anmeld|bestätig|connect|iniciar|accedere)))", "[REDACTED_CODE]"},
     // Codes that open an account again stand in groups, one after the other or in a list.
     {"(?i)(\\b(?:(?:recovery|backup|rescue|emergency|setup|reset|wiederherstellungs|sicherungs|notfall|einmal|totp|2fa|mfa|otp|authenticator)[ -]?(?:keys?|codes?|secret|seed|schlüssel)"
      "|codes? de (?:secours|récupération)|c[oó]digos? de (?:recuperación|recuperação|respaldo)|codici di recupero)"
-     "[ \\t]*(?:" IS "|[:=：])?\\s+(?:\\d{1,2}[.)]\\s+)?)"
-     "[A-Za-z0-9]{4,10}(?:[ \\t,;-]*(?:\\r?\\n)?(?:\\d{1,2}[.)])?[ \\t-]*\\b[A-Za-z0-9]{4,10}\\b){1,40}", "[SECRET_REDACTED]", is_in_groups, "(?i)(?:recovery|backup|rescue|emergency|setup|reset|rungs|notfall|einmal|totp|[2m]fa|otp|authenticator)[ -]?(?:key|code|se|schl)|codes? de |c[oó]digos? de |codici di "},
+     "[ \\t]*(?:" IS "|[:=：])?\\s+(?:(?:\\d{1,2}[.)]|[•·*-])\\s+)?)"
+     "[A-Za-z0-9]{4,10}(?:[ \\t,;-]*(?:\\r?\\n)?(?:\\d{1,2}[.)])?[ \\t•·*-]*\\b[A-Za-z0-9]{4,10}\\b){1,40}", "[SECRET_REDACTED]", is_in_groups, "(?i)(?:recovery|backup|rescue|emergency|setup|reset|rungs|notfall|einmal|totp|[2m]fa|otp|authenticator)[ -]?(?:key|code|se|schl)|codes? de |c[oó]digos? de |codici di "},
+    {R"((?i)(\b(?:totp|2fa|mfa|otp) (?:secret|key|seed)[ :]+)(?-i:[A-Z2-7]{16,}))", "[SECRET_REDACTED]"},
     {R"((?i)()\b(?:\d{3}[ -]\d{3}|\d{4,8})( (?:is your|ist ihr|ist dein|est votre|es tu|es su) [A-Za-z)" FOREIGN " -]{0,30}code)", "[REDACTED_CODE]", nullptr, "(?i)\\d (?:is your|ist|est votre|es tu|es su) "},
 };
 // clang-format on
@@ -297,7 +314,14 @@ bool is_said_password(std::string_view match)
 // "set_password("Kingfisher7")"
 bool is_said_in_call(std::string_view match)
 {
-    return is_said(match.substr(match.find_first_of("\"'"), match.find_last_of("\"'") - match.find_first_of("\"'")));
+    size_t const end = match.find_last_of("\"'");
+    size_t const begin = match.find_last_of("\"'", end - 1);
+    return is_said(match.substr(begin + 1, end - begin - 1));
+}
+
+bool is_in_brackets(std::string_view match)
+{
+    return is_said(match.substr(match.find('(') + 1, match.size() - match.find('(') - 2));
 }
 
 bool is_said_before(std::string_view match)
@@ -357,6 +381,18 @@ bool is_random_word(std::string_view match)
 {
     std::string_view const value = text::words(match).back();
     return is_random(value) || (value.size() >= 32 && value.find_first_not_of("0123456789abcdefABCDEFx") == value.npos);
+}
+
+bool is_random_part(std::string_view match)
+{
+    return is_random(match.substr(match.find_last_of("/=") + 1));
+}
+
+// "Copy your new key now:", and then the key.
+bool is_random_line(std::string_view match)
+{
+    return !text::contains_any(text::ascii_lower(match.substr(0, match.find('\n'))), {"public", "fingerprint", "ssh-"})
+        && is_random_word(match);
 }
 
 // Behind somebody's address: nothing but a password has letters of both kinds and digits or signs.
