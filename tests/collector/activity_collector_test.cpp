@@ -364,9 +364,16 @@ TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
         {"link", {.role = "link", .is_showing = true, .text = "old \u200bwick"}},
         {"form",
             {.role = "panel", .is_showing = true, .children = children({"gone", "typed", "shown", "words", "typed"})}},
-        {"typed", {.role = "entry", .is_showing = true, .text = " typed\tby  me "}},
-        {"shown", {.role = "entry", .is_showing = true, .is_one_line = true, .name = "Kennwort", .text = "hunter2"}},
-        {"words", {.role = "entry", .is_showing = true, .name = "Passphrase", .text = "hunter hunter"}},
+        {"typed", {.role = "entry", .is_showing = true, .is_field = true, .text = " typed\tby  me "}},
+        {"shown",
+            {.role = "entry",
+                .is_showing = true,
+                .is_one_line = true,
+                .is_field = true,
+                .name = "Kennwort",
+                .text = "hunter2"}},
+        {"words",
+            {.role = "entry", .is_showing = true, .is_field = true, .name = "Passphrase", .text = "hunter hunter"}},
         {"hidden", {.role = "paragraph", .text = "another page"}},
     };
     auto const capture = collector.capture_viewport(1000).value();
@@ -515,7 +522,8 @@ TEST(RealWindows, tell_their_text_but_no_secrets)
     };
     browser.open("http://lamps.example/mending?token=abcdef",
         "<title>Lamps</title><h1>How to mend a lamp</h1><p>Take the <a href=x>old wick</a> out.</p>"
-        "<input type=password value=hunter2><input id=shown-Password value=hunter3><textarea>typed by me</textarea>");
+        "<input type=password value=hunter2><input id=shown-Password value=hunter3><textarea>typed by me</textarea>"
+        "<div contenteditable aria-label=Password>hunter4</div>");
     ASSERT_TRUE(shows("Lamps"));
     EXPECT_EQ(sample->browser_url, "http://lamps.example/mending?token=[REDACTED]");
     std::string read; // on a busy machine only a part

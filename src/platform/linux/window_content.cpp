@@ -227,11 +227,14 @@ public:
         for (size_t i = 0; i < elements.size(); ++i) {
             if (roles[i].empty() || roles[i] == "password text")
                 continue;
-            bool const is_field = is_one_of(roles[i], {"entry", "text", "editbar"});
+            // Pages make fields out of anything.
+            bool const is_field = is_one_of(roles[i], {"entry", "text", "editbar"})
+                || (roles[i] == "section" && has_state(answers[FIRST * i + 1].get(), STATE_EDITABLE));
             ElementContent& content = contents[i].emplace(ElementContent {.role = std::move(roles[i]),
                 .is_showing = has_state(answers[FIRST * i + 1].get(), STATE_SHOWING)
                     || has_state(answers[FIRST * i + 1].get(), STATE_FOCUSED),
-                .is_one_line = has_state(answers[FIRST * i + 1].get(), STATE_SINGLE_LINE)});
+                .is_one_line = has_state(answers[FIRST * i + 1].get(), STATE_SINGLE_LINE),
+                .is_field = is_field});
             if (!content.is_showing)
                 continue;
             auto const length = property_in(answers[FIRST * i + 2].get(), G_VARIANT_TYPE_INT32);
