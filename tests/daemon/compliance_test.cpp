@@ -6,6 +6,8 @@
 #include "storage/activity/work_actions.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
+#include "storage/knowledge/decisions.h"
+#include "storage/vaults/vault_profiles.h"
 #include "support/documents.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_storage.h"
@@ -86,6 +88,29 @@ TEST_F(Retention, is_enforced_at_each_start)
         *storage, {.id = "s1", .app_name = "Editor", .window_title = "x", .end_time = cutoff - 1}));
     daemon::compliance::enforce_all_retention(*storage, {});
     EXPECT_EQ(all("SELECT id FROM activity_sessions"), "");
+}
+
+TEST_F(Retention, lets_nothing_expire_in_a_teams_memory_until_its_user_wants_that)
+{
+    VaultId const boat("space:boat");
+    auto const is_told_of = [&] {
+        return upsert_vault_profile(*storage, {.vault_id = boat.text(), .display_name = "Boat", .retention_days = 30});
+    };
+    ASSERT_TRUE(is_told_of());
+    ASSERT_TRUE(save_decision_or_note(
+        *storage, {.id = "varnish", .vault_id = boat.text(), .title = "Each May", .created_at = cutoff - 1}));
+    auto const notes = [&] {
+        daemon::compliance::enforce_all_retention(*storage, {});
+        return storage
+            ->read(boat, [](Connection& db) { return db.one<int64_t>("SELECT COUNT(*) FROM decisions_and_notes"); })
+            .value();
+    };
+    EXPECT_EQ(notes(), 1);
+    ASSERT_TRUE(update_compliance_policy(*storage, boat, ComplianceMode::Standard, 0, false));
+    ASSERT_TRUE(is_told_of());
+    EXPECT_EQ(notes(), 1);
+    ASSERT_TRUE(update_compliance_policy(*storage, boat, ComplianceMode::Standard, 30, false));
+    EXPECT_EQ(notes(), 0);
 }
 
 TEST_F(Retention, a_clock_that_is_wrong_once_erases_nothing)

@@ -20,6 +20,7 @@ using storage::RecordKind;
 using storage::Storage;
 
 constexpr uint32_t MOST_RETENTION_DAYS = 3650;
+constexpr std::string_view POLICY_UPDATED = "COMPLIANCE_POLICY_UPDATED";
 
 Result<VaultProfile> update_compliance_policy(
     Storage& storage, VaultId const& vault, ComplianceMode mode, uint32_t retention_days, bool allow_cloud_llm)
@@ -33,7 +34,7 @@ Result<VaultProfile> update_compliance_policy(
     }));
     if (!changed)
         return fail(ErrorCode::NoRow, "SQLite error: Query returned no rows");
-    TRY(storage::append_audit_event(storage, vault, "COMPLIANCE_POLICY_UPDATED",
+    TRY(storage::append_audit_event(storage, vault, POLICY_UPDATED,
         fmt::format("Updated vault '{}' policy: mode={}, retention_days={}, allow_cloud_llm={}", vault.text(),
             name_of(mode), retention_days, allow_cloud_llm)));
     return storage::get_vault_profile(storage, vault);
@@ -84,6 +85,29 @@ Result<uint64_t> enforce_retention_ttl(Storage& storage, VaultId const& vault)
     return purged;
 }
 
+Result<uint32_t> chosen_retention_days(Storage& storage, VaultProfile const& profile)
+{
+    VaultId const vault(profile.vault_id);
+    if (!profile.retention_days || !vault.is_isolated())
+        return profile.retention_days;
+    if (!TRY(storage.has_database(vault)))
+        return 0U;
+    // The number may be there again since: each time that the vault's organisation tells of it.
+    auto const is_chosen = TRY(storage.read(vault, [&](Connection& db) {
+        return db.first<bool>("SELECT instr(summary, ?3) > 0 FROM compliance_audit_log WHERE vault_id = ?1 "
+                              "AND event_type = ?2 ORDER BY seq DESC LIMIT 1",
+            vault.text(), POLICY_UPDATED, fmt::format("retention_days={},", profile.retention_days));
+    }));
+    return is_chosen.value_or(false) ? profile.retention_days : 0;
+}
+
+static Result<uint64_t> enforce_chosen_retention(Storage& storage, VaultProfile const& profile)
+{
+    if (!TRY(chosen_retention_days(storage, profile)))
+        return uint64_t(0);
+    return enforce_retention_ttl(storage, VaultId(profile.vault_id));
+}
+
 void enforce_all_retention(Storage& storage, std::stop_token stop)
 {
     (void)time_seen_to_pass(storage); // also while everything is kept: a user may choose a time one day
@@ -91,9 +115,9 @@ void enforce_all_retention(Storage& storage, std::stop_token stop)
     if (!profiles)
         return log::warn("daemon_state", "Startup retention TTL enforcement failed: {}", profiles.error().message);
     for (VaultProfile const& profile : *profiles) {
-        if (!profile.retention_days || stop.stop_requested())
-            continue;
-        if (auto const purged = enforce_retention_ttl(storage, VaultId(profile.vault_id)); !purged)
+        if (stop.stop_requested())
+            return;
+        if (auto const purged = enforce_chosen_retention(storage, profile); !purged)
             log::warn("daemon_state", "Startup retention TTL enforcement failed for vault '{}': {}", profile.vault_id,
                 purged.error().message);
     }

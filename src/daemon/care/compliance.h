@@ -16,6 +16,10 @@ namespace vembra::daemon::compliance {
 Result<records::VaultProfile> update_compliance_policy(
     storage::Storage&, VaultId const&, ComplianceMode, uint32_t retention_days, bool allow_cloud_llm);
 
+// A team's or an organisation's vault comes with a number of days, and keeps everything until its user chooses one. 0
+// is for ever.
+Result<uint32_t> chosen_retention_days(storage::Storage&, records::VaultProfile const&);
+
 // Erases what is older than the vault keeps, and gives the number of records. A failure erases nothing.
 Result<uint64_t> enforce_retention_ttl(storage::Storage&, VaultId const&);
 void enforce_all_retention(storage::Storage&, std::stop_token); // in every vault; what fails is logged

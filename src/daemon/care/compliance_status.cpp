@@ -1,6 +1,7 @@
 #include "daemon/care/compliance_status.h"
 
 #include "daemon/capture/tracker.h"
+#include "daemon/care/compliance.h"
 #include "daemon/runtime/runtime_state.h"
 #include "platform/device_name.h"
 #include "storage/documents/embeddings.h"
@@ -59,6 +60,7 @@ Result<ComplianceStatusSnapshot> ComplianceStatusSnapshot::build_for_vault(
 
     ComplianceStatusSnapshot status;
     status.vault_profile = TRY(storage::get_vault_profile(storage, vault));
+    status.vault_profile.retention_days = TRY(compliance::chosen_retention_days(storage, status.vault_profile));
     auto const pending = TRY(
         storage.read(vault, [&](storage::Connection& db) { return storage::sync::pending_sync_counts(db, vault); }));
     status.oplog_pending_count = pending.operations;
