@@ -122,7 +122,7 @@ RetrievalResult decompose_query(RagEngineContext const& engine, std::string_view
         put_newest_first(question.words, result.passages);
     label_result_versions(result.passages);
     // The vault's own figures are right, whatever was found beside them.
-    if (auto figures = count_up(question, reader)) {
+    if (auto figures = count_up(question, engine.zone, reader)) {
         result.passages.insert(result.passages.begin(), std::move(*figures));
         for (size_t i = 0; i < result.passages.size(); ++i)
             result.passages[i].citation_index = i + 1;

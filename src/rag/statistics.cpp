@@ -1,18 +1,29 @@
 #include "rag/statistics.h"
 
+#include "base/lists.h"
 #include "base/text.h"
+#include "rag/query/named_dates.h"
+#include "rag/query/own_work.h"
+#include "storage/activity/sessions.h"
 #include "storage/activity/statistics.h"
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <map>
+#include <span>
+#include <tuple>
 
 namespace vembra::rag {
 
 namespace {
+using records::ActivitySession;
 using storage::Totals;
 using storage::VaultActivityStats;
 
 constexpr std::string_view TIME_CUES[] = {"how many hours", "how many minutes", "how much time", "time spent"};
+constexpr std::string_view LENGTH_CUES[] = {
+    "how long did i", "how long have i", "wie lange habe ich", "wie lange war ich"};
+constexpr std::string_view ASKING[] = {"long", "lange", "sit", "reading", "writing", "total", "altogether"};
 constexpr std::string_view CUES[] = {"top apps", "which apps", "how many files", "how many documents", "how many pdf",
     "password locked", "password-locked", "phi scrubbed", "hipaa scrubbed", "privilege flagged", "privileged files",
     "ocr files", "used ocr", "how many decisions", "how many edits", "vault stats", "vault summary", "focus time",
@@ -59,25 +70,138 @@ std::string describe(VaultActivityStats const& stats)
         + fmt::format("\n - **Work Actions & Decisions**: {} edits (+{} / -{} lines) | {} recorded decisions/notes",
             stats.work_action_count, stats.lines_added, stats.lines_removed, stats.decision_count);
 }
+
+struct Span {
+    std::optional<int64_t> start_ms;
+    std::optional<int64_t> end_ms;
+
+    std::string told(int64_t now_ms, TimeZone const& zone) const
+    {
+        auto const day = [&](int64_t ms) {
+            CivilTime const time = zone.civil(ms);
+            return fmt::format("{:04}-{:02}-{:02}", time.year, time.month, time.day);
+        };
+        if (!start_ms)
+            return "since the first record";
+        std::string const first = day(*start_ms);
+        std::string const last = day(std::min(end_ms.value_or(now_ms), now_ms + 1) - 1);
+        return first == last ? first : fmt::format("{} to {}", first, last);
+    }
+};
+
+std::vector<bool> named_in(ActivitySession const& session, storage::QuestionWords const& words)
+{
+    std::vector<bool> named(words.size());
+    for (storage::WordPlace const& place : find_words(words,
+             fmt::format("{}\n{}\n{}", session.window_title, session.project_name.value_or(""),
+                 session.browser_url.value_or(""))))
+        named[place.word] = true;
+    return named;
+}
+
+// The words by which windows are meant: as many of them as one window has; of several such sets the one with a
+// project's name, else the one that fewer windows have.
+std::vector<bool> meant_words(std::span<ActivitySession const> sessions, storage::QuestionWords const& words)
+{
+    std::map<std::vector<bool>, int64_t> sets;
+    std::vector<bool> are_projects(words.size());
+    for (ActivitySession const& session : sessions) {
+        ++sets[named_in(session, words)];
+        for (storage::WordPlace const& place : find_words(words, session.project_name.value_or("")))
+            are_projects[place.word] = true;
+    }
+    auto const rank = [&](auto const& set) {
+        bool names_project = false;
+        for (size_t i = 0; i < words.size(); ++i)
+            names_project |= set.first[i] && are_projects[i];
+        return std::tuple(std::ranges::count(set.first, true), names_project, -set.second);
+    };
+    return sets.empty() ? std::vector<bool>(words.size()) : std::ranges::max_element(sets, {}, rank)->first;
+}
+
+// The time that went into what the question names, or nothing where no window ever said any of it.
+std::optional<std::string> time_for(
+    storage::QuestionWords const& words, Span const& span, std::string_view told, VaultReader& vault)
+{
+    constexpr size_t MOST = 5000;
+    std::vector<std::string_view> written;
+    for (storage::QuestionWord const& word : words)
+        written.push_back(word.written);
+    std::vector<ActivitySession> sessions = vault.read([&](storage::Storage& storage) {
+        return storage::search_sessions_fts(storage, vault.vault(), text::join(written, " "), MOST, true);
+    });
+    auto const others = std::ranges::stable_partition(sessions, [&](ActivitySession const& session) {
+        return session.start_time < span.end_ms.value_or(INT64_MAX) && session.end_time > span.start_ms.value_or(0);
+    });
+    std::span const then(sessions.begin(), others.begin());
+    std::vector<bool> const meant =
+        meant_words(then.empty() ? std::span<ActivitySession const>(sessions) : then, words);
+    std::vector<std::string> names;
+    for (size_t i = 0; i < words.size(); ++i) {
+        if (meant[i])
+            names.push_back(fmt::format("\"{}\"", words[i].written));
+    }
+    if (names.empty())
+        return std::nullopt;
+
+    int64_t seconds = 0;
+    Totals windows;
+    for (ActivitySession const& session : then) {
+        std::vector<bool> const named = named_in(session, words);
+        if (!std::ranges::equal(meant, named, [](bool is_meant, bool is_named) { return !is_meant || is_named; }))
+            continue;
+        seconds += session.duration_seconds;
+        auto window = std::ranges::find(windows, session.window_title, &Totals::value_type::first);
+        if (window == windows.end())
+            window = windows.insert(window, {session.window_title, 0});
+        window->second += session.duration_seconds;
+    }
+    std::ranges::stable_sort(windows, std::greater(), &Totals::value_type::second);
+    return fmt::format("- **Activity Time**: {} total in windows and projects named {}, {}\n- **Top Windows**: {}",
+        duration(seconds), text::join(names, " and "), told, listed(windows, 5, " | ", duration));
+}
 } // namespace
 
-std::optional<records::ChatCitation> count_up(Question const& question, VaultReader& vault)
+std::optional<records::ChatCitation> count_up(Question const& question, TimeZone const& zone, VaultReader& vault)
 {
     bool const asks_for_time = question.is_about_own_work && text::contains_any(question.lowered, TIME_CUES);
-    if (question.scope.active_window || !(asks_for_time || text::contains_any(question.lowered, CUES)))
+    bool const asks_how_long = question.is_about_own_work && text::contains_any(question.lowered, LENGTH_CUES);
+    bool const asks_for_figures = asks_for_time || text::contains_any(question.lowered, CUES);
+    if (question.scope.active_window || (!asks_for_figures && !asks_how_long))
         return std::nullopt;
-    auto const stats = vault.read_rows([&](storage::Connection& db) -> Result<std::optional<VaultActivityStats>> {
-        return TRY(
-            storage::load_vault_activity_stats(db, vault.vault(), question.scope.start_ms, question.scope.end_ms));
-    });
-    if (!stats)
+
+    Span span {question.scope.start_ms, question.scope.end_ms};
+    std::string asked = text::ascii_lower(question.scope.clean_query);
+    if (auto dates = named_dates(asked, question.now_ms, zone)) {
+        if (!dates->are_days)
+            span = {dates->start_ms, dates->end_ms};
+        asked = std::move(dates->rest);
+    }
+    std::string const time = span.told(question.now_ms, zone);
+    std::optional<std::string> text;
+    if (asks_for_time || asks_how_long) {
+        storage::QuestionWords words = storage::question_words(asked);
+        drop_time_and_work(true, words);
+        std::erase_if(words, [](storage::QuestionWord const& word) { return is_one_of(word.written, ASKING); });
+        if (!words.empty())
+            text = time_for(words, span, time, vault);
+    }
+    if (!text && !asks_for_figures)
         return std::nullopt;
+    if (!text) {
+        auto const stats = vault.read_rows([&](storage::Connection& db) -> Result<std::optional<VaultActivityStats>> {
+            return TRY(storage::load_vault_activity_stats(db, vault.vault(), span.start_ms, span.end_ms));
+        });
+        if (!stats)
+            return std::nullopt;
+        text = fmt::format("{}\n- **Covers**: everything recorded, {}", describe(*stats), time);
+    }
     return records::ChatCitation {.citation_index = 1,
         .source_kind = "VaultAnalytics",
         .title = "Deterministic Vault Analytics Rollup",
         .locator_label = "SQLite Rollup",
         .file_path_or_url = fmt::format("vembra://vault/{}/analytics", vault.vault().text()),
-        .snippet = describe(*stats),
+        .snippet = std::move(*text),
         .timestamp_ms = question.now_ms,
         .score = 0.99F};
 }

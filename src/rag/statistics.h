@@ -6,8 +6,9 @@
 
 namespace vembra::rag {
 
-// "How much time did I spend …": no passage tells, so the vault's figures are put in front. Nothing when the question
-// asks for none, or when they can't be read. "How many minutes does the rice take" is answered by a recipe.
-std::optional<records::ChatCitation> count_up(Question const&, VaultReader&);
+// "How much time did I spend …": no passage tells, so the vault's figures are put in front, of what the question names
+// and of its time. Nothing when it asks for none, or when they can't be read. "How many minutes does the rice take" is
+// answered by a recipe.
+std::optional<records::ChatCitation> count_up(Question const&, TimeZone const&, VaultReader&);
 
 } // namespace vembra::rag

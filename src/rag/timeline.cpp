@@ -92,7 +92,7 @@ RetrievalResult list_time(Search& search)
             break;
         std::string when = clock(entry.candidate.timestamp_ms, zone, with_date);
         if (entry.end_ms - entry.candidate.timestamp_ms >= MINUTE_MS)
-            when += "–" + clock(entry.end_ms, zone, false);
+            when += "–" + clock(entry.end_ms + MINUTE_MS / 2, zone, false); // 10:59:59 is eleven
         entry.candidate.locator_label = std::move(when);
         result.passages.push_back(citation_of(entry.candidate, 1));
         result.passages.back().citation_index = result.passages.size();

@@ -66,6 +66,10 @@ TEST(ForAssistants, get_the_nearest_passages_whole_and_of_others_what_says_most)
     EXPECT_THAT(texts[1], testing::EndsWith(near.snippet));
     EXPECT_THAT(texts[2], StartsWith("[3] Boat (2026-02-03, from_chunk 7) /c/3\nThe roof is of slate. Words"));
     EXPECT_LT(texts[2].size(), 250u);
+    // What is shown stands before the chunk itself, which is the end of this text.
+    far.byte_start = 0;
+    far.byte_end = 200;
+    EXPECT_THAT(written("slate roof chapel", {near, second, far})[2], testing::HasSubstr("from_chunk 6)"));
 }
 
 TEST(ForAssistants, no_document_can_pass_for_another_source)

@@ -98,6 +98,13 @@ TEST_F(WorkTools, a_project_is_told_with_its_repository_and_documents)
     EXPECT_THAT(letters, HasSubstr("`No Root Path`"));
     EXPECT_THAT(letters, Not(HasSubstr("Git Repository")));
     EXPECT_THAT(ask("get_project_context", {{"project_name", "cellar"}}), StartsWith("### No Tracked Project Found"));
+    ASSERT_TRUE(storage::save_decision_or_note(daemon->storage(),
+        storage::new_decision_or_note("personal", "Cellar", "No wine", "It's too warm.", "decision", {})));
+    work(120, 600, "cellar.md");
+    EXPECT_THAT(ask("get_project_context", {{"project_name", "cellar"}}),
+        testing::AllOf(
+            StartsWith("# cellar\n\n### Last Decisions:\n1. **[decision | Cellar]** No wine — It's too warm."),
+            HasSubstr("### Windows That Name It:\n- 2026-03-12 11:00–11:10: cellar.md [gedit]")));
 }
 
 TEST_F(WorkTools, an_empty_memory_says_so)
@@ -128,9 +135,15 @@ TEST_F(WorkTools, a_time_in_a_query_counts)
         {"2026-01", "- 2026-01-31 09:00–09:10: letter.txt [gedit]"},
         {"2026-02", "No activity sessions matching your query were recorded in this vault."},
         {"bill", "- 2026-03-12 09:30–09:40: bill.md [gedit]"},
+        {"plan 2026-03-01 to 2026-03-11", "- 2026-03-11 09:00–09:10: plan.md [gedit]"},
+        {"letter january 2026", "- 2026-01-31 09:00–09:10: letter.txt [gedit]"},
+        {"2026-03-12 to 2026-03-13", plans + "\n- 2026-03-12 09:30–09:40: bill.md [gedit]\nAll together: 30m 00s"},
     };
     for (auto const& [query, found] : cases)
         EXPECT_EQ(ask("search_workstream", {{"query", query}}), found) << query;
+    EXPECT_EQ(ask("search_workstream", {{"query", "since 1 March"}, {"limit", 1u}}),
+        "- 2026-03-11 09:00–09:10; 2026-03-12 09:00–09:10, 09:40–09:50 (30m 00s in all): plan.md [gedit]\n"
+        "All together: 40m 00s\n(Not listed: 1 more. Raise limit or name a shorter time.)");
 }
 
 // The server doesn't see whether the user is still there.
@@ -191,7 +204,8 @@ TEST_F(WorkTools, a_day_that_has_not_begun_is_told_by_the_last_one)
     work(-3 * 24 * 60, 600, "letter.txt");
     for (char const* const tool : {"get_daily_standup", "get_morning_briefing"}) {
         std::string const answer = tools::call_tool(*daemon, tool, Json::object()).value();
-        EXPECT_THAT(answer, StartsWith("Nothing was recorded since this day:\n\n<vembra_memory_context "));
+        EXPECT_THAT(
+            answer, StartsWith("Nothing is recorded of today. The last day with work:\n\n<vembra_memory_context "));
         EXPECT_THAT(answer, testing::AllOf(HasSubstr("2026-03-09"), HasSubstr("- letter.txt")));
     }
     work(0, 600, "plan.md");

@@ -3,10 +3,12 @@
 #include "records/knowledge.h"
 #include "records/meetings.h"
 #include "records/projects.h"
+#include "storage/activity/sessions.h"
 #include "storage/databases/full_text.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
 #include "support/documents.h"
+#include "support/sessions.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_storage.h"
 
@@ -150,6 +152,35 @@ TEST_F(Records, are_found_by_questions_about_them)
     EXPECT_EQ(ask("list our decisions").passages.size(), 2);
     EXPECT_EQ(ask("what files did I edit").passages.size(), 1); // and nothing that only comes near
     EXPECT_EQ(first("how much time did I spend in my editor"), "Deterministic Vault Analytics Rollup");
+}
+
+// Easily taken for the answer, so it has to be one.
+TEST_F(Records, a_total_is_that_of_what_was_asked_for)
+{
+    auto const work = [&](int month, int minutes, std::string window, std::optional<std::string> project) {
+        ASSERT_TRUE(storage::save_activity_session(*m_storage,
+            test::writing(TimeZone::utc().ms({2026, month, 1, 9, minutes}), minutes * 60, std::move(window),
+                std::move(project))));
+    };
+    work(6, 30, "tenor.mscz", "Choir");
+    work(6, 15, "choir.md", {});
+    work(6, 20, "computer.md", {});
+    work(5, 40, "choir.md", {});
+    std::pair<char const*, char const*> const cases[] = {
+        {"How many hours did I sit at the computer for the choir in June?",
+            "45 min (2700s) total in windows and projects named \"choir\", 2026-06-01 to 2026-06-30\n"},
+        {"how much time did I spend on the choir",
+            "1h 25m (85 min) total in windows and projects named \"choir\", since"},
+        {"how long did I work on choir.md in May?", "40 min (2400s) total"},
+        {"how many hours did I work for the choir in April",
+            "0 min (0s) total in windows and projects named \"choir\""},
+        {"how many hours did I work in June", "1h 5m (65 min) total across"},
+    };
+    for (auto const& [question, total] : cases) {
+        rag::RetrievalResult const result = ask(question);
+        ASSERT_FALSE(result.passages.empty()) << question;
+        EXPECT_THAT(result.passages[0].snippet, testing::HasSubstr(total)) << question;
+    }
 }
 
 TEST_F(Records, the_document_in_front_of_the_user_is_meant_by_this_document)

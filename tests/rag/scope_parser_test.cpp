@@ -1,4 +1,6 @@
+#include "base/text.h"
 #include "rag/query/document_references.h"
+#include "rag/query/named_dates.h"
 #include "rag/query/quoted_phrases.h"
 #include "rag/query/scope_parser.h"
 #include "rag/query/scope_tokens.h"
@@ -164,4 +166,39 @@ TEST(TimeWindow, finds_the_time_a_question_speaks_of)
     }
     int64_t const january = BERLIN.ms({2026, 1, 20});
     EXPECT_EQ(parse_temporal_window("last month", january, BERLIN).start_ms, BERLIN.ms({2025, 12, 1}));
+}
+
+TEST(NamedDates, reach_from_the_first_to_the_last_day_that_a_text_names)
+{
+    struct Case {
+        char const* text;
+        CivilTime first;
+        CivilTime end; // the day after the last
+        char const* rest = "";
+    };
+    Case const cases[] = {
+        {"2026-06-14 to 2026-06-20", {2026, 6, 14}, {2026, 6, 21}, "to"},
+        {"roof 2026-06", {2026, 6, 1}, {2026, 7, 1}, "roof"},
+        {"from 14 to 20 june", {2026, 6, 14}, {2026, 6, 21}, "from"},
+        {"june 14-20", {2026, 6, 14}, {2026, 6, 21}},
+        {"14.6. bis 20.6.", {2026, 6, 14}, {2026, 6, 21}, "bis"},
+        {"december 2025", {2025, 12, 1}, {2026, 1, 1}},
+        {"the roof in december", {2025, 12, 1}, {2026, 1, 1}, "the roof in"},
+        {"28 december to 3 january", {2025, 12, 28}, {2026, 1, 4}, "to"},
+        {"28 to 3 january", {2025, 12, 28}, {2026, 1, 4}},
+        {"3 march to 10 april 2024", {2024, 3, 3}, {2024, 4, 11}, "to"},
+        {"between christmas and new year", {2025, 12, 25}, {2026, 1, 1}, "between and"},
+        {"last week", {2026, 7, 6}, {2026, 7, 13}},
+        {"this month", {2026, 7, 1}, {2026, 8, 1}},
+    };
+    for (Case const& one : cases) {
+        auto const named = named_dates(one.text, NOW, BERLIN);
+        ASSERT_TRUE(named) << one.text;
+        EXPECT_EQ(named->start_ms, BERLIN.ms(one.first)) << one.text;
+        EXPECT_EQ(named->end_ms, BERLIN.ms(one.end)) << one.text;
+        EXPECT_EQ(text::collapse_white_space(named->rest), one.rest) << one.text;
+    }
+    EXPECT_EQ(named_dates("since 10 july", NOW, BERLIN)->end_ms, NOW);
+    for (char const* const text : {"the christmas party", "it may rain", "chapter 14 to 20", "accounts-2025-26.md"})
+        EXPECT_FALSE(named_dates(text, NOW, BERLIN)) << text;
 }

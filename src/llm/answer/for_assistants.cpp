@@ -147,7 +147,26 @@ std::string written(Entry const& entry, size_t number, std::string& folder)
 std::string text_of(ChatCitation const& passage)
 {
     std::string const text = without_trails(passage.snippet);
+    if (passage.source_kind == "VaultAnalytics") { // only its first line tells something when it's nothing
+        std::vector<std::string_view> lines = text::split(text, "\n");
+        auto const is_empty = [](std::string_view line) { return line.find_first_of("123456789") == line.npos; };
+        lines.erase(std::remove_if(lines.begin() + 1, lines.end(), is_empty), lines.end());
+        return text::join(lines, "\n");
+    }
     return storage::is_written_overview(passage.chunk_id.value_or("")) ? rag::without_labels(text) : text;
+}
+
+// The number of the chunk in which a part of a passage ends. Short passages are filled up from the one before, and the
+// part may lie there. 0 is the beginning.
+size_t where_to_read_on(ChatCitation const& passage, size_t number, std::string_view text, std::string_view part)
+{
+    constexpr size_t LAST_WORDS = 40;
+    size_t const own_length = passage.byte_end.value_or(0) - passage.byte_start.value_or(0);
+    part = text::trim_end_chars(part, ". \n");
+    part.remove_prefix(part.size() - std::min(part.size(), LAST_WORDS));
+    size_t const at = text.find(part);
+    bool const lies_before = own_length > 0 && at != text.npos && at + part.size() + own_length * 9 / 10 <= text.size();
+    return lies_before && number > 0 ? number - 1 : number;
 }
 
 // When a window was open: "2027-02-03 09:05–10:30", where the end is known.
@@ -233,8 +252,10 @@ static std::vector<std::string> write(std::span<storage::QuestionWord const> wor
             entry.notes.push_back(std::move(place));
         std::string_view const chunk = passage.chunk_id ? std::string_view(*passage.chunk_id) : std::string_view();
         auto const number = text::number<size_t>(chunk.substr(chunk.rfind('#') + 1));
-        if ((are_cut || part.size() < all[i].size() / 2) && number.value_or(0) > 0)
-            entry.notes.push_back(fmt::format("from_chunk {}", *number));
+        bool const is_whole = part.size() >= all[i].size() / 2 && !text::trim_end(part).ends_with("...");
+        if (size_t const next = number ? where_to_read_on(passage, *number, all[i], part) : 0;
+            next > 0 && (are_cut || !is_whole))
+            entry.notes.push_back(fmt::format("from_chunk {}", next));
     }
 
     std::vector<std::string> texts;

@@ -2,6 +2,7 @@
 
 #include "base/pattern.h"
 #include "base/text.h"
+#include "rag/query/named_dates.h"
 #include "rag/query/own_work.h"
 
 #include <algorithm>
@@ -10,30 +11,23 @@ namespace vembra::mcp::tools {
 
 std::optional<AskedTime> asked_time(std::string_view query, int64_t now_ms, TimeZone const& zone)
 {
-    static Pattern const DATE(R"(\b(\d{4})-(0[1-9]|1[0-2])(?:-(\d{2}))?\b)");
     static Pattern const CLOCK(R"(\b(\d{1,2}):(\d{2})\b)");
+    static Pattern const RELATIVE(
+        R"((?i)\b(?:\w+ (?:day|week|month|hour)s? ago|(?:last|past) \w+ (?:day|week|hour)s)\b)");
     auto const number = [](std::string_view digits) { return text::number<int>(digits).value_or(0); };
 
     std::optional<AskedTime> asked;
-    auto const include = [&](int64_t start_ms, int64_t end_ms) {
-        if (!asked)
-            asked = {start_ms, end_ms};
-        asked->start_ms = std::min(asked->start_ms, start_ms);
-        asked->end_ms = std::max(asked->end_ms, end_ms);
-    };
-    std::string rest = DATE.replace_all(query, [&](Pattern::Match const& match) {
-        int const year = number(match[1]);
-        int const month = number(match[2]);
-        int const day = number(match[3]);
-        include(zone.ms({year, month, day ? day : 1}),
-            day ? zone.ms({year, month, day + 1}) : zone.ms({year, month + 1, 1}));
-        return std::string();
-    });
-    if (!asked) {
-        rag::ScopeDirectives scope = rag::parse_scope_directives(rest, now_ms, zone);
+    std::string rest = RELATIVE.replace_all(query, "");
+    auto dates = rag::named_dates(text::ascii_lower(query), now_ms, zone);
+    if (dates)
+        rest = std::move(dates->rest);
+    if (dates && !dates->are_days) {
+        asked = {dates->start_ms, dates->end_ms};
+    } else {
+        rag::ScopeDirectives scope = rag::parse_scope_directives(query, now_ms, zone);
         rag::take_named_times(now_ms, zone, scope);
         if (scope.start_ms)
-            include(*scope.start_ms, scope.end_ms.value_or(now_ms + 1));
+            asked = {*scope.start_ms, scope.end_ms.value_or(now_ms + 1)};
     }
     if (!asked) // "5:44" alone may be anything
         return std::nullopt;
@@ -50,7 +44,8 @@ std::optional<AskedTime> asked_time(std::string_view query, int64_t now_ms, Time
     });
     if (first)
         asked = {*first, last};
-    asked->rest = text::collapse_white_space(rest);
+    asked->words = storage::has_subject(rest) ? storage::question_words(rest) : storage::QuestionWords();
+    rag::drop_time_and_work(true, asked->words);
     return asked;
 }
 

@@ -2,20 +2,20 @@
 
 #include "base/time.h"
 #include "records/activity.h"
+#include "storage/search/question_words.h"
 
 #include <cstdint>
 #include <optional>
-#include <string>
 #include <string_view>
 
 namespace vembra::mcp::tools {
 
-// The time that a query speaks of, as people say it ("yesterday", "last friday") or as assistants write it:
-// "2026-12-10", "2026-12", "2026-12-10 14:30".
+// The time that a query speaks of, as people say it ("yesterday", "last friday", "from 14 to 20 December") or as
+// assistants write it: "2026-12-10", "2026-12", "2026-12-10 14:30", "2026-12-14 to 2026-12-20".
 struct AskedTime {
     int64_t start_ms;
     int64_t end_ms;
-    std::string rest; // of the query, without what is written in digits
+    storage::QuestionWords words = {}; // what else the query looks for
 
     bool touches(records::ActivitySession const& session) const
     {

@@ -7,6 +7,7 @@
 #include "resolver/git_changes.h"
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
+#include "storage/knowledge/decisions.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -18,6 +19,7 @@ using records::DocumentArtifact;
 using records::ProjectRecord;
 
 constexpr size_t LISTED_DOCUMENTS = 30;
+constexpr size_t LISTED_DECISIONS = 10;
 constexpr char NO_PROJECT[] =
     "### No Tracked Project Found\n\n"
     "No active Git repository matching the given project name was found in your tracked workspaces.\n"
@@ -61,20 +63,43 @@ std::string changes_in(resolver::git::ResolverCaches& caches, std::string const&
     return text;
 }
 
-std::string documents_of(ToolCall const& call, ProjectRecord const& project)
+std::string documents_of(ToolCall const& call, std::string_view project)
 {
-    auto documents = storage::list_document_artifacts(call.daemon.storage(), call.vault, LISTED_DOCUMENTS)
+    constexpr size_t LOOKED_AT = 1000;
+    auto documents = storage::list_document_artifacts(call.daemon.storage(), call.vault, LOOKED_AT)
                          .value_or(std::vector<DocumentArtifact>());
     std::erase_if(documents, [&](DocumentArtifact const& document) {
-        return !document.project_name || !text::equals_ignoring_ascii_case(*document.project_name, project.name);
+        return !document.project_name || !text::equals_ignoring_ascii_case(*document.project_name, project);
     });
     if (documents.empty())
         return {};
-    std::string text = fmt::format("\n### Ingested Documents for {} ({}):\n", project.name, documents.size());
+    std::string text = fmt::format("\n### Ingested Documents for {} ({}):\n", project, documents.size());
+    documents.resize(std::min(documents.size(), LISTED_DOCUMENTS));
     for (DocumentArtifact const& document : documents)
         text +=
             text::collapse_white_space(fmt::format("- {} (`{}`)", document.title, document.file_path_or_url)) + "\n";
     return text;
+}
+
+std::string decisions_of(ToolCall const& call, std::string const& project)
+{
+    auto const decisions = storage::list_decisions(call.daemon.storage(), call.vault, project, LISTED_DECISIONS)
+                               .value_or(std::vector<records::DecisionOrNote>());
+    return decisions.empty() ? "" : "\n### Last Decisions:\n" + numbered_decisions(decisions);
+}
+
+// Work without a folder of its own is known by what was decided for it, and by the windows that name it.
+std::string known_by_name(ToolCall const& call, std::string const& name)
+{
+    constexpr size_t MOST_FOUND = 300;
+    constexpr size_t LISTED = 5;
+    std::string text = decisions_of(call, name) + documents_of(call, name);
+    auto const sessions = storage::search_sessions_fts(call.daemon.storage(), call.vault, name, MOST_FOUND, false)
+                              .value_or(std::vector<records::ActivitySession>());
+    if (std::string const windows = found_sessions(sessions, TimeZone::local(), LISTED, sessions.size() < MOST_FOUND);
+        !windows.empty())
+        text += fmt::format("\n### Windows That Name It:\n{}", windows);
+    return text.empty() ? text : fmt::format("# {}\n{}", text::collapse_white_space(name), text);
 }
 } // namespace
 
@@ -86,8 +111,10 @@ Result<ToolAnswer> get_project_context(ToolCall const& call)
     std::vector<ProjectRecord> const projects = known_projects(call.daemon, call.vault);
     auto const project = std::ranges::find_if(projects,
         [&](ProjectRecord const& known) { return !wanted || text::equals_ignoring_ascii_case(known.name, *wanted); });
-    if (project == projects.end())
-        return ToolAnswer {.text = NO_PROJECT, .audit_detail = DETAIL};
+    if (project == projects.end()) {
+        std::string known = wanted ? known_by_name(call, *wanted) : "";
+        return ToolAnswer {.text = known.empty() ? NO_PROJECT : std::move(known), .audit_detail = DETAIL};
+    }
 
     std::string text = fmt::format("# Workspace Project: {}\n\n", project->name);
     text += line("Root Directory", project->root_path.value_or("No Root Path"));
@@ -100,7 +127,7 @@ Result<ToolAnswer> get_project_context(ToolCall const& call)
             text += repository_details(workspace->repository)
                 + changes_in(call.daemon.resolver_caches(), workspace->repository.root_path);
     }
-    text += documents_of(call, *project);
+    text += decisions_of(call, project->name) + documents_of(call, project->name);
     return ToolAnswer {.text = std::move(text), .audit_detail = DETAIL};
 }
 
@@ -121,7 +148,7 @@ Result<ToolAnswer> get_active_context(ToolCall const& call)
         + line("Window Title", last.window_title) + line("Browser URL", last.browser_url)
         + line("Project", last.project_name) + line("Git Branch", last.git_branch);
     text += fmt::format("- **Time:** {} to {}, {} ago\n", start_time(last.start_time, zone),
-        start_time(last.end_time, zone).substr(11), duration((now - last.end_time) / SECOND_MS));
+        start_time(last.end_time + MINUTE_MS / 2, zone).substr(11), duration((now - last.end_time) / SECOND_MS));
     if (std::string const earlier = session_lines({sessions.begin() + 1, sessions.end()}, zone, EARLIER);
         !earlier.empty())
         text += "\n### Before That\n" + earlier;

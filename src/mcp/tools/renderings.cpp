@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <span>
+#include <unordered_map>
 #include <utility>
 
 namespace vembra::mcp::tools {
@@ -51,37 +53,74 @@ static std::string times_of(std::vector<records::ActivitySession const*> const& 
             last_day.clear();
         }
         std::string const start = start_time(sessions[i]->start_time, zone);
+        int64_t const end = sessions[i]->end_time + MINUTE_MS / 2; // 10:59:55 is eleven
         std::string const day = start.substr(0, 10);
         bool const is_same_day = day == std::exchange(last_day, day);
         text += fmt::format("{}{}–{}",
             text.empty()      ? ""
                 : is_same_day ? ", "
                               : "; ",
-            is_same_day ? start.substr(11) : start, start_time(sessions[i]->end_time, zone).substr(11));
+            is_same_day ? start.substr(11) : start, start_time(end, zone).substr(11));
+    }
+    return text;
+}
+
+namespace {
+struct Window {
+    std::string text;
+    std::vector<records::ActivitySession const*> times = {};
+};
+} // namespace
+
+static std::vector<Window> windows_of(std::vector<records::ActivitySession> const& sessions)
+{
+    std::vector<Window> windows;
+    std::unordered_map<std::string, size_t> known;
+    for (records::ActivitySession const& session : sessions) {
+        std::string text = window_of(session);
+        auto const [place, is_new] = known.emplace(text, windows.size());
+        if (is_new)
+            windows.push_back({std::move(text)});
+        windows[place->second].times.push_back(&session);
+    }
+    return windows;
+}
+
+static std::string lines_of(std::span<Window const> windows, TimeZone const& zone)
+{
+    std::string text;
+    for (Window const& window : windows) {
+        int64_t seconds = 0;
+        for (records::ActivitySession const* const session : window.times)
+            seconds += session->duration_seconds;
+        std::string const total = window.times.size() > 1 ? fmt::format(" ({} in all)", duration(seconds)) : "";
+        text += fmt::format("- {}{}: {}\n", times_of(window.times, zone), total, window.text);
     }
     return text;
 }
 
 std::string session_lines(std::vector<records::ActivitySession> const& sessions, TimeZone const& zone, size_t most)
 {
-    std::vector<std::pair<std::string, std::vector<records::ActivitySession const*>>> lines;
-    for (records::ActivitySession const& session : sessions) {
-        std::string window = window_of(session);
-        auto line = std::ranges::find(lines, window, [](auto const& known) { return known.first; });
-        if (line == lines.end() && lines.size() == most)
-            continue;
-        if (line == lines.end())
-            line = lines.insert(line, {std::move(window), {}});
-        line->second.push_back(&session);
-    }
-    std::string text;
-    for (auto const& [window, times] : lines) {
-        int64_t seconds = 0;
-        for (records::ActivitySession const* const session : times)
-            seconds += session->duration_seconds;
-        std::string const total = times.size() > 1 ? fmt::format(" ({} in all)", duration(seconds)) : "";
-        text += fmt::format("- {}{}: {}\n", times_of(times, zone), total, window);
-    }
+    std::vector<Window> const windows = windows_of(sessions);
+    return lines_of(std::span(windows).first(std::min(windows.size(), most)), zone);
+}
+
+std::string found_sessions(
+    std::vector<records::ActivitySession> const& sessions, TimeZone const& zone, size_t most, bool are_all)
+{
+    std::vector<Window> const windows = windows_of(sessions);
+    size_t const listed = std::min(windows.size(), most);
+    std::string text = lines_of(std::span(windows).first(listed), zone);
+    if (listed == 0)
+        return text;
+    int64_t seconds = 0;
+    for (records::ActivitySession const& session : sessions)
+        seconds += session.duration_seconds;
+    if (are_all && windows.size() > 1)
+        text += fmt::format("All together: {}\n", duration(seconds));
+    if (listed < windows.size())
+        text += fmt::format("(Not listed: {}{} more. Raise limit or name a shorter time.)\n",
+            are_all ? "" : "at least ", windows.size() - listed);
     return text;
 }
 

@@ -19,6 +19,9 @@ std::string duration(int64_t seconds); // "2h 05m", "4m 09s" or "12s"
 // What the user had open, at most so many lines. A window is one line, however often it came to the front:
 // "- 2026-12-31 08:30–08:52, 09:34–10:05 (53m 00s in all): labels.py - exhibition-labels [code]"
 std::string session_lines(std::vector<records::ActivitySession> const&, TimeZone const&, size_t most);
+// The same for what was looked for, with how long all of it took and how much isn't listed. Not all may have been
+// found.
+std::string found_sessions(std::vector<records::ActivitySession> const&, TimeZone const&, size_t most, bool are_all);
 
 // Numbered lists. A diff is cut to its first characters.
 std::string numbered_actions(std::vector<records::WorkAction> const&, size_t diff_characters);

@@ -23,7 +23,7 @@ StandupReport standup(ToolCall const& call)
 std::string head_of(ToolCall const& call, StandupReport const& report)
 {
     bool const is_of_today = start_time(call.daemon.clock().now_ms(), TimeZone::local()).starts_with(report.date);
-    return is_of_today ? "" : "Nothing was recorded since this day:\n\n";
+    return is_of_today ? "" : "Nothing is recorded of today. The last day with work:\n\n";
 }
 
 // Without the same told in the other forms.

@@ -23,6 +23,8 @@ namespace {
 using records::ActivitySession;
 using records::DocumentSearchHit;
 
+constexpr size_t MOST_SESSIONS = 10'000;
+
 size_t named_words(ActivitySession const& session, storage::QuestionWords const& words)
 {
     std::string const told = text::folded(fmt::format("{} {} {} {}", session.window_title,
@@ -35,18 +37,16 @@ size_t named_words(ActivitySession const& session, storage::QuestionWords const&
 // What was open at that time: of it what the query names best, or all.
 Result<std::vector<ActivitySession>> sessions_at(ToolCall const& call, AskedTime const& time)
 {
-    constexpr size_t MOST = 1000;
     constexpr int64_t LONGEST = 12 * HOUR_MS; // one that is asked for may have begun before and ended after the time
     auto sessions = TRY(storage::list_sessions_overlapping(
-        call.daemon.storage(), call.vault, time.start_ms - LONGEST, time.end_ms + LONGEST, MOST));
+        call.daemon.storage(), call.vault, time.start_ms - LONGEST, time.end_ms + LONGEST, MOST_SESSIONS));
     std::erase_if(sessions, [&](ActivitySession const& session) { return !time.touches(session); });
     std::ranges::sort(sessions, {}, &ActivitySession::start_time);
-    storage::QuestionWords words = storage::question_words(time.rest);
-    rag::drop_time_and_work(true, words);
     size_t most_named = 0;
     for (ActivitySession const& session : sessions)
-        most_named = std::max(most_named, named_words(session, words));
-    std::erase_if(sessions, [&](ActivitySession const& session) { return named_words(session, words) < most_named; });
+        most_named = std::max(most_named, named_words(session, time.words));
+    std::erase_if(
+        sessions, [&](ActivitySession const& session) { return named_words(session, time.words) < most_named; });
     return sessions;
 }
 
@@ -75,15 +75,16 @@ Result<std::optional<records::DocumentArtifact>> find_document(ToolCall const& c
 Result<ToolAnswer> search_workstream(ToolCall const& call)
 {
     std::string const query = TRY(required_text(call.arguments, "query"));
+    constexpr size_t MOST_FOUND = 300; // so that a window has all of its times
     size_t const most = limit(call.arguments, 15, 50);
     TimeZone const zone = TimeZone::local();
     auto const time = asked_time(query, call.daemon.clock().now_ms(), zone);
     auto const sessions = time
         ? sessions_at(call, *time)
-        : storage::search_sessions_fts(call.daemon.storage(), call.vault, query, most * 3 + 1, true);
+        : storage::search_sessions_fts(call.daemon.storage(), call.vault, query, MOST_FOUND, true);
     if (!sessions)
         return fail(sessions.error().prefixed("Search sessions DB error: "));
-    std::string text = session_lines(*sessions, zone, most);
+    std::string text = found_sessions(*sessions, zone, most, time && sessions->size() < MOST_SESSIONS);
     if (text.empty())
         text = "No activity sessions matching your query were recorded in this vault.";
     return ToolAnswer {.text = std::move(text),

@@ -1,13 +1,12 @@
 #include "rag/query/own_work.h"
 
 #include "base/lists.h"
-#include "base/pattern.h"
 #include "base/text.h"
 #include "rag/query/day_names.h"
+#include "rag/query/named_dates.h"
 #include "rag/query/phrases.h"
 
 #include <algorithm>
-#include <tuple>
 
 namespace vembra::rag {
 
@@ -38,11 +37,6 @@ constexpr std::string_view TODAY[] = {"today", "heute"};
 constexpr std::string_view THIS_WEEK[] = {"this week", "diese woche", "dieser woche"};
 constexpr std::string_view WEEKDAYS[][2] = {{"monday", "montag"}, {"tuesday", "dienstag"}, {"wednesday", "mittwoch"},
     {"thursday", "donnerstag"}, {"friday", "freitag"}, {"saturday", "samstag"}, {"sunday", "sonntag"}};
-constexpr std::string_view MONTHS[][4] = {{"january", "jan", "januar", "jänner"}, {"february", "feb", "februar"},
-    {"march", "mar", "märz"}, {"april", "apr"}, {"may", "mai"}, {"june", "jun", "juni"}, {"july", "jul", "juli"},
-    {"august", "aug"}, {"september", "sep", "sept"}, {"october", "oct", "oktober", "okt"}, {"november", "nov"},
-    {"december", "dec", "dezember", "dez"}};
-
 struct PartOfDay {
     std::string_view names[4];
     int from_hour;
@@ -56,52 +50,6 @@ struct Span {
     int64_t start_ms;
     std::optional<int64_t> end_ms;
 };
-
-int month_of(std::string_view text)
-{
-    if (auto const number = text::number<int>(text))
-        return *number;
-    for (size_t month = 0; month < std::size(MONTHS); ++month) {
-        if (!text.empty()
-            && (is_one_of(text, MONTHS[month]) || text == DayNames::of_this_machine().months[month]))
-            return int(month) + 1;
-    }
-    return 0;
-}
-
-struct NamedDate {
-    CivilTime day;
-    size_t begin; // where it stands
-    size_t end;
-};
-
-// "2026-12-30", "30.12.", "30th of December", "December 30". Without a year it is the last one that has been.
-std::optional<NamedDate> date_in(std::string_view lowered, CivilTime const& today)
-{
-    struct Form {
-        Pattern pattern;
-        size_t year, month, day; // its groups
-    };
-    static Form const FORMS[] = {
-        {Pattern(R"(\b(\d{4})-(\d\d)-(\d\d)\b)"), 1, 2, 3},
-        {Pattern(R"(\b(\d{1,2})\. ?(\d{1,2})\.(\d{4})?)"), 3, 2, 1},
-        {Pattern(R"(\b(\d{1,2})(?:st|nd|rd|th|\.)? (?:of )?(\pL+)(?:,? (\d{4}))?\b)"), 3, 2, 1},
-        {Pattern(R"(\b(\pL+) (\d{1,2})(?:st|nd|rd|th)?(?:,? (\d{4}))?\b)"), 3, 1, 2},
-    };
-    for (Form const& form : FORMS) {
-        for (Pattern::Match const& match : form.pattern.find_all(lowered)) {
-            int const month = month_of(match[form.month]);
-            int const day = text::number<int>(match[form.day]).value_or(0);
-            if (month < 1 || month > 12 || day < 1 || day > 31)
-                continue;
-            CivilTime date {text::number<int>(match[form.year]).value_or(today.year), month, day};
-            if (match[form.year].empty() && date > today)
-                --date.year;
-            return NamedDate {date, match.begin(lowered), match.end(lowered)};
-        }
-    }
-    return std::nullopt;
-}
 
 std::optional<Span> named_day(std::string_view question, int64_t now_ms, TimeZone const& zone)
 {
@@ -143,18 +91,18 @@ void take_named_times(int64_t now_ms, TimeZone const& zone, ScopeDirectives& sco
 {
     std::string const lowered = text::ascii_lower(scope.clean_query);
     std::optional<Span> day = named_day(lowered, now_ms, zone);
-    CivilTime const today = zone.civil(now_ms);
-    if (auto const date = date_in(lowered, today)) {
-        auto const [year, month, number] = std::tuple(date->day.year, date->day.month, date->day.day);
-        day = Span {zone.ms(date->day), zone.ms({year, month, number + 1})};
+    bool is_one_day = true;
+    if (auto dates = named_dates(lowered, now_ms, zone);
+        dates && (dates->are_days || names_only_time(dates->rest) || lists_own_time(dates->rest))) {
+        day = Span {dates->start_ms, dates->end_ms};
+        is_one_day = dates->end_ms - dates->start_ms <= DAY_MS + HOUR_MS;
         // What a document says of a day is looked for by that day, too.
-        std::string rest = lowered.substr(0, date->begin) + lowered.substr(date->end);
-        if (asks_about_own_work(rest) || names_only_time(rest))
-            scope.clean_query = std::move(rest);
+        if (asks_about_own_work(dates->rest) || names_only_time(dates->rest))
+            scope.clean_query = std::move(dates->rest);
     }
     auto const part = std::ranges::find_if(
         PARTS_OF_DAY, [&](PartOfDay const& one) { return contains_any_phrase_bounded(lowered, one.names); });
-    if (part != std::end(PARTS_OF_DAY) && (day || !scope.start_ms)) {
+    if (part != std::end(PARTS_OF_DAY) && is_one_day && (day || !scope.start_ms)) {
         int64_t const start = day ? day->start_ms : zone.start_of_day(now_ms);
         day = Span {start + part->from_hour * HOUR_MS, start + part->to_hour * HOUR_MS};
     }
