@@ -8,6 +8,7 @@
 #include "rules/web_address.h"
 
 #include <algorithm>
+#include <span>
 
 namespace vembra::rules {
 
@@ -46,8 +47,9 @@ constexpr std::string_view SITES[] = {
     "gemini.com", "blockchain.com", "paypal.com", "wise.com", "revolut.com", "klarna.com", "venmo.com", "cash.app",
     "payoneer.com", "skrill.com", "alipay.com", "dashboard.stripe.com", "squareup.com", "twint.ch", "mint.intuit.com",
     "smartbroker.de", "xtb.com", "saxo.com", "tastytrade.com", "tdameritrade.com", "bitvavo.com", "bybit.com",
-    "okx.com", "kucoin.com", "uniswap.org", "creditkarma.com", "experian.com", "equifax.com", "transunion.com",
-    "schufa.de", "elster.de",
+    "okx.com", "kucoin.com", "unicaja.es", "lansforsakringar.se", "becu.org", "kaspi.kz", "mercadopago.com",
+    "mercadopago.com.ar", "mercadopago.com.br", "nbg.gr", "tradegate.de", "ynab.com", "uniswap.org", "creditkarma.com",
+    "experian.com", "equifax.com", "transunion.com", "schufa.de", "elster.de",
     // patients' records, appointments and insurers
     "epic.com", "cerner.com", "athenahealth.com", "eclinicalworks.com", "simplepractice.com", "jane.app",
     "drchrono.com", "kareo.com", "tebra.com", "doxy.me", "nextgen.com", "meditech.com", "pointclickcare.com",
@@ -60,41 +62,52 @@ constexpr std::string_view SITES[] = {
     "practo.com", "myhealthrecord.gov.au", "23andme.com", "charite.de", "helios-gesundheit.de", "vivy.com",
     "samedi.com", "samedi.de", "therapie.de", "hug.ch", "aphp.fr", "quironsalud.com", "sanitas.es", "humanitas.it",
     "luxmed.pl", "medicover.com", "medicover.pl", "enabiz.gov.tr", "emias.info", "login.nhs.uk", "nhsapp.nhs.uk",
-    "myuhc.com", "goodrx.com", "lifelabs.com", "apollo247.com", "umcutrecht.nl"};
+    "myuhc.com", "goodrx.com", "portal.nhs.uk", "docmorris.de", "1mg.com", "omakanta.fi", "hims.com",
+    "plannedparenthood.org", "sanitas.com", "lifelabs.com", "apollo247.com", "umcutrecht.nl"};
 
-// Folded, as all that follows. Whole words of titles and of names of hosts.
-constexpr std::string_view WORDS[] = {"bank", "banks", "banking", "ebanking", "netbanking", "onlinebanking",
-    "homebanking", "internetbanking", "internetbanken", "bankieren", "sparkasse", "volksbank", "raiffeisen",
+// Folded, as all that follows. Whole words of names of hosts. In titles they only tell what a page is about.
+constexpr std::string_view PLACES[] = {"bank", "banks", "banking", "sparkasse", "volksbank", "raiffeisen",
     "raiffeisenbank", "landesbank", "bausparkasse", "banque", "banco", "banca", "banka", "banki", "bankasi",
-    "bankowosc", "bankovnictvi", "pankki", "verkkopankki", "nettbank", "netbank", "internetbank", "creditunion",
-    "credit union", "caixa", "banqueenligne", "банк", "банкинг", "τραπεζα", "بنك", "בנק", "银行", "銀行", "은행",
-    "ธนาคาร", "brokerage", "stockbroker", "wertpapierdepot", "kontostand", "kontoauszug", "umsatzanzeige",
-    "account balance", "clinic", "clinics", "klinik", "kliniken", "klinikum", "clinique", "clinica", "kliniek",
-    "klinika", "klinikka", "hospital", "hospitals", "spital", "krankenhaus", "hopital", "ospedale", "ziekenhuis",
-    "sygehus", "sykehus", "sjukhus", "sairaala", "szpital", "nemocnice", "korhaz", "hastane", "hastanesi", "больница",
-    "клиника", "поликлиника", "νοσοκομειο", "مستشفى", "医院", "病院", "병원", "โรงพยาบาล", "praxis", "arztpraxis",
-    "zahnarztpraxis", "arzt", "zahnarzt", "hausarzt", "psychotherapie", "krankenkasse", "krankenversicherung",
-    "patientenportal", "patientenakte", "patienten", "patient portal", "patients", "espace patient", "pacjenta",
-    "pacientes", "referti", "fascicolo sanitario", "dossier medical", "health records", "prescriptions", "mychart",
-    "powerchart", "athenanet", "eclinicalworks", "allscripts", "medical records", "lab results", "laborbefund",
-    "befund", "medecin", "cabinet medical", "medico", "ambulatorio", "huisarts", "tandarts", "lekarz",
-    // titles of the pages themselves
-    "blutuntersuchung", "blutwerte", "blood test results", "analyses de sang", "analisi del sangue", "psychotherapy",
-    "therapy notes", "ihre umsatze", "mes comptes", "estratto conto", "extracto de cuenta", "wyciag z rachunku",
-    "accounts overview", "depotubersicht", "mein depot", "hesap ozeti", "krevnich testu", "血液検査結果", "血液检查"};
+    "bankowosc", "bankovnictvi", "pankki", "creditunion", "credit union", "caixa", "банк", "банкинг", "τραπεζα", "بنك",
+    "בנק", "银行", "銀行", "은행", "ธนาคาร", "brokerage", "stockbroker", "clinic", "clinics", "klinik", "kliniken",
+    "klinikum", "clinique", "clinica", "kliniek", "klinika", "klinikka", "hospital", "hospitals", "spital",
+    "krankenhaus", "hopital", "ospedale", "ziekenhuis", "sygehus", "sykehus", "sjukhus", "sairaala", "szpital",
+    "nemocnice", "korhaz", "hastane", "hastanesi", "больница", "клиника", "поликлиника", "νοσοκομειο", "مستشفى", "医院",
+    "病院", "병원", "โรงพยาบาล", "praxis", "arztpraxis", "zahnarztpraxis", "arzt", "zahnarzt", "hausarzt",
+    "psychotherapie", "psychotherapy", "krankenkasse", "krankenversicherung", "patients", "patienten", "pacientes",
+    "medecin", "cabinet medical", "medico", "doctor", "dr", "ambulatorio", "huisarts", "tandarts", "lekarz"};
+// With one of these it is somebody's own.
+constexpr std::string_view OWN[] = {"my", "your", "log in", "login", "log on", "sign in", "welcome", "appointment",
+    "appointments", "mein", "meine", "ihr", "ihre", "anmelden", "anmeldung", "einloggen", "termin", "termine", "mon",
+    "mes", "votre", "vos", "connexion", "rendez-vous", "mi", "mis", "su", "sus", "acceso", "cita", "il mio", "accesso",
+    "minha", "meu", "entrar", "mijn", "inloggen", "afspraak", "min", "mina", "logga in", "logg inn", "log ind", "moje",
+    "moja", "logowanie", "wizyta", "prihlaseni", "мои", "мой", "вход", "запись", "giris", "randevu", "ログイン", "予約",
+    "登录", "登錄", "预约", "로그인", "예약"};
+// Titles that tell it alone.
+constexpr std::string_view PAGES[] = {"online banking", "online-banking", "e-banking", "internet banking", "ebanking",
+    "netbanking", "onlinebanking", "homebanking", "internetbanking", "internetbanken", "internet bankieren",
+    "verkkopankki", "nettbank", "netbank", "internetbank", "banque en ligne", "banqueenligne", "banca en linea",
+    "wertpapierdepot", "kontostand", "kontoauszug", "umsatzanzeige", "account balance", "ihre umsatze", "mes comptes",
+    "estratto conto", "extracto de cuenta", "wyciag z rachunku", "accounts overview", "depotubersicht", "mein depot",
+    "hesap ozeti", "patientenportal", "patientenakte", "patient portal", "espace patient", "pacjenta", "referti",
+    "fascicolo sanitario", "dossier medical", "health records", "medical records", "mychart", "powerchart", "athenanet",
+    "eclinicalworks", "allscripts", "your test results", "my test results", "blood test results", "lab results",
+    "laborbefund", "befund", "befunde", "blutuntersuchung", "blutwerte", "your prescription", "my prescriptions",
+    "prescriptions", "therapy notes", "analyses de sang", "resultats d'analyses", "analisi del sangue",
+    "resultados de analisis", "wyniki badan", "krevnich testu", "результаты анализов", "血液検査結果", "検査結果",
+    "血液检查"};
 
 // A name of a host is often one word: "commerzbank", "sparkassebremen".
 constexpr std::string_view ENDINGS[] = {"bank", "banken", "banking", "banque", "sparkasse", "klinik", "klinikum",
     "clinic", "hospital", "krankenhaus", "praxis", "arzt", "creditunion"};
 // Anywhere in it: "labanquepostale".
-constexpr std::string_view PARTS[] = {"banque", "sparkasse", "raiffeisen", "fascicolosanitario"};
+constexpr std::string_view PARTS[] = {"banque", "sparkasse", "raiffeisen", "fascicolosanitario", "patientportal",
+    "patientenportal", "apotheke", "pharmacy", "pharmacie", "farmacia", "apteka"};
 constexpr std::string_view BEGINNINGS[] = {"volksbank", "bank", "banc", "klinikum", "uniklinik", "mychart", "praxisdr"};
 constexpr std::string_view NO_BANKS[] = {"databank", "foodbank", "powerbank", "bloodbank", "imagebank", "wordbank",
     "riverbank", "southbank", "burbank", "fairbank", "treebank", "genbank", "seedbank", "songbank", "werkbank",
     "parkbank", "gartenbank", "sitzbank", "datenbank", "datenbanken", "hobelbank", "drehbank", "eckbank", "banksy",
     "bankston", "bankrupt", "bankruptcy", "bankhead", "bankett", "bancroft"};
-constexpr std::string_view OTHER_BANKS[] = {"river bank", "data bank", "food bank", "power bank", "blood bank",
-    "texture bank", "image bank", "word bank", "question bank", "memory bank", "piggy bank", "west bank", "south bank"};
 
 // In labels and in the names that pages give their fields, which are English nearly everywhere.
 constexpr std::string_view FIELDS_OF_MONEY_AND_HEALTH[] = {"cardnumber", "card number", "card_number", "card-number",
@@ -124,21 +137,20 @@ bool is_site_of_list(std::string_view host)
     return std::ranges::any_of(SITES, [&](std::string_view site) { return is_host_or_below(host, site); });
 }
 
-bool has_word(std::string folded)
+bool holds_any(std::string_view folded, std::span<std::string_view const> words)
 {
-    for (std::string_view const other : OTHER_BANKS)
-        folded = text::replace_all(folded, other, "");
-    return std::ranges::any_of(WORDS, [&](std::string_view word) { return text::holds_words(folded, word); });
+    return std::ranges::any_of(words, [&](std::string_view word) { return text::holds_words(folded, word); });
 }
 
 bool says_what_it_is(std::string_view host)
 {
     std::string const name = text::folded(host);
-    return has_word(name) || std::ranges::any_of(text::alphanumeric_runs(name), [](std::string_view part) {
-        return !is_one_of(part, NO_BANKS)
-            && (text::ends_with_any(part, ENDINGS) || text::starts_with_any(part, BEGINNINGS)
-                || text::contains_any(part, PARTS));
-    });
+    return holds_any(name, PLACES) || holds_any(name, PAGES)
+        || std::ranges::any_of(text::alphanumeric_runs(name), [](std::string_view part) {
+               return !is_one_of(part, NO_BANKS)
+                   && (text::ends_with_any(part, ENDINGS) || text::starts_with_any(part, BEGINNINGS)
+                       || text::contains_any(part, PARTS));
+           });
 }
 } // namespace
 
@@ -150,7 +162,9 @@ bool is_money_or_health_site(std::string_view address)
 
 bool is_confidential_page(std::string_view address, std::string_view title)
 {
-    return has_word(text::folded(title)) || is_money_or_health_site(address);
+    std::string const shown = text::folded(title);
+    return holds_any(shown, PAGES) || (holds_any(shown, PLACES) && holds_any(shown, OWN))
+        || is_money_or_health_site(address);
 }
 
 bool tells_of_money_or_health(std::string_view page)

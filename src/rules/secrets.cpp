@@ -92,6 +92,7 @@ bool is_random_key(std::string_view match);
 bool is_in_groups(std::string_view match);
 bool is_given(std::string_view match);
 bool is_no_name(std::string_view match);
+bool is_no_folder(std::string_view match);
 bool is_strong(std::string_view match);
 bool is_in_brackets(std::string_view match);
 bool is_random_line(std::string_view match);
@@ -177,7 +178,7 @@ constexpr TextRule RULES[] = {
     // The names of what is assigned stay.
     {"(?i)(" PASSWORD "[A-Za-z0-9_" FOREIGN "-]*" "[\"'\\])]*(?::|[ \\t]*=>?)[ \\t]*[rbu]?#*)" ESCAPED_VALUE, "\"[SECRET_REDACTED]\"", is_no_name, PASSWORDS},
     {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=>?\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
-    {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
+    {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", is_no_folder, IN_SECRET_NAMES},
     {R"re((?i)(<[A-Za-z0-9_:.-]*(?:password|passwd|pwd|secret|api_?key)>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
     {R"re((?i)((?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key)["']\s+value=["'])[^"'\n]+(["']))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
     {R"re((?i)(<[^<>\n]*\b(?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key|token)["'][^<>\n]*>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
@@ -381,6 +382,13 @@ bool is_random_word(std::string_view match)
 {
     std::string_view const value = text::words(match).back();
     return is_random(value) || (value.size() >= 32 && value.find_first_not_of("0123456789abcdefABCDEFx") == value.npos);
+}
+
+// "PWD": "/home/ada" is where somebody works.
+bool is_no_folder(std::string_view match)
+{
+    return !text::contains_ignoring_ascii_case(match.substr(0, match.find(':')), "pwd")
+        || !text::contains(match, "\"/");
 }
 
 bool is_random_part(std::string_view match)

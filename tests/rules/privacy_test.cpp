@@ -119,8 +119,13 @@ TEST(Confidential, is_who_says_so_in_any_language_and_who_is_known)
         EXPECT_FALSE(is_confidential_page(page, "How to mend a lamp")) << page;
     EXPECT_TRUE(is_confidential_page("https://example.org/", "Mein Kontostand"));
     EXPECT_TRUE(is_confidential_page("https://example.org/", "東京病院 予約"));
-    EXPECT_FALSE(is_confidential_page("https://example.org/", "Riverbank café notes"));
-    EXPECT_FALSE(is_confidential_page("https://example.org/", "A river bank in spring"));
+    for (auto const* title : {"Your test results", "Ihre Befunde", "Twoje wyniki badań", "My appointments - Dr. Lamp",
+             "Log in | Lamp Bank", "Inloggen - Mijn bank"})
+        EXPECT_TRUE(is_confidential_page("https://example.org/", title)) << title;
+    // Work about banks and hospitals is work.
+    for (auto const* title : {"Riverbank café notes", "Bank - Wikipedia", "Hospital opens new wing",
+             "Bank account validation fails · Issue #3 · lamp/shop", "Test results - build 4711"})
+        EXPECT_FALSE(is_confidential_page("https://example.org/", title)) << title;
     EXPECT_TRUE(asks_for_money_or_health("Numéro de carte id=cc1"));
     EXPECT_TRUE(asks_for_money_or_health("html-input-name=cardNumber"));
     EXPECT_FALSE(asks_for_money_or_health("Your comment id=comment"));
