@@ -21,8 +21,8 @@ using storage::Totals;
 using storage::VaultActivityStats;
 
 constexpr std::string_view TIME_CUES[] = {"how many hours", "how many minutes", "how much time", "time spent"};
-constexpr std::string_view LENGTH_CUES[] = {
-    "how long did i", "how long have i", "wie lange habe ich", "wie lange war ich"};
+constexpr std::string_view LENGTH_CUES[] = {"how long did i", "how long have i", "wie lange habe ich",
+    "wie lange war ich", "wie viele stunden", "wie viel zeit"};
 constexpr std::string_view ASKING[] = {"long", "lange", "sit", "reading", "writing", "total", "altogether"};
 constexpr std::string_view CUES[] = {"top apps", "which apps", "how many files", "how many documents", "how many pdf",
     "password locked", "password-locked", "phi scrubbed", "hipaa scrubbed", "privilege flagged", "privileged files",
@@ -157,7 +157,8 @@ std::optional<std::string> time_for(
         window->second += session.duration_seconds;
     }
     std::ranges::stable_sort(windows, std::greater(), &Totals::value_type::second);
-    return fmt::format("- **Activity Time**: {} total in windows and projects named {}, {}\n- **Top Windows**: {}",
+    return fmt::format("- **Activity Time**: {} total in windows and projects named {} (others aren't counted), {}\n- "
+                       "**Top Windows**: {}",
         duration(seconds), text::join(names, " and "), told, listed(windows, 5, " | ", duration));
 }
 } // namespace

@@ -136,6 +136,10 @@ TEST_F(WorkTools, a_time_in_a_query_counts)
         {"2026-02", "No activity sessions matching your query were recorded in this vault."},
         {"bill", "- 2026-03-12 09:30–09:40: bill.md [gedit]"},
         {"plan 2026-03-01 to 2026-03-11", "- 2026-03-11 09:00–09:10: plan.md [gedit]"},
+        {"plan from yesterday until today",
+            "- 2026-03-11 09:00–09:10; 2026-03-12 09:00–09:10, 09:40–09:50 (30m 00s in all): plan.md [gedit]"},
+        {"zebra 2026-03-11",
+            "- 2026-03-11 09:00–09:10: plan.md [gedit]\n(No window then has a name like that. These are all.)"},
         {"letter january 2026", "- 2026-01-31 09:00–09:10: letter.txt [gedit]"},
         {"2026-03-12 to 2026-03-13", plans + "\n- 2026-03-12 09:30–09:40: bill.md [gedit]\nAll together: 30m 00s"},
     };

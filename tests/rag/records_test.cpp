@@ -168,9 +168,10 @@ TEST_F(Records, a_total_is_that_of_what_was_asked_for)
     work(5, 40, "choir.md", {});
     std::pair<char const*, char const*> const cases[] = {
         {"How many hours did I sit at the computer for the choir in June?",
-            "45 min (2700s) total in windows and projects named \"choir\", 2026-06-01 to 2026-06-30\n"},
+            "45 min (2700s) total in windows and projects named \"choir\" (others aren't counted), 2026-06-01 to "
+            "2026-06-30\n"},
         {"how much time did I spend on the choir",
-            "1h 25m (85 min) total in windows and projects named \"choir\", since"},
+            "1h 25m (85 min) total in windows and projects named \"choir\" (others aren't counted), since"},
         {"how long did I work on choir.md in May?", "40 min (2400s) total"},
         {"how many hours did I work for the choir in April",
             "0 min (0s) total in windows and projects named \"choir\""},

@@ -173,21 +173,24 @@ TEST(NamedDates, reach_from_the_first_to_the_last_day_that_a_text_names)
     struct Case {
         char const* text;
         CivilTime first;
-        CivilTime end; // the day after the last
+        CivilTime end; // after the last
         char const* rest = "";
     };
     Case const cases[] = {
-        {"2026-06-14 to 2026-06-20", {2026, 6, 14}, {2026, 6, 21}, "to"},
+        {"2026-06-14 to 2026-06-20", {2026, 6, 14}, {2026, 6, 21}},
         {"roof 2026-06", {2026, 6, 1}, {2026, 7, 1}, "roof"},
-        {"from 14 to 20 june", {2026, 6, 14}, {2026, 6, 21}, "from"},
+        {"from 14 to 20 june", {2026, 6, 14}, {2026, 6, 21}},
         {"june 14-20", {2026, 6, 14}, {2026, 6, 21}},
-        {"14.6. bis 20.6.", {2026, 6, 14}, {2026, 6, 21}, "bis"},
+        {"14.6. bis 20.6.", {2026, 6, 14}, {2026, 6, 21}},
         {"december 2025", {2025, 12, 1}, {2026, 1, 1}},
-        {"the roof in december", {2025, 12, 1}, {2026, 1, 1}, "the roof in"},
-        {"28 december to 3 january", {2025, 12, 28}, {2026, 1, 4}, "to"},
+        {"the roof in december", {2025, 12, 1}, {2026, 1, 1}, "the roof"},
+        {"28 december to 3 january", {2025, 12, 28}, {2026, 1, 4}},
         {"28 to 3 january", {2025, 12, 28}, {2026, 1, 4}},
-        {"3 march to 10 april 2024", {2024, 3, 3}, {2024, 4, 11}, "to"},
-        {"between christmas and new year", {2025, 12, 25}, {2026, 1, 1}, "between and"},
+        {"3 march to 10 april 2024", {2024, 3, 3}, {2024, 4, 11}},
+        {"between christmas and new year", {2025, 12, 25}, {2026, 1, 1}},
+        {"since christmas", {2025, 12, 25}, {2026, 7, 15, 14, 30}},
+        {"after 12 july", {2026, 7, 13}, {2026, 7, 15, 14, 30}},
+        {"choir december", {2025, 12, 1}, {2026, 1, 1}, "choir"},
         {"last week", {2026, 7, 6}, {2026, 7, 13}},
         {"this month", {2026, 7, 1}, {2026, 8, 1}},
     };
@@ -198,7 +201,6 @@ TEST(NamedDates, reach_from_the_first_to_the_last_day_that_a_text_names)
         EXPECT_EQ(named->end_ms, BERLIN.ms(one.end)) << one.text;
         EXPECT_EQ(text::collapse_white_space(named->rest), one.rest) << one.text;
     }
-    EXPECT_EQ(named_dates("since 10 july", NOW, BERLIN)->end_ms, NOW);
     for (char const* const text : {"the christmas party", "it may rain", "chapter 14 to 20", "accounts-2025-26.md"})
         EXPECT_FALSE(named_dates(text, NOW, BERLIN)) << text;
 }

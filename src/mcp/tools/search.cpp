@@ -23,8 +23,6 @@ namespace {
 using records::ActivitySession;
 using records::DocumentSearchHit;
 
-constexpr size_t MOST_SESSIONS = 10'000;
-
 size_t named_words(ActivitySession const& session, storage::QuestionWords const& words)
 {
     std::string const told = text::folded(fmt::format("{} {} {} {}", session.window_title,
@@ -34,20 +32,37 @@ size_t named_words(ActivitySession const& session, storage::QuestionWords const&
     }));
 }
 
+struct FoundSessions {
+    std::vector<ActivitySession> sessions;
+    std::string note = {};
+};
+
 // What was open at that time: of it what the query names best, or all.
-Result<std::vector<ActivitySession>> sessions_at(ToolCall const& call, AskedTime const& time)
+Result<FoundSessions> sessions_at(ToolCall const& call, AskedTime const& time, TimeZone const& zone)
 {
+    constexpr size_t MOST = 10'000;
     constexpr int64_t LONGEST = 12 * HOUR_MS; // one that is asked for may have begun before and ended after the time
-    auto sessions = TRY(storage::list_sessions_overlapping(
-        call.daemon.storage(), call.vault, time.start_ms - LONGEST, time.end_ms + LONGEST, MOST_SESSIONS));
-    std::erase_if(sessions, [&](ActivitySession const& session) { return !time.touches(session); });
-    std::ranges::sort(sessions, {}, &ActivitySession::start_time);
+    FoundSessions found {TRY(storage::list_sessions_overlapping(
+        call.daemon.storage(), call.vault, time.start_ms - LONGEST, time.end_ms + LONGEST, MOST))};
+    if (found.sessions.size() == MOST && found.sessions.back().start_time > time.start_ms)
+        found.note = fmt::format("(Only since {}, there is too much before. Name a shorter time.)\n",
+            start_time(found.sessions.back().start_time, zone));
+    std::erase_if(found.sessions, [&](ActivitySession const& session) { return !time.touches(session); });
+    std::ranges::sort(found.sessions, {}, &ActivitySession::start_time);
     size_t most_named = 0;
-    for (ActivitySession const& session : sessions)
+    for (ActivitySession const& session : found.sessions)
         most_named = std::max(most_named, named_words(session, time.words));
     std::erase_if(
-        sessions, [&](ActivitySession const& session) { return named_words(session, time.words) < most_named; });
-    return sessions;
+        found.sessions, [&](ActivitySession const& session) { return named_words(session, time.words) < most_named; });
+    if (most_named == 0 && !time.words.empty() && !found.sessions.empty())
+        found.note += "(No window then has a name like that. These are all.)\n";
+    return found;
+}
+
+Result<FoundSessions> sessions_named(ToolCall const& call, std::string_view query)
+{
+    constexpr size_t MOST = 300; // so that a window has all of its times
+    return FoundSessions {TRY(storage::search_sessions_fts(call.daemon.storage(), call.vault, query, MOST, true))};
 }
 
 // The names of kinds are compared without regard to the way they are spelled: uia_viewport is uiaViewport.
@@ -75,20 +90,17 @@ Result<std::optional<records::DocumentArtifact>> find_document(ToolCall const& c
 Result<ToolAnswer> search_workstream(ToolCall const& call)
 {
     std::string const query = TRY(required_text(call.arguments, "query"));
-    constexpr size_t MOST_FOUND = 300; // so that a window has all of its times
     size_t const most = limit(call.arguments, 15, 50);
     TimeZone const zone = TimeZone::local();
     auto const time = asked_time(query, call.daemon.clock().now_ms(), zone);
-    auto const sessions = time
-        ? sessions_at(call, *time)
-        : storage::search_sessions_fts(call.daemon.storage(), call.vault, query, MOST_FOUND, true);
-    if (!sessions)
-        return fail(sessions.error().prefixed("Search sessions DB error: "));
-    std::string text = found_sessions(*sessions, zone, most, time && sessions->size() < MOST_SESSIONS);
+    auto const found = time ? sessions_at(call, *time, zone) : sessions_named(call, query);
+    if (!found)
+        return fail(found.error().prefixed("Search sessions DB error: "));
+    std::string text = found_sessions(found->sessions, zone, most, time.has_value()) + found->note;
     if (text.empty())
         text = "No activity sessions matching your query were recorded in this vault.";
     return ToolAnswer {.text = std::move(text),
-        .audit_detail = fmt::format("query_len={} results_count={}", query.size(), sessions->size())};
+        .audit_detail = fmt::format("query_len={} results_count={}", query.size(), found->sessions.size())};
 }
 
 Result<ToolAnswer> search_documents(ToolCall const& call)
@@ -110,9 +122,10 @@ Result<ToolAnswer> search_documents(ToolCall const& call)
         std::erase_if(hits, [wanted = normalized_kind(*kind)](DocumentSearchHit const& hit) {
             return normalized_kind(name_of(hit.source_kind)) != wanted;
         });
-    if (time) // what was open then comes first
-        std::ranges::stable_partition(
-            hits, [&](DocumentSearchHit const& hit) { return time->holds(hit.last_accessed_ms); });
+    if (time) // what was written or open then comes first
+        std::ranges::stable_partition(hits, [&](DocumentSearchHit const& hit) {
+            return time->holds(hit.last_accessed_ms) || time->holds(rag::time_of(rag::candidate_of(hit)));
+        });
     if (hits.size() > most)
         hits.resize(most);
 

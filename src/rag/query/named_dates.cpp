@@ -68,6 +68,7 @@ std::vector<Form> const& forms()
         add(R"(\b(\pL+) (\d{1,2})(?:st|nd|rd|th)?(?:,? (\d{4}))?\b)", 3, 1, 2);
         add(R"(\b(\pL{3,}),? (\d{4})\b)", 2, 1, 0);
         add(R"(\b(?:in|during|since|im|seit) (\pL{3,})\b)", 0, 1, 0);
+        add(R"(\b(january|february|september|october|november|december|januar|februar|oktober|dezember)\b)", 0, 1, 0);
         return forms;
     }();
     return FORMS;
@@ -162,25 +163,34 @@ std::optional<NamedDates> this_or_last(std::string_view lowered, CivilTime const
 
 std::optional<NamedDates> named_dates(std::string_view lowered, int64_t now_ms, TimeZone const& zone)
 {
-    static Pattern const SINCE(R"(\b(?:since|seit) (?:the |dem )?;)");
+    static Pattern const SINCE(R"(\b(?:since|seit) ;)");
+    static Pattern const AFTER(R"(\b(?:after|nach) ;)");
+    static Pattern const BEFORE(R"(\b(?:before|vor) ;)");
+    static Pattern const LEADING_THERE(R"(\b(?:(?:between|from|since|after|before|to|until|till|and|during|in|on|the|)"
+                                       R"(zwischen|vom|seit|nach|vor|bis|und|im|am) )+;)");
     Reader reader {std::string(lowered), zone.civil(now_ms)};
     for (Form const& form : forms())
         reader.read(form);
     reader.read_feasts();
     std::vector<Date>& dates = reader.dates;
-    if (dates.size() == 1 && dates[0].kind == Kind::Feast) // "the Christmas party" is no time
+    bool const is_since = SINCE.found_in(reader.text);
+    bool const is_after = AFTER.found_in(reader.text);
+    if (dates.size() == 1 && dates[0].kind == Kind::Feast && !is_since && !is_after) // "the Christmas party"
         dates.clear();
     if (dates.empty())
         return this_or_last(lowered, reader.today, zone);
     reader.find_years();
-    NamedDates named {zone.ms(dates[0].first), 0, true, text::replace_all(reader.text, ";", " ")};
+    NamedDates named {
+        zone.ms(dates[0].first), 0, true, text::replace_all(LEADING_THERE.replace_all(reader.text, ";"), ";", " ")};
     for (Date const& date : dates) {
         named.start_ms = std::min(named.start_ms, zone.ms(date.first));
         named.end_ms = std::max(named.end_ms, zone.ms(date.after_last()));
         named.are_days &= date.kind == Kind::Day;
     }
-    if (dates.size() == 1 && SINCE.found_in(reader.text))
-        named.end_ms = std::max(named.end_ms, now_ms);
+    if (dates.size() == 1 && (is_since || is_after))
+        named = {is_after ? named.end_ms : named.start_ms, std::max(named.end_ms, now_ms), false, named.rest};
+    else if (dates.size() == 1 && BEFORE.found_in(reader.text))
+        named = {0, named.start_ms, false, named.rest};
     return named;
 }
 
