@@ -73,7 +73,7 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 #define REST "[^\\n|;&]*?\\s"
 // Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
 #define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff10-\uff19\uff21-\U0010ffff"
-#define CODE_NAMES "(?:(?:your|my|ihr|dein|mein|votre|ton|mon|su|tu|mi|il tuo|seu) (?:code|codice|c[oó]digo)|\\b(?:2fa|sms|door|gate|alarm|guard|garage|safe|tür|haus|garagen|sperr|entsperr)[ -]?code|(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
+#define CODE_NAMES "(?:(?:your|ihr|dein|votre|ton|su|tu|il tuo|seu) (?:code|codice|c[oó]digo)|code de (?:la |ma )?carte(?: bleue| bancaire)?|\\b(?:2fa|sms|door|gate|alarm|guard|garage|safe|tür|haus|garagen|sperr|entsperr)[ -]?code|(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
     "|(?:access|activation|unlock|entry|pairing)[ -]code|(?:bestätigungs|sicherheits|einmal|anmelde|freischalt|aktivierungs|zugangs)-?code|code (?:secret|pin)|code de (?:vérification|sécurité|confirmation)" \
     "|c[oó]digo (?:secreto|pin)|c[oó]digo de (?:verifica|seguridad|segurança|confirma)[a-z" FOREIGN "]*|codice (?:segreto|pin)|codice di (?:verifica|sicurezza|conferma)" \
     "|geheimzahl|pincode|verificatiecode|kod weryfikacyjny|код подтверждения|验证码|認証コード|인증번호)"
@@ -93,6 +93,8 @@ bool is_in_groups(std::string_view match);
 bool is_given(std::string_view match);
 bool is_no_name(std::string_view match);
 bool is_no_folder(std::string_view match);
+bool is_defined(std::string_view match);
+bool ends_with_number(std::string_view match);
 bool is_strong(std::string_view match);
 bool is_in_brackets(std::string_view match);
 bool is_random_line(std::string_view match);
@@ -155,7 +157,7 @@ constexpr TextRule RULES[] = {
     {R"((\bqpdf\b[^\n]*\s--encrypt\s+)\S+\s+\S+)", "[REDACTED]", nullptr, "\\bqpdf\\b"},
     {R"((\s(?:-[uo]?pw|(?:input|owner|user)_pw)\s+))" WORD, "[REDACTED]", is_given},
     {R"((\b(?:requirepass|masterauth|wpa_passphrase\s+\S+|openssl\s+passwd(?:\s+-\S+)*|htpasswd\s+-[A-Za-z0-9_]*b[A-Za-z0-9_]*\s+\S+\s+\S+)\s+)[^\s-]\S*)", "[REDACTED]"},
-    {R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bset -[a-z]*x[a-z]*|\bconfig(?:ure)? set)\s+(?:[A-Za-z0-9_/.:-]*[_:/])?(?:)" SECRET_NAME R"(|[A-Za-z0-9_]*pass|[A-Za-z0-9_]*pw)\s+))" WORD, "[REDACTED]", is_given, "(?i)(?:#define|%define|\\benv|\\bsetenv|\\bsetx|set -[a-z]*x|config(?:ure)? set)\\s"},
+    {R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bset -[a-z]*x[a-z]*|\bconfig(?:ure)? set)\s+(?:[A-Za-z0-9_/.:-]*[_:/])?(?:)" SECRET_NAME R"(|[A-Za-z0-9_]*pass|[A-Za-z0-9_]*pw)\s+))" WORD, "[REDACTED]", is_defined, "(?i)(?:#define|%define|\\benv|\\bsetenv|\\bsetx|set -[a-z]*x|config(?:ure)? set)\\s"},
     {R"re((?i)(\bnet\s+use\s+(?:\S:\s+)?\\\\\S+\s+)[^\s/]\S*)re", "[REDACTED]", nullptr, "(?i)\\bnet\\s+use\\s"},
     {R"re((?i)(\bnet\s+user\s+[^\s/]+\s+)[^\s/]\S*(\s+/))re", "[REDACTED]"},
     {R"((\b(?:secret-tool|sudo|chpasswd|vncpasswd|kinit|cryptsetup|gpg)\b[^\n]*<<<\s*))" WORD, "[REDACTED]", nullptr, "<<<"},
@@ -188,7 +190,7 @@ constexpr TextRule RULES[] = {
     {"(?i)(" PASSWORD_NAMES SETS ")(?:[a-z]{4}[ -]){3}[a-z]{4}\\b", "[SECRET_REDACTED]", nullptr, PASSWORDS}, // for one program
     {"(?i)(" PASSWORD_NAMES "[A-Za-z0-9_" FOREIGN "-]*:[ \\t]*[|>][+-]?[ \\t]*\\r?\\n[ \\t]+)[^\\r\\n]+", "[SECRET_REDACTED]", nullptr, PASSWORDS}, // YAML
     {"(?i)(" PASSWORD "[A-Za-z0-9_" FOREIGN "-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password, PASSWORDS},
-    {"(?i)(" PASSWORD_NAMES "[A-Za-z_" FOREIGN "-]*[ \\t]+(?:for|für|vom?|zum?r?|of|to|pour|d[eu]|para|per|voor|till|\\()[A-Za-z0-9_" FOREIGN " ()@.-]{0,30}(?:->|=>|[:：→])[ \\t]*)" VALUE, "[SECRET_REDACTED]", is_typed_password, PASSWORDS},
+    {"(?i)(" PASSWORD_NAMES "[A-Za-z_" FOREIGN "-]*[ \\t]+(?:for|für|vom?|zum?r?|of|to|pour|d[eu]\\b|para|per|voor|till|\\()[A-Za-z0-9_" FOREIGN " ()@.-]{0,30}(?:->|=>|[:：→])[ \\t]*)" VALUE, "[SECRET_REDACTED]", is_typed_password, PASSWORDS},
     {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}?(?:[ \\t]\\([^()\\n]{1,20}\\))?(?:[*_]{0,2}[ \\t]*(?:[:→]|->)[*_]{0,2}[ \\t]*`?|(?:[ \\t]*" IS "|'s|’s)[ \\t]+|[ \\t]*(?:は|是|는|은)[ \\t]*)[\"'“„«]?)" VALUE, "[SECRET_REDACTED]", is_said_password, PASSWORDS},
     {"(?i)(" NAMES_IN_TEXT "[A-Za-z_" FOREIGN "-]*(?:[ \\t]+" PLAIN_WORD "){0,4}(?:[ \\t]\\([^()\\n]{1,20}\\))?[:=>]*(?:(?:[ \\t]*\\r?\\n){1,2}[ \\t]*|[ \\t]+)(?:[0-9][ \\t]+)?[\"']?)" MADE_UP, "[SECRET_REDACTED]", is_told_password, PASSWORDS},
     {"(?i)(" PASSWORD_NAMES "[ \\t]+\\()[^\\s()]+(\\))", "[SECRET_REDACTED]", is_in_brackets, PASSWORDS},
@@ -205,16 +207,17 @@ constexpr TextRule RULES[] = {
     {"(?i)(\\b(?:[a-z0-9.]+[_.])*(?:pass|pw)" SETS ")" QUOTED_VALUE, "\"[SECRET_REDACTED]\"", nullptr, "(?i)(?:pass|pw)" SETS},
     {"(?i)(" TOKEN "[a-z0-9_-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_random_value, "(?i)" TOKEN},
     {"(?i)((?:schlüssel|clé|clave|chiave|chave|sleutel|nyckel|klucz|klíč|ключ|密钥|密鑰|キー|키)(?:[ -]api)?" SETS ")[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key},
-    {"(?i)(\\b(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*)[A-Za-z0-9+/=_-]{24,}", "[SECRET_REDACTED]", is_random_line, "(?i)\\b(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*[A-Za-z0-9+/=_-]{24}"},
+    {"(?i)(\\b(?:(?:public|host|ssh)[ -])?(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*)[A-Za-z0-9+/=_-]{24,}", "[SECRET_REDACTED]", is_random_line, "(?i)\\b(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*[A-Za-z0-9+/=_-]{24}"},
     {"(?i)(\\b[a-z0-9_]*key[a-z0-9_]*" SETS "[\"']?(?:base64:)?)[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key, "(?i)key[a-z0-9_]*" SETS},
     {R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]"}, // .pgpass
     {"(?i)((?:\\b(?:pin|puk|tan|otp|cvv|cvc)|暗証番号)[12]?(?:[ -](?:code|number|nummer))?(?: (?:of|for|to|vom|von|für|der|zur|de|du|per|para)(?: " PLAIN_WORD "){1,3})?[ \\t]*(?:" IS ":?|[:=])[ \\t]*)" DIGITS, "[REDACTED_CODE]", nullptr, "(?i)\\b(?:pin|puk|tan|otp|cvv|cvc)[12]?\\b|暗証番号"},
-    {"(?i)(" CODE_NAMES "(?: (?:of|for|vom|von|fürs?|der|de|du|del) " PLAIN_WORD "(?: " PLAIN_WORD ")?)?"
-     "[ \\t]*" IS "?[:=：]?[ \\t]*)(?:" DIGITS "|(?-i:[A-Z0-9]{2,6}(?:-[A-Z0-9]{2,6})+\\b|(?:[A-Z]+[0-9]|[0-9]+[A-Z])[A-Z0-9]{2,6}\\b))", "[REDACTED_CODE]", nullptr, "(?i)" CODE_NAMES},
+    {"(?i)(" CODE_NAMES "(?: (?:for|vom|von|fürs?|der|de|du|del) " PLAIN_WORD "(?: " PLAIN_WORD ")?)?"
+     "[ \\t]*" IS "?[:=：]?[ \\t]*)(?:" DIGITS "|(?-i:[A-Z0-9]{2,6}(?:-[A-Z0-9]{2,6})+\\b|(?:[A-Z]+[0-9]|[0-9]+[A-Z])[A-Z0-9]{2,6}\\b))", "[REDACTED_CODE]", ends_with_number, "(?i)" CODE_NAMES},
     {R"((\b(?:PUK[12]?|TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},
     {R"((\bPIN[12]?[ :]+)\d{4,8}\b)", "[REDACTED_CODE]"},
     {R"((?im)(^(?:code|kode?|код|c[oó]digo|codice)[ :]+)\d{6}\b)", "[REDACTED_CODE]"},
-    {R"((?i)(\b(?:use|verify with) )\d{3} ?\d{3}\b)", "[REDACTED_CODE]"},
+    {R"((?i)(\buse )\d{3} ?\d{3}( to (?:verify|log|sign|confirm|complete)))", "[REDACTED_CODE]"},
+    {R"((?i)(\bverify with )\d{3} ?\d{3}\b)", "[REDACTED_CODE]"},
     {R"((?i)(\bcv[cv]2?[ :]+)\d{3,4}\b)", "[REDACTED_CODE]"},
     {R"((?i)(\b(?:code|otp) )\d{4,8}( (?:to|zum|zur|pour|para|per) (?:sign|log|verif|confirm|complete|authenticate|anmeld|bestätig|connect|iniciar|accedere)))", "[REDACTED_CODE]"},
     // Codes that open an account again stand in groups, one after the other or in a list.
@@ -297,7 +300,7 @@ bool is_said(std::string_view value)
     bool const is_file = dot != value.npos && value.size() - dot <= 5
         && std::ranges::all_of(value.substr(dot + 1), text::is_ascii_lower);
     bool const is_measure = !value.empty() && text::is_ascii_digit(value.front()) && text::contains(value, '-');
-    constexpr size_t SHORTEST_CODE = 4;
+    constexpr size_t SHORTEST_CODE = 6; // shorter numbers count something
     if (value.size() >= SHORTEST_CODE && std::ranges::all_of(value, text::is_ascii_digit))
         return true;
     return value.size() >= SHORTEST && ((has_digit && has_letter) || has_sign) && !is_file && !is_measure
@@ -330,15 +333,31 @@ bool is_said_before(std::string_view match)
     return is_said(text::words(match).front());
 }
 
+// People and programs write names in words. What comes out of a dice changes between small letters, capitals and digits
+// at nearly every second character. Digests and numbers of records have no other letters than these.
+bool is_random(std::string_view value)
+{
+    if (value.find_first_not_of("0123456789abcdefABCDEF") == value.npos)
+        return false;
+    auto const kind = [](char c) { return text::is_ascii_digit(c) ? 0 : text::is_ascii_upper(c) ? 1 : 2; };
+    size_t changes = 0;
+    for (size_t i = 1; i < value.size(); ++i)
+        changes += kind(value[i]) != kind(value[i - 1]);
+    return changes * 5 >= value.size() * 2;
+}
+
+bool is_made_by_dice(std::string_view value) // of a key, which may also be hexadecimal
+{
+    constexpr size_t LONG = 32;
+    return is_random(value)
+        || (value.size() >= LONG && value.find_first_not_of("0123456789abcdefABCDEFx") == value.npos);
+}
+
 bool is_random_key(std::string_view match)
 {
     static constexpr std::string_view NO_SECRETS[] = {
         "pub", "sha", "md5", "cache", "sort", "primary", "foreign", "host", "idempot"};
-    std::string_view const value = text::trim_chars(value_in(match), "\"' ");
-    auto const has = [&](auto const& is_kind) { return std::ranges::any_of(value, is_kind); };
-    constexpr size_t LONG = 32;
-    return has(text::is_ascii_digit) && has(text::is_ascii_letter)
-        && (value.size() >= LONG || (has(text::is_ascii_upper) && has(text::is_ascii_lower)))
+    return is_made_by_dice(text::trim_chars(value_in(match), "\"' `"))
         && !text::contains_any(text::ascii_lower(match.substr(0, match.find_first_of(":="))), NO_SECRETS);
 }
 
@@ -355,19 +374,6 @@ bool is_in_groups(std::string_view match)
     return groups.size() > 1 && (mixed * 2 >= groups.size() || (has_digit(groups[0]) && has_digit(groups[1])));
 }
 
-// People and programs write names in words. What comes out of a dice changes between small letters, capitals and digits
-// at nearly every second character. Digests and numbers of records have no other letters than these.
-bool is_random(std::string_view value)
-{
-    if (value.find_first_not_of("0123456789abcdefABCDEF") == value.npos)
-        return false;
-    auto const kind = [](char c) { return text::is_ascii_digit(c) ? 0 : text::is_ascii_upper(c) ? 1 : 2; };
-    size_t changes = 0;
-    for (size_t i = 1; i < value.size(); ++i)
-        changes += kind(value[i]) != kind(value[i - 1]);
-    return changes * 5 >= value.size() * 2;
-}
-
 bool is_random_token(std::string_view match)
 {
     if (text::contains_any(match, {"sha1-", "sha256-", "sha384-", "sha512-"})) // of packages, in lists of them
@@ -380,8 +386,7 @@ bool is_random_token(std::string_view match)
 
 bool is_random_word(std::string_view match)
 {
-    std::string_view const value = text::words(match).back();
-    return is_random(value) || (value.size() >= 32 && value.find_first_not_of("0123456789abcdefABCDEFx") == value.npos);
+    return is_made_by_dice(text::words(match).back());
 }
 
 // "PWD": "/home/ada" is where somebody works.
@@ -389,6 +394,11 @@ bool is_no_folder(std::string_view match)
 {
     return !text::contains_ignoring_ascii_case(match.substr(0, match.find(':')), "pwd")
         || !text::contains(match, "\"/");
+}
+
+bool ends_with_number(std::string_view match)
+{
+    return std::ranges::any_of(text::words(match).back(), text::is_ascii_digit);
 }
 
 bool is_random_part(std::string_view match)
@@ -399,7 +409,8 @@ bool is_random_part(std::string_view match)
 // "Copy your new key now:", and then the key.
 bool is_random_line(std::string_view match)
 {
-    return !text::contains_any(text::ascii_lower(match.substr(0, match.find('\n'))), {"public", "fingerprint", "ssh-"})
+    return !text::contains_any(
+               text::ascii_lower(match.substr(0, match.find('\n'))), {"public", "host", "fingerprint", "ssh"})
         && is_random_word(match);
 }
 
@@ -436,6 +447,13 @@ bool is_given(std::string_view match)
     std::string_view const value = text::trim_chars(match.substr(match.find_first_of(" \t=")), " \t=\"'");
     return !value.empty()
         && !text::starts_with_any(value, {"-", "$", "/", "\\", "~", "<", "%", "[", "{", "(", "env:", "file:", "pass:"});
+}
+
+// "#define PASSWORD_LENGTH 64"
+bool is_defined(std::string_view match)
+{
+    std::string_view const value = text::words(match).back();
+    return value != "\\" && !std::ranges::all_of(value, text::is_ascii_digit) && is_given(match);
 }
 
 // Explanations stand behind a colon, too: "passphrase: the one used to open the store".

@@ -357,6 +357,7 @@ constexpr std::string_view LINES[] = {
     "https://x.example/reset-password/«{40}»",
     "https://x.example/magic?t=«{40}»",
     // Nothing of this is a secret
+    "Use 250000 rounds", "The password is 1000 characters at most",
     R"~({"PWD": "/home/ada", "OLDPWD": "/home/ada/lamp"})~",
     "password: *db_password",
     "**Password policy**: at least 12 characters",
