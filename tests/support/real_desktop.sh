@@ -141,6 +141,7 @@ case ${1:-} in
 *)
     program=$1
     [ ! -f "$program" ] || program=$(realpath "$program")
+    echo "key shift" >"$home/hands" # who starts a program is there
     in_desktop "$program" "${@:2}"
     ;;
 esac

@@ -54,9 +54,15 @@ std::optional<collector::ForegroundSample> WorkingDay::see(std::string const& ti
     if (!wait_until([&] { return m_desktop.is_in_front(title); }, START_OF_A_BROWSER))
         throw std::runtime_error("No window shows " + title);
     std::optional<collector::ForegroundSample> sample;
+    int64_t const now = m_clock.ms;
     // A browser tells the address a moment after the title. What is private would slip through in that moment.
-    wait_until([&] { return (sample = m_collector->sample()) && text::contains(sample->title, title); },
+    wait_until(
+        [&] {
+            m_clock.ms += SECOND_MS; // a page that didn't answer is asked again after a while
+            return (sample = m_collector->sample()) && text::contains(sample->title, title);
+        },
         whose == Whose::Work ? std::chrono::seconds(30) : std::chrono::milliseconds(200));
+    m_clock.ms = now;
     return sample;
 }
 
