@@ -22,7 +22,11 @@ TEST(FocusDwell, a_window_is_read_once_after_eight_seconds)
         {19, "evince", "Print", false}, // a dialog begins the stay anew
         {20, "evince", "loan agreement", false},
         {28, "evince", "loan agreement", true},
-        {30, "Code.exe", "main.cpp", false},
+        {29, "firefox", "24:59 - Focus", false},
+        {33, "firefox", "24:55 - Focus", false},
+        {37, "firefox", "24:51 - Focus", true}, // a clock
+        {50, "firefox", "24:50 - Focus", false}, // a number that stood there for long names something else
+        {51, "Code.exe", "main.cpp", false},
         {60, "Code.exe", "main.cpp", false}, // its files are kept anyway
         {61, "vembra", "Vembra", false},
         {90, "vembra", "Vembra", false},

@@ -66,6 +66,19 @@ TEST_F(Activity, becomes_sessions_with_their_time)
             std::pair("plan.md — Kate", 4), std::pair("plan.md", 15)));
 }
 
+TEST_F(Activity, isnt_split_by_clocks_in_titles)
+{
+    for (int second = 59; second > 39; --second)
+        stay("firefox-esr", fmt::format("24:{} - Focus — Mozilla Firefox", second), 1);
+    for (auto const* sign : {"⠋", "⠙", "⠹"})
+        stay("xterm", fmt::format("{} turning the mill", sign), 1);
+    stay("thunderbird", "Invoice 7", 20);
+    EXPECT_EQ(stay("thunderbird", "Invoice 8", 20).switch_count, 3);
+    EXPECT_THAT(stored(),
+        ElementsAre(std::pair("Invoice 8", 20), std::pair("Invoice 7", 20), std::pair("⠋ turning the mill", 3),
+            std::pair("24:59 - Focus — Mozilla Firefox", 20)));
+}
+
 TEST_F(Activity, leaves_out_what_must_not_be_kept)
 {
     ASSERT_TRUE(storage::add_privacy_rule(runtime->storage(), rules::PrivacyRuleKind::TitleKeyword, "gehalt", 1));
