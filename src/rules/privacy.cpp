@@ -38,6 +38,7 @@ constexpr std::string_view PATIENT_RECORDS[] = {"epic.com", "mychart", "cerner.c
 struct PublishedRules {
     std::shared_mutex mutex;
     std::vector<PublishedPrivacyRule> rules;
+    std::vector<std::filesystem::path> places; // as they are written on the disk
     std::atomic<uint64_t> generation = 0;
 };
 PublishedRules& published()
@@ -99,13 +100,18 @@ std::string known_name(std::string_view program)
 
 void publish_privacy_rules(std::vector<PublishedPrivacyRule> rules)
 {
-    for (PublishedPrivacyRule& rule : rules)
+    std::vector<std::filesystem::path> places;
+    for (PublishedPrivacyRule& rule : rules) {
+        if (rule.kind == PrivacyRuleKind::TitleKeyword && is_place(text::trim(rule.pattern)))
+            places.emplace_back(text::trim(rule.pattern));
         rule.pattern = text::lower(text::trim(rule.pattern));
+    }
     std::erase_if(rules, [](PublishedPrivacyRule const& rule) { return rule.pattern.empty(); });
     PublishedRules& now = published();
     {
         std::lock_guard const lock(now.mutex);
         now.rules = std::move(rules);
+        now.places = std::move(places);
     }
     ++now.generation;
 }
@@ -225,6 +231,28 @@ bool is_file_blocked(std::filesystem::path const& file)
 bool is_name_blocked(std::string_view name)
 {
     return is_left_out({.title = name});
+}
+
+std::optional<std::filesystem::path> blocked_file_named(std::string_view name)
+{
+    namespace fs = std::filesystem;
+    constexpr int MOST_ENTRIES = 20'000; // some hundredths of a second
+    if (!text::contains(name, '.') || text::file_name(name) != name)
+        return std::nullopt;
+    std::shared_lock lock(published().mutex);
+    std::vector<fs::path> const places = published().places;
+    lock.unlock();
+    for (fs::path const& place : places) {
+        std::error_code error;
+        if (place.filename() == name && fs::is_regular_file(place, error))
+            return place;
+        fs::recursive_directory_iterator entry(place, fs::directory_options::skip_permission_denied, error);
+        for (int count = 0; !error && entry != fs::end(entry) && count < MOST_ENTRIES; entry.increment(error), ++count) {
+            if (entry->path().filename() == name)
+                return entry->path();
+        }
+    }
+    return std::nullopt;
 }
 
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url)

@@ -81,13 +81,18 @@ TEST_F(Activity, isnt_split_by_clocks_in_titles)
 
 TEST_F(Activity, leaves_out_what_must_not_be_kept)
 {
-    ASSERT_TRUE(storage::add_privacy_rule(runtime->storage(), rules::PrivacyRuleKind::TitleKeyword, "gehalt", 1));
+    std::filesystem::path const diary = home.path() / "Diary";
+    std::filesystem::create_directories(diary / "2027");
+    std::ofstream(diary / "2027/may.txt") << "Dear diary";
+    for (std::string const& pattern : {std::string("gehalt"), diary.string()})
+        ASSERT_TRUE(storage::add_privacy_rule(runtime->storage(), rules::PrivacyRuleKind::TitleKeyword, pattern, 1));
     ASSERT_TRUE(runtime->privacy_gate().load_rules());
     uint64_t const blocked = runtime->privacy_gate().counts().blocked_events;
     stay("keepassxc", "Passwords", 2);
     stay("firefox-esr", "Bank — Mozilla Firefox Private Browsing", 2);
     stay("libreoffice", "Gehaltsliste 2026", 2);
     EXPECT_EQ(runtime->privacy_gate().counts().blocked_events, blocked + 6);
+    stay("kate", "may.txt — Kate", 5); // which says no more of it
     EXPECT_TRUE(runtime->activity().toggle_pause());
     stay("gedit", "paused.txt", 5);
     EXPECT_FALSE(runtime->activity().toggle_pause());

@@ -143,12 +143,16 @@ TEST_F(EditorWorkspaceTest, knows_documents_used_lately)
 TEST_F(EditorWorkspaceTest, knows_what_a_program_was_started_with)
 {
     std::string const diary = file("far/away/diary.txt");
-    pid_t const program = ::fork();
-    if (program == 0)
-        ::execl("/bin/sh", "sh", "-c", "kill -STOP $$", "sh", diary.c_str(), nullptr);
-    ::waitpid(program, nullptr, WUNTRACED); // it holds still, and no file open
-    EXPECT_EQ(document({.window_title = "diary.txt - Editor", .pid = uint32_t(program)}), "far/away/diary.txt");
-    EXPECT_EQ(document({.window_title = "other.txt - Editor", .pid = uint32_t(program)}), std::nullopt);
-    ::kill(program, SIGKILL);
-    ::waitpid(program, nullptr, 0);
+    fs::current_path(home.path() / "far");
+    for (std::string const& argument : {diary, std::string("away/diary.txt")}) {
+        pid_t const program = ::fork();
+        if (program == 0)
+            ::execl("/bin/sh", "sh", "-c", "kill -STOP $$", "sh", argument.c_str(), nullptr);
+        ::waitpid(program, nullptr, WUNTRACED); // it holds still, and no file open
+        EXPECT_EQ(document({.window_title = "diary.txt - Editor", .pid = uint32_t(program)}), "far/away/diary.txt");
+        EXPECT_EQ(document({.window_title = "other.txt - Editor", .pid = uint32_t(program)}), std::nullopt);
+        ::kill(program, SIGKILL);
+        ::waitpid(program, nullptr, 0);
+    }
+    fs::current_path("/");
 }
