@@ -170,6 +170,8 @@ TEST_F(Engine, answers_a_question_without_a_subject_only_from_its_time)
     store("/home/ann/manual.txt", {"What to do: do it as they did yesterday."}, 3 * DAY_MS);
     EXPECT_TRUE(ask("what did I do yesterday?").passages.empty());
     EXPECT_FALSE(ask("what does the manual say of yesterday?").passages.empty());
+    store("/home/ann/plans.txt", {"The show in May is in the salt store."});
+    EXPECT_FALSE(ask("Where is the show in May?").passages.empty());
 }
 
 TEST_F(Engine, looks_for_versions_and_joined_words_as_they_stand)

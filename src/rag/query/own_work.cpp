@@ -87,13 +87,19 @@ bool asks_about_own_work(std::string_view question)
     return contains_any_phrase_bounded(question, OWN_WORK);
 }
 
+// "And in December?", but not "Where is the show in May?"
+static bool says_no_more(std::string_view rest)
+{
+    return text::alphanumeric_runs(rest).size() <= 1 && names_only_time(rest);
+}
+
 void take_named_times(int64_t now_ms, TimeZone const& zone, ScopeDirectives& scope)
 {
     std::string const lowered = text::ascii_lower(scope.clean_query);
     std::optional<Span> day = named_day(lowered, now_ms, zone);
     bool is_one_day = true;
     if (auto dates = named_dates(lowered, now_ms, zone);
-        dates && (dates->are_days || names_only_time(dates->rest) || lists_own_time(dates->rest))) {
+        dates && (dates->are_days || says_no_more(dates->rest) || lists_own_time(dates->rest))) {
         day = Span {dates->start_ms, dates->end_ms};
         is_one_day = dates->end_ms - dates->start_ms <= DAY_MS + HOUR_MS;
         // What a document says of a day is looked for by that day, too.
