@@ -88,6 +88,13 @@ TEST_F(LentKey, is_counted_down_by_many_short_looks_too)
     EXPECT_FALSE(open);
 }
 
+TEST_F(LentKey, stays_when_two_look_at_once_and_the_first_comes_last)
+{
+    constexpr uint64_t LATER = uint64_t(UP + 10) * 1'000'000'000;
+    EXPECT_TRUE(leases->resolve_org_db_key(*storage, "acme", ISSUED + 10, LATER));
+    EXPECT_TRUE(leases->resolve_org_db_key(*storage, "acme", ISSUED + 10, LATER - 1000));
+}
+
 TEST_F(LentKey, is_renewed_for_programs_that_run_already)
 {
     KeyLeases other(nullptr);

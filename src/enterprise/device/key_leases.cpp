@@ -323,6 +323,9 @@ Result<void> KeyLeases::check(Held& held, int64_t now, uint64_t monotonic_ns) co
         return expired(fmt::format("OrgDbKeyLease expired at {} (now={})", lease.expires_at_unix, now));
 
     BootCounter& counter = held.counter;
+    // Many look at once, and whoever read the clock first may come last.
+    if (monotonic_ns < counter.last_monotonic_ns && counter.last_monotonic_ns - monotonic_ns < SECOND_NS)
+        monotonic_ns = counter.last_monotonic_ns;
     bool const has_restarted = monotonic_ns < counter.last_monotonic_ns;
     if (has_restarted && now - counter.last_utc_unix <= 5)
         return expired("Anomalous offline clock freeze across reboot (monotonic reset without wall-clock advance)");
