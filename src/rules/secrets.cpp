@@ -210,7 +210,7 @@ constexpr TextRule RULES[] = {
     {"(?i)(\\b(?:(?:public|host|ssh)[ -])?(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*)[A-Za-z0-9+/=_-]{24,}", "[SECRET_REDACTED]", is_random_line, "(?i)\\b(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*[A-Za-z0-9+/=_-]{24}"},
     {"(?i)(\\b[a-z0-9_]*key[a-z0-9_]*" SETS "[\"']?(?:base64:)?)[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key, "(?i)key[a-z0-9_]*" SETS},
     {R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]"}, // .pgpass
-    {"(?i)((?:\\b(?:pin|puk|tan|otp|cvv|cvc)|暗証番号)[12]?(?:[ -](?:code|number|nummer))?(?: (?:of|for|to|vom|von|für|der|zur|de|du|per|para)(?: " PLAIN_WORD "){1,3})?[ \\t]*(?:" IS ":?|[:=])[ \\t]*)" DIGITS, "[REDACTED_CODE]", nullptr, "(?i)\\b(?:pin|puk|tan|otp|cvv|cvc)[12]?\\b|暗証番号"},
+    {"(?i)((?:\\b(?:pin|puk|tan|otp|cvv|cvc)|暗証番号)[12]?(?:[ -](?:code|number|nummer))?(?: (?:of|for|to|vom|von|für|der|zur|de|du|per|para)(?: " PLAIN_WORD "){1,3})?[*_]{0,2}[ \\t]*(?:" IS ":?|[:=])[*_]{0,2}[ \\t]*`?)" DIGITS, "[REDACTED_CODE]", nullptr, "(?i)\\b(?:pin|puk|tan|otp|cvv|cvc)[12]?\\b|暗証番号"},
     {"(?i)(" CODE_NAMES "(?: (?:for|vom|von|fürs?|der|de|du|del) " PLAIN_WORD "(?: " PLAIN_WORD ")?)?"
      "[ \\t]*" IS "?[:=：]?[ \\t]*)(?:" DIGITS "|(?-i:[A-Z0-9]{2,6}(?:-[A-Z0-9]{2,6})+\\b|(?:[A-Z]+[0-9]|[0-9]+[A-Z])[A-Z0-9]{2,6}\\b))", "[REDACTED_CODE]", ends_with_number, "(?i)" CODE_NAMES},
     {R"((\b(?:PUK[12]?|TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},

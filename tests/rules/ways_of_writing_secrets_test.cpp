@@ -356,6 +356,7 @@ constexpr std::string_view LINES[] = {
     "TOTP secret «JBSWY3DPEHPK3PXP»",
     "https://x.example/reset-password/«{40}»",
     "https://x.example/magic?t=«{40}»",
+    "- **PIN**: «4711»",
     // Nothing of this is a secret
     "Use 250000 rounds", "The password is 1000 characters at most",
     R"~({"PWD": "/home/ada", "OLDPWD": "/home/ada/lamp"})~",
