@@ -499,6 +499,11 @@ TEST(RealWindows, of_newer_programs_tell_what_is_written_there)
     std::optional<ViewportCapture> capture;
     EXPECT_TRUE(test::wait_until([&] { return (capture = collector->capture_viewport(1000)).has_value(); }));
     EXPECT_EQ(capture.value_or(ViewportCapture()).text, "Mend the lamp");
+
+    // What is typed in one line may be a password, and looks like any other text there.
+    desktop.press("ctrl+f");
+    desktop.type("hunter2 and hunter3");
+    EXPECT_TRUE(test::wait_until([&] { return !collector->capture_viewport(1000); }));
 }
 
 TEST(RealWindows, tell_their_text_but_no_secrets)

@@ -68,6 +68,12 @@ static bool goes_with(std::string_view name, std::string_view title)
     return name == title || name.starts_with(end > 0 ? text::trim(title.substr(0, end)) : title);
 }
 
+// The newer GTK calls a field for passwords like any other; none of them has more than one line.
+static bool is_written_in(GVariant* states)
+{
+    return has_state(states, STATE_FOCUSED) && has_state(states, STATE_MULTI_LINE);
+}
+
 class AccessibleContents final : public WindowContents {
 public:
     void ask_programs_to_speak() override { m_bus.ask_programs_to_speak(); }
@@ -123,7 +129,7 @@ public:
             std::vector<Element> below;
             for (size_t i = 0; i < level.size(); ++i) {
                 if (has_state(answers[2 * i].get(), STATE_FOCUSED))
-                    return level[i];
+                    return is_written_in(answers[2 * i].get()) ? std::optional(level[i]) : std::nullopt;
                 std::ranges::copy(children_in(answers[2 * i + 1].get()), std::back_inserter(below));
             }
             level = std::move(below);
@@ -232,7 +238,7 @@ public:
                 || (roles[i] == "section" && has_state(answers[FIRST * i + 1].get(), STATE_EDITABLE));
             ElementContent& content = contents[i].emplace(ElementContent {.role = std::move(roles[i]),
                 .is_showing = has_state(answers[FIRST * i + 1].get(), STATE_SHOWING)
-                    || has_state(answers[FIRST * i + 1].get(), STATE_FOCUSED),
+                    || is_written_in(answers[FIRST * i + 1].get()),
                 .is_one_line = has_state(answers[FIRST * i + 1].get(), STATE_SINGLE_LINE),
                 .is_field = is_field});
             if (!content.is_showing)
