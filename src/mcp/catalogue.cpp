@@ -60,7 +60,7 @@ std::vector<Tool> const TOOLS = {
             {"category", "string", "", {"decision", "architecture", "note", "bugfix", "task"}}, {"tags", "array", ""}},
         true},
     {"get_morning_briefing", "Get Morning Briefing",
-        "Start the user's day: the last working day, recent decisions and tasks noted as open.", {}},
+        "Start the user's day: the last working day, recent decisions and open tasks.", {}},
     {"get_handoff_prompt", "Get Handoff Prompt",
         "Continue work that was begun elsewhere: today's windows, changes and decisions, of one project or all.",
         {{"project_name", "string", ""}}},

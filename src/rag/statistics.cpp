@@ -1,6 +1,7 @@
 #include "rag/statistics.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "rag/query/named_dates.h"
 #include "rag/query/own_work.h"
@@ -21,13 +22,21 @@ using storage::Totals;
 using storage::VaultActivityStats;
 
 constexpr std::string_view TIME_CUES[] = {"how many hours", "how many minutes", "how much time", "time spent"};
-constexpr std::string_view LENGTH_CUES[] = {"how long did i", "how long have i", "wie lange habe ich",
-    "wie lange war ich", "wie viele stunden", "wie viel zeit"};
-constexpr std::string_view ASKING[] = {"long", "lange", "sit", "reading", "writing", "total", "altogether"};
+constexpr std::string_view ASKING[] = {
+    "long", "lange", "sit", "reading", "writing", "total", "altogether", "stunden", "zeit"};
 constexpr std::string_view CUES[] = {"top apps", "which apps", "how many files", "how many documents", "how many pdf",
     "password locked", "password-locked", "phi scrubbed", "hipaa scrubbed", "privilege flagged", "privileged files",
     "ocr files", "used ocr", "how many decisions", "how many edits", "vault stats", "vault summary", "focus time",
     "most focus", "make up my workstream", "workstream today", "browsing and coding sessions"};
+
+// "How long did I work on the roof?", but not "How long did I wait for the roofer?"
+bool asks_how_long_at_work(std::string_view lowered)
+{
+    static Pattern const ASKED(
+        R"(\bhow long (?:did|have|was) i (?:been )?(?:sit|spen[dt]|work|busy|writ|read)|)"
+        R"(\bwie (?:lange|viele stunden|viel zeit) .*(?:gearbeitet|gesessen|verbracht|geschrieben|gelesen))");
+    return ASKED.found_in(lowered);
+}
 
 std::string duration(int64_t seconds)
 {
@@ -93,8 +102,8 @@ std::vector<bool> named_in(ActivitySession const& session, storage::QuestionWord
 {
     std::vector<bool> named(words.size());
     for (storage::WordPlace const& place : find_words(words,
-             fmt::format("{}\n{}\n{}", session.window_title, session.project_name.value_or(""),
-                 session.browser_url.value_or(""))))
+             fmt::format("{}\n{}\n{}\n{}", session.window_title, session.project_name.value_or(""),
+                 session.browser_url.value_or(""), session.app_name)))
         named[place.word] = true;
     return named;
 }
@@ -166,7 +175,7 @@ std::optional<std::string> time_for(
 std::optional<records::ChatCitation> count_up(Question const& question, TimeZone const& zone, VaultReader& vault)
 {
     bool const asks_for_time = question.is_about_own_work && text::contains_any(question.lowered, TIME_CUES);
-    bool const asks_how_long = question.is_about_own_work && text::contains_any(question.lowered, LENGTH_CUES);
+    bool const asks_how_long = question.is_about_own_work && asks_how_long_at_work(question.lowered);
     bool const asks_for_figures = asks_for_time || text::contains_any(question.lowered, CUES);
     if (question.scope.active_window || (!asks_for_figures && !asks_how_long))
         return std::nullopt;

@@ -182,6 +182,7 @@ TEST_F(Records, a_total_is_that_of_what_was_asked_for)
         ASSERT_FALSE(result.passages.empty()) << question;
         EXPECT_THAT(result.passages[0].snippet, testing::HasSubstr(total)) << question;
     }
+    EXPECT_NE(first("how long did I wait for the choir"), "Deterministic Vault Analytics Rollup");
 }
 
 TEST_F(Records, the_document_in_front_of_the_user_is_meant_by_this_document)

@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <set>
 
 namespace vembra::mcp::tools {
 
@@ -25,11 +26,12 @@ using records::DocumentSearchHit;
 
 size_t named_words(ActivitySession const& session, storage::QuestionWords const& words)
 {
-    std::string const told = text::folded(fmt::format("{} {} {} {}", session.window_title,
-        session.browser_url.value_or(""), session.project_name.value_or(""), session.app_name));
-    return size_t(std::ranges::count_if(words, [&](storage::QuestionWord const& word) {
-        return std::ranges::all_of(word.tokens, [&](std::string const& token) { return text::contains(told, token); });
-    }));
+    std::set<size_t> named;
+    for (storage::WordPlace const& place : find_words(words,
+             fmt::format("{}\n{}\n{}\n{}", session.window_title, session.browser_url.value_or(""),
+                 session.project_name.value_or(""), session.app_name)))
+        named.insert(place.word);
+    return named.size();
 }
 
 struct FoundSessions {
@@ -61,8 +63,11 @@ Result<FoundSessions> sessions_at(ToolCall const& call, AskedTime const& time, T
 
 Result<FoundSessions> sessions_named(ToolCall const& call, std::string_view query)
 {
-    constexpr size_t MOST = 300; // so that a window has all of its times
-    return FoundSessions {TRY(storage::search_sessions_fts(call.daemon.storage(), call.vault, query, MOST, true))};
+    constexpr size_t MOST = 2000;
+    FoundSessions found {TRY(storage::search_sessions_fts(call.daemon.storage(), call.vault, query, MOST, true))};
+    if (found.sessions.size() == MOST)
+        found.note = "(There are more times than these. Name one.)\n";
+    return found;
 }
 
 // The names of kinds are compared without regard to the way they are spelled: uia_viewport is uiaViewport.
