@@ -3,6 +3,7 @@
 #include "mcp/tools/tool.h"
 #include "storage/documents/documents.h"
 #include "storage/program/audit_log.h"
+#include "storage/program/enterprise_access.h"
 #include "storage/vaults/vault_profiles.h"
 #include "support/documents.h"
 #include "support/http_server.h"
@@ -193,6 +194,19 @@ TEST_F(CallTool, a_vault_without_its_key_says_so)
             EXPECT_THAT(answer.error().message, StartsWith(error));
         }
     }
+}
+
+TEST_F(CallTool, no_passphrase_is_asked_for_what_an_organisation_has_closed)
+{
+    ASSERT_TRUE(daemon->storage().write_system([](storage::Connection& system) -> Result<void> {
+        TRY(storage::lock_tenant_read_access(system, "acme"));
+        return system.execute("INSERT INTO vault_profiles (vault_id, display_name, created_at_ms, updated_at_ms, "
+                              "dek_wrapped_hex) VALUES ('org:acme', 'Acme', 1, 1, 'ENTERPRISE_LEASE_BOUND')");
+    }));
+    daemon->switch_vault(VaultId("org:acme"));
+    EXPECT_EQ(call("search_documents", {{"query", "ferry"}}).error().message,
+        "VAULT_LOCKED: The memory of 'acme' is closed until this computer hears from it again. Open the Vembra desktop "
+        "app, which asks there, then retry.");
 }
 
 TEST_F(CallTool, a_local_model_answers_when_it_is_asked_for)

@@ -87,6 +87,10 @@ Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
         return vault->id;
     if (vault.error().code != ErrorCode::Locked)
         return fail(vault.error());
+    if (VaultId const& closed = daemon.active_vault_id(); closed.is_isolated()) // no passphrase opens it
+        return fail(ErrorCode::Failed,
+            fmt::format(
+                "VAULT_LOCKED: {}. Open the Vembra desktop app, which asks there, then retry.", vault.error().message));
     return fail(ErrorCode::Locked,
         fmt::format("VAULT_LOCKED: Vembra vault '{}' is passphrase-locked ({}). Open the Vembra desktop app and unlock "
                     "your vault with your passphrase, then retry.",
