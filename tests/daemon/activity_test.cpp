@@ -29,7 +29,7 @@ struct Activity : ::testing::Test {
         TickOutcome outcome;
         for (int i = 0; i < seconds; ++i) {
             clock.ms += SECOND_MS;
-            collector::ForegroundSample sample {.title = title, .app_name = app};
+            collector::ForegroundSample sample {.title = title, .app_name = app, .browser_url = page};
             sample.sampled_at_ms = clock.ms;
             sample.idle_seconds = idle_seconds ? idle_seconds + uint32_t(i) : 0;
             sample.is_idle = idle_seconds >= 120;
@@ -45,6 +45,7 @@ struct Activity : ::testing::Test {
         return sessions;
     }
 
+    std::optional<std::string> page; // in the window
     test::TemporaryHome home;
     test::StoppedClock clock;
     std::shared_ptr<DaemonRuntimeState> runtime =
@@ -70,13 +71,18 @@ TEST_F(Activity, isnt_split_by_clocks_in_titles)
 {
     for (int second = 59; second > 39; --second)
         stay("firefox-esr", fmt::format("24:{} - Focus — Mozilla Firefox", second), 1);
+    page = "https://example.org/focus";
+    stay("firefox-esr", "Loading… — Mozilla Firefox", 1);
+    for (int second = 39; second > 20; --second)
+        stay("firefox-esr", fmt::format("24:{} - Focus — Mozilla Firefox", second), 1);
+    page.reset();
     for (auto const* sign : {"⠋", "⠙", "⠹"})
         stay("xterm", fmt::format("{} turning the mill", sign), 1);
     stay("thunderbird", "Invoice 7", 20);
-    EXPECT_EQ(stay("thunderbird", "Invoice 8", 20).switch_count, 3);
+    EXPECT_EQ(stay("thunderbird", "Invoice 8", 20).switch_count, 4);
     EXPECT_THAT(stored(),
         ElementsAre(std::pair("Invoice 8", 20), std::pair("Invoice 7", 20), std::pair("⠋ turning the mill", 3),
-            std::pair("24:59 - Focus — Mozilla Firefox", 20)));
+            std::pair("24:34 - Focus — Mozilla Firefox", 20), std::pair("24:59 - Focus — Mozilla Firefox", 20)));
 }
 
 TEST_F(Activity, leaves_out_what_must_not_be_kept)
@@ -198,6 +204,24 @@ TEST_F(Activity, of_the_day_goes_on_after_a_restart_and_so_does_a_pause)
     EXPECT_FALSE(runtime->activity().is_paused());
     EXPECT_EQ(stay("evince", "Loan agreement.pdf", 10).switch_count, 1);
     EXPECT_THAT(stored(), ElementsAre(std::pair("Loan agreement.pdf", 30), std::pair("plan.md", 20)));
+}
+
+TEST_F(Activity, stands_in_the_day_on_which_it_was)
+{
+    int64_t const midnight = TimeZone::local().start_of_day(clock.ms, 1);
+    clock.ms = midnight - 20 * SECOND_MS;
+    stay("gedit", "plan.md", 50);
+    EXPECT_THAT(stored(), ElementsAre(std::pair("plan.md", 31)));
+    auto const before = storage::list_sessions_overlapping(runtime->storage(), {}, 0, midnight - 1, 10).value();
+    ASSERT_EQ(before.size(), 1u);
+    EXPECT_EQ(before[0].duration_seconds, 19);
+
+    constexpr int64_t YEAR_MS = 365 * DAY_MS; // the clock is ahead, and then it isn't
+    clock.ms += YEAR_MS;
+    stay("gedit", "plan.md", 5);
+    clock.ms -= YEAR_MS;
+    stay("gedit", "plan.md", 20);
+    EXPECT_THAT(stored(), ElementsAre(std::pair("plan.md", 20), std::pair("plan.md", 31)));
 }
 
 TEST_F(Activity, adds_up_to_focus_blocks_that_grow)

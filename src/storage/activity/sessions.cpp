@@ -102,13 +102,14 @@ Result<int64_t> seconds_of_project(
     });
 }
 
-Result<std::vector<ActivitySession>> list_sessions_since(Connection& db, ColumnCipher const& cipher, int64_t since_ms)
+Result<std::vector<ActivitySession>> list_sessions_of_day(Connection& db, ColumnCipher const& cipher, int64_t start_ms)
 {
     // Each half has an index, which one condition for both would not use.
     return load<ActivitySession>(db, &cipher,
         "WHERE rowid IN (SELECT rowid FROM activity_sessions WHERE vault_id = ?1 AND start_time >= ?2 "
-        "UNION SELECT rowid FROM activity_sessions WHERE vault_id = ?1 AND end_time >= ?2) ORDER BY start_time DESC",
-        cipher.vault().text(), since_ms);
+        "UNION SELECT rowid FROM activity_sessions WHERE vault_id = ?1 AND end_time >= ?2) AND start_time < ?3 "
+        "ORDER BY start_time DESC",
+        cipher.vault().text(), start_ms, TimeZone::local().start_of_day(start_ms, 1));
 }
 
 Result<std::optional<ActivitySession>> get_activity_session(

@@ -33,8 +33,8 @@ Result<std::optional<ActivitySession>> find_last_session_of_project(
 Result<int64_t> seconds_of_project(
     Storage&, VaultId const&, std::string_view project_name, int64_t start_ms, int64_t end_ms);
 
-// All that start or end at a time or later, the newest first.
-Result<std::vector<ActivitySession>> list_sessions_since(Connection&, ColumnCipher const&, int64_t since_ms);
+// All of the day that begins at a time, the newest first. While the clock was ahead, later ones may have been noted.
+Result<std::vector<ActivitySession>> list_sessions_of_day(Connection&, ColumnCipher const&, int64_t start_ms);
 Result<std::optional<ActivitySession>> get_activity_session(Connection&, ColumnCipher const&, std::string_view id);
 
 bool session_mentions_phrase(ActivitySession const&, std::string_view phrase); // as whole words, in any case
