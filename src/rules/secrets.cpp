@@ -155,7 +155,7 @@ constexpr TextRule RULES[] = {
     COMMAND("nmcli", "password\\s+"),
     COMMAND("net use", "/user:\\S+\\s+"),
     {R"((\bqpdf\b[^\n]*\s--encrypt\s+)\S+\s+\S+)", "[REDACTED]", nullptr, "\\bqpdf\\b"},
-    {R"((\s(?:-[uo]?pw|(?:input|owner|user)_pw)\s+))" WORD, "[REDACTED]", is_given},
+    {R"((\s(?:-[uo]?pw|(?:input|owner|user)_pw)[ \t]+))" WORD, "[REDACTED]", is_given},
     {R"((\b(?:requirepass|masterauth|wpa_passphrase\s+\S+|openssl\s+passwd(?:\s+-\S+)*|htpasswd\s+-[A-Za-z0-9_]*b[A-Za-z0-9_]*\s+\S+\s+\S+)\s+)[^\s-]\S*)", "[REDACTED]"},
     {R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bset -[a-z]*x[a-z]*|\bconfig(?:ure)? set)\s+(?:[A-Za-z0-9_/.:-]*[_:/])?(?:)" SECRET_NAME R"(|[A-Za-z0-9_]*pass|[A-Za-z0-9_]*pw)\s+))" WORD, "[REDACTED]", is_defined, "(?i)(?:#define|%define|\\benv|\\bsetenv|\\bsetx|set -[a-z]*x|config(?:ure)? set)\\s"},
     {R"re((?i)(\bnet\s+use\s+(?:\S:\s+)?\\\\\S+\s+)[^\s/]\S*)re", "[REDACTED]", nullptr, "(?i)\\bnet\\s+use\\s"},
@@ -171,7 +171,7 @@ constexpr TextRule RULES[] = {
     {R"((\blogin\s+\S+\s+password\s+)[^\s{$<]\S*)", "[REDACTED]"},
     {R"re((?i)(\b(?:user|grant)\b[^;\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]", nullptr, "(?i)identified|password"},
     {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
-    {R"((\s--?(?:[a-z]+-)*(?:store|key|dest|src)?pass(?:phrase)?(?:\s+|=)))" WORD, "[REDACTED]", is_given},
+    {R"((\s--?(?:[a-z]+-)*(?:store|key|dest|src)?pass(?:phrase)?(?:[ \t]+|=)))" WORD, "[REDACTED]", is_given},
     {R"((\becho\s+(?:-[A-Za-z0-9_]+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-[A-Za-z0-9_]+\s+)*-[A-Za-z0-9_]*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]", nullptr, "\\becho\\s"},
     {R"re((?i)(\b(?:define|setenv|putenv|set_?(?:config|option|env|var)?)\s*\(\s*["'])re" SECRET_NAME R"re(["']\s*,\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
     {R"re((?i)(\bset\s+password\b[^;\n=]*=\s*)["'][^"'\n]+["'])re", "[REDACTED]", nullptr, "(?i)\\bset\\s+password\\b"},
@@ -435,8 +435,8 @@ bool is_no_name(std::string_view match)
     std::string_view const value = text::trim_chars(match.substr(match.find_last_of("\"'", match.size() - 2)), "\"'");
     bool const is_in_capitals = text::contains(value, '_')
         && std::ranges::all_of(value, [](char c) { return text::is_ascii_upper(c) || c == '_'; });
-    bool const is_joined = text::is_ascii_lower(value.front()) && std::ranges::all_of(value, text::is_ascii_letter)
-        && std::ranges::any_of(value, text::is_ascii_upper);
+    bool const is_joined = !value.empty() && text::is_ascii_lower(value.front())
+        && std::ranges::all_of(value, text::is_ascii_letter) && std::ranges::any_of(value, text::is_ascii_upper);
     return !is_in_capitals && !is_joined;
 }
 
@@ -444,7 +444,8 @@ bool is_no_name(std::string_view match)
 bool is_given(std::string_view match)
 {
     match = text::trim_start(match);
-    std::string_view const value = text::trim_chars(match.substr(match.find_first_of(" \t=")), " \t=\"'");
+    size_t const end_of_name = std::min(match.find_first_of(" \t\r\n="), match.size());
+    std::string_view const value = text::trim_chars(match.substr(end_of_name), " \t\r\n=\"'");
     return !value.empty()
         && !text::starts_with_any(value, {"-", "$", "/", "\\", "~", "<", "%", "[", "{", "(", "env:", "file:", "pass:"});
 }

@@ -358,6 +358,7 @@ constexpr std::string_view LINES[] = {
     "https://x.example/magic?t=«{40}»",
     "- **PIN**: «4711»",
     // Nothing of this is a secret
+    "open it with --pass\nlamp", "the option -pw\u00a0is old",
     "Use 250000 rounds", "The password is 1000 characters at most",
     R"~({"PWD": "/home/ada", "OLDPWD": "/home/ada/lamp"})~",
     "password: *db_password",
