@@ -21,6 +21,7 @@ TEST(QuestionWords, carry_the_meaning_in_all_their_forms)
     Case const cases[] = {
         {"Where are the databases?", R"("databas"*)"},
         {"which ferries stay", R"("ferr"* OR "stay"*)"},
+        {"finally planned monthly spelling", R"("final"* OR "plan"* OR "month"* OR "spell"*)"},
         {"who is it", R"("who" OR "is" OR "it")"}, // nothing else is left
         {"Wann öffnet das Museum", R"("offnet"* OR "museum"*)"},
         {"Was hat die Beraterin empfohlen?", R"("beraterin"* OR "empfohlen"*)"},
@@ -73,6 +74,9 @@ TEST(Excerpts, show_the_best_part_and_nothing_twice)
     QuestionWords const words = question_words("valve opens");
     Excerpts excerpts(words, 600);
     EXPECT_THAT(excerpts.next(passage, 0, {}).value(), testing::StartsWith("The valve opens first. --"));
+
+    std::string const list = "One.\nTwo.\nThree.\nA valve.\nFive.\nSix.\nSeven.\n" + filler;
+    EXPECT_EQ(Excerpts(words, 26).next(list, 0, {}), "Three.\nA valve.\nFive.\nSix....");
 
     std::vector<records::DocumentChunkV2> around;
     for (std::string_view text : {"Remarks.\nMore remarks.", "The pump.", "It has a valve."})

@@ -74,14 +74,15 @@ size_t end_after(std::string_view text, size_t begin, size_t characters)
     return begin + text::first_chars(text.substr(begin), characters).size();
 }
 
-// The part that says most; of equal ones the one that begins with the passage itself, else the earliest. It holds the
-// whole passage where there is room, or else lies within it.
+// The part that says most. Of equal ones it is the one in the middle, because an answer stands before the question's
+// words or behind them. It holds the whole passage where there is room, or else lies within it.
 Span best_part(std::string_view text, Span own, size_t characters, std::span<QuestionWord const> words)
 {
     std::vector<WordPlace> const places = find_words(words, text);
     bool const fits = end_after(text, own.begin, characters) >= own.end;
-    Span best {own.begin, end_after(text, own.begin, characters)};
-    double most = MovingPart(places, words).weight(best.begin, best.end);
+    std::vector<Span> best; // one behind the other
+    double most = 0;
+    bool goes_on = false;
     MovingPart part(places, words);
     for (size_t const begin : beginnings(text)) {
         size_t const end = end_after(text, begin, characters);
@@ -89,10 +90,14 @@ Span best_part(std::string_view text, Span own, size_t characters, std::span<Que
         double const weight = is_possible ? part.weight(begin, end) : 0;
         if (weight > most) {
             most = weight;
-            best = {begin, end};
+            best.clear();
+            goes_on = true;
         }
+        goes_on = goes_on && weight == most;
+        if (goes_on)
+            best.push_back({begin, end});
     }
-    return best;
+    return best.empty() ? Span {own.begin, end_after(text, own.begin, characters)} : best[best.size() / 2];
 }
 
 // Ends with a whole line or sentence where that costs little.

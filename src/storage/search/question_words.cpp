@@ -79,13 +79,21 @@ bool is_short(std::string_view token)
 
 std::string beginning_of(std::string const& word)
 {
-    constexpr std::string_view ENDINGS[] = {"ies", "ied", "y", "ing", "ed", "es", "s"};
+    constexpr std::string_view ENDINGS[] = {"ies", "ied", "ly", "y", "ing", "ed", "es", "s"};
+    constexpr std::string_view DOUBLING[] = {"ing", "ed"};
     constexpr size_t SHORTEST = 4;
     if (word.ends_with("ss") || !std::ranges::all_of(word, text::is_ascii_letter))
         return word;
     for (std::string_view ending : ENDINGS) {
-        if (word.ends_with(ending) && word.size() - ending.size() >= SHORTEST)
-            return word.substr(0, word.size() - ending.size());
+        if (!word.ends_with(ending) || word.size() - ending.size() < SHORTEST)
+            continue;
+        std::string beginning = word.substr(0, word.size() - ending.size());
+        char const last = beginning.back();
+        bool const is_doubled = is_one_of(ending, DOUBLING) && beginning[beginning.size() - 2] == last
+            && !text::contains("flsz", last); // "planning", but not "calling"
+        if (is_doubled && beginning.size() > SHORTEST)
+            beginning.pop_back();
+        return beginning;
     }
     return word;
 }
