@@ -233,13 +233,15 @@ public:
         for (size_t i = 0; i < elements.size(); ++i) {
             if (roles[i].empty() || roles[i] == "password text")
                 continue;
-            // Pages make fields out of anything.
-            bool const is_field = is_one_of(roles[i], {"entry", "text", "editbar"})
-                || (roles[i] == "section" && has_state(answers[FIRST * i + 1].get(), STATE_EDITABLE));
+            GVariant* const states = answers[FIRST * i + 1].get();
+            bool const is_editable = has_state(states, STATE_EDITABLE);
+            bool const is_made_for_text = is_one_of(roles[i], {"entry", "text", "editbar"});
+            bool const is_field = is_made_for_text || (roles[i] == "section" && is_editable); // pages use anything
             ElementContent& content = contents[i].emplace(ElementContent {.role = std::move(roles[i]),
-                .is_showing = has_state(answers[FIRST * i + 1].get(), STATE_SHOWING)
-                    || is_written_in(answers[FIRST * i + 1].get()),
-                .is_one_line = has_state(answers[FIRST * i + 1].get(), STATE_SINGLE_LINE),
+                .is_showing = has_state(states, STATE_SHOWING) || is_written_in(states),
+                // Qt says only that there may be more lines.
+                .is_one_line = has_state(states, STATE_SINGLE_LINE)
+                    || (is_made_for_text && is_editable && !has_state(states, STATE_MULTI_LINE)),
                 .is_field = is_field});
             if (!content.is_showing)
                 continue;
