@@ -155,6 +155,11 @@ TEST_F(Capture, tells_what_was_edited_in_a_project)
     EXPECT_THAT(summaries(), ElementsAre("Edited bitwarden.c (+1/-0 lines)"));
     auto const action = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 1).value()[0];
     EXPECT_EQ(action.diff_patch, "@@ -1 +1,2 @@\n one\n+two --password=[REDACTED]");
+    repository.write("Passwords.txt", "shop kingfisher\n"); // which nobody has opened
+    repository.git("add .");
+    EXPECT_EQ(record(), 1u);
+    for (auto const& edit : storage::list_work_actions(runtime->storage(), {}, std::nullopt, 10).value())
+        EXPECT_THAT(edit.diff_patch.value_or(""), testing::Not(testing::HasSubstr("kingfisher")));
 
     // Nor after the next start.
     runtime.reset();

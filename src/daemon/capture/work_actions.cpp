@@ -9,12 +9,14 @@
 #include "resolver/git_changes.h"
 #include "rules/personal_data.h"
 #include "rules/privacy.h"
+#include "rules/secret_files.h"
 #include "storage/activity/work_actions.h"
 #include "storage/documents/documents.h"
 #include "storage/vaults/vault_profiles.h"
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <fstream>
 
 namespace vembra::daemon {
 
@@ -39,6 +41,16 @@ static bool was_edited_lately(fs::path const& file, int64_t now_ms)
         return false;
     auto const since_epoch = std::chrono::file_clock::to_sys(written).time_since_epoch();
     return std::chrono::duration_cast<std::chrono::milliseconds>(since_epoch).count() >= now_ms - DAY_MS;
+}
+
+// What is kept of such a document has no text either.
+static bool holds_secrets(fs::path const& file)
+{
+    std::string beginning(4096, '\0');
+    std::ifstream stream(file, std::ios::binary);
+    stream.read(beginning.data(), std::streamsize(beginning.size()));
+    beginning.resize(size_t(stream.gcount()));
+    return rules::is_secret_file(text::repaired(file.native()), beginning);
 }
 
 static std::optional<std::string> stored_document(
@@ -90,7 +102,7 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
         action.summary = summary_of(file);
         std::tie(action.lines_added, action.lines_removed) = lines;
         action.timestamp_ms = place.now_ms;
-        if (keeps_text && file.diff_snippet)
+        if (keeps_text && file.diff_snippet && !holds_secrets(path))
             action.diff_patch = rules::redact_own_text(*file.diff_snippet, strict);
         if (auto const stored = storage::insert_work_action(m_daemon.storage(), action); !stored) {
             log::warn(TARGET, "Failed to record work action: {}", stored.error().message);
