@@ -61,7 +61,7 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 #define QUOTED_VALUE R"re((?:"[^"\r\n]{6,}"|'[^'\r\n]{6,}'))re"
 
 #define PASSWORD "(?:" PASSWORD_NAMES "|\\b(?:psk|psw)\\b)"
-#define NAMES_IN_TEXT "(?:" PASSWORD_NAMES "|\\b(?:pw|pwd|psw|psk|clave|parole)\\b|비번|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|schlüssel|sleutel))"
+#define NAMES_IN_TEXT "(?:" PASSWORD_NAMES "|\\b(?:pw|pwd|psw|psk|clave|parole)\\b|비번|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|pass|schlüssel|sleutel))"
 #define ESCAPED_VALUE R"re((?:"(?:[^"\\\r\n]|\\.){6,}"|'(?:[^'\\\r\n]|\\.){6,}'))re"
 #define TOKEN "(?:secret|token|pwd|credential|(?:api|access|private|secret|auth|encryption|signing|shared)[_-]?key|\\bclave)"
 // Between a name and its value, in settings, source text and notes.
@@ -73,7 +73,7 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 #define REST "[^\\n|;&]*?\\s"
 // Letters of all other scripts, near enough: naming each of them makes a pattern that takes long to build.
 #define FOREIGN "\u00c0-\u1fff\u2070-\u2fff\u3040-\ufeff\uff10-\uff19\uff21-\U0010ffff"
-#define CODE_NAMES "(?:(?:your|ihr|dein|votre|ton|su|tu|il tuo|seu) (?:code|codice|c[oó]digo)|code de (?:la |ma )?carte(?: bleue| bancaire)?|\\b(?:2fa|sms|door|gate|alarm|guard|garage|safe|tür|haus|garagen|sperr|entsperr)[ -]?code|(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
+#define CODE_NAMES "(?:(?:your|ihr|dein|votre|ton|su|tu|il tuo|seu) (?:code|codice|c[oó]digo)|code de (?:la |ma )?carte(?: bleue| bancaire)?|schloss[ -]?code|\\b(?:2fa|sms|door|gate|alarm|guard|garage|safe|tür|haus|garagen|sperr|entsperr)[ -]?code|(?:one-time|verification|security|login|authentication|confirmation)[ -](?:pass)?code" \
     "|(?:access|activation|unlock|entry|pairing)[ -]code|(?:bestätigungs|sicherheits|einmal|anmelde|freischalt|aktivierungs|zugangs)-?code|code (?:secret|pin)|code de (?:vérification|sécurité|confirmation)" \
     "|c[oó]digo (?:secreto|pin)|c[oó]digo de (?:verifica|seguridad|segurança|confirma)[a-z" FOREIGN "]*|codice (?:segreto|pin)|codice di (?:verifica|sicurezza|conferma)" \
     "|geheimzahl|pincode|verificatiecode|kod weryfikacyjny|код подтверждения|验证码|認証コード|인증번호)"
@@ -170,6 +170,7 @@ constexpr TextRule RULES[] = {
     {R"((\b)LS0tLS1CRUdJTi[A-Za-z0-9+/=]+)", "[REDACTED_PRIVATE_KEY]"}, // what "-----BEGIN" is in Base64
     {R"((\blogin\s+\S+\s+password\s+)[^\s{$<]\S*)", "[REDACTED]"},
     {R"re((?i)(\b(?:user|grant)\b[^;\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]", nullptr, "(?i)identified|password"},
+    {R"((\s--[a-z-]*(?:token|secret|api-?key)(?:[ \t]+|=))[A-Za-z0-9._/+=-]{16,})", "[REDACTED]"},
     {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
     {R"((\s--?(?:[a-z]+-)*(?:store|key|dest|src)?pass(?:phrase)?(?:[ \t]+|=)))" WORD, "[REDACTED]", is_given},
     {R"((\becho\s+(?:-[A-Za-z0-9_]+\s+)?))" WORD R"((\s*\|\s*(?:sudo\s+(?:-[A-Za-z0-9_]+\s+)*-[A-Za-z0-9_]*S|(?:sudo\s+)?(?:chpasswd|passwd|smbpasswd|cryptsetup|kinit)|(?:docker|podman)\s+login)\b))", "[REDACTED]", nullptr, "\\becho\\s"},
@@ -210,7 +211,7 @@ constexpr TextRule RULES[] = {
     {"(?i)(\\b(?:(?:public|host|ssh)[ -])?(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*)[A-Za-z0-9+/=_-]{24,}", "[SECRET_REDACTED]", is_random_line, "(?i)\\b(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*[A-Za-z0-9+/=_-]{24}"},
     {"(?i)(\\b[a-z0-9_]*key[a-z0-9_]*" SETS "[\"']?(?:base64:)?)[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key, "(?i)key[a-z0-9_]*" SETS},
     {R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]"}, // .pgpass
-    {"(?i)((?:\\b(?:pin|puk|tan|otp|cvv|cvc)|暗証番号)[12]?(?:[ -](?:code|number|nummer))?(?: (?:of|for|to|vom|von|für|der|zur|de|du|per|para)(?: " PLAIN_WORD "){1,3})?[*_]{0,2}[ \\t]*(?:" IS ":?|[:=])[*_]{0,2}[ \\t]*`?)" DIGITS, "[REDACTED_CODE]", nullptr, "(?i)\\b(?:pin|puk|tan|otp|cvv|cvc)[12]?\\b|暗証番号"},
+    {"(?i)((?:\\b(?:pin|puk|tan|otp|cvv|cvc)|暗証番号)[12]?(?:[ -](?:code|number|nummer))?(?: (?:of|for|to|vom|von|für|der|zur|de|du|per|para)(?: " PLAIN_WORD "){1,3})?[*_]{0,2}(?:[ \\t]*" IS ":?|['’]s|[ \\t]*[:=])[*_]{0,2}[ \\t]*`?)" DIGITS, "[REDACTED_CODE]", nullptr, "(?i)\\b(?:pin|puk|tan|otp|cvv|cvc)[12]?\\b|暗証番号"},
     {"(?i)(" CODE_NAMES "(?: (?:for|vom|von|fürs?|der|de|du|del) " PLAIN_WORD "(?: " PLAIN_WORD ")?)?"
      "[ \\t]*" IS "?[:=：]?[ \\t]*)(?:" DIGITS "|(?-i:[A-Z0-9]{2,6}(?:-[A-Z0-9]{2,6})+\\b|(?:[A-Z]+[0-9]|[0-9]+[A-Z])[A-Z0-9]{2,6}\\b))", "[REDACTED_CODE]", ends_with_number, "(?i)" CODE_NAMES},
     {R"((\b(?:PUK[12]?|TAN|OTP|CVV2?|CVC2?)[ :]+)\d{3,8}\b)", "[REDACTED_CODE]"},
@@ -224,7 +225,7 @@ constexpr TextRule RULES[] = {
     {"(?i)(\\b(?:(?:recovery|backup|rescue|emergency|setup|reset|wiederherstellungs|sicherungs|notfall|einmal|totp|2fa|mfa|otp|authenticator)[ -]?(?:keys?|codes?|secret|seed|schlüssel)"
      "|codes? de (?:secours|récupération)|c[oó]digos? de (?:recuperación|recuperação|respaldo)|codici di recupero)"
      "[ \\t]*(?:" IS "|[:=：])?\\s+(?:(?:\\d{1,2}[.)]|[•·*-])\\s+)?)"
-     "[A-Za-z0-9]{4,10}(?:[ \\t,;-]*(?:\\r?\\n)?(?:\\d{1,2}[.)])?[ \\t•·*-]*\\b[A-Za-z0-9]{4,10}\\b){1,40}", "[SECRET_REDACTED]", is_in_groups, "(?i)(?:recovery|backup|rescue|emergency|setup|reset|rungs|notfall|einmal|totp|[2m]fa|otp|authenticator)[ -]?(?:key|code|se|schl)|codes? de |c[oó]digos? de |codici di "},
+     "(?:[A-Z]{2}-)?[A-Za-z0-9]{4,10}(?:[ \\t,;-]*(?:\\r?\\n)?(?:\\d{1,2}[.)])?[ \\t•·*-]*\\b[A-Za-z0-9]{4,10}\\b){1,40}", "[SECRET_REDACTED]", is_in_groups, "(?i)(?:recovery|backup|rescue|emergency|setup|reset|rungs|notfall|einmal|totp|[2m]fa|otp|authenticator)[ -]?(?:key|code|se|schl)|codes? de |c[oó]digos? de |codici di "},
     {R"((?i)(\b(?:totp|2fa|mfa|otp) (?:secret|key|seed)[ :]+)(?-i:[A-Z2-7]{16,}))", "[SECRET_REDACTED]"},
     {R"((?i)()\b(?:\d{3}[ -]\d{3}|\d{4,8})( (?:is your|ist ihr|ist dein|est votre|es tu|es su) [A-Za-z)" FOREIGN " -]{0,30}code)", "[REDACTED_CODE]", nullptr, "(?i)\\d (?:is your|ist|est votre|es tu|es su) "},
 };
