@@ -49,6 +49,7 @@ TEST(WindowCapture, names_the_page_and_not_the_program)
              {"Lamps — Summary", "Lamps — Summary"},
              {"/home/ada/plan.md - Mousepad", "plan.md"},
              {"~/notes/plan.md - Mousepad", "plan.md"},
+             {"plan.md (~/notes) - Text Editor", "plan.md"},
              {"*", "*"},
          })
         EXPECT_EQ(title_of_window(window), title);
