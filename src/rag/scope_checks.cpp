@@ -252,7 +252,11 @@ void note_matches(Question const& question, VaultReader& vault, RetrievalCandida
         candidate.workspace_path = vault.workspace_of(candidate.project_name, candidate.file_path_or_url);
     ItemPlace const place(candidate);
     candidate.matches_document_scope = question.named.match(candidate.file_path_or_url, candidate.title)
-        || (candidate.artifact_id && is_one_of(*candidate.artifact_id, scope.doc_scopes));
+        || (candidate.artifact_id && is_one_of(*candidate.artifact_id, scope.doc_scopes))
+        // "What did we decide about the Anna?" names decisions as much as the files that are called so.
+        || (candidate.source_kind == "Decision" && std::ranges::any_of(question.names, [&](std::string const& name) {
+               return text::equals_ignoring_ascii_case(name, project);
+           }));
     std::string const path = slashed(candidate.file_path_or_url);
     candidate.matches_project = matches_project_scope(project, scope.project_scopes)
         || names_project(question.lowered, project) || std::ranges::any_of(scope.project_scopes, [&](auto const& name) {

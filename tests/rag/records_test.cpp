@@ -185,6 +185,24 @@ TEST_F(Records, a_total_is_that_of_what_was_asked_for)
     EXPECT_NE(first("how long did I wait for the choir"), "Deterministic Vault Analytics Rollup");
 }
 
+TEST_F(Records, a_project_s_decisions_are_found_beside_the_files_that_have_its_name)
+{
+    for (std::string const id : {"gaivota-jobs.md", "gaivota-log.md"}) {
+        std::vector<DocumentChunkV2> parts;
+        for (uint32_t i = 0; i < 8; ++i)
+            parts.push_back(test::chunk(id, i, "Gaivota, day " + std::to_string(i) + ": what we decide is " + id));
+        ASSERT_TRUE(storage::save_document(*m_storage, test::artifact(id, id), parts));
+    }
+    store(DecisionOrNote {.id = "d",
+        .project_name = "Gaivota",
+        .title = "No new sails",
+        .content = "Sew the old ones.",
+        .summary = "",
+        .created_at = NOON});
+    EXPECT_THAT(ask("What did we decide about Gaivota?").passages,
+        testing::Contains(testing::Field(&ChatCitation::title, "Decision: No new sails")));
+}
+
 TEST_F(Records, the_document_in_front_of_the_user_is_meant_by_this_document)
 {
     ASSERT_TRUE(storage::save_document(*m_storage, test::artifact("lease", "Lease"),
