@@ -182,6 +182,9 @@ TEST_F(Activity, of_one_project_is_told_document_by_document)
     EXPECT_EQ(seconds("LAMP", clock.ms - HOUR_MS, clock.ms), 141);
     EXPECT_EQ(seconds("lamp", clock.ms - 40 * SECOND_MS, clock.ms), 10);
     EXPECT_EQ(seconds("tides", clock.ms - HOUR_MS, clock.ms), 0);
+    std::filesystem::create_directories(home.path() / "letters");
+    std::ofstream(home.path() / "letters/ada.txt") << "Dear Ada";
+    EXPECT_EQ(stay("xterm", "nano ~/letters/ada.txt", 1).current_session->project_name, "letters");
     collector::ForegroundSample const tip {
         .title = folder + "/wick.py", .app_name = "soffice.bin", .sampled_at_ms = clock.ms, .is_dialog = true};
     EXPECT_EQ(runtime->activity().tick(tip).current_session->file_path, std::nullopt);
