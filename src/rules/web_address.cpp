@@ -112,7 +112,8 @@ std::string readable_host(std::string_view host)
 }
 
 // "de-wikipedia--x-org.translate.goog" shows "de.wikipedia-x.org".
-static std::string translated_host(std::string_view name)
+static constexpr std::string_view SHOW_OTHERS[] = {".translate.goog", ".cdn.ampproject.org"};
+static std::string host_shown_by_name(std::string_view name)
 {
     constexpr std::string_view DASH = "\n";
     std::string const parts = text::replace_all(text::replace_all(name, "--", DASH), "-", ".");
@@ -121,15 +122,16 @@ static std::string translated_host(std::string_view name)
 
 std::vector<std::string> hosts_shown_by(std::string_view address)
 {
-    constexpr std::string_view TRANSLATED = ".translate.goog";
     std::vector<std::string> hosts;
-    std::string const own = url_host(address).value_or("");
+    std::string const host = url_host(address).value_or("");
+    std::string_view const own = text::trim_end_chars(host, "."); // "example.org." is the same machine
     if (own.empty())
         return hosts;
     hosts.push_back(readable_host(own));
-    if (own.ends_with(TRANSLATED))
-        hosts.push_back(
-            readable_host(translated_host(std::string_view(own).substr(0, own.size() - TRANSLATED.size()))));
+    for (std::string_view const ending : SHOW_OTHERS) {
+        if (own.ends_with(ending))
+            hosts.push_back(readable_host(host_shown_by_name(own.substr(0, own.size() - ending.size()))));
+    }
 
     size_t const scheme = address.find("://");
     size_t const rest = address.find_first_of("/?#", scheme == address.npos ? 0 : scheme + 3);

@@ -54,6 +54,8 @@ TEST(Privacy, follows_the_users_rules)
              {UrlDomain, "example.org", "", "", "https://b.test/?next=example.org", true},
              {UrlDomain, "example.org", "", "", "https://b.test/?u=https%3A%2F%2Fa.example.org%2Fx", true},
              {UrlDomain, "my-lamps.org", "", "", "https://www-my--lamps-org.translate.goog/a?_x_tr_sl=de", true},
+             {UrlDomain, "example.org", "", "", "https://www-example-org.cdn.ampproject.org/c/s/a", true},
+             {UrlDomain, "example.org", "", "", "https://example.org./a", true},
              {UrlDomain, "x.com", "", "", "https://www.netflix.com/", false},
              {UrlDomain, "bücher.example", "", "", "https://xn--bcher-kva.example/a", true},
              {UrlDomain, "intranet", "", "", "http://intranet:8080/wiki", true},
