@@ -195,6 +195,20 @@ TEST_F(ActivityCollectorTest, counts_a_dialog_for_the_document_beneath_it)
     rules::publish_privacy_rules({{"budget", rules::PrivacyRuleKind::TitleKeyword}});
     EXPECT_FALSE(title());
     rules::publish_privacy_rules({});
+
+    // Where files are chosen in the desktop's own dialog, it tells the title of what must not be noted.
+    test::TemporaryHome const home;
+    std::filesystem::copy_file("/bin/sleep", home.path() / "xdg-desktop-portal-gnome");
+    test::ServerProcess const portal(home.path() / "xdg-desktop-portal-gnome", {"60"});
+    Scene const asks {.window = platform::DesktopWindow {.id = 10, .pid = uint32_t(portal.id())},
+        .title = "Enregistrer sous - Un cadeau"};
+    scene = asks;
+    EXPECT_EQ(title(), "budget.odt");
+    scene = {.title = "Un cadeau — Private Browsing"};
+    scene.window->id = 9;
+    EXPECT_FALSE(title());
+    scene = asks;
+    EXPECT_FALSE(title());
 }
 
 TEST_F(ActivityCollectorTest, tells_the_programs_of_an_office_suite_apart)

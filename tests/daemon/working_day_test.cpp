@@ -69,7 +69,7 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
     EXPECT_THAT(sessions,
         ElementsAre("0 +10: engine | - | -", "10 +35: engine | mill.py | -", "45 +15: - | - | lamps.example",
             "60 +18: - | tides.pdf | -", "90 +20: engine | mill.py | -", "113 +1: - | - | onlinebanking.example",
-            "114 +1: - | - | mychart.example", "115 +3: gift | readme.txt | -", "118 +3: will.txt | - | -",
+            "114 +1: - | - | mychart.example", "115 +3: gift | readme.txt | -", "118 +3: - | - | -",
             "121 +3: trap | trap | -"));
     std::vector<std::string> expected {"Tides", "tides.pdf", "Mending lamps", "Mill", "Readme"};
     if (::geteuid() == 0) // the editor warns the administrator, and so its window says more than the file
