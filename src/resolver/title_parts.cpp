@@ -35,7 +35,8 @@ constexpr std::string_view DOCUMENT_APP_SUFFIXES[] = {" - Microsoft Word", " - W
     " - LibreOffice Writer", " - LibreOffice Calc", " - LibreOffice Impress", " — LibreOffice Writer",
     " — LibreOffice Calc", " — LibreOffice Impress", " — Okular", " - gedit", " - Mousepad", " - Text Editor"};
 constexpr std::string_view VIEW_MARKERS[] = {" - Saved", " - Compatibility Mode", " [Compatibility Mode]",
-    " (Compatibility Mode)", " [Protected View]", " (Protected View)", " [Read-Only]", " (Read-Only)", " - Read-Only"};
+    " (Compatibility Mode)", " [Protected View]", " (Protected View)", " [Read-Only]", " (Read-Only)", " - Read-Only",
+    " (~/)"};
 constexpr std::string_view PDF_READERS[] = {"acrobat", "acrord32", "sumatrapdf", "foxitpdfreader"};
 constexpr std::string_view OFFICE_APPS[] = {"winword", "word", "powerpnt", "excel", "notepad", "wordpad"};
 constexpr std::string_view BARE_OFFICE_WORDS[] = {"word", "microsoft word", "powerpoint", "microsoft powerpoint",

@@ -138,17 +138,21 @@ TEST_F(EditorWorkspaceTest, knows_documents_used_lately)
     EXPECT_EQ(document({.window_title = "High and low water"}), "far/away/tide tables.pdf");
     EXPECT_EQ(document({.window_title = "report.md"}), std::nullopt);
     EXPECT_EQ(document({.window_title = "plan.md (~/far/away) - gedit"}), "far/away/plan.md");
+    file("list.md");
+    EXPECT_EQ(document({.window_title = "list.md (~/) - Text Editor"}), "list.md");
 }
 
 TEST_F(EditorWorkspaceTest, knows_what_a_program_was_started_with)
 {
     std::string const diary = file("far/away/diary.txt");
+    file(".local/share/gvfs-metadata/home.log");
     fs::current_path(home.path() / "far");
     for (std::string const& argument : {diary, std::string("away/diary.txt")}) {
         pid_t const program = ::fork();
         if (program == 0)
-            ::execl("/bin/sh", "sh", "-c", "kill -STOP $$", "sh", argument.c_str(), nullptr);
-        ::waitpid(program, nullptr, WUNTRACED); // it holds still, and no file open
+            ::execl("/bin/sh", "sh", "-c", "exec 7<~/.local/share/gvfs-metadata/home.log; kill -STOP $$", "sh",
+                argument.c_str(), nullptr);
+        ::waitpid(program, nullptr, WUNTRACED); // it holds still, and no file open but one of the desktop's
         EXPECT_EQ(document({.window_title = "diary.txt - Editor", .pid = uint32_t(program)}), "far/away/diary.txt");
         EXPECT_EQ(document({.window_title = "other.txt - Editor", .pid = uint32_t(program)}), std::nullopt);
         ::kill(program, SIGKILL);

@@ -80,6 +80,7 @@ TEST(WindowClassifier, tells_paths_in_titles)
     expect_all({
         {"gedit", "year-plan.md (~/notes) - gedit", NO,
             {"notes", "year-plan.md", "/home/ada/notes", "Markdown", NO, Writing}},
+        {"gnome-text-editor", "plan.md (~/) - Text Editor", NO, {NO, "plan.md", NO, "Markdown", NO, Writing}},
         {"gnome-terminal-server", "ada@box: ~/engine", NO,
             {"engine", "/home/ada/engine", "/home/ada/engine", NO, NO, Coding}},
         {"gedit", "plan.md (~/my notes) - gedit", NO,
