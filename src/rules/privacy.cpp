@@ -247,7 +247,8 @@ std::optional<std::filesystem::path> blocked_file_named(std::string_view name)
         if (place.filename() == name && fs::is_regular_file(place, error))
             return place;
         fs::recursive_directory_iterator entry(place, fs::directory_options::skip_permission_denied, error);
-        for (int count = 0; !error && entry != fs::end(entry) && count < MOST_ENTRIES; entry.increment(error), ++count) {
+        for (int count = 0; !error && entry != fs::end(entry) && count < MOST_ENTRIES;
+             entry.increment(error), ++count) {
             if (entry->path().filename() == name)
                 return entry->path();
         }

@@ -63,7 +63,7 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 #define PASSWORD "(?:" PASSWORD_NAMES "|\\b(?:psk|psw)\\b)"
 #define NAMES_IN_TEXT "(?:" PASSWORD_NAMES "|\\b(?:pw|pwd|psw|psk|clave|parole)\\b|비번|wpa[23]?[ -](?:psk|key)|(?:wi-?fi|wlan|network|netzwerk|router)[ -]?(?:key|pass|schlüssel|sleutel))"
 #define ESCAPED_VALUE R"re((?:"(?:[^"\\\r\n]|\\.){6,}"|'(?:[^'\\\r\n]|\\.){6,}'))re"
-#define TOKEN "(?:secret|token|pwd|credential|(?:api|access|private|secret|auth|encryption|signing|shared)[_-]?key|\\bclave)"
+#define TOKEN "(?:secret|token|pwd|credential|(?:api|access|private|secret|auth|encryption|signing|shared|master)[_-]?key|\\bclave)"
 // Between a name and its value, in settings, source text and notes.
 #define SETS "[\"'\\]*_]*(?:[ \\t]*(?::=|=>|[:=：→])|[ \\t]+->)(?:[*_]{1,2})?[ \\t]*`?"
 #define VALUE "[^\\s\"'<>,;:=][^\\s\"'<>,;]+"
@@ -87,6 +87,7 @@ bool is_typed_password(std::string_view match);
 bool is_random_value(std::string_view match);
 bool is_told_password(std::string_view match);
 bool is_said_password(std::string_view match);
+bool is_said_in_list(std::string_view match);
 bool is_said_in_call(std::string_view match);
 bool is_random_key(std::string_view match);
 bool is_in_groups(std::string_view match);
@@ -197,16 +198,21 @@ constexpr TextRule RULES[] = {
     {"(?i)(" PASSWORD_NAMES "[ \\t]+\\()[^\\s()]+(\\))", "[SECRET_REDACTED]", is_in_brackets, PASSWORDS},
     {"(?i)(\"" PASSWORD_NAMES "\",[ \\t]*\")[^\"\\n]+(\")", "[SECRET_REDACTED]", is_said_in_call, PASSWORDS}, // a table of two columns
     {"(?i)()" MADE_UP "([ \\t]+(?:is|as|ist|als|est|comme|es|como)[ \\t]+(?:" PLAIN_WORD "[ \\t]+){0,2}" PASSWORD_NAMES ")", "[SECRET_REDACTED]", is_said_before, PASSWORDS},
-    {"((?:^|[^A-Za-z0-9_-])(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=][ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
+    {"((?:^|[^A-Za-z0-9_-])(?:(?:[Pp][Ww]|[Pp]assw?)[ \\t]*[:=]|PASS=)[ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_typed_password},
     {"(?i)(\\b(?:wlan|wi-?fi|user(?:name)?/pass(?:word)?|credentials|creds|login|zugangsdaten|anmeldedaten|identifiants|credenciales|credenziali)"
      "[ \\t]*:[ \\t]*[^ \\t\\r\\n]+[ \\t]*[/|,]?[ \\t]+)" MADE_UP, "[SECRET_REDACTED]", is_told_password, "(?i)(?:wlan|wi-?fi|pass|cred(?:ential)?s|login|daten|identifiants|credenciales|credenziali)[ \\t]*:"},
+    {"(?i)(\\b(?:master|encryption|signing|shared|auth)[_-]?key[\"']?[ \\t]*[:=][ \\t]*)" QUOTED_VALUE, "\"[SECRET_REDACTED]\""},
+    {"(?im)(^auth[ \\t]*=[ \\t]*)" MADE_UP, "[SECRET_REDACTED]", is_told_password},
+    {"(?i)((?:schlüssel|clé|clave|chiave|chave|sleutel|nyckel|klucz|klíč|ключ)[ \\t]*:[ \\t]*)" VALUE, "[SECRET_REDACTED]", is_strong},
+    {R"((\b[A-Za-z0-9_.-]+:)[^\s@:/"']+(@(?:tcp|unix)\())", "[REDACTED]"}, // Go's databases
+    {R"re((?i)(\b(?:passwords|passwd|pins)["']?\s*[:=]\s*)\{[^{}]+\})re", "[SECRET_REDACTED]", is_said_in_list},
     {"(?i)(;[ \\t]*pwd=)[^\\s;\"']+", "[SECRET_REDACTED]"},
     {R"re((\b(?:root|admin|administrator|guest) ?[/:] ?)[^\s"'<>,;:@/\\().]{8,})re", "[SECRET_REDACTED]", is_strong},
     {R"((?i)(\buser\s+\S+\s+pass\s+)\S+)", "[SECRET_REDACTED]", is_said_password},
     {R"re((\b[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[a-z]{2,}[ \t]*[/|,]?[ \t]*\r?\n?[ \t]*)[^\s"'<>,;:@/\\()]{8,})re", "[SECRET_REDACTED]", is_strong, "@[A-Za-z0-9.-]+\\.[a-z]"},
     {"(?i)(\\b[a-z0-9_.-]+_(?:pass|pw)" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password, "(?i)(?:pass|pw)" SETS}, // DB_PASS=
     {"(?i)(\\b(?:[a-z0-9.]+[_.])*(?:pass|pw)" SETS ")" QUOTED_VALUE, "\"[SECRET_REDACTED]\"", nullptr, "(?i)(?:pass|pw)" SETS},
-    {"(?i)(" TOKEN "[a-z0-9_-]*" SETS ")" VALUE, "[SECRET_REDACTED]", is_random_value, "(?i)" TOKEN},
+    {"(?i)(" TOKEN "[a-z0-9_-]*" SETS "[\"']?)" VALUE, "[SECRET_REDACTED]", is_random_value, "(?i)" TOKEN},
     {"(?i)((?:schlüssel|clé|clave|chiave|chave|sleutel|nyckel|klucz|klíč|ключ|密钥|密鑰|キー|키)(?:[ -]api)?" SETS ")[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key},
     {"(?i)(\\b(?:(?:public|host|ssh)[ -])?(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*)[A-Za-z0-9+/=_-]{24,}", "[SECRET_REDACTED]", is_random_line, "(?i)\\b(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*[A-Za-z0-9+/=_-]{24}"},
     {"(?i)(\\b[a-z0-9_]*key[a-z0-9_]*" SETS "[\"']?(?:base64:)?)[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key, "(?i)key[a-z0-9_]*" SETS},
@@ -322,6 +328,14 @@ bool is_said_in_call(std::string_view match)
     size_t const end = match.find_last_of("\"'");
     size_t const begin = match.find_last_of("\"'", end - 1);
     return is_said(match.substr(begin + 1, end - begin - 1));
+}
+
+// "{'ada': 'Kingfisher7'}"
+bool is_said_in_list(std::string_view match)
+{
+    return std::ranges::any_of(text::split(match.substr(match.find('{')), ","), [](std::string_view entry) {
+        return is_said(text::trim_chars(text::trim(entry.substr(entry.find(':') + 1)), "\"'}\r\n "));
+    });
 }
 
 bool is_in_brackets(std::string_view match)
