@@ -209,14 +209,14 @@ constexpr TextRule RULES[] = {
     {"(?i)(;[ \\t]*pwd=)[^\\s;\"']+", "[SECRET_REDACTED]"},
     {R"re((\b(?:root|admin|administrator|guest) ?[/:] ?)[^\s"'<>,;:@/\\().]{8,})re", "[SECRET_REDACTED]", is_strong},
     {R"((?i)(\buser\s+\S+\s+pass\s+)\S+)", "[SECRET_REDACTED]", is_said_password},
-    {R"re((\b[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[a-z]{2,}[ \t]*[/|,]?[ \t]*\r?\n?[ \t]*)[^\s"'<>,;:@/\\()]{8,})re", "[SECRET_REDACTED]", is_strong, "@[A-Za-z0-9.-]+\\.[a-z]"},
+    {R"re((@[A-Za-z0-9.-]+\.[a-z]{2,}[ \t]*[/|,]?[ \t]*\r?\n?[ \t]*)[^\s"'<>,;:@/\\()]{8,})re", "[SECRET_REDACTED]", is_strong},
     {"(?i)(\\b[a-z0-9_.-]+_(?:pass|pw)" SETS ")" VALUE, "[SECRET_REDACTED]", is_typed_password, "(?i)(?:pass|pw)" SETS}, // DB_PASS=
     {"(?i)(\\b(?:[a-z0-9.]+[_.])*(?:pass|pw)" SETS ")" QUOTED_VALUE, "\"[SECRET_REDACTED]\"", nullptr, "(?i)(?:pass|pw)" SETS},
     {"(?i)(" TOKEN "[a-z0-9_-]*" SETS "[\"']?)" VALUE, "[SECRET_REDACTED]", is_random_value, "(?i)" TOKEN},
     {"(?i)((?:schlüssel|clé|clave|chiave|chave|sleutel|nyckel|klucz|klíč|ключ|密钥|密鑰|キー|키)(?:[ -]api)?" SETS ")[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key},
     {"(?i)(\\b(?:(?:public|host|ssh)[ -])?(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*)[A-Za-z0-9+/=_-]{24,}", "[SECRET_REDACTED]", is_random_line, "(?i)\\b(?:key|token|secret|schlüssel|clé|clave)\\b[^\\n-]*\\r?\\n\\s*[A-Za-z0-9+/=_-]{24}"},
     {"(?i)(\\b[a-z0-9_]*key[a-z0-9_]*" SETS "[\"']?(?:base64:)?)[A-Za-z0-9+/=_-]{20,}", "[SECRET_REDACTED]", is_random_key, "(?i)key[a-z0-9_]*" SETS},
-    {R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]"}, // .pgpass
+    {R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]", nullptr, ":(?:[0-9]{4,5}|\\*):"}, // .pgpass
     {"(?i)((?:\\b(?:pin|puk|tan|otp|cvv|cvc)|暗証番号)[12]?(?:[ -](?:code|number|nummer))?(?: (?:of|for|to|vom|von|für|der|zur|de|du|per|para)(?: " PLAIN_WORD "){1,3})?[*_]{0,2}(?:[ \\t]*" IS ":?|['’]s|[ \\t]*[:=])[*_]{0,2}[ \\t]*`?)" DIGITS, "[REDACTED_CODE]", nullptr, "(?i)\\b(?:pin|puk|tan|otp|cvv|cvc)[12]?\\b|暗証番号"},
     {"(?i)(" CODE_NAMES "(?: (?:for|vom|von|fürs?|der|de|du|del) " PLAIN_WORD "(?: " PLAIN_WORD ")?)?"
      "[ \\t]*" IS "?[:=：]?[ \\t]*)(?:" DIGITS "|(?-i:[A-Z0-9]{2,6}(?:-[A-Z0-9]{2,6})+\\b|(?:[A-Z]+[0-9]|[0-9]+[A-Z])[A-Z0-9]{2,6}\\b))", "[REDACTED_CODE]", ends_with_number, "(?i)" CODE_NAMES},
