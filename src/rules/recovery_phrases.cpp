@@ -5,6 +5,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace vembra::rules {
 
@@ -23,6 +24,7 @@ bool is_word(std::string_view token)
         && !is_one_of(token, IN_SENTENCES);
 }
 
+// Such a phrase may hold these words, too.
 bool is_label(std::string_view token)
 {
     return is_one_of(token, {"phrase", "seed", "mnemonic"});
@@ -41,10 +43,21 @@ struct Run {
     size_t numbers = 0;
 };
 
+// Lines of source text begin with the same word: "import math".
+bool repeats_words(std::string_view text)
+{
+    auto words = text::words(text);
+    size_t const count = words.size();
+    std::ranges::sort(words);
+    words.erase(std::ranges::unique(words).begin(), words.end());
+    return words.size() * 4 < count * 3;
+}
+
 // Where it stands by itself: numbered, behind a colon, or on lines of its own.
 bool is_phrase(std::string_view text, Run const& run)
 {
-    if (run.words < FEWEST || run.words > MOST || run.words % 3 != 0)
+    if (run.words < FEWEST || run.words > MOST || run.words % 3 != 0
+        || (run.numbers == 0 && repeats_words(text.substr(run.begin, run.end - run.begin))))
         return false;
     std::string_view const before = text::trim_end_chars(text.substr(0, run.begin), " \t");
     std::string_view const behind = text::trim_start_chars(text.substr(run.end), " \t");
@@ -61,15 +74,17 @@ uint32_t cut_recovery_phrases(std::string& text)
     std::string result;
     size_t done = 0;
     uint32_t count = 0;
-    Run run;
+    std::vector<Run> runs; // of words that follow each other, from the first of them and from behind each label
+    bool is_behind_label = false;
     auto const end_run = [&] {
-        if (is_phrase(all, run)) {
-            result.append(all, done, run.begin - done);
+        auto const run = std::ranges::find_if(runs, [&](Run const& run) { return is_phrase(all, run); });
+        if (run != runs.end()) {
+            result.append(all, done, run->begin - done);
             result += "[REDACTED_PHRASE]";
-            done = run.end;
+            done = run->end;
             ++count;
         }
-        run = {};
+        runs.clear();
     };
     for (size_t at = 0; at < all.size();) {
         size_t const begin = std::min(all.find_first_not_of(" \t\r\n", at), all.size());
@@ -77,14 +92,17 @@ uint32_t cut_recovery_phrases(std::string& text)
         std::string_view const token = all.substr(begin, end - begin);
         at = end;
         bool const is_numbered = is_number(token);
-        if ((!is_numbered && !is_word(token)) || is_label(token)) {
+        if (!is_numbered && !is_word(token)) {
             end_run();
             continue;
         }
-        if (run.words + run.numbers == 0)
-            run.begin = begin;
-        ++(is_numbered ? run.numbers : run.words);
-        run.end = end;
+        if (runs.empty() || (is_behind_label && runs.size() < MOST))
+            runs.push_back({.begin = begin});
+        for (Run& run : runs) {
+            ++(is_numbered ? run.numbers : run.words);
+            run.end = end;
+        }
+        is_behind_label = is_label(token);
     }
     end_run();
     if (count > 0) {

@@ -84,6 +84,7 @@ constexpr char PROVIDER_TOKENS[] = R"(\b(?:)"
 #define PLAIN_WORD "[^ \\t\\r\\n0-9:=<>\"'.!?;()]+"
 
 bool is_typed_password(std::string_view match);
+bool is_typed_behind_option(std::string_view match);
 bool is_random_value(std::string_view match);
 bool is_told_password(std::string_view match);
 bool is_said_password(std::string_view match);
@@ -121,8 +122,8 @@ constexpr TextRule RULES[] = {
     {R"((?i)(\b(?:token|(?:secret|private|api|access|signing)[ _-]?key)\s+(?:0x)?)[A-Za-z0-9+/=_-]{24,})", "[REDACTED_TOKEN]", is_random_word},
     {R"((?i)(\bauthorization\s*:\s*bearer\s+|\bbearer\s+)[A-Za-z0-9._~+/=-]{16,})", "[REDACTED_TOKEN]"},
     {R"re((?i)(\bConvertTo-SecureString\s+(?:-String\s+)?)["'][^"'\n]+["'])re", "[REDACTED]"},
-    {R"re((?i)(--?(?:api[-_]?key|access[-_]?token|auth[-_]?token|client[-_]?secret|secret[-_]?key|password|passwd)(?:\s+|=))["']?[^\s"']{6,}["']?)re",
-        "[REDACTED]"},
+    {R"re((?i)((?:^|[^A-Za-z0-9_-])--?(?:[a-z0-9]+[-_])*(?:api[-_]?key|access[-_]?token|auth[-_]?token|client[-_]?secret|secret[-_]?key|password|passwd)(?:\s+|=))["']?[^\s"']{6,}["']?)re",
+        "[REDACTED]", is_typed_behind_option},
     {R"((?i)(\b(?:postgres(?:ql)?|mysql|mariadb|mongodb(?:\+srv)?|rediss?|amqps?)://[^/\s:@]*:)[^@\s]+(@))",
         "[REDACTED]"},
     {R"((?i)((?:\b[a-z][a-z0-9+.-]*:)?//[^/\s:@<\[]*:)[^@\s/<]+(@))", "[REDACTED]"},
@@ -158,7 +159,7 @@ constexpr TextRule RULES[] = {
     {R"((\bqpdf\b[^\n]*\s--encrypt\s+)\S+\s+\S+)", "[REDACTED]", nullptr, "\\bqpdf\\b"},
     {R"((\s(?:-[uo]?pw|(?:input|owner|user)_pw)[ \t]+))" WORD, "[REDACTED]", is_given},
     {R"((\b(?:requirepass|masterauth|wpa_passphrase\s+\S+|openssl\s+passwd(?:\s+-\S+)*|htpasswd\s+-[A-Za-z0-9_]*b[A-Za-z0-9_]*\s+\S+\s+\S+)\s+)[^\s-]\S*)", "[REDACTED]"},
-    {R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bset -[a-z]*x[a-z]*|\bconfig(?:ure)? set)\s+(?:[A-Za-z0-9_/.:-]*[_:/])?(?:)" SECRET_NAME R"(|[A-Za-z0-9_]*pass|[A-Za-z0-9_]*pw)\s+))" WORD, "[REDACTED]", is_defined, "(?i)(?:#define|%define|\\benv|\\bsetenv|\\bsetx|set -[a-z]*x|config(?:ure)? set)\\s"},
+    {R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bset -[a-z]*x[a-z]*|\bconfig(?:ure)? set)\s+(?:[A-Za-z0-9_/.:-]*[_:/])?(?:)" SECRET_NAME R"(|[A-Za-z0-9_]*pass|[A-Za-z0-9_]*pw)[ \t]+))" WORD, "[REDACTED]", is_defined, "(?i)(?:#define|%define|\\benv|\\bsetenv|\\bsetx|set -[a-z]*x|config(?:ure)? set)\\s"},
     {R"re((?i)(\bnet\s+use\s+(?:\S:\s+)?\\\\\S+\s+)[^\s/]\S*)re", "[REDACTED]", nullptr, "(?i)\\bnet\\s+use\\s"},
     {R"re((?i)(\bnet\s+user\s+[^\s/]+\s+)[^\s/]\S*(\s+/))re", "[REDACTED]"},
     {R"((\b(?:secret-tool|sudo|chpasswd|vncpasswd|kinit|cryptsetup|gpg)\b[^\n]*<<<\s*))" WORD, "[REDACTED]", nullptr, "<<<"},
@@ -169,7 +170,7 @@ constexpr TextRule RULES[] = {
     {R"re((?i)(\bauthorization["']?\s*[:=,]\s*["']?(?:token|basic|digest|apikey)\s+)[A-Za-z0-9._~+/=-]{8,})re", "[REDACTED_TOKEN]"},
     {R"re(("auth"\s*:\s*")[A-Za-z0-9+/=]{8,})re", "[REDACTED_TOKEN]"},
     {R"((\b)LS0tLS1CRUdJTi[A-Za-z0-9+/=]+)", "[REDACTED_PRIVATE_KEY]"}, // what "-----BEGIN" is in Base64
-    {R"((\blogin\s+\S+\s+password\s+)[^\s{$<]\S*)", "[REDACTED]"},
+    {R"((\blogin\s+\S+\s+password\s+)[^\s{$<]\S*([ \t]*(?:[\r\n#]|$|machine\b|account\b)))", "[REDACTED]"}, // .netrc
     {R"re((?i)(\b(?:user|grant)\b[^;\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re", "[REDACTED]", nullptr, "(?i)identified|password"},
     {R"((\s--[a-z-]*(?:token|secret|api-?key)(?:[ \t]+|=))[A-Za-z0-9._/+=-]{16,})", "[REDACTED]"},
     {R"((\s-pass(?:in|out)?\s+pass:))" WORD, "[REDACTED]"},
@@ -274,7 +275,7 @@ bool is_typed_password(std::string_view match)
 bool is_technical(std::string_view value)
 {
     static constexpr std::string_view TECHNICAL[] = {"sha", "md5", "aes", "rsa", "argon", "pbkdf", "oauth", "base64",
-        "utf", "2fa", "mfa", "windows", "1password", "python", "http", "version", "§"};
+        "utf", "2fa", "mfa", "windows", "1password", "python", "http", "version", "pkcs", "rfc", "socks", "latin", "§"};
     return text::starts_with_any(text::ascii_lower(value), TECHNICAL);
 }
 
@@ -372,7 +373,9 @@ bool is_random_key(std::string_view match)
 {
     static constexpr std::string_view NO_SECRETS[] = {
         "pub", "sha", "md5", "cache", "sort", "primary", "foreign", "host", "idempot"};
-    return is_made_by_dice(text::trim_chars(value_in(match), "\"' `"))
+    std::string_view const value = text::trim_chars(value_in(match), "\"' `");
+    return std::ranges::any_of(value, text::is_ascii_digit) // others are names of functions
+        && is_made_by_dice(value)
         && !text::contains_any(text::ascii_lower(match.substr(0, match.find_first_of(":="))), NO_SECRETS);
 }
 
@@ -465,11 +468,24 @@ bool is_given(std::string_view match)
         && !text::starts_with_any(value, {"-", "$", "/", "\\", "~", "<", "%", "[", "{", "(", "env:", "file:", "pass:"});
 }
 
-// "#define PASSWORD_LENGTH 64"
+// In C, only what is quoted is a text: "#define NO_SECRET OPTION_BIT(0)".
 bool is_defined(std::string_view match)
 {
     std::string_view const value = text::words(match).back();
-    return value != "\\" && !std::ranges::all_of(value, text::is_ascii_digit) && is_given(match);
+    bool const is_name = match.starts_with("#define") && !value.ends_with('"');
+    return value != "\\" && !std::ranges::all_of(value, text::is_ascii_digit) && !is_name
+        && !text::starts_with_any(value, {"$", "{", "(", "<", "%"});
+}
+
+// Manuals speak of options, too: "the --password option", "--password  Tells the password".
+bool is_typed_behind_option(std::string_view match)
+{
+    static constexpr std::string_view IN_MANUALS[] = {
+        "option", "options", "argument", "parameter", "switch", "setting", "command", "instead", "should", "without"};
+    match = text::trim_start(match);
+    std::string_view const value = text::trim_chars(text::words(match).back(), "\"'`.,;:)");
+    bool const is_far = match.find_first_of("\r\n") != match.npos || text::contains(match, "  ");
+    return !is_one_of(value, IN_MANUALS) && (!is_far || std::ranges::any_of(value, text::is_ascii_digit));
 }
 
 // Explanations stand behind a colon, too: "passphrase: the one used to open the store".

@@ -705,6 +705,21 @@ constexpr std::string_view LINES[] = {
     "OTP Bank opens at 9:00",
     "Pin: 120 hits, 14 spares",
     "Pinot 2019 is 14 euros",
+    // Words of a wallet's phrase may also announce one
+    "my wallet: «abandon ability seed about above absent absorb abstract absurd abuse access accident»",
+    "Recovery phrase «ability seed zebra about above absent absorb abstract absurd abuse access accident»",
+    // Manuals and source text
+    "import types\nimport math\nimport time\nimport inspect\nimport sys\nimport warnings\n",
+    "  --password       Password to use for the repository",
+    "lamps \\\n--admin-password «grindstone» --verbose",
+    "Those accounts have non-password credentials, says the base-passwd package.",
+    "The --password option asks for it.",
+    "Mend the login keyring password when it differs.",
+    "machine lamps.example login ann password «grindstone»",
+    "passwords are normalized according to RFC7613",
+    "#define NO_MASTER_SECRET OPTION_BIT(0)",
+    "#define LAMP_TOKEN_H\n\n#include <lamp.h>\n",
+    "encKey = lampKeyReadBinaryFile(file);",
 };
 // clang-format on
 
