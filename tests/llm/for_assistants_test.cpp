@@ -65,6 +65,7 @@ TEST(ForAssistants, get_the_nearest_passages_whole_and_of_others_what_says_most)
     ASSERT_EQ(texts.size(), 3u);
     EXPECT_THAT(texts[1], testing::EndsWith(near.snippet));
     EXPECT_THAT(texts[2], StartsWith("[3] Boat (2026-02-03, from_chunk 7) /c/3\nThe roof is of slate. Words"));
+    EXPECT_THAT(texts[2], testing::EndsWith("Words that say nothing....")); // and not within a sentence
     EXPECT_LT(texts[2].size(), 250u);
     // What is shown stands before the chunk itself, which is the end of this text.
     far.byte_start = 0;

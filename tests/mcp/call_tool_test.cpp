@@ -119,7 +119,7 @@ TEST_F(CallTool, the_nearest_passages_come_whole_and_of_others_what_says_most)
         store(fmt::format("doc-{}", i + 2),
             fmt::format("{0} The harbour of town {1} has a lamp. {0}", std::string(600, char('a' + i)), i));
     std::string const found = call("ask_memory", {{"query", "Which harbour has a lamp?"}}).value();
-    EXPECT_LT(found.size(), 4'500u); // of 10,000
+    EXPECT_LT(found.size(), 5'000u); // of 10,000
     for (int i = 0; i < 8; ++i)
         EXPECT_THAT(found, HasSubstr(fmt::format("town {} has", i)));
     EXPECT_THAT(found, HasSubstr("\n[3] in [1]\n"));

@@ -20,10 +20,13 @@ namespace {
 using records::ChatCitation;
 
 // By bench/questions these hold 95 % of the answers that all passages hold, in two fifths of the bytes.
-constexpr size_t LONGEST_PASSAGE = 1200; // characters of the nearest one
-constexpr size_t LONGEST_DOUBTFUL = 500; // and of the second, when it says much less of what was asked
-constexpr size_t STRETCH = 160; // of the others
+constexpr size_t LONGEST_PASSAGE = 1200; // characters of the nearest one, and of the second
+constexpr size_t LONGEST_DOUBTFUL =
+    500; // of the second when it says much less of what was asked, of others when as much
+constexpr size_t STRETCH = 160; // of the rest, and on to the end of the sentence if that isn't far
+constexpr size_t LONGEST_STRETCH = 280;
 constexpr double MUCH_LESS = 0.5;
+constexpr double AS_MUCH = 0.9;
 constexpr double NOISE = 0.4; // what says less than this part of the nearest one has a word in common with the question
 
 double weight_of(std::span<storage::QuestionWord const> words, std::span<storage::WordPlace const> places)
@@ -47,7 +50,7 @@ bool is_head_of_mail(std::string_view line)
 std::string stretch_of(std::span<storage::QuestionWord const> words, std::string_view text)
 {
     constexpr double NEAR_END = 0.8;
-    if (text::char_len(text) <= STRETCH)
+    if (text::char_len(text) <= LONGEST_STRETCH)
         return std::string(text);
     auto const places = find_words(words, text);
     size_t best = 0;
@@ -70,10 +73,16 @@ std::string stretch_of(std::span<storage::QuestionWord const> words, std::string
         first = last;
     }
     std::string_view const rest = text::trim(text.substr(best));
+    std::string_view const longest = text::first_chars(rest, LONGEST_STRETCH);
+    if (longest.size() == rest.size())
+        return std::string(rest);
     std::string_view const part = text::first_chars(rest, STRETCH);
-    if (part.size() == rest.size())
-        return std::string(part);
-    return fmt::format("{}...", text::trim_end(part.substr(0, part.find_last_of(" \n"))));
+    size_t end = part.size();
+    while (end < longest.size() && rest[end - 1] != '\n' && !(text::contains(".!?", rest[end - 1]) && rest[end] <= ' '))
+        ++end;
+    if (end == longest.size())
+        end = std::min(part.size(), part.find_last_of(" \n"));
+    return fmt::format("{}...", text::trim_end(rest.substr(0, end)));
 }
 
 // Whatever stands between the words, and in whichever case.
@@ -228,13 +237,15 @@ static std::vector<std::string> write(std::span<storage::QuestionWord const> wor
             continue;
         }
         ++texts_told;
-        size_t const longest =
-            texts_told > 1 && may_be_noise && weights[i] < MUCH_LESS * nearest ? LONGEST_DOUBTFUL : LONGEST_PASSAGE;
+        bool const is_near = texts_told <= 2;
+        bool const is_doubtful = !is_near || (texts_told == 2 && may_be_noise && weights[i] < MUCH_LESS * nearest);
+        bool const is_brief = !is_near && (nearest == 0 || weights[i] < AS_MUCH * nearest);
+        size_t const longest = is_doubtful ? LONGEST_DOUBTFUL : LONGEST_PASSAGE;
         std::string const part = are_cut
             ? all[i]
             : under_columns(passage,
-                texts_told > 2 ? stretch_of(words, all[i])
-                               : storage::Excerpts(words, longest).next(all[i], 0, {}).value_or(""));
+                is_brief ? stretch_of(words, all[i])
+                         : storage::Excerpts(words, longest).next(all[i], 0, {}).value_or(""));
         std::string const date = date_of(passage, zone);
         auto const [known, is_new] = told.emplace(source, Document {entries.size() + 1});
         std::string const text(text::trim(
