@@ -263,12 +263,15 @@ TEST_F(Purge, takes_along_what_was_put_aside_in_that_time)
 
 TEST_F(Purge, waits_for_the_end_of_a_legal_hold)
 {
+    ASSERT_TRUE(save_activity_session(*storage, {.id = "s_aside", .vault_id = "quarantine", .window_title = "Plans"}));
+    std::string const before = row_counts();
     ASSERT_TRUE(storage->write_system([](Connection& system) {
         return system.run("INSERT INTO local_legal_holds (hold_id, vault_id, applied_at) VALUES ('h', 'personal', 0)");
     }));
     EXPECT_EQ(gdpr_purge(*storage, {}, std::nullopt, "", "").error().message,
         "LEGAL_HOLD_ACTIVE: Cannot execute gdpr_cascading_purge on vault 'personal' while an active legal hold is "
         "enforced.");
+    EXPECT_EQ(row_counts(), before);
     EXPECT_EQ(purge_unwanted(*storage, unwanted_by({"editor"})).value(), 0U);
     EXPECT_EQ(crypto_shred(*storage, {}).error().message,
         "Cannot execute cryptographic shredding for vault 'personal': active legal hold prevents erasure.");

@@ -504,6 +504,7 @@ Result<GdprPurgeReceipt> gdpr_purge(Storage& storage, VaultId const& vault, std:
 {
     int64_t const started_ns = storage.clock().monotonic_ns();
     PurgeChoice const chosen {since_ms, until_ms, project, reason};
+    TRY(look_for_legal_hold(storage, vault)); // or what was put aside would go alone
     GdprPurgeReceipt const aside = vault.is_personal() ? TRY(purge_put_aside(storage, chosen)) : GdprPurgeReceipt();
     GdprPurgeReceipt receipt = TRY(purge(storage, vault, chosen));
     receipt.purged_sessions += aside.purged_sessions;
