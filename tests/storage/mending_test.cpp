@@ -112,6 +112,23 @@ TEST_F(Mending, what_was_erased_does_not_come_back)
     EXPECT_EQ(found("ferry"), 0);
 }
 
+TEST_F(Mending, a_forbidden_page_does_not_come_back_from_a_copy_that_was_made_meanwhile)
+{
+    DocumentArtifact page = test::artifact("page", "News");
+    page.source_kind = records::DocumentSourceKind::UiaViewport;
+    page.file_path_or_url = "https://news.example/";
+    page.last_accessed_ms = storage->clock().now_ms();
+    ASSERT_TRUE(save_document(*storage, page, {test::chunk("page", 0, "compass")}));
+    store("plan", "ferry");
+    look_after_databases(*storage);
+    ASSERT_TRUE(purge_unwanted(*storage, unwanted_since({page.file_path_or_url}, page.last_accessed_ms)));
+    storage.close();
+    damage(personal(), 0, 1);
+    storage.reopen();
+    EXPECT_EQ(found("ferry"), 20);
+    EXPECT_EQ(found("compass"), 0);
+}
+
 TEST_F(Mending, waits_until_no_other_program_uses_the_database)
 {
     for (int i = 0; i < 20; ++i)

@@ -46,6 +46,14 @@ template <typename Function> void for_each_file(Storage& storage, Function&& fn)
     }
 }
 
+bool is_written_since(fs::path const& file, int64_t time_ms)
+{
+    std::error_code error;
+    auto const written = fs::last_write_time(file, error);
+    return !error
+        && std::chrono::file_clock::to_sys(written) >= std::chrono::sys_time(std::chrono::milliseconds(time_ms));
+}
+
 Result<void> check(File const& file)
 {
     auto const db = TRY(Connection::open_keyed(file.path.string(), file.key, Connection::Mode::ReadWrite));
@@ -136,6 +144,15 @@ Result<void> mend_databases(Storage& storage)
 void erase_from_copies(Storage& storage, VaultId const& vault)
 {
     if (auto const file = file_of(storage, vault))
+        erase_from_copies(file->path, file->key);
+}
+
+void erase_from_copies_since(Storage& storage, VaultId const& vault, int64_t since_ms)
+{
+    auto const file = file_of(storage, vault);
+    if (file
+        && (is_written_since(kept_copy_of(file->path), since_ms)
+            || is_written_since(damaged_file_of(file->path), since_ms)))
         erase_from_copies(file->path, file->key);
 }
 

@@ -21,6 +21,8 @@ Result<void> mend_databases(Storage&); // looks through all of them at once, and
 
 // What was erased since the copies were made can't be read in them any more, nor in a damaged file that was kept.
 void erase_from_copies(Storage&, VaultId const&);
+// The same for what came in since a time. Copies from before that don't hold it.
+void erase_from_copies_since(Storage&, VaultId const&, int64_t since_ms);
 void erase_from_system_copies(Storage&);
 
 } // namespace vembra::storage

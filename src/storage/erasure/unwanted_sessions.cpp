@@ -4,6 +4,7 @@
 #include "records/documents.h"
 #include "rules/privacy.h"
 #include "storage/activity/projects.h"
+#include "storage/databases/care.h"
 #include "storage/databases/record_rows.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
@@ -158,8 +159,12 @@ static Result<uint64_t> purge(Storage& storage, Unwanted const& unwanted, Erasur
         }));
         if (preview)
             *preview += here;
-        else if (here.sessions + here.documents.size() > 0 && unwanted.since_ms == 0) // else it is in no copy yet
+        else if (here.sessions + here.documents.size() == 0)
+            continue;
+        else if (unwanted.since_ms == 0)
             wipe_traces(storage, vault);
+        else
+            erase_from_copies_since(storage, vault, unwanted.since_ms);
     }
     return all;
 }
