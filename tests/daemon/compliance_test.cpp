@@ -109,7 +109,8 @@ TEST_F(Retention, lets_nothing_expire_in_a_teams_memory_until_its_user_wants_tha
     ASSERT_TRUE(update_compliance_policy(*storage, boat, ComplianceMode::Standard, 0, false));
     ASSERT_TRUE(is_told_of());
     EXPECT_EQ(notes(), 1);
-    ASSERT_TRUE(update_compliance_policy(*storage, boat, ComplianceMode::Standard, 30, false));
+    ASSERT_TRUE(update_compliance_policy(*storage, boat, ComplianceMode::Standard, 20, false));
+    ASSERT_TRUE(is_told_of());
     EXPECT_EQ(notes(), 0);
 }
 

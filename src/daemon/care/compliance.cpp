@@ -1,6 +1,7 @@
 #include "daemon/care/compliance.h"
 
 #include "base/log.h"
+#include "base/text.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/legal_holds.h"
@@ -70,7 +71,7 @@ Result<uint64_t> enforce_retention_ttl(Storage& storage, VaultId const& vault)
             fmt::format("LEGAL_HOLD_ACTIVE: Cannot enforce retention TTL on vault '{}' while an active legal hold is "
                         "enforced.",
                 vault.text()));
-    uint32_t const days = TRY(storage::get_vault_profile(storage, vault)).retention_days;
+    uint32_t const days = TRY(chosen_retention_days(storage, TRY(storage::get_vault_profile(storage, vault))));
     if (!days || !TRY(storage.has_database(vault)))
         return uint64_t(0);
     SecretBytes const audit_key = TRY(storage.audit_key(vault));
@@ -88,17 +89,22 @@ Result<uint64_t> enforce_retention_ttl(Storage& storage, VaultId const& vault)
 Result<uint32_t> chosen_retention_days(Storage& storage, VaultProfile const& profile)
 {
     VaultId const vault(profile.vault_id);
-    if (!profile.retention_days || !vault.is_isolated())
+    if (!vault.is_isolated())
         return profile.retention_days;
     if (!TRY(storage.has_database(vault)))
         return 0U;
-    // The number may be there again since: each time that the vault's organisation tells of it.
-    auto const is_chosen = TRY(storage.read(vault, [&](Connection& db) {
-        return db.first<bool>("SELECT instr(summary, ?3) > 0 FROM compliance_audit_log WHERE vault_id = ?1 "
-                              "AND event_type = ?2 ORDER BY seq DESC LIMIT 1",
-            vault.text(), POLICY_UPDATED, fmt::format("retention_days={},", profile.retention_days));
-    }));
-    return is_chosen.value_or(false) ? profile.retention_days : 0;
+    // The profile gets another number each time that the vault's organisation tells of it.
+    std::string const chosen = TRY(storage.read(vault, [&](Connection& db) {
+        return db.first<std::string>("SELECT summary FROM compliance_audit_log WHERE vault_id = ?1 "
+                                     "AND event_type = ?2 ORDER BY seq DESC LIMIT 1",
+            vault.text(), POLICY_UPDATED);
+    })).value_or("");
+    constexpr std::string_view DAYS = "retention_days=";
+    size_t const at = chosen.find(DAYS);
+    if (at == chosen.npos)
+        return 0U;
+    std::string_view const days = std::string_view(chosen).substr(at + DAYS.size());
+    return text::number<uint32_t>(days.substr(0, days.find(','))).value_or(0);
 }
 
 static Result<uint64_t> enforce_chosen_retention(Storage& storage, VaultProfile const& profile)
