@@ -1,6 +1,9 @@
 #include "daemon/runtime/runtime_state.h"
+#include "storage/knowledge/decisions.h"
 #include "storage/program/metrics.h"
 #include "storage/vaults/vault_keys.h"
+#include "support/desktop_session.h"
+#include "support/embedding_model.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
@@ -116,4 +119,25 @@ TEST_F(Runtime, a_vault_is_open_for_others_while_its_key_is_read_anew)
         is_done = true;
     }
     EXPECT_EQ(failures, 0);
+}
+
+TEST_F(Runtime, what_is_noted_while_others_are_embedded_is_found_by_its_meaning_too)
+{
+    test::make_tiny_model(home.path() / ".local/share/Vembra/models", "rope");
+    auto const daemon = open();
+    auto const note = [&](std::string const& id) {
+        ASSERT_TRUE(storage::save_decision_or_note(daemon->storage(), {.id = id, .title = "Rope"}));
+    };
+    note("first");
+    ASSERT_TRUE(daemon->storage().write({}, [&](Connection&) -> Result<void> {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1500)); // the vector of the first waits to be written
+        note("second");
+        daemon->embed_missing_documents();
+        return {};
+    }));
+    EXPECT_TRUE(test::wait_until([&] {
+        return daemon->storage().read({}, [](Connection& db) {
+            return db.one<int>("SELECT COUNT(*) FROM session_embeddings_int8");
+        }) == 2;
+    }));
 }

@@ -63,8 +63,7 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     , m_started_at_ns(clock.monotonic_ns())
     , m_storage_health(*m_storage, clock)
     , m_accounts(*m_storage, clock, outside)
-    , m_device(std::make_unique<enterprise::Device>(
-          *m_storage, std::move(leases), outside.client, std::move(device)))
+    , m_device(std::make_unique<enterprise::Device>(*m_storage, std::move(leases), outside.client, std::move(device)))
     , m_active_vault(load_vault(*m_storage, first_vault(*m_storage)))
     , m_embedder(std::make_shared<vector::LocalEmbeddingEngine>(
           vector::EmbeddingOptions::from_environment(), outside.client, outside.endpoints, clock))
@@ -89,7 +88,7 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     m_embedder->downloads().on_installed([this] { embed_missing_documents(); });
     m_embedding.start([this](std::stop_token stop) { // looking for them takes long, and somebody may have a question
         if (pause(stop, std::chrono::seconds(1)))
-            ingestor::embed_missing_documents(*m_storage, *m_embedder, stop);
+            embed_while_there_is_more(stop);
     });
     m_retention.start([this](std::stop_token stop) {
         compliance::enforce_all_retention(*m_storage, stop);
@@ -117,8 +116,14 @@ uint64_t DaemonRuntimeState::uptime_seconds() const
 
 void DaemonRuntimeState::embed_missing_documents()
 {
-    m_embedding.start(
-        [this](std::stop_token stop) { ingestor::embed_missing_documents(*m_storage, *m_embedder, stop); });
+    m_has_more_to_embed = true;
+    m_embedding.start([this](std::stop_token const& stop) { embed_while_there_is_more(stop); });
+}
+
+void DaemonRuntimeState::embed_while_there_is_more(std::stop_token const& stop)
+{
+    while (!stop.stop_requested() && m_has_more_to_embed.exchange(false))
+        ingestor::embed_missing_documents(*m_storage, *m_embedder, stop);
 }
 
 ActiveVault DaemonRuntimeState::active_vault() const

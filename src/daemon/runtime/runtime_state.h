@@ -25,6 +25,7 @@
 #include "vector/cross_encoder.h"
 #include "vector/local_embedding_engine.h"
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <stop_token>
@@ -32,7 +33,7 @@
 namespace vembra::enterprise {
 class Device;
 class KeyLeases;
-}
+} // namespace vembra::enterprise
 
 namespace vembra::daemon {
 
@@ -109,6 +110,7 @@ private:
     DaemonRuntimeState(std::shared_ptr<storage::Storage>, Clock&, net::Outside, std::shared_ptr<enterprise::KeyLeases>,
         enterprise::DeviceSurroundings);
     Result<ActiveVault> replace_vault(ActiveVault const& known);
+    void embed_while_there_is_more(std::stop_token const&);
 
     std::shared_ptr<storage::Storage> m_storage;
     Clock& m_clock;
@@ -135,6 +137,7 @@ private:
     connectors::Connectors m_connectors;
     connectors::SignIns m_sign_ins {m_clock};
     WriteBacks m_write_backs;
+    std::atomic<bool> m_has_more_to_embed = true; // than the running job may have seen
     BackgroundJob m_embedding;
     BackgroundJob m_retention; // takes out what the vaults no longer keep
     ProjectIntelligence m_projects {*this};
