@@ -127,7 +127,8 @@ Result<IsolatedVaults::Passage> IsolatedVaults::pass_gates(VaultId const& vault)
         Database::Locked const system = m_around.system->reader();
         state = TRY(load_enterprise_state_of(*system, vault));
         locked = TRY(vault_read_access_locked(*system, vault));
-        access = TRY(find_tenant_access(*system, state.tenant_id.value_or("")));
+        if (locked && state.tenant_id)
+            access = TRY(find_tenant_access(*system, *state.tenant_id));
     }
     if (locked) {
         m_around.vector_indexes.invalidate_vault_indexes(vault);
