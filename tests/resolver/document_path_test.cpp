@@ -46,7 +46,7 @@ TEST(DocumentTitle, is_read_out_of_the_window_that_shows_it)
     EXPECT_EQ(title_from_viewer_window("Quarterly Results 2024.pdf - Adobe Acrobat Reader DC - Google Chrome", "q4"),
         "Quarterly Results 2024");
     EXPECT_EQ(title_from_viewer_window("\u25cf The  plan - Visual Studio Code", "a"), "The plan");
-    for (auto const* window : {"plan.md (~/notes) - gedit", "~/notes/plan.md - Mousepad",
+    for (auto const* window : {"plan.md (~/notes) - gedit", "~/notes/plan.md - Mousepad", "plan.py — KWrite",
              "*plan.md - /home/ada/notes - Geany", "plan.md — Kate"})
         EXPECT_EQ(title_from_viewer_window(window, "plan"), std::nullopt) << window;
     EXPECT_EQ(title_from_viewer_window("Tide tables — Mozilla Firefox", "tides"), "Tide tables");
