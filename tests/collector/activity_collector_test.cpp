@@ -467,6 +467,14 @@ TEST(RealWindows, are_seen_as_people_see_them)
     EXPECT_TRUE(test::wait_until([&] { return platform::programs_in_terminal(uint32_t(terminal)).size() == 1; }));
     EXPECT_TRUE(test::wait_until([&] { return !collector->sample(); }));
 
+    // So does what must not be noted, also when it begins later.
+    std::filesystem::copy_file("/bin/sleep", desktop.home() / "mutt");
+    rules::publish_privacy_rules({{"mutt", rules::PrivacyRuleKind::Executable}});
+    uint64_t const before = rules::BLOCKED_EVENTS_TOTAL;
+    desktop.run({"xterm", "-T", "Letters", "-e", "sh", "-c", "sleep 1; " + home + "/mutt 60; true"});
+    EXPECT_TRUE(test::wait_until([&] { return !collector->sample() && rules::BLOCKED_EVENTS_TOTAL > before; }));
+    rules::publish_privacy_rules({});
+
     // Programs for secrets are known by what the desktop says of them.
     EXPECT_TRUE(platform::keeps_secrets("keepassxc"));
     EXPECT_FALSE(platform::keeps_secrets("mousepad"));
