@@ -13,6 +13,7 @@ namespace vembra::formats {
 
 namespace {
 constexpr size_t MOST_COMBINATIONS = 50; // that end with the same name
+constexpr size_t MOST_COMBINED = 16;
 
 // Without comments and what stands in quotes: braces there mean nothing.
 std::string bare_sheet(std::string_view sheet)
@@ -205,7 +206,7 @@ void PageStyles::add_rule(std::string_view selectors, std::string_view declarati
     bool const is_important = text::contains_ignoring_ascii_case(declarations, "important");
     for (std::string_view const selector : text::split(selectors, ",")) {
         Subject const subject = subject_of(selector);
-        if (subject.is_all && subject.names.size() > 1 && hides) {
+        if (subject.is_all && subject.names.size() > 1 && subject.names.size() <= MOST_COMBINED && hides) {
             auto& known = m_combinations[subject.names.back()];
             if (known.size() < MOST_COMBINATIONS)
                 known.push_back({subject.names, {hides, is_important, false, m_rules}});
@@ -233,6 +234,7 @@ bool PageStyles::hide(std::string_view tag, std::string_view classes, std::strin
         names.push_back("." + std::string(name));
     if (!id.empty())
         names.push_back("#" + std::string(id));
+    std::ranges::sort(names);
 
     auto strongest = std::tuple(false, 0, size_t(0));
     bool hides = false;
@@ -250,6 +252,9 @@ bool PageStyles::hide(std::string_view tag, std::string_view classes, std::strin
         if (combinations == m_combinations.end())
             continue;
         for (Combination const& one : combinations->second) {
+            if (!std::ranges::all_of(
+                    one.names, [&](std::string const& part) { return std::ranges::binary_search(names, part); }))
+                continue;
             int weight = 0;
             bool can_be_shown = false;
             for (std::string const& part : one.names) {
@@ -257,8 +262,7 @@ bool PageStyles::hide(std::string_view tag, std::string_view classes, std::strin
                 weight += weight_of(part);
                 can_be_shown |= weight_of(part) > 1 && found != m_wishes.end() && found->second.can_be_shown;
             }
-            if (std::ranges::all_of(one.names, [&](std::string const& part) { return is_one_of(part, names); }))
-                consider(one.wish, weight, can_be_shown);
+            consider(one.wish, weight, can_be_shown);
         }
     }
     return hides;

@@ -148,6 +148,7 @@ TEST(Html, hostile_pages_take_linear_time)
         rendered(repeated(piece, 300'000));
     for (std::string_view piece : {"{", "@media{", ".a.b{display:none}", "a.b{display:none}", "/*", "'", "\\"})
         rendered("<style>" + repeated(piece, 300'000) + "</style>" + repeated("<p class=a>x", 100'000));
+    rendered("<style>" + repeated(".a", 300'000) + "{display:none}</style>" + repeated("<p class=a>x", 300'000));
     rendered("<table><tr>" + repeated("<td>x", 100'000) + repeated("<tr><td>x", 100'000));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
