@@ -16,7 +16,10 @@ constexpr size_t FEWEST = 12;
 constexpr size_t MOST = 24;
 constexpr std::string_view IN_SENTENCES[] = {"the", "and", "with", "from", "for", "are", "was", "were", "not", "has",
     "have", "had", "but", "its", "his", "her", "our", "their", "been", "which", "would", "should", "could", "than",
-    "them", "those", "into"};
+    "them", "those", "into",
+    // Phrases in other languages have no words of three letters.
+    "der", "die", "das", "den", "und", "ein", "ist", "mit", "von", "les", "des", "une", "que", "qui", "est", "sur",
+    "los", "las", "del", "una", "por", "con", "che", "per", "non", "het", "een", "och", "att", "som", "det"};
 
 bool is_word(std::string_view token)
 {

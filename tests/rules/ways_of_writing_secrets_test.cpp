@@ -709,6 +709,7 @@ constexpr std::string_view LINES[] = {
     "my wallet: «abandon ability seed about above absent absorb abstract absurd abuse access accident»",
     "Recovery phrase «ability seed zebra about above absent absorb abstract absurd abuse access accident»",
     // Manuals and source text
+    "Filtrare: digita una parte del nome del file che stai cercando nella barra",
     "import types\nimport math\nimport time\nimport inspect\nimport sys\nimport warnings\n",
     "  --password       Password to use for the repository",
     "lamps \\\n--admin-password «grindstone» --verbose",
