@@ -167,7 +167,8 @@ static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule 
         switch (rule.kind) {
         case PrivacyRuleKind::Executable:
             return program == pattern || is_one_of(without_exe(pattern), {stem, std::string_view(known_as)})
-                || stem.starts_with(std::string(without_exe(pattern)) + "-"); // "signal-desktop"
+                || (stem.starts_with(without_exe(pattern)) // "signal-desktop", "vim.basic"
+                    && text::contains("-.", stem.substr(without_exe(pattern).size(), 1)));
         case PrivacyRuleKind::TitleKeyword:
             return matches_title(pattern, noticed);
         case PrivacyRuleKind::UrlDomain:

@@ -43,6 +43,8 @@ TEST(Privacy, follows_the_users_rules)
              {Executable, "notepad", R"(c:\windows\notepad.exe)", "", "", false},
              {Executable, "note", "notepad.exe", "", "", false},
              {Executable, "firefox", "firefox-esr", "", "", true},
+             {Executable, "vim", "vim.basic", "", "", true},
+             {Executable, "vim", "vimb", "", "", false},
              {Executable, "libreoffice", "libreoffice-writer", "", "", true},
              {TitleKeyword, "diary", "", "My DIARY, 2024", "", true},
              {TitleKeyword, "bank", "", "Riverbank café notes", "", false},
