@@ -234,15 +234,11 @@ bool is_name_blocked(std::string_view name)
     return is_left_out({.title = name});
 }
 
-std::optional<std::filesystem::path> blocked_file_named(std::string_view name)
+static std::optional<std::filesystem::path> find_file(
+    std::span<std::filesystem::path const> places, std::string_view name)
 {
     namespace fs = std::filesystem;
     constexpr int MOST_ENTRIES = 20'000; // some hundredths of a second
-    if (!text::contains(name, '.') || text::file_name(name) != name)
-        return std::nullopt;
-    std::shared_lock lock(published().mutex);
-    std::vector<fs::path> const places = published().places;
-    lock.unlock();
     for (fs::path const& place : places) {
         std::error_code error;
         if (place.filename() == name && fs::is_regular_file(place, error))
@@ -255,6 +251,36 @@ std::optional<std::filesystem::path> blocked_file_named(std::string_view name)
         }
     }
     return std::nullopt;
+}
+
+// Asked at each change of a title and now and then while it stays. So the same name is looked for again only after a
+// hundred times as long as that took.
+std::optional<std::filesystem::path> blocked_file_named(std::string_view name)
+{
+    constexpr int64_t REST = 100;
+    struct Answer {
+        std::string name;
+        uint64_t rules_generation = 0;
+        int64_t holds_until_ns = 0;
+        std::optional<std::filesystem::path> file;
+    };
+    static std::mutex mutex;
+    static Answer last;
+    if (!text::contains(name, '.') || text::file_name(name) != name)
+        return std::nullopt;
+    std::shared_lock rules_lock(published().mutex);
+    std::vector<std::filesystem::path> const places = published().places;
+    uint64_t const rules_generation = published().generation;
+    rules_lock.unlock();
+
+    std::lock_guard const lock(mutex);
+    int64_t const begin_ns = system_clock().monotonic_ns();
+    if (last.name == name && last.rules_generation == rules_generation && begin_ns < last.holds_until_ns)
+        return last.file;
+    auto file = find_file(places, name);
+    int64_t const end_ns = system_clock().monotonic_ns();
+    last = {std::string(name), rules_generation, end_ns + (end_ns - begin_ns) * REST, file};
+    return file;
 }
 
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url)
