@@ -40,8 +40,11 @@ std::optional<Time> time_in(std::string_view text, int64_t now_ms, TimeZone cons
 std::optional<Time> time_between(std::string_view text, int64_t now_ms, TimeZone const& zone)
 {
     static Pattern const JOINT(R"((?i)\s(?:to|until|till|through|and|bis|und|-|–)\s)");
+    constexpr size_t MOST_TRIED = 20; // in a text that was pasted, each would be looked at with all of it
     std::optional<Time> whole = time_in(text, now_ms, zone);
-    for (Pattern::Match const& joint : whole ? JOINT.find_all(text) : std::vector<Pattern::Match>()) {
+    auto joints = whole ? JOINT.find_all(text) : std::vector<Pattern::Match>();
+    joints.resize(std::min(joints.size(), MOST_TRIED));
+    for (Pattern::Match const& joint : joints) {
         auto from = time_in(text.substr(0, joint.begin(text)), now_ms, zone);
         auto const to = time_in(text.substr(joint.end(text)), now_ms, zone);
         if (!from || !to || (*whole != *from && *whole != *to))
