@@ -80,9 +80,9 @@ constexpr std::string_view PLACES[] = {"bank", "banks", "banking", "sparkasse", 
 constexpr std::string_view OWN[] = {"my", "your", "log in", "login", "log on", "sign in", "welcome", "appointment",
     "appointments", "mein", "meine", "ihr", "ihre", "anmelden", "anmeldung", "einloggen", "termin", "termine", "mon",
     "mes", "votre", "vos", "connexion", "rendez-vous", "mi", "mis", "su", "sus", "acceso", "cita", "il mio", "accesso",
-    "minha", "meu", "entrar", "mijn", "inloggen", "afspraak", "min", "mina", "logga in", "logg inn", "log ind", "moje",
-    "moja", "logowanie", "wizyta", "prihlaseni", "мои", "мой", "вход", "запись", "giris", "randevu", "ログイン", "予約",
-    "登录", "登錄", "预约", "로그인", "예약"};
+    "minha", "meu", "entrar", "mijn", "inloggen", "afspraak", "min side", "min sida", "min bank", "min helse",
+    "min lege", "mina", "logga in", "logg inn", "log ind", "moje", "moja", "logowanie", "wizyta", "prihlaseni", "мои",
+    "мой", "вход", "запись", "giris", "randevu", "ログイン", "予約", "登录", "登錄", "预约", "로그인", "예약"};
 // Titles that tell it alone.
 constexpr std::string_view PAGES[] = {"online banking", "online-banking", "e-banking", "internet banking", "ebanking",
     "netbanking", "onlinebanking", "homebanking", "internetbanking", "internetbanken", "internet bankieren",

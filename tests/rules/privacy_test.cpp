@@ -127,8 +127,9 @@ TEST(Confidential, is_who_says_so_in_any_language_and_who_is_known)
              "Log in | Lamp Bank", "Inloggen - Mijn bank"})
         EXPECT_TRUE(is_confidential_page("https://example.org/", title)) << title;
     // Work about banks and hospitals is work.
-    for (auto const* title : {"Riverbank café notes", "Bank - Wikipedia", "Hospital opens new wing",
-             "Bank account validation fails · Issue #3 · lamp/shop", "Test results - build 4711"})
+    for (auto const* title :
+        {"Riverbank café notes", "Bank - Wikipedia", "Hospital opens new wing", "How food banks work - 5 min read",
+            "Bank account validation fails · Issue #3 · lamp/shop", "Test results - build 4711"})
         EXPECT_FALSE(is_confidential_page("https://example.org/", title)) << title;
     EXPECT_TRUE(asks_for_money_or_health("Numéro de carte id=cc1"));
     EXPECT_TRUE(asks_for_money_or_health("html-input-name=cardNumber"));
