@@ -670,6 +670,11 @@ TEST_F(ConnectorCommands, what_goes_out_was_shown_and_is_written_once)
         {"teamOrProject", "OPS"}, {"confirmExecute", true}};
     EXPECT_EQ(call("execute_writeback", {{"req", ticket}})["targetUri"], "https://ann.example/browse/OPS-7");
 
+    // A mail leaves, too.
+    request["kind"] = "email_follow_up";
+    EXPECT_THAT(call("execute_writeback", {{"req", request}})["targetUri"].get<std::string>(),
+        AllOf(testing::StartsWith("mailto:"), Not(HasSubstr("harbour.org"))));
+
     // A note is the user's own, and never takes another one's place.
     request.update({{"kind", "save_obsidian"}, {"title", "a/b:c"}, {"targetPath", home.path().string()}});
     Json const note = call("execute_writeback", {{"req", request}});

@@ -166,8 +166,9 @@ Result<WriteBackResponse> WriteBacks::run(DaemonRuntimeState& daemon, WriteBackR
     std::string_view title = connectors::blank_if_missing(request.title);
     if (title.empty())
         title = request.kind == SaveObsidian ? "Vembra Note" : "Vembra Write-Back";
+    bool const leaves = form.service || request.kind == EmailFollowUp;
     auto const redacted = [&](std::string_view text) { // what stays on this machine is the user's own
-        return form.service ? rules::redact_secrets_and_phi(text, strict) : rules::redact_own_text(text, strict);
+        return leaves ? rules::redact_secrets_and_phi(text, strict) : rules::redact_own_text(text, strict);
     };
     WriteBackResponse draft {.kind = request.kind, .message = std::string(form.message)};
     draft.title = redacted(title);
