@@ -35,14 +35,18 @@ const isEnding = signal(false);
 const isChoosingModel = signal(false);
 const problem = signal("");
 
+// An answer may arrive after news of what became of the meeting since.
+let changes = 0;
+
 async function load() {
+  const before = changes;
   const [now, list] = await Promise.all([
     call("get_running_meeting"),
     call("list_meetings", { limit: 200 }),
     lookForSpeechModels(),
   ]);
   earlier.value = list.filter(({ endedAtMs }) => endedAtMs !== null);
-  await follow(now);
+  if (before === changes) await follow(now);
 }
 keepFresh(load);
 addEventListener("forgotten", () => {
@@ -50,8 +54,9 @@ addEventListener("forgotten", () => {
 });
 
 async function follow(now: RunningMeeting | null) {
+  const change = ++changes;
   if (now && now.id !== running.value?.id) await loadRunning(now.id);
-  running.value = now;
+  if (change === changes) running.value = now;
 }
 async function loadRunning(meetingId: string) {
   const detail = await call("get_meeting_detail", { meetingId });
