@@ -94,7 +94,7 @@ bool is_random_key(std::string_view match);
 bool is_in_groups(std::string_view match);
 bool is_given(std::string_view match);
 bool is_no_name(std::string_view match);
-bool is_no_folder(std::string_view match);
+bool is_no_folder_or_message(std::string_view match);
 bool is_defined(std::string_view match);
 bool ends_with_number(std::string_view match);
 bool is_strong(std::string_view match);
@@ -183,7 +183,7 @@ constexpr TextRule RULES[] = {
     // The names of what is assigned stay.
     {"(?i)(" PASSWORD "[A-Za-z0-9_" FOREIGN "-]*" "[\"'\\])]*(?::|[ \\t]*=>?)[ \\t]*[rbu]?#*)" ESCAPED_VALUE, "\"[SECRET_REDACTED]\"", is_no_name, PASSWORDS},
     {R"((?i)(\b)" SECRET_NAME R"(\b\s*(?::[^=\r\n]+)?=>?\s*))" QUOTED_VALUE, R"("[SECRET_REDACTED]")", nullptr, IN_SECRET_NAMES},
-    {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", is_no_folder, IN_SECRET_NAMES},
+    {R"re((?i)(["']?)re" SECRET_NAME R"re(["']?\s*:\s*))re" QUOTED_VALUE, R"("[SECRET_REDACTED]")", is_no_folder_or_message, IN_SECRET_NAMES},
     {R"re((?i)(<[A-Za-z0-9_:.-]*(?:password|passwd|pwd|secret|api_?key)>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
     {R"re((?i)((?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key)["']\s+value=["'])[^"'\n]+(["']))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
     {R"re((?i)(<[^<>\n]*\b(?:key|name)=["'][^"'\n]*(?:password|passwd|pwd|secret|api_?key|token)["'][^<>\n]*>)[^<>\s][^<>\n]*(</))re", "[SECRET_REDACTED]", nullptr, IN_SECRET_NAMES},
@@ -407,11 +407,15 @@ bool is_random_word(std::string_view match)
     return is_made_by_dice(text::words(match).back());
 }
 
-// "PWD": "/home/ada" is where somebody works.
-bool is_no_folder(std::string_view match)
+// "PWD": "/home/ada" is where somebody works, and "NoToken": "This is none" what a program says.
+bool is_no_folder_or_message(std::string_view match)
 {
-    return !text::contains_ignoring_ascii_case(match.substr(0, match.find(':')), "pwd")
-        || !text::contains(match, "\"/");
+    size_t const end_of_name = std::min(match.find(':'), match.size());
+    std::string const name = text::ascii_lower(match.substr(0, end_of_name));
+    std::string_view const value = text::trim(match.substr(end_of_name));
+    bool const is_message = text::contains(name, "token") && !text::contains_any(name, {"passw", "secret"})
+        && text::words(value).size() > 3;
+    return !is_message && (!text::contains(name, "pwd") || !text::contains(match, "\"/"));
 }
 
 bool ends_with_number(std::string_view match)

@@ -721,6 +721,7 @@ constexpr std::string_view LINES[] = {
     "#define NO_MASTER_SECRET OPTION_BIT(0)",
     "#define LAMP_TOKEN_H\n\n#include <lamp.h>\n",
     "encKey = lampKeyReadBinaryFile(file);",
+    R"~("expiredToken": "You have to sign in again")~",
 };
 // clang-format on
 
