@@ -228,6 +228,15 @@ TEST_F(Purge, forgets_a_time_and_what_tells_of_it)
     EXPECT_EQ(last_opened.value(), 1000);
 }
 
+TEST_F(Purge, leaves_what_another_computer_edited_while_a_forbidden_folder_was_open)
+{
+    ASSERT_TRUE(save_activity_session(
+        *storage, {.id = "diary", .workspace_path = "/home/ann/diary", .start_time = 500, .end_time = 600}));
+    write(WorkAction {.action_id = "there", .artifact_id = "doc_old", .timestamp_ms = 550});
+    ASSERT_TRUE(purge_unwanted(*storage, unwanted_by({"/home/ann/diary", rules::PrivacyRuleKind::TitleKeyword})));
+    EXPECT_EQ(gone(), "diary");
+}
+
 TEST_F(Purge, leaves_no_trace_of_a_time)
 {
     ASSERT_TRUE(gdpr_purge(*storage, {}, 2000, "", ""));

@@ -114,7 +114,7 @@ Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cip
             if (session.workspace_path && unwanted.is_folder(*session.workspace_path))
                 TRY(db.each(
                     "SELECT action_id FROM work_actions WHERE vault_id = ?1 AND session_id IS NULL "
-                    "AND timestamp_ms BETWEEN ?2 AND ?3",
+                    "AND artifact_id IS NULL AND timestamp_ms BETWEEN ?2 AND ?3", // a document's go with it
                     [&](Row const& action) { actions.emplace_back(action.text(0)); }, vault, session.start_time,
                     session.end_time));
             return {};
