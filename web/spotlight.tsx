@@ -120,6 +120,14 @@ async function type(text: string) {
   current.value = Math.max(0, at); // what was chosen stays so
 }
 
+let searched: Promise<unknown> = Promise.resolve();
+
+/** Who types quickly and presses Enter means what belongs to the last letter, too. */
+async function chooseCurrent() {
+  await searched;
+  await choose(groups.value.flat()[current.value]);
+}
+
 async function choose(item: Item | undefined) {
   isOpen.value = false;
   await item?.run();
@@ -207,11 +215,13 @@ function Search() {
         aria-controls="items"
         aria-activedescendant={`item-${current.value}`}
         value={typed.value}
-        onInput={(event) => type(event.currentTarget.value)}
+        onInput={(event) => {
+          searched = type(event.currentTarget.value);
+        }}
         onKeyDown={(event) => {
           if (event.key === "ArrowDown") move(1);
           else if (event.key === "ArrowUp") move(-1);
-          else if (event.key === "Enter") choose(items[current.value]);
+          else if (event.key === "Enter") chooseCurrent();
           else return;
           event.preventDefault();
         }}

@@ -40,6 +40,7 @@ PageView::PageView(PageViews& views, std::string window, bool is_automated, std:
     // A page of text needs no graphics card. Without one each view takes twice the memory, and it may crash there.
     webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, log::enabled(TARGET, log::Level::Debug));
+    webkit_settings_set_javascript_can_access_clipboard(settings, TRUE); // also a while after a key was pressed
     webkit_settings_set_enable_developer_extras(settings, log::enabled(TARGET, log::Level::Debug));
     connect<&PageView::on_navigation, PageView, WebKitPolicyDecision*, WebKitPolicyDecisionType>(
         m_view, "decide-policy", this);
