@@ -158,7 +158,8 @@ TEST_F(Capture, tells_what_was_edited_in_a_project)
     repository.write("Passwords.txt", "shop kingfisher\n"); // which nobody has opened
     repository.git("add .");
     EXPECT_EQ(record(), 1u);
-    for (auto const& edit : storage::list_work_actions(runtime->storage(), {}, std::nullopt, 10).value())
+    auto const edits = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 10).value();
+    for (auto const& edit : edits)
         EXPECT_THAT(edit.diff_patch.value_or(""), testing::Not(testing::HasSubstr("kingfisher")));
 
     // Nor after the next start.

@@ -1,4 +1,5 @@
 #include "daemon/runtime/runtime_state.h"
+#include "storage/databases/record_rows.h"
 #include "storage/knowledge/decisions.h"
 #include "storage/program/metrics.h"
 #include "storage/vaults/vault_keys.h"
@@ -125,16 +126,17 @@ TEST_F(Runtime, what_is_noted_while_others_are_embedded_is_found_by_its_meaning_
 {
     test::make_tiny_model(home.path() / ".local/share/Vembra/models", "rope");
     auto const daemon = open();
-    auto const note = [&](std::string const& id) {
-        ASSERT_TRUE(storage::save_decision_or_note(daemon->storage(), {.id = id, .title = "Rope"}));
-    };
-    note("first");
-    ASSERT_TRUE(daemon->storage().write({}, [&](Connection&) -> Result<void> {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1500)); // the vector of the first waits to be written
-        note("second");
-        daemon->embed_missing_documents();
-        return {};
-    }));
+    records::DecisionOrNote note {.id = "first", .title = "Rope", .summary = "Rope"};
+    ASSERT_TRUE(storage::save_decision_or_note(daemon->storage(), note));
+    auto const noted =
+        daemon->storage().write({}, [&](Connection& db, storage::ColumnCipher const& cipher) -> Result<void> {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1500)); // the vector of the first waits to be written
+            note.id = "second";
+            TRY(storage::upsert(db, cipher, note));
+            daemon->embed_missing_documents();
+            return {};
+        });
+    ASSERT_TRUE(noted) << noted.error().message;
     EXPECT_TRUE(test::wait_until([&] {
         return daemon->storage().read({}, [](Connection& db) {
             return db.one<int>("SELECT COUNT(*) FROM session_embeddings_int8");

@@ -272,8 +272,9 @@ Result<OidcSsoStartResult> start_oidc_sso_login(
     if (!client)
         return fail(
             ErrorCode::Invalid, fmt::format("OIDC SSO rejected: no verified client_id for tenant '{}'", tenant_id));
-    auto const sign_in = std::make_shared<OidcSignIn>(
-        OidcSignIn {manager, anchors, tenant_id, *client, TRY(discover(manager, *issuer))});
+    OidcDiscoveryConfig provider = TRY(discover(manager, *issuer));
+    auto const sign_in =
+        std::make_shared<OidcSignIn>(OidcSignIn {manager, anchors, tenant_id, *client, std::move(provider)});
     sign_in->listener = TRY(auth::pkce::bind_loopback_listener());
     sign_in->redirect_uri = auth::pkce::loopback_redirect_uri(sign_in->listener);
 
