@@ -162,6 +162,12 @@ TEST_F(Capture, tells_what_was_edited_in_a_project)
     for (auto const& edit : edits)
         EXPECT_THAT(edit.diff_patch.value_or(""), testing::Not(testing::HasSubstr("kingfisher")));
 
+    // Nor what was written in a pause.
+    runtime->activity().toggle_pause();
+    repository.write("lamp.c", "one\ntwo\n");
+    runtime->activity().toggle_pause();
+    EXPECT_EQ(record(), 0u);
+
     // Nor after the next start.
     runtime.reset();
     runtime = DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();

@@ -32,15 +32,15 @@ static std::string summary_of(GitFileDiffStat const& file)
         "Edited {} (+{}/-{} lines)", text::file_name(file.file_path), file.lines_added, file.lines_removed);
 }
 
-// Old changes that somebody never committed are no work of today. A file that is gone can't tell.
-static bool was_edited_lately(fs::path const& file, int64_t now_ms)
+// A file that is gone can't tell.
+static bool was_edited_after(fs::path const& file, int64_t time_ms)
 {
     std::error_code error;
     auto const written = fs::last_write_time(file, error);
     if (error)
         return false;
     auto const since_epoch = std::chrono::file_clock::to_sys(written).time_since_epoch();
-    return std::chrono::duration_cast<std::chrono::milliseconds>(since_epoch).count() >= now_ms - DAY_MS;
+    return std::chrono::duration_cast<std::chrono::milliseconds>(since_epoch).count() > time_ms;
 }
 
 // What is kept of such a document has no text either.
@@ -80,6 +80,8 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
     KnownFiles& known = *m_known.get(key);
     KnownFiles now;
     std::vector<WorkAction> recorded;
+    // Old changes that somebody never committed are no work of today.
+    int64_t const since_ms = std::max(place.now_ms - DAY_MS, m_since_ms.load());
     for (GitFileDiffStat const& file : *changes) {
         Lines const lines {file.lines_added, file.lines_removed};
         fs::path const path = repository->root / file.file_path;
@@ -88,7 +90,7 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
         if (!is_new)
             now.insert(*earlier);
         bool const is_focused = place.focused_file && path == *place.focused_file;
-        if (!is_new || lines == Lines() || (is_focused && keeps_text) || !was_edited_lately(path, place.now_ms)
+        if (!is_new || lines == Lines() || (is_focused && keeps_text) || !was_edited_after(path, since_ms)
             || resolver::is_ignored_path(text::ascii_lower(path.native())) || rules::is_file_blocked(path))
             continue;
 
