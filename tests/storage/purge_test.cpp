@@ -256,6 +256,20 @@ TEST_F(Purge, takes_a_whole_vault_and_leaves_others_in_the_same_file)
     EXPECT_FALSE(file_holds("heron"));
 }
 
+TEST_F(Purge, takes_along_what_the_graph_tells_of_a_document)
+{
+    write(KgEntity {
+        .entity_id = "doc:doc_old", .canonical_name = "Birds", .entity_type = "Document", .summary = "A heron"});
+    ASSERT_TRUE(forget_record(*storage, {}, RecordKind::Document, "doc_old"));
+    EXPECT_EQ(storage
+                  ->read({},
+                      [](Connection& db) {
+                          return db.one<int>("SELECT COUNT(*) FROM kg_entities WHERE entity_id = 'doc:doc_old'");
+                      })
+                  .value(),
+        0);
+}
+
 TEST_F(Purge, takes_along_what_was_put_aside_in_that_time)
 {
     for (int64_t const time : {1000, 2000})

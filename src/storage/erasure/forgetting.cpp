@@ -74,6 +74,8 @@ Result<void> Forgetting::look_at_chosen(RecordKind kind)
             });
     case RecordKind::Document:
         TRY(note_ends("origin_artifact_id"));
+        TRY(m_db.each("SELECT entity_id FROM kg_entities WHERE entity_id IN (SELECT 'doc:' || id FROM doomed)",
+            [&](Row const& row) { m_summaries.emplace_back(row.text(0)); }));
         return m_db.each("SELECT artifact_id, title FROM document_artifacts WHERE artifact_id IN doomed "
                          "ORDER BY last_accessed_ms DESC",
             [&](Row const& row) {
@@ -114,6 +116,7 @@ Result<void> Forgetting::erase_what_tells_of_it()
 {
     if (m_cipher)
         TRY(erase_answers());
+    TRY(erase(RecordKind::KgEntity, m_summaries));
     return erase_lonely_entities();
 }
 

@@ -63,6 +63,7 @@ private:
     std::unordered_set<std::string> m_documents;
     std::unordered_set<int64_t> m_times; // of what was done; an answer knows it by nothing else
     std::set<std::string> m_threads; // that lost their first question
+    std::vector<std::string> m_summaries; // of documents, in the graph
     std::set<std::string> m_entities; // that lost a relation
 };
 
