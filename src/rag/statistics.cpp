@@ -98,16 +98,6 @@ struct Span {
     }
 };
 
-std::vector<bool> named_in(ActivitySession const& session, storage::QuestionWords const& words)
-{
-    std::vector<bool> named(words.size());
-    for (storage::WordPlace const& place : find_words(words,
-             fmt::format("{}\n{}\n{}\n{}", session.window_title, session.project_name.value_or(""),
-                 session.browser_url.value_or(""), session.app_name)))
-        named[place.word] = true;
-    return named;
-}
-
 // The words by which windows are meant: as many of them as one window has; of several such sets the one with a
 // project's name, else the one that fewer windows have.
 std::vector<bool> meant_words(std::span<ActivitySession const> sessions, storage::QuestionWords const& words)
@@ -171,6 +161,16 @@ std::optional<std::string> time_for(
         duration(seconds), text::join(names, " and "), told, listed(windows, 5, " | ", duration));
 }
 } // namespace
+
+std::vector<bool> named_in(ActivitySession const& session, storage::QuestionWords const& words)
+{
+    std::vector<bool> named(words.size());
+    for (storage::WordPlace const& place : find_words(words,
+             fmt::format("{}\n{}\n{}\n{}", session.window_title, session.project_name.value_or(""),
+                 session.browser_url.value_or(""), session.app_name)))
+        named[place.word] = true;
+    return named;
+}
 
 std::optional<records::ChatCitation> count_up(Question const& question, TimeZone const& zone, VaultReader& vault)
 {

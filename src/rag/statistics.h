@@ -1,8 +1,10 @@
 #pragma once
 
 #include "rag/question.h"
+#include "records/activity.h"
 
 #include <optional>
+#include <vector>
 
 namespace vembra::rag {
 
@@ -10,5 +12,8 @@ namespace vembra::rag {
 // and of its time. Nothing when it asks for none, or when they can't be read. "How many minutes does the rice take" is
 // answered by a recipe.
 std::optional<records::ChatCitation> count_up(Question const&, TimeZone const&, VaultReader&);
+
+// For each of the words whether the window's title, project, address or program has it.
+std::vector<bool> named_in(records::ActivitySession const&, storage::QuestionWords const&);
 
 } // namespace vembra::rag

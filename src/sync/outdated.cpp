@@ -99,8 +99,7 @@ Result<std::set<std::string>> Comparing::outdated(RecordTable const& table, std:
         bool const is_here = known != here.end() && known->second == record.stamp;
         bool const is_deleted = covers(record.id) || std::ranges::any_of(record.parents, covers);
         // What is neither here nor was deleted is lost here, and the others may still need it.
-        bool const is_replaced =
-            known != here.end() && known->second > record.stamp && !m_kept_here.has(known->second);
+        bool const is_replaced = known != here.end() && known->second > record.stamp && !m_kept_here.has(known->second);
         if (!is_here && (is_deleted || is_replaced))
             found.insert(record.id);
     }

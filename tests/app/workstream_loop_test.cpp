@@ -70,7 +70,8 @@ TEST(WorkstreamLoop, notes_nothing_until_the_user_has_chosen_what_may_be_kept)
     auto desktop = std::make_unique<EmptyDesktop>(is_locked);
     desktop->window = platform::DesktopWindow {.id = 1, .pid = 1, .window_class = "soffice"};
     WorkstreamLoop loop(*daemon,
-        std::make_unique<collector::ActivityCollector>(std::move(desktop), platform::open_window_contents(), daemon->clock()),
+        std::make_unique<collector::ActivityCollector>(
+            std::move(desktop), platform::open_window_contents(), daemon->clock()),
         [](WorkstreamLoop::Shown const&) {});
 
     loop.tick();
@@ -88,15 +89,17 @@ TEST(WorkstreamLoop, leaves_no_gap_in_the_day_where_a_title_names_an_organisatio
     auto const daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "memory.db"}, clock).value();
     ASSERT_TRUE(daemon::write_content_capture_mode(daemon->storage(), daemon::ContentCaptureMode::MetadataOnly));
     ASSERT_TRUE(daemon->storage().write_system([](storage::Connection& system) {
-        return system.execute("INSERT INTO org_policy_manifests VALUES ('m', 'acme', 'Acme', '[\"acme.com\"]', 0, 0, 0, "
-                              "1, '[]', '[]', 'key', 'signature', 1)");
+        return system.execute(
+            "INSERT INTO org_policy_manifests VALUES ('m', 'acme', 'Acme', '[\"acme.com\"]', 0, 0, 0, "
+            "1, '[]', '[]', 'key', 'signature', 1)");
     }));
     bool is_locked = false;
     auto desktop = std::make_unique<EmptyDesktop>(is_locked);
     desktop->window = platform::DesktopWindow {.id = 1, .pid = 4194303, .window_class = "thunderbird"};
     desktop->title = "An offer of acme.com";
     WorkstreamLoop loop(*daemon,
-        std::make_unique<collector::ActivityCollector>(std::move(desktop), platform::open_window_contents(), daemon->clock()),
+        std::make_unique<collector::ActivityCollector>(
+            std::move(desktop), platform::open_window_contents(), daemon->clock()),
         [](WorkstreamLoop::Shown const&) {});
     for (int second = 0; second < 60; ++second) {
         clock.ms += SECOND_MS;

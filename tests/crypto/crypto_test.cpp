@@ -61,8 +61,8 @@ TEST(Hpke, opens_the_published_message)
     Bytes const message = *hex_decode("1afa08d3dec047a643885163f1180476fa7ddb54c6a8029ea33f95796bf2ac4a"
                                       "1c5250d8034ec2b784ba2cfd69dbdb8af406cfe3ff938e131f0def8c8b60b4db"
                                       "21993c62ce81883d2dd1b51a28");
-    EXPECT_EQ(text_of(hpke_open(key, info, bytes_of("Count-0"), message).value().view()),
-        "Beauty is truth, truth beauty");
+    EXPECT_EQ(
+        text_of(hpke_open(key, info, bytes_of("Count-0"), message).value().view()), "Beauty is truth, truth beauty");
 }
 
 TEST(Hpke, opens_for_its_recipient_and_purpose_only)

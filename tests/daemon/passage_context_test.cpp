@@ -55,7 +55,8 @@ TEST(PassageContext, reads_the_file_of_a_document_that_has_no_stored_text)
     EXPECT_EQ(get_passage_by_byte_range(*storage, "doc_1", 6, 99)->exact_passage, "");
     std::ofstream(document.file_path_or_url) << "Water the roses. Password: kingfisher7";
     EXPECT_EQ(get_passage_by_byte_range(*storage, "doc_1", 6, 16)->exact_passage, "the roses.");
-    EXPECT_EQ(get_passage_by_byte_range(*storage, "doc_1", 17, 99)->exact_passage.find("kingfisher7"), std::string::npos);
+    EXPECT_EQ(
+        get_passage_by_byte_range(*storage, "doc_1", 17, 99)->exact_passage.find("kingfisher7"), std::string::npos);
 }
 
 } // namespace vembra::daemon

@@ -309,9 +309,9 @@ TEST_F(TeamSpaces, viewers_take_over_and_send_nothing)
 {
     TeamSpace viewed = team();
     viewed.role = SpaceRole::Viewer;
-    ASSERT_TRUE(bens.storage->write_system(
-        [](Connection& system) { return system.execute("UPDATE local_team_spaces SET space_role = 'viewer'"); }))
-        << "since the beginning";
+    ASSERT_TRUE(bens.storage->write_system([](Connection& system) {
+        return system.execute("UPDATE local_team_spaces SET space_role = 'viewer'");
+    })) << "since the beginning";
     bens.note(mast, "own", "Seen by nobody");
     anns.note(mast, "plan", "Paint the mast in May");
     anns.sync(mast);

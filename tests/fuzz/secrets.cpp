@@ -1,6 +1,6 @@
 // Whatever somebody writes, secrets are looked for in it.
-#include "base/text.h"
 #include "rules/secrets.h"
+#include "base/text.h"
 
 #include <cstdlib>
 

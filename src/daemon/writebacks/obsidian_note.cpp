@@ -30,8 +30,8 @@ std::string obsidian_note_text(ObsidianNote const& note)
 {
     std::string_view const project = text::trim(note.project ? *note.project : std::string_view());
     return fmt::format("---\nvault: {}\n{}date: {}\ntags: [{}]\n---\n\n# {}\n\n{}\n", in_quotes(note.vault),
-        project.empty() ? "" : fmt::format("project: {}\n", in_quotes(project)), in_quotes(note.date), in_quotes(note.tag),
-        note.title, note.body);
+        project.empty() ? "" : fmt::format("project: {}\n", in_quotes(project)), in_quotes(note.date),
+        in_quotes(note.tag), note.title, note.body);
 }
 
 static std::string file_name_for(std::string_view title, int64_t now_ms)

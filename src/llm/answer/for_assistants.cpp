@@ -19,10 +19,10 @@ namespace vembra::llm {
 namespace {
 using records::ChatCitation;
 
-// By bench/questions these hold 95 % of the answers that all passages hold, in two fifths of the bytes.
+// Chosen with bench/questions.
 constexpr size_t LONGEST_PASSAGE = 1200; // characters of the nearest one, and of the second
-constexpr size_t LONGEST_DOUBTFUL =
-    500; // of the second when it says much less of what was asked, of others when as much
+// Of the second when it says much less of what was asked, and of others when they say as much.
+constexpr size_t LONGEST_DOUBTFUL = 500;
 constexpr size_t STRETCH = 160; // of the rest, and on to the end of the sentence if that isn't far
 constexpr size_t LONGEST_STRETCH = 280;
 constexpr double MUCH_LESS = 0.5;

@@ -9,6 +9,7 @@
 #include "rag/candidate.h"
 #include "rag/query/own_work.h"
 #include "rag/rank/selection.h"
+#include "rag/statistics.h"
 #include "records/record.h"
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
@@ -16,7 +17,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
 
 namespace vembra::mcp::tools {
 
@@ -26,12 +26,7 @@ using records::DocumentSearchHit;
 
 size_t named_words(ActivitySession const& session, storage::QuestionWords const& words)
 {
-    std::set<size_t> named;
-    for (storage::WordPlace const& place : find_words(words,
-             fmt::format("{}\n{}\n{}\n{}", session.window_title, session.browser_url.value_or(""),
-                 session.project_name.value_or(""), session.app_name)))
-        named.insert(place.word);
-    return named.size();
+    return size_t(std::ranges::count(rag::named_in(session, words), true));
 }
 
 struct FoundSessions {

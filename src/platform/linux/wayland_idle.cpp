@@ -29,8 +29,9 @@ struct Offered {
             .global =
                 [](void* data, wl_registry* registry, uint32_t name, char const* interface, uint32_t) {
                     auto& self = *static_cast<Offered*>(data);
-                    auto const bind
-                        = [&](wl_interface const& part) { return wl_registry_bind(registry, name, &part, 1); };
+                    auto const bind = [&](wl_interface const& part) {
+                        return wl_registry_bind(registry, name, &part, 1);
+                    };
                     if (std::string_view(interface) == wl_seat_interface.name && !self.seat)
                         self.seat = static_cast<wl_seat*>(bind(wl_seat_interface));
                     else if (std::string_view(interface) == ext_idle_notifier_v1_interface.name && !self.notifier)

@@ -11,9 +11,9 @@ namespace vembra::rag {
 // the earlier ones. Marked passages stay as they are.
 void label_result_versions(std::span<records::ChatCitation> passages);
 
-// What two documents say with all of the question's words is equally near, and so is what two versions of a document say
-// with the same of them. The newer one tells what holds now: it comes first. By their names, "Fees" and "Fees of the
-// choir (final)" are versions.
+// What two documents say with all of the question's words is equally near, and so is what two versions of a document
+// say with the same of them. The newer one tells what holds now: it comes first. By their names, "Fees" and "Fees of
+// the choir (final)" are versions.
 void put_newest_first(std::span<storage::QuestionWord const>, std::span<records::ChatCitation> passages);
 
 } // namespace vembra::rag
