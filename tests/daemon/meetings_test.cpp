@@ -8,6 +8,8 @@
 #include "storage/meetings/meetings.h"
 #include "storage/vaults/vault_keys.h"
 #include "storage/vaults/vault_profiles.h"
+#include "support/desktop_session.h"
+#include "support/embedding_model.h"
 #include "support/http_server.h"
 #include "support/kept_events.h"
 #include "support/server_process.h"
@@ -63,6 +65,34 @@ speech::LabeledUtterance utterance(std::string text, int64_t at_ms)
     return {.id = text, .speaker_id = "you", .speaker_label = "You", .channel = "mic", .text = text, .start_ms = at_ms};
 }
 } // namespace
+
+TEST(EndedMeeting, is_found_by_the_meaning_of_a_speakers_new_name)
+{
+    test::TemporaryHome const home;
+    test::make_tiny_model(home.path() / ".local/share/Vembra/models", "mona");
+    Program program(home.path());
+    std::string const id = program.meetings().start("Harbour")->id;
+    ASSERT_TRUE(storage::store_utterance(program.daemon->storage(),
+        {.id = "u",
+            .meeting_id = id,
+            .speaker_id = "s",
+            .speaker_label = "Speaker 2",
+            .channel = "mic",
+            .text = "We will ship it"}));
+    ASSERT_TRUE(program.meetings().stop(id, {}));
+    auto const vectors = [&] {
+        std::string all;
+        EXPECT_TRUE(program.daemon->storage().read({}, [&](storage::Connection& db) {
+            return db.each("SELECT target_kind || hex(vec_int8) FROM session_embeddings_int8 ORDER BY 1",
+                [&](storage::Row const& row) { all.append(row.text(0)).append("\n"); });
+        }));
+        return all;
+    };
+    std::string const before = vectors();
+    ASSERT_THAT(before, HasSubstr("meeting"));
+    ASSERT_EQ(program.meetings().rename_speaker(id, "s", "Mona").value(), 1);
+    EXPECT_TRUE(test::wait_until([&] { return vectors().size() == before.size() && vectors() != before; }));
+}
 
 TEST(RunningMeeting, is_ended_by_the_next_start_when_the_program_was_killed)
 {

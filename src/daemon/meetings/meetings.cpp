@@ -279,11 +279,15 @@ Result<void> MeetingRuntimeState::save_notes(
         m_daemon.storage(), vault_of(meeting_id), meeting_id, notes, has_title ? title : std::nullopt);
     if (!saved)
         return fail(saved.error().prefixed("Failed saving meeting bullets: "));
-    if (has_title) {
+    bool is_running = false;
+    {
         std::lock_guard const lock(m_mutex);
-        if (m_active && m_active->meeting.id == meeting_id)
+        is_running = m_active && m_active->meeting.id == meeting_id;
+        if (is_running && has_title)
             m_active->meeting.title = *title;
     }
+    if (!is_running)
+        m_daemon.embed_missing_documents();
     tell();
     return {};
 }
@@ -302,7 +306,10 @@ Result<uint64_t> MeetingRuntimeState::rename_speaker(
     }
     if (pipeline)
         pipeline->rename_speaker(std::string(text::trim(speaker_id)), std::string(label));
-    return storage::rename_speaker_label(m_daemon.storage(), vault_of(meeting_id), meeting_id, speaker_id, label);
+    uint64_t const count =
+        TRY(storage::rename_speaker_label(m_daemon.storage(), vault_of(meeting_id), meeting_id, speaker_id, label));
+    m_daemon.embed_missing_documents();
+    return count;
 }
 
 std::optional<RunningMeeting> MeetingRuntimeState::running() const

@@ -9,6 +9,7 @@
 #include "rules/meeting_notes.h"
 #include "rules/personal_data.h"
 #include "storage/databases/save_records.h"
+#include "storage/documents/embeddings.h"
 #include "storage/program/device_id.h"
 #include "storage/vaults/vault_profiles.h"
 
@@ -170,6 +171,11 @@ Result<int64_t> insert_meeting(
     return row;
 }
 
+static bool reads_alike(MeetingRecord const& a, MeetingRecord const& b)
+{
+    return a.title == b.title && a.user_bullets_md == b.user_bullets_md && a.blended_summary_md == b.blended_summary_md;
+}
+
 // `change(db, cipher, meeting)` within the write.
 template <typename Change>
 static Result<void> change_meeting(
@@ -180,7 +186,10 @@ static Result<void> change_meeting(
         auto meeting = TRY(get_meeting(db, cipher, meeting_id));
         if (!meeting)
             return fail(ErrorCode::NotFound, fmt::format("Meeting '{}' not found", meeting_id));
+        MeetingRecord const before = *meeting;
         TRY(change(db, cipher, *meeting));
+        if (!reads_alike(before, *meeting))
+            TRY(forget_vectors(db, records::EmbeddingTargetKind::Meeting, meeting->id));
         meeting->hlc_timestamp.clear();
         TRY(insert_meeting(db, cipher, *meeting, device));
         return {};
@@ -239,6 +248,7 @@ static Result<void> rename_in_outcome(
             continue;
         decision.updated_at_hlc.reset();
         TRY(upsert(db, cipher, decision));
+        TRY(forget_vectors(db, records::EmbeddingTargetKind::Decision, decision.id));
     }
     return {};
 }
