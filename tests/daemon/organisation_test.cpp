@@ -8,6 +8,7 @@
 #include "support/temporary_home.h"
 
 #include <atomic>
+#include <future>
 #include <gtest/gtest.h>
 
 using namespace vembra;
@@ -96,4 +97,27 @@ TEST_F(OrganisationRound, comes_again_soon_while_nobody_answers)
     EXPECT_EQ(asked_after(60), 2) << "less and less often";
     program->organisation_rounds().want_round();
     EXPECT_EQ(asked_after(1), 3);
+}
+
+TEST_F(OrganisationRound, that_is_wanted_while_another_runs_follows_it)
+{
+    std::atomic<int> asked = 0;
+    std::promise<void> answered;
+    plane.server().answer_with("/v1/enterprise/heartbeat", [&](std::string const&) -> test::HttpServer::Answer {
+        if (++asked == 1)
+            answered.get_future().wait();
+        return {.status = 500};
+    });
+    auto const program = start(true);
+    ASSERT_TRUE(enterprise::save_local_enterprise_state(
+        program->storage(), {.tenant_id = "acme", .control_plane_url = plane.url(), .bearer_token = plane.token()}));
+    daemon::OrganisationRounds& rounds = program->organisation_rounds();
+    rounds.keep_schedule();
+    rounds.want_round();
+    rounds.keep_schedule();
+    answered.set_value();
+    rounds.wait();
+    rounds.keep_schedule();
+    rounds.wait();
+    EXPECT_EQ(asked, 2);
 }

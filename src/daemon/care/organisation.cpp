@@ -22,11 +22,14 @@ void OrganisationRounds::keep_schedule()
         period = std::min<std::chrono::seconds>(period, std::chrono::minutes(1 << std::min(in_vain - 1, 4)));
     int64_t const now = m_daemon.clock().monotonic_ns();
     bool const is_due = m_begun_ns == 0 || now - m_begun_ns >= std::chrono::nanoseconds(period).count();
-    if (!m_is_wanted.exchange(false) && !is_due)
+    bool const is_wanted = m_is_wanted.exchange(false);
+    if (!is_wanted && !is_due)
         return;
     m_device.leases().gate().begin_asking();
     if (m_round.start([this](std::stop_token stop) { run(std::move(stop)); }))
         m_begun_ns = now;
+    else if (is_wanted)
+        m_is_wanted = true; // the one that still runs may have asked before there was something to hear
 }
 
 void OrganisationRounds::run(std::stop_token stop)
