@@ -117,6 +117,22 @@ TEST_F(LentKey, opens_where_the_clock_is_some_minutes_slow)
     EXPECT_TRUE(opens(-600, UP));
 }
 
+// An earlier version took one from a control plane whose clock was a year ahead.
+TEST_F(LentKey, is_replaced_where_it_was_issued_in_the_future)
+{
+    int64_t const today = issued;
+    issued += 365 * 86400;
+    clock.ms = issued * SECOND_MS;
+    lend();
+    clock.ms = today * SECOND_MS;
+    ASSERT_TRUE(storage->write_system([&](storage::Connection& system) {
+        return system.run("UPDATE local_enterprise_state SET last_seen_utc_unix = ?1, read_access_locked = 1", today);
+    }));
+    issued = today;
+    lend();
+    EXPECT_TRUE(opens(1, UP + 1));
+}
+
 // Whose vaults no time closes, no clock closes either.
 TEST_F(LentKey, isnt_missed_where_an_organisation_lends_none)
 {
