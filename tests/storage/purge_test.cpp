@@ -272,9 +272,15 @@ TEST_F(Purge, takes_along_what_the_graph_tells_of_a_document)
 
 TEST_F(Purge, takes_along_what_was_put_aside_in_that_time)
 {
+    auto const told = [&](std::optional<int64_t> since_ms) {
+        return preview_purge(*storage, {}, since_ms, "", std::nullopt).value().sessions;
+    };
+    uint64_t const lately = told(1500), ever = told(std::nullopt);
     for (int64_t const time : {1000, 2000})
         ASSERT_TRUE(save_activity_session(
             *storage, {.id = std::to_string(time), .vault_id = "quarantine", .start_time = time, .end_time = time}));
+    EXPECT_EQ(told(1500), lately + 1);
+    EXPECT_EQ(told(std::nullopt), ever + 2);
     ASSERT_TRUE(gdpr_purge(*storage, {}, 1500, "", ""));
     EXPECT_EQ(storage->read({},
                   [](Connection& db) {

@@ -488,15 +488,15 @@ static Result<GdprPurgeReceipt> purge(
 
 // What may be an organisation's or the user's lies beside the personal memory, where no list shows it. Whoever forgets
 // a time forgets that, too.
-static Result<GdprPurgeReceipt> purge_put_aside(Storage& storage, PurgeChoice const& chosen)
+static VaultId const PUT_ASIDE("quarantine");
+
+static Result<bool> is_any_put_aside(Storage& storage)
 {
-    VaultId const aside("quarantine");
-    bool const is_any = TRY(storage.read(aside, [&](Connection& db) {
+    return storage.read(PUT_ASIDE, [](Connection& db) {
         return db.one<bool>("SELECT EXISTS(SELECT 1 FROM activity_sessions WHERE vault_id = ?1) "
                             "OR EXISTS(SELECT 1 FROM document_artifacts WHERE vault_id = ?1)",
-            aside.text());
-    }));
-    return is_any ? purge(storage, aside, chosen) : GdprPurgeReceipt();
+            PUT_ASIDE.text());
+    });
 }
 
 Result<GdprPurgeReceipt> gdpr_purge(Storage& storage, VaultId const& vault, std::optional<int64_t> since_ms,
@@ -505,7 +505,8 @@ Result<GdprPurgeReceipt> gdpr_purge(Storage& storage, VaultId const& vault, std:
     int64_t const started_ns = storage.clock().monotonic_ns();
     PurgeChoice const chosen {since_ms, until_ms, project, reason};
     TRY(look_for_legal_hold(storage, vault)); // or what was put aside would go alone
-    GdprPurgeReceipt const aside = vault.is_personal() ? TRY(purge_put_aside(storage, chosen)) : GdprPurgeReceipt();
+    bool const takes_more = vault.is_personal() && TRY(is_any_put_aside(storage));
+    GdprPurgeReceipt const aside = takes_more ? TRY(purge(storage, PUT_ASIDE, chosen)) : GdprPurgeReceipt();
     GdprPurgeReceipt receipt = TRY(purge(storage, vault, chosen));
     receipt.purged_sessions += aside.purged_sessions;
     receipt.purged_focus_blocks += aside.purged_focus_blocks;
@@ -542,13 +543,22 @@ static Result<ErasurePreview> preview_everything(Storage& storage, VaultId const
     });
 }
 
+static Result<ErasurePreview> preview_purge(Storage& storage, VaultId const& vault, PurgeChoice const& chosen)
+{
+    if (!chosen.since_ms && !chosen.until_ms && text::trim(chosen.project).empty())
+        return preview_everything(storage, vault);
+    ErasurePreview preview;
+    TRY(purge(storage, vault, chosen, &preview));
+    return preview;
+}
+
 Result<ErasurePreview> preview_purge(Storage& storage, VaultId const& vault, std::optional<int64_t> since_ms,
     std::string_view project, std::optional<int64_t> until_ms)
 {
-    if (!since_ms && !until_ms && text::trim(project).empty())
-        return preview_everything(storage, vault);
-    ErasurePreview preview;
-    TRY(purge(storage, vault, {since_ms, until_ms, project, ""}, &preview));
+    PurgeChoice const chosen {since_ms, until_ms, project, ""};
+    ErasurePreview preview = TRY(preview_purge(storage, vault, chosen));
+    if (vault.is_personal() && TRY(is_any_put_aside(storage)))
+        preview += TRY(preview_purge(storage, PUT_ASIDE, chosen));
     return preview;
 }
 
