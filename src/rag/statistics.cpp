@@ -90,11 +90,20 @@ struct Span {
             CivilTime const time = zone.civil(ms);
             return fmt::format("{:04}-{:02}-{:02}", time.year, time.month, time.day);
         };
+        auto const clock = [&](int64_t ms) {
+            CivilTime const time = zone.civil(ms);
+            return fmt::format("{:02}:{:02}", time.hour, time.minute);
+        };
         if (!start_ms)
             return "since the first record";
         std::string const first = day(*start_ms);
         std::string const last = day(std::min(end_ms.value_or(now_ms), now_ms + 1) - 1);
-        return first == last ? first : fmt::format("{} to {}", first, last);
+        if (first != last)
+            return fmt::format("{} to {}", first, last);
+        bool const is_whole_day =
+            *start_ms == zone.start_of_day(*start_ms) && (!end_ms || *end_ms == zone.start_of_day(*start_ms, 1));
+        return is_whole_day ? first
+                            : fmt::format("{} {} to {}", first, clock(*start_ms), clock(end_ms.value_or(now_ms)));
     }
 };
 
@@ -129,9 +138,12 @@ std::optional<std::string> time_for(
     std::vector<ActivitySession> sessions = vault.read([&](storage::Storage& storage) {
         return storage::search_sessions_fts(storage, vault.vault(), text::join(written, " "), MOST, true);
     });
-    auto const others = std::ranges::stable_partition(sessions, [&](ActivitySession const& session) {
-        return session.start_time < span.end_ms.value_or(INT64_MAX) && session.end_time > span.start_ms.value_or(0);
-    });
+    auto const seconds_of = [&](ActivitySession const& session) {
+        return storage::seconds_within(
+            span.start_ms, span.end_ms, session.start_time, session.end_time, session.duration_seconds);
+    };
+    auto const others = std::ranges::stable_partition(
+        sessions, [&](ActivitySession const& session) { return seconds_of(session).has_value(); });
     std::span const then(sessions.begin(), others.begin());
     std::vector<bool> const meant =
         meant_words(then.empty() ? std::span<ActivitySession const>(sessions) : then, words);
@@ -149,11 +161,12 @@ std::optional<std::string> time_for(
         std::vector<bool> const named = named_in(session, words);
         if (!std::ranges::equal(meant, named, [](bool is_meant, bool is_named) { return !is_meant || is_named; }))
             continue;
-        seconds += session.duration_seconds;
+        int64_t const its = seconds_of(session).value_or(0);
+        seconds += its;
         auto window = std::ranges::find(windows, session.window_title, &Totals::value_type::first);
         if (window == windows.end())
             window = windows.insert(window, {session.window_title, 0});
-        window->second += session.duration_seconds;
+        window->second += its;
     }
     std::ranges::stable_sort(windows, std::greater(), &Totals::value_type::second);
     return fmt::format("- **Activity Time**: {} total in windows and projects named {} (others aren't counted), {}\n- "
@@ -176,7 +189,7 @@ std::optional<records::ChatCitation> count_up(Question const& question, TimeZone
 {
     bool const asks_for_time = question.is_about_own_work && text::contains_any(question.lowered, TIME_CUES);
     bool const asks_how_long = question.is_about_own_work && asks_how_long_at_work(question.lowered);
-    bool const asks_for_figures = asks_for_time || text::contains_any(question.lowered, CUES);
+    bool asks_for_figures = asks_for_time || text::contains_any(question.lowered, CUES);
     if (question.scope.active_window || (!asks_for_figures && !asks_how_long))
         return std::nullopt;
 
@@ -195,6 +208,8 @@ std::optional<records::ChatCitation> count_up(Question const& question, TimeZone
         std::erase_if(words, [](storage::QuestionWord const& word) { return is_one_of(word.written, ASKING); });
         if (!words.empty())
             text = time_for(words, span, time, vault);
+        else if (span.start_ms)
+            asks_for_figures = true; // "How long did I work yesterday?"
     }
     if (!text && !asks_for_figures)
         return std::nullopt;

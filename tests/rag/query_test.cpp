@@ -1,11 +1,13 @@
 #include "rag/query/coreference.h"
 #include "rag/query/intents.h"
+#include "rag/query/named_hours.h"
 #include "rag/query/phrases.h"
 #include "rag/query/small_talk.h"
 #include "rag/query/source_kinds.h"
 #include "rag/query/task_classifier.h"
 #include "rag/query_plan.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 using namespace vembra;
@@ -164,4 +166,30 @@ TEST(Coreference, gives_a_follow_up_the_subject_that_it_lacks)
     };
     for (Case const& one : cases)
         EXPECT_EQ(resolve_coreference(one.question, one.earlier), one.resolved) << one.question;
+}
+
+TEST(NamedHours, are_those_of_a_clock)
+{
+    struct Case {
+        std::string_view text;
+        std::string_view from, to;
+    };
+    constexpr Case CASES[] = {
+        {"how long did i work between 9 and 10?", "9:00", "10:00"},
+        {"what did i do from 9:15 to 11", "9:15", "11:00"},
+        {"what did i do between 2 and 4", "14:00", "16:00"},
+        {"how long did i write from 11 to 1", "11:00", "13:00"},
+        {"what did i read from 11 to 1 pm", "11:00", "13:00"},
+        {"what did i read between 2 and 3 am", "2:00", "3:00"},
+        {"what did i read from 10 pm to 1 am", "22:00", "25:00"},
+        {"wie lange habe ich von 8 bis 12 uhr gearbeitet", "8:00", "12:00"},
+        {"did i lower the price from 9 to 10?", "", ""},
+        {"what did i read between 30 and 40", "", ""},
+    };
+    auto const clock = [](int minute) { return fmt::format("{}:{:02}", minute / 60, minute % 60); };
+    for (auto const& [text, from, to] : CASES) {
+        auto const hours = rag::named_hours(text);
+        EXPECT_EQ(hours ? clock(hours->from_minute) : "", from) << text;
+        EXPECT_EQ(hours ? clock(hours->to_minute) : "", to) << text;
+    }
 }

@@ -176,6 +176,8 @@ TEST_F(Records, a_total_is_that_of_what_was_asked_for)
         {"how many hours did I work for the choir in April",
             "0 min (0s) total in windows and projects named \"choir\""},
         {"how many hours did I work in June", "1h 5m (65 min) total across"},
+        {"how long did I work between 9 and 10 on 1 May?", "20 min (1200s) total across"},
+        {"how long did I work on choir.md from 10:00 to 11 on 1 May", "20 min (1200s) total in"},
     };
     for (auto const& [question, total] : cases) {
         rag::RetrievalResult const result = ask(question);

@@ -169,8 +169,8 @@ Result<void> KeyLeases::store(Storage& storage, OrgDbKeyLease lease)
         if (!known && known.error().code != ErrorCode::Unreadable)
             return fail(std::move(known).error()); // it may still open
         // By all times that were ever seen here, so that no clock that was set back makes an earlier lease count.
-        bool const is_from_future = known
-            && known->issued_at_unix - std::max(now, state->last_seen_unix) > CLOCKS_MAY_DIFFER_S;
+        bool const is_from_future =
+            known && known->issued_at_unix - std::max(now, state->last_seen_unix) > CLOCKS_MAY_DIFFER_S;
         if (known && !is_from_future && lease.issued_at_unix <= known->issued_at_unix)
             return {};
         if (known)

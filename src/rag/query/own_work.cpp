@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "rag/query/day_names.h"
 #include "rag/query/named_dates.h"
+#include "rag/query/named_hours.h"
 #include "rag/query/phrases.h"
 
 #include <algorithm>
@@ -93,6 +94,23 @@ static bool says_no_more(std::string_view rest)
     return text::alphanumeric_runs(rest).size() <= 1 && names_only_time(rest);
 }
 
+// "Between 9 and 10" of the day that is named, or of the last one on which it was so late.
+static void take_named_hours(int64_t now_ms, TimeZone const& zone, std::optional<Span>& day, ScopeDirectives& scope)
+{
+    Span const whole = day.value_or(Span {scope.start_ms.value_or(now_ms), scope.end_ms});
+    if (!asks_about_own_work(scope.clean_query) || whole.end_ms.value_or(now_ms) - whole.start_ms > DAY_MS + HOUR_MS)
+        return;
+    auto hours = named_hours(text::ascii_lower(scope.clean_query));
+    if (!hours)
+        return;
+    CivilTime date = zone.civil(whole.start_ms);
+    auto const at = [&](int minute) { return zone.ms({date.year, date.month, date.day, 0, minute}); };
+    if (!day && !scope.start_ms && at(hours->from_minute) > now_ms)
+        --date.day;
+    day = Span {at(hours->from_minute), at(hours->to_minute)};
+    scope.clean_query = std::move(hours->rest);
+}
+
 void take_named_times(int64_t now_ms, TimeZone const& zone, ScopeDirectives& scope)
 {
     std::string const lowered = text::ascii_lower(scope.clean_query);
@@ -112,6 +130,7 @@ void take_named_times(int64_t now_ms, TimeZone const& zone, ScopeDirectives& sco
         int64_t const start = day ? day->start_ms : zone.start_of_day(now_ms);
         day = Span {start + part->from_hour * HOUR_MS, start + part->to_hour * HOUR_MS};
     }
+    take_named_hours(now_ms, zone, day, scope);
     if (day) {
         scope.start_ms = day->start_ms;
         scope.end_ms = day->end_ms;

@@ -5,6 +5,7 @@
 #include "storage/activity/app_labels.h"
 #include "storage/activity/stored_times.h"
 
+#include <cmath>
 #include <nlohmann/json.hpp>
 #include <unordered_map>
 
@@ -75,30 +76,47 @@ static void add_notes(VaultActivityStats& stats, std::string_view title, std::st
     }
 }
 
+std::optional<int64_t> seconds_within(
+    std::optional<int64_t> from_ms, std::optional<int64_t> until_ms, int64_t start_ms, int64_t end_ms, int64_t seconds)
+{
+    int64_t const begin = std::max(start_ms, from_ms.value_or(start_ms));
+    int64_t const end = std::min(end_ms, until_ms.value_or(end_ms));
+    if (start_ms >= end_ms) // it began and ended at once
+        return begin == start_ms && start_ms <= until_ms.value_or(start_ms) ? std::optional(seconds) : std::nullopt;
+    if (begin >= end)
+        return std::nullopt;
+    return std::llround(double(seconds) * double(end - begin) / double(end_ms - start_ms));
+}
+
 Result<VaultActivityStats> load_vault_activity_stats(
     Connection& db, VaultId const& vault, std::optional<int64_t> from_ms, std::optional<int64_t> until_ms)
 {
     constexpr size_t MOST_NAMED = 10;
     VaultActivityStats stats;
+    constexpr int64_t GREATEST_SECONDS = 9'999'999'999;
     auto const is_wanted = [&](int64_t stored) {
-        constexpr int64_t GREATEST_SECONDS = 9'999'999'999;
         int64_t const time = stored_ms(stored, GREATEST_SECONDS);
         return time >= from_ms.value_or(INT64_MIN) && time <= until_ms.value_or(INT64_MAX);
     };
     auto const positive = [](Row const& row, int column) { return std::max<int64_t>(row.integer(column), 0); };
+    auto const wanted_seconds = [&](Row const& row) { // of one whose start, end and seconds come first
+        return seconds_within(from_ms, until_ms, stored_ms(row.integer(0), GREATEST_SECONDS),
+            stored_ms(row.integer(1), GREATEST_SECONDS), positive(row, 2));
+    };
 
     Counts apps;
     Counts projects;
     TRY(db.each(
-        "SELECT start_time, duration_seconds, app_name, project_name FROM activity_sessions WHERE vault_id = ?1",
+        "SELECT start_time, end_time, duration_seconds, app_name, project_name FROM activity_sessions "
+        "WHERE vault_id = ?1",
         [&](Row const& row) {
-            if (!is_wanted(row.integer(0)))
+            auto const seconds = wanted_seconds(row);
+            if (!seconds)
                 return;
-            int64_t const seconds = positive(row, 1);
-            stats.active_seconds += seconds;
-            apps[row.get<std::string>(2)] += seconds;
-            if (std::string_view const project = text::trim(row.text(3)); !project.empty() && project != "-")
-                projects[std::string(project)] += seconds;
+            stats.active_seconds += *seconds;
+            apps[row.get<std::string>(3)] += *seconds;
+            if (std::string_view const project = text::trim(row.text(4)); !project.empty() && project != "-")
+                projects[std::string(project)] += *seconds;
         },
         vault.text()));
     Counts labels;
@@ -108,12 +126,11 @@ Result<VaultActivityStats> load_vault_activity_stats(
     stats.top_projects = greatest(projects, MOST_NAMED);
 
     TRY(db.each(
-        "SELECT start_time, duration_seconds FROM focus_blocks WHERE vault_id = ?1",
+        "SELECT start_time, end_time, duration_seconds FROM focus_blocks WHERE vault_id = ?1",
         [&](Row const& row) {
-            if (!is_wanted(row.integer(0)))
-                return;
-            ++stats.focus_block_count;
-            stats.focus_seconds += positive(row, 1);
+            auto const seconds = wanted_seconds(row);
+            stats.focus_block_count += seconds.has_value();
+            stats.focus_seconds += seconds.value_or(0);
         },
         vault.text()));
 

@@ -27,6 +27,11 @@ struct VaultActivityStats {
     uint64_t decision_count = 0;
 };
 
+// The seconds of something that lie in a time: what went on over an end of it counts with its part. Nothing when none
+// of it lies there.
+std::optional<int64_t> seconds_within(
+    std::optional<int64_t> from_ms, std::optional<int64_t> until_ms, int64_t start_ms, int64_t end_ms, int64_t seconds);
+
 // Both ends of the time belong to it.
 Result<VaultActivityStats> load_vault_activity_stats(
     Connection&, VaultId const&, std::optional<int64_t> from_ms, std::optional<int64_t> until_ms);

@@ -34,8 +34,8 @@ Result<void> create_meeting(Storage&, MeetingRecord);
 Result<int64_t> insert_meeting(
     Connection&, ColumnCipher const&, MeetingRecord const&, std::string_view origin_device_id);
 
-// What changes of a stored meeting afterwards. Other devices learn of each change, and what reads differently then has no
-// vector until it is embedded anew. A meeting that isn't there is the error NotFound, so that nobody believes that
+// What changes of a stored meeting afterwards. Other devices learn of each change, and what reads differently then has
+// no vector until it is embedded anew. A meeting that isn't there is the error NotFound, so that nobody believes that
 // something was kept.
 Result<void> update_meeting_notes(Storage&, VaultId const&, std::string_view meeting_id, std::string notes,
     std::optional<std::string> title = std::nullopt);
