@@ -1,6 +1,9 @@
+#include "daemon/capture/content_capture.h"
 #include "support/command_test.h"
 #include "support/control_plane_server.h"
 #include "support/stopped_clock.h"
+
+#include <gmock/gmock.h>
 
 using namespace vembra;
 using Json = nlohmann::json;
@@ -77,4 +80,36 @@ TEST_F(OrganisationCommands, a_policy_forbids_the_users_own_vault_only_while_it_
     clock.ms += 3600 * SECOND_MS;
     EXPECT_EQ(call("switch_active_vault", personal)["vaultId"], "personal");
     EXPECT_FALSE(call("get_organisation_overview", Json::object())["forbidsPersonalVault"]);
+}
+
+TEST_F(OrganisationCommands, show_what_may_be_the_organisations_until_the_user_says_whose_it_is)
+{
+    auto const join = [&](std::string policy) {
+        return daemon->storage().write_system([&](storage::Connection& system) {
+            return system.run("INSERT OR REPLACE INTO org_policy_manifests VALUES ('m', 'acme', 'Acme', "
+                              "'[\"acme.example\"]', ?1, 0, 0, 1, '[]', '[]', 'key', 'signature', 1)",
+                policy == "strict");
+        });
+    };
+    ASSERT_TRUE(join("lax"));
+    auto const read = [&](std::string title) {
+        auto const kept = daemon::capture_focused_content(*daemon,
+            {.text = "The " + title + " is about a lighthouse, a ferry and all that stands between them.",
+                .title = title + " for acme.example",
+                .app_name = "firefox",
+                .captured_at_ms = now_ms()});
+        return kept && *kept ? (*kept)->artifact_id : std::string();
+    };
+    std::string const letter = read("letter"), offer = read("offer"), plan = read("plan");
+    auto const found = [&] { return call("answer_quickly", {{"question", "lighthouse"}, {"limit", 9}}).size(); };
+    EXPECT_EQ(call("list_put_aside", Json::object()).size(), 3u);
+    EXPECT_EQ(found(), 0u);
+
+    EXPECT_EQ(call("keep_put_aside", {{"artifactId", letter}}), Json());
+    EXPECT_EQ(found(), 1u);
+    EXPECT_EQ(call("forget_put_aside", {{"artifactId", offer}}), Json());
+    EXPECT_EQ(call("keep_put_aside", {{"artifactId", offer}}), "This isn’t there any more");
+    ASSERT_TRUE(join("strict"));
+    EXPECT_THAT(call("keep_put_aside", {{"artifactId", plan}}).dump(), testing::HasSubstr("CROSS_VAULT_EXFIL_BLOCKED"));
+    EXPECT_EQ(call("list_put_aside", Json::object())[0]["artifactId"], plan);
 }

@@ -84,8 +84,9 @@ TEST_F(Retention, takes_what_ended_before_and_tells_it_once)
 TEST_F(Retention, is_enforced_at_each_start)
 {
     ASSERT_TRUE(update_compliance_policy(*storage, {}, ComplianceMode::Standard, 30, true));
-    ASSERT_TRUE(save_activity_session(
-        *storage, {.id = "s1", .app_name = "Editor", .window_title = "x", .end_time = cutoff - 1}));
+    for (std::string const vault : {"personal", "quarantine"})
+        ASSERT_TRUE(save_activity_session(*storage,
+            {.id = vault, .vault_id = vault, .app_name = "Editor", .window_title = "x", .end_time = cutoff - 1}));
     daemon::compliance::enforce_all_retention(*storage, {});
     EXPECT_EQ(all("SELECT id FROM activity_sessions"), "");
 }

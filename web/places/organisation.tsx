@@ -7,7 +7,7 @@ import { timeOfDay } from "../parts/durations";
 import { call, listen } from "../program";
 import type { OrganisationErasure, OrganisationOverview } from "../program_types";
 
-const organisation = signal<OrganisationOverview | null>(null);
+export const organisation = signal<OrganisationOverview | null>(null);
 const problem = signal("");
 
 async function load() {

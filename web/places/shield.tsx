@@ -17,7 +17,8 @@ import type {
   VaultProfile,
 } from "../program_types";
 import { forgetAndKeepOut, forgetEverything, forgetOld, forgetSince, keepFor } from "./forget";
-import { Organisation } from "./organisation";
+import { Organisation, organisation } from "./organisation";
+import { PutAside } from "./put_aside";
 
 export type Mode = Commands["get_content_capture_mode"]["answer"];
 
@@ -143,6 +144,7 @@ export function Shield() {
         {privacy.value && <LeftOut {...privacy.value} />}
 
         <Organisation />
+        <PutAside mayKeep={!organisation.value?.forbidsCopying} />
 
         <section>
           <h2 class="row grey">Forget</h2>

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "storage/documents/put_aside.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/legal_holds.h"
@@ -74,13 +75,18 @@ Result<uint64_t> enforce_retention_ttl(Storage& storage, VaultId const& vault)
     uint32_t const days = TRY(chosen_retention_days(storage, TRY(storage::get_vault_profile(storage, vault))));
     if (!days || !TRY(storage.has_database(vault)))
         return uint64_t(0);
-    SecretBytes const audit_key = TRY(storage.audit_key(vault));
     int64_t const now = TRY(time_seen_to_pass(storage));
-    uint64_t const purged = TRY(storage.write(vault, [&](Connection& db) -> Result<uint64_t> {
-        return purge_expired_rows(db,
-            {vault, now - days * DAY_MS, days, TRY(storage::deletion_now(storage, db, "Retention TTL Expired")),
-                audit_key});
-    }));
+    auto const purge = [&](VaultId const& its) -> Result<uint64_t> {
+        SecretBytes const audit_key = TRY(storage.audit_key(its));
+        return storage.write(its, [&](Connection& db) -> Result<uint64_t> {
+            return purge_expired_rows(db,
+                {its, now - days * DAY_MS, days, TRY(storage::deletion_now(storage, db, "Retention TTL Expired")),
+                    audit_key});
+        });
+    };
+    uint64_t purged = TRY(purge(vault));
+    if (vault.is_personal())
+        purged += TRY(purge(storage::put_aside()));
     if (purged)
         storage::wipe_traces(storage, vault);
     return purged;

@@ -9,6 +9,7 @@
 #include "records/record.h"
 #include "storage/databases/care.h"
 #include "storage/databases/record_rows.h"
+#include "storage/documents/put_aside.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/legal_holds.h"
 #include "storage/storage.h"
@@ -486,16 +487,13 @@ static Result<GdprPurgeReceipt> purge(
     return receipt;
 }
 
-// What may be an organisation's or the user's lies beside the personal memory, where no list shows it. Whoever forgets
-// a time forgets that, too.
-static VaultId const PUT_ASIDE("quarantine");
-
+// Whoever forgets a time of their own forgets that, too.
 static Result<bool> is_any_put_aside(Storage& storage)
 {
-    return storage.read(PUT_ASIDE, [](Connection& db) {
+    return storage.read(put_aside(), [](Connection& db) {
         return db.one<bool>("SELECT EXISTS(SELECT 1 FROM activity_sessions WHERE vault_id = ?1) "
                             "OR EXISTS(SELECT 1 FROM document_artifacts WHERE vault_id = ?1)",
-            PUT_ASIDE.text());
+            put_aside().text());
     });
 }
 
@@ -506,7 +504,7 @@ Result<GdprPurgeReceipt> gdpr_purge(Storage& storage, VaultId const& vault, std:
     PurgeChoice const chosen {since_ms, until_ms, project, reason};
     TRY(look_for_legal_hold(storage, vault)); // or what was put aside would go alone
     bool const takes_more = vault.is_personal() && TRY(is_any_put_aside(storage));
-    GdprPurgeReceipt const aside = takes_more ? TRY(purge(storage, PUT_ASIDE, chosen)) : GdprPurgeReceipt();
+    GdprPurgeReceipt const aside = takes_more ? TRY(purge(storage, put_aside(), chosen)) : GdprPurgeReceipt();
     GdprPurgeReceipt receipt = TRY(purge(storage, vault, chosen));
     receipt.purged_sessions += aside.purged_sessions;
     receipt.purged_focus_blocks += aside.purged_focus_blocks;
@@ -558,7 +556,7 @@ Result<ErasurePreview> preview_purge(Storage& storage, VaultId const& vault, std
     PurgeChoice const chosen {since_ms, until_ms, project, ""};
     ErasurePreview preview = TRY(preview_purge(storage, vault, chosen));
     if (vault.is_personal() && TRY(is_any_put_aside(storage)))
-        preview += TRY(preview_purge(storage, PUT_ASIDE, chosen));
+        preview += TRY(preview_purge(storage, put_aside(), chosen));
     return preview;
 }
 
