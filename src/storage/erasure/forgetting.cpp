@@ -1,6 +1,7 @@
 #include "storage/erasure/forgetting.h"
 
 #include "base/text.h"
+#include "crypto/labels.h"
 #include "records/chat.h"
 #include "records/record.h"
 #include "storage/databases/record_rows.h"
@@ -63,9 +64,17 @@ Result<void> Forgetting::look_at_chosen(RecordKind kind)
                 m_entities.emplace(row.text(1));
             });
     };
+    auto const note_projects = [&](std::string_view records) {
+        return m_db.each(
+            fmt::format("SELECT DISTINCT vault_id, project_name FROM {} IN doomed AND project_name <> ''", records),
+            [&](Row const& row) {
+                m_projects.insert({row.get<std::string>(0), row.get<std::string>(1)});
+            });
+    };
     switch (kind) {
     case RecordKind::Session:
         TRY(note_ends("origin_session_id"));
+        TRY(note_projects("activity_sessions WHERE id"));
         return m_db.each(
             "SELECT start_time, duration_seconds FROM activity_sessions WHERE id IN doomed", [&](Row const& row) {
                 m_times.insert(row.get<int64_t>(0));
@@ -74,6 +83,7 @@ Result<void> Forgetting::look_at_chosen(RecordKind kind)
             });
     case RecordKind::Document:
         TRY(note_ends("origin_artifact_id"));
+        TRY(note_projects("document_artifacts WHERE artifact_id"));
         TRY(m_db.each("SELECT entity_id FROM kg_entities WHERE entity_id IN (SELECT 'doc:' || id FROM doomed)",
             [&](Row const& row) { m_summaries.emplace_back(row.text(0)); }));
         return m_db.each("SELECT artifact_id, title FROM document_artifacts WHERE artifact_id IN doomed "
@@ -83,14 +93,18 @@ Result<void> Forgetting::look_at_chosen(RecordKind kind)
                 m_preview.documents.emplace_back(row.text(1));
             });
     case RecordKind::FocusBlock:
+        TRY(note_projects("focus_blocks WHERE id"));
         return note_times("SELECT start_time FROM focus_blocks WHERE id IN doomed");
     case RecordKind::WorkAction:
         return note_times("SELECT timestamp_ms FROM work_actions WHERE action_id IN doomed");
     case RecordKind::Decision:
         m_preview.decisions += uint64_t(TRY(m_db.one<int64_t>("SELECT COUNT(*) FROM temp.doomed")));
+        TRY(note_projects("decisions_and_notes WHERE id"));
         return note_times("SELECT created_at FROM decisions_and_notes WHERE id IN doomed");
     case RecordKind::Meeting:
         m_preview.meetings += uint64_t(TRY(m_db.one<int64_t>("SELECT COUNT(*) FROM temp.doomed")));
+        TRY(note_projects("(SELECT m.id, m.vault_id, p.name AS project_name FROM meetings m "
+                          "JOIN projects p ON p.id = m.project_id) WHERE id"));
         return note_times("SELECT started_at_ms FROM meetings WHERE id IN doomed");
     case RecordKind::KgRelation:
         return note_ends("relation_id");
@@ -117,7 +131,60 @@ Result<void> Forgetting::erase_what_tells_of_it()
     if (m_cipher)
         TRY(erase_answers());
     TRY(erase(RecordKind::KgEntity, m_summaries));
+    m_projects.insert(m_unwanted_projects.begin(), m_unwanted_projects.end());
+    for (Project const& project : m_projects)
+        TRY(erase_overview(project));
     return erase_lonely_entities();
+}
+
+// What was written about a project tells of all that belonged to it. It is written anew from what is left.
+Result<void> Forgetting::erase_overview(Project const& project)
+{
+    constexpr std::string_view OVERVIEW = "FROM project_intelligence WHERE vault_id = ?1 AND project_name = ?2";
+    auto const& [vault, name] = project;
+    TRY(m_db.run(fmt::format("DELETE FROM sync_oplog WHERE vault_id = ?1 AND entity_kind = 'project_intelligence' "
+                             "AND entity_id IN (SELECT project_id {})",
+                     OVERVIEW),
+        vault, name));
+    TRY(m_db.run(fmt::format("DELETE {}", OVERVIEW), vault, name));
+    TRY(m_erasure.erase(RecordKind::Document,
+        "SELECT artifact_id FROM document_artifacts WHERE vault_id = ?1 AND artifact_id = 'project#' || ?2", vault,
+        name));
+    bool const is_whole = m_unwanted_projects.contains(project)
+        || !TRY(m_db.one<bool>("SELECT EXISTS(SELECT 1 FROM activity_sessions WHERE vault_id = ?1 AND project_name = ?2) "
+                               "OR EXISTS(SELECT 1 FROM focus_blocks WHERE vault_id = ?1 AND project_name = ?2) "
+                               "OR EXISTS(SELECT 1 FROM document_artifacts WHERE vault_id = ?1 AND project_name = ?2) "
+                               "OR EXISTS(SELECT 1 FROM decisions_and_notes WHERE vault_id = ?1 AND project_name = ?2) "
+                               "OR EXISTS(SELECT 1 FROM meetings WHERE vault_id = ?1 AND project_id IN "
+                               "(SELECT id FROM projects WHERE vault_id = ?1 AND name = ?2))",
+            vault, name));
+    TRY(m_db.run(is_whole ? "DELETE FROM projects WHERE vault_id = ?1 AND name = ?2"
+                          : "UPDATE projects SET neural_metadata_json = NULL WHERE vault_id = ?1 AND name = ?2",
+        vault, name));
+    return m_cipher && m_cipher->vault().text() == vault ? erase_from_graph(name, is_whole) : Result<void>();
+}
+
+// Decisions and meetings are linked to their project for themselves, and all the rest was found out about it.
+Result<void> Forgetting::erase_from_graph(std::string const& project, bool is_whole)
+{
+    auto const entity = TRY(m_db.first<std::string>(
+        "SELECT entity_id FROM kg_entities WHERE vault_id = ?1 AND entity_type = 'Project' AND canonical_name_hmac = ?2",
+        m_cipher->vault().text(), m_cipher->lookup_hmac(crypto::labels::LOOKUP_ENTITY_NAME, project)));
+    if (!entity)
+        return {};
+    TRY(erase(RecordKind::KgRelation,
+        "SELECT r.relation_id FROM kg_relations r JOIN kg_entities t ON t.entity_id = r.target_id "
+        "WHERE COALESCE(r.origin_artifact_id, r.origin_session_id) IS NULL "
+        "AND t.entity_type NOT IN ('Decision', 'Meeting') AND (r.source_id = ?1 OR r.source_id IN "
+        "(SELECT m.entity_id FROM kg_relations o JOIN kg_entities m ON m.entity_id = o.target_id "
+        "WHERE o.source_id = ?1 AND m.entity_type = 'Module'))",
+        *entity));
+    if (is_whole) {
+        TRY(erase(RecordKind::KgRelation,
+            "SELECT relation_id FROM kg_relations WHERE source_id = ?1 OR target_id = ?1", *entity));
+        TRY(erase(RecordKind::KgEntity, {*entity}));
+    }
+    return {};
 }
 
 Result<void> Forgetting::erase_answers()
@@ -160,15 +227,24 @@ Result<void> Forgetting::name_thread_anew(std::string const& thread)
     return {};
 }
 
-// A project is known by its folder, too.
+// Those that are known from elsewhere, too, may have been described after what is gone. What an earlier version of a
+// document named is known from nothing any more. Records have entities of their own.
 Result<void> Forgetting::erase_lonely_entities()
 {
-    if (m_entities.empty())
-        return {};
+    constexpr std::string_view KNOWN = "SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations";
+    constexpr std::string_view RECORDS = "('Document', 'Decision', 'Meeting')";
     TRY(m_erasure.choose(std::vector<std::string>(m_entities.begin(), m_entities.end())));
-    TRY(m_db.execute("DELETE FROM temp.doomed WHERE id IN (SELECT source_id FROM kg_relations "
-                     "UNION SELECT target_id FROM kg_relations "
-                     "UNION SELECT entity_id FROM kg_entities WHERE entity_type = 'Project')"));
+    TRY(m_db.run(fmt::format("UPDATE kg_entities SET summary = NULL, embedding_int8 = NULL "
+                             "WHERE entity_id IN doomed AND entity_id IN ({}) AND entity_type NOT IN {}",
+        KNOWN, RECORDS)));
+    if (m_cipher)
+        TRY(m_db.run(fmt::format("INSERT OR IGNORE INTO temp.doomed SELECT entity_id FROM kg_entities "
+                                 "WHERE vault_id = ?1 AND entity_type NOT IN {}",
+                         RECORDS),
+            m_cipher->vault().text()));
+    TRY(m_db.run(fmt::format("DELETE FROM temp.doomed WHERE id IN ({} UNION SELECT entity_id FROM kg_entities "
+                             "WHERE entity_type = 'Project')",
+        KNOWN)));
     TRY(m_erasure.erase(RecordKind::KgEntity));
     return {};
 }

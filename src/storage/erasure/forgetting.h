@@ -27,7 +27,7 @@ struct ErasurePreview {
 };
 
 // An erasure as its user means it: what only tells of the erased records goes as well, that is answers which quote
-// them, and people and things that are known from nothing else.
+// them, what was written about their projects, and projects, people and things that are known from nothing else.
 class Forgetting {
 public:
     // Without a cipher answers stay, because nobody can read what they quote.
@@ -44,6 +44,10 @@ public:
     }
     Result<Erased> erase(RecordKind, std::vector<std::string> const& identifiers);
 
+    void forget_project(VaultId const& vault, std::string name) // whatever else belongs to it
+    {
+        m_unwanted_projects.insert({vault.text(), std::move(name)});
+    }
     Result<void> erase_what_tells_of_it(); // when all else is erased
 
     Erasure& erasure() { return m_erasure; } // for records that nothing tells of
@@ -54,6 +58,13 @@ private:
     Result<void> look_at_chosen(RecordKind);
     Result<void> erase_answers();
     Result<void> name_thread_anew(std::string const& thread);
+    struct Project {
+        std::string vault;
+        std::string name;
+        auto operator<=>(Project const&) const = default;
+    };
+    Result<void> erase_overview(Project const&);
+    Result<void> erase_from_graph(std::string const& project, bool is_whole);
     Result<void> erase_lonely_entities();
 
     Connection& m_db;
@@ -65,6 +76,8 @@ private:
     std::set<std::string> m_threads; // that lost their first question
     std::vector<std::string> m_summaries; // of documents, in the graph
     std::set<std::string> m_entities; // that lost a relation
+    std::set<Project> m_projects; // that lost something
+    std::set<Project> m_unwanted_projects;
 };
 
 // Writes to a vault, or with a preview takes all back again.

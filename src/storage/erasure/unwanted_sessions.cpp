@@ -78,22 +78,6 @@ static Result<std::vector<std::string>> find_documents(
     return found;
 }
 
-// Who goes on with such a project elsewhere is seen there again.
-static Result<void> forget_projects(Connection& db, VaultId const& vault, Unwanted const& unwanted)
-{
-    for (ProjectPlace const& project : TRY(list_project_places(db, vault))) {
-        if (project.root_path.empty() || !unwanted.is_folder(project.root_path))
-            continue;
-        TRY(db.run("DELETE FROM sync_oplog WHERE vault_id = ?1 AND entity_kind = 'project_intelligence' AND entity_id "
-                   "IN (SELECT project_id FROM project_intelligence WHERE vault_id = ?1 AND project_name = ?2)",
-            vault.text(), project.name));
-        TRY(db.run(
-            "DELETE FROM project_intelligence WHERE vault_id = ?1 AND project_name = ?2", vault.text(), project.name));
-        TRY(db.run("DELETE FROM projects WHERE vault_id = ?1 AND name = ?2", vault.text(), project.name));
-    }
-    return {};
-}
-
 Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cipher, Deletion const& deletion,
     Unwanted const& unwanted, ErasurePreview* told)
 {
@@ -131,8 +115,11 @@ Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cip
     int64_t const erased = TRY(forgetting.erase(RecordKind::Session, sessions)).records;
     TRY(forgetting.erase(RecordKind::FocusBlock, focus_blocks));
     TRY(forgetting.erase(RecordKind::Document, documents));
+    for (ProjectPlace const& project : TRY(list_project_places(db, cipher.vault()))) {
+        if (!project.root_path.empty() && unwanted.is_folder(project.root_path))
+            forgetting.forget_project(cipher.vault(), project.name); // who goes on with it elsewhere is seen there again
+    }
     TRY(forgetting.erase_what_tells_of_it());
-    TRY(forget_projects(db, cipher.vault(), unwanted));
     if (told)
         *told = std::move(forgetting.preview());
     return uint64_t(erased);
