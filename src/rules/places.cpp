@@ -1,10 +1,16 @@
 #include "rules/places.h"
 
 #include "base/text.h"
+#include "base/time.h"
 #include "platform/data_folders.h"
 
-#include <algorithm>
-#include <string>
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <unordered_map>
 
 namespace vembra::rules {
 
@@ -47,13 +53,130 @@ bool begins_with_name(std::string_view title, std::string_view place)
     return shown == name || shown.starts_with(name + " - ") || shown.starts_with(name + " — ");
 }
 
-// Links lead to a place by several ways.
-bool lies_in(fs::path const& path, std::string_view place)
+bool Whereabouts::lies_in(std::string_view place)
 {
-    std::error_code error;
     std::string const outer = folded_path(place) + "/";
-    return std::ranges::any_of(std::initializer_list<fs::path> {path, fs::weakly_canonical(path, error)},
-        [&](fs::path const& way) { return (folded_path(way.native()) + "/").starts_with(outer); });
+    if ((folded_path(m_path.native()) + "/").starts_with(outer))
+        return true;
+    std::error_code error;
+    if (!m_without_links)
+        m_without_links = folded_path(fs::weakly_canonical(m_path, error).native()) + "/";
+    return m_without_links->starts_with(outer);
+}
+
+namespace {
+// Searches places for all names in them. A folder is read again only when something in it was made, moved or removed.
+class NamesInPlaces : public std::enable_shared_from_this<NamesInPlaces> {
+public:
+    std::optional<fs::path> find(std::vector<fs::path> const& places, std::string_view name)
+    {
+        constexpr auto PATIENCE = std::chrono::milliseconds(200);
+        constexpr int64_t REST = 100; // the same name is looked for again after so many times as long as that took
+        std::unique_lock lock(m_mutex);
+        bool const is_known = m_places == places && m_question.name == name;
+        if (!is_known || (is_answered() && system_clock().monotonic_ns() > m_searched_ns + REST * m_took_ns)) {
+            m_places = places;
+            m_question = {std::string(name), ++m_wanted};
+            if (!std::exchange(m_is_searching, true))
+                std::thread([self = shared_from_this()] {
+                    self->search();
+                }).detach(); // a dead disk may hold it for ever
+            m_searched.wait_for(lock, PATIENCE, [&] { return is_answered(); });
+        }
+        if (!is_answered())
+            return places.front() / name;
+        auto const found = m_names.find(std::hash<std::string_view>()(name));
+        return found == m_names.end() ? std::nullopt : std::optional(places[found->second] / name);
+    }
+
+private:
+    struct Folder {
+        fs::file_time_type changed_at; // as it was before the folder was read
+        std::vector<size_t> names; // hashed
+        std::vector<fs::path> folders;
+    };
+    struct Question {
+        std::string name;
+        uint64_t search = 0; // that answers it: one that began later
+    };
+    bool is_answered() const { return m_done >= m_question.search; }
+
+    void search()
+    {
+        std::unique_lock lock(m_mutex);
+        while (m_done < m_wanted) {
+            uint64_t const number = m_wanted;
+            std::vector<fs::path> const places = m_places;
+            lock.unlock();
+            int64_t const begin_ns = system_clock().monotonic_ns();
+            std::unordered_map<size_t, size_t> names;
+            std::map<fs::path, Folder> folders;
+            for (size_t i = 0; i < places.size(); ++i) {
+                names.emplace(std::hash<std::string_view>()(places[i].filename().native()), i);
+                read(places[i], i, names, folders);
+            }
+            m_folders = std::move(folders);
+            lock.lock();
+            m_names = std::move(names);
+            m_done = number;
+            m_searched_ns = system_clock().monotonic_ns();
+            m_took_ns = m_searched_ns - begin_ns;
+            m_searched.notify_all();
+        }
+        m_is_searching = false;
+    }
+
+    void read(fs::path const& place, size_t number, std::unordered_map<size_t, size_t>& names,
+        std::map<fs::path, Folder>& folders)
+    {
+        std::vector<fs::path> waiting {place};
+        while (!waiting.empty()) {
+            fs::path const path = std::move(waiting.back());
+            waiting.pop_back();
+            Folder folder = read_folder(path);
+            for (size_t const name : folder.names)
+                names.emplace(name, number);
+            waiting.insert(waiting.end(), folder.folders.begin(), folder.folders.end());
+            folders.insert_or_assign(path, std::move(folder));
+        }
+    }
+
+    Folder read_folder(fs::path const& path) const
+    {
+        constexpr auto COARSE = std::chrono::seconds(3); // some file systems date no finer
+        std::error_code error;
+        Folder folder {.changed_at = fs::last_write_time(path, error)};
+        auto const known = m_folders.find(path);
+        if (known != m_folders.end() && known->second.changed_at == folder.changed_at
+            && fs::file_time_type::clock::now() - folder.changed_at > COARSE)
+            return known->second;
+        for (fs::directory_iterator entry(path, error); !error && entry != fs::end(entry); entry.increment(error)) {
+            folder.names.push_back(std::hash<std::string_view>()(entry->path().filename().native()));
+            std::error_code ignored;
+            if (entry->symlink_status(ignored).type() == fs::file_type::directory)
+                folder.folders.push_back(entry->path());
+        }
+        return folder;
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_searched;
+    std::vector<fs::path> m_places;
+    Question m_question;
+    uint64_t m_wanted = 0; // the last search that somebody needs, and the last that is done
+    uint64_t m_done = 0;
+    bool m_is_searching = false;
+    int64_t m_searched_ns = 0;
+    int64_t m_took_ns = 0;
+    std::unordered_map<size_t, size_t> m_names; // hashed, and the place that holds it
+    std::map<fs::path, Folder> m_folders; // belongs to the thread that searches
+};
+} // namespace
+
+std::optional<fs::path> find_in_places(std::vector<fs::path> const& places, std::string_view name)
+{
+    static std::shared_ptr<NamesInPlaces> const names = std::make_shared<NamesInPlaces>();
+    return places.empty() ? std::nullopt : names->find(places, name);
 }
 
 bool is_ending(std::string_view pattern)

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 // Privacy rules that go by files. They are kept among the words of titles.
 namespace vembra::rules {
@@ -10,7 +13,27 @@ namespace vembra::rules {
 bool is_place(std::string_view pattern);
 // Whether the title names it or something in it, the home folder also written as "~".
 bool names_place(std::string_view title, std::string_view place);
-bool lies_in(std::filesystem::path const&, std::string_view place);
+
+// Where a file lies. Links lead there by several ways, and the disk is read for them at most once, when a place is
+// asked for that the path doesn't name.
+class Whereabouts {
+public:
+    explicit Whereabouts(std::filesystem::path path)
+        : m_path(std::move(path))
+    {
+    }
+    bool lies_in(std::string_view place);
+
+private:
+    std::filesystem::path m_path;
+    std::optional<std::string> m_without_links;
+};
+
+// Something of this name in one of the places. They are searched by a thread of its own, and who asks waits a moment at
+// most: a place that hasn't been searched by then may hold it. A later question gets the answer.
+std::optional<std::filesystem::path> find_in_places(
+    std::vector<std::filesystem::path> const& places, std::string_view name);
+
 bool begins_with_name(std::string_view title, std::string_view place); // its last part: "diary - Files"
 
 // "*.pdf": what is called so.

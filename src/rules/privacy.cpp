@@ -11,8 +11,8 @@
 #include <algorithm>
 #include <atomic>
 #include <map>
+#include <memory>
 #include <mutex>
-#include <shared_mutex>
 
 namespace vembra::rules {
 
@@ -35,11 +35,32 @@ constexpr std::string_view PATIENT_RECORDS[] = {"epic.com", "mychart", "cerner.c
     "athenanet", "eclinicalworks", "simplepractice.com", "jane.app", "drchrono.com", "kareo.com", "tebra.com",
     "doxy.me", "nextgen.com", "allscripts", "meditech.com", "pointclickcare.com", "therapynotes.com"};
 
-struct PublishedRules {
-    std::shared_mutex mutex;
+struct Rules {
     std::vector<PublishedPrivacyRule> rules;
     std::vector<std::filesystem::path> places; // as they are written on the disk
+};
+
+// Whoever compares something with the rules may have to read a disk for that, and keeps nobody waiting meanwhile.
+class PublishedRules {
+public:
+    std::shared_ptr<Rules const> get()
+    {
+        std::lock_guard const lock(m_mutex);
+        return m_rules;
+    }
+    void replace(Rules rules)
+    {
+        auto now = std::make_shared<Rules const>(std::move(rules));
+        std::lock_guard const lock(m_mutex);
+        m_rules.swap(now);
+        ++generation;
+    }
+
     std::atomic<uint64_t> generation = 0;
+
+private:
+    std::mutex m_mutex;
+    std::shared_ptr<Rules const> m_rules = std::make_shared<Rules const>();
 };
 PublishedRules& published()
 {
@@ -107,13 +128,7 @@ void publish_privacy_rules(std::vector<PublishedPrivacyRule> rules)
         rule.pattern = text::lower(text::trim(rule.pattern));
     }
     std::erase_if(rules, [](PublishedPrivacyRule const& rule) { return rule.pattern.empty(); });
-    PublishedRules& now = published();
-    {
-        std::lock_guard const lock(now.mutex);
-        now.rules = std::move(rules);
-        now.places = std::move(places);
-    }
-    ++now.generation;
+    published().replace({std::move(rules), std::move(places)});
 }
 
 uint64_t published_privacy_rules_generation()
@@ -126,16 +141,16 @@ struct Noticed {
     std::string_view executable = {};
     std::string_view title = {};
     std::string_view url = {};
-    std::optional<std::filesystem::path> file = {};
+    std::optional<Whereabouts> file = {};
 };
 } // namespace
 
-static bool matches_title(std::string_view pattern, Noticed const& noticed)
+static bool matches_title(std::string_view pattern, Noticed& noticed)
 {
     if (is_place(pattern)) {
         bool const shows_folders =
             family_of(known_name(text::ascii_lower(noticed.executable))) == ProgramFamily::FileManager;
-        return names_place(noticed.title, pattern) || (noticed.file && lies_in(*noticed.file, pattern))
+        return names_place(noticed.title, pattern) || (noticed.file && noticed.file->lies_in(pattern))
             || (shows_folders && begins_with_name(noticed.title, pattern));
     }
     if (is_ending(pattern))
@@ -148,8 +163,8 @@ static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule 
     if (rules.empty())
         return nullptr;
     auto const& [executable, title, url, file] = noticed;
-    if (!file)
-        noticed.file = path_from_file_url(url);
+    if (auto path = file ? std::nullopt : path_from_file_url(url))
+        noticed.file.emplace(std::move(*path));
     std::string const program = text::ascii_lower(text::trim(executable));
     std::string_view const stem = without_exe(std::string_view(program).substr(program.starts_with("./") ? 2 : 0));
     std::string const known_as = known_name(program);
@@ -188,8 +203,8 @@ bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, st
 
 static bool is_left_out(Noticed const& noticed)
 {
-    std::shared_lock const lock(published().mutex);
-    PublishedPrivacyRule const* const rule = find_matching(published().rules, noticed);
+    auto const published_now = published().get();
+    PublishedPrivacyRule const* const rule = find_matching(published_now->rules, noticed);
     return rule && left_out().add(*rule);
 }
 
@@ -221,12 +236,12 @@ bool is_url_blocked(std::string_view url)
 
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const> rules, std::filesystem::path const& file)
 {
-    return find_matching(rules, {.title = text::file_name(file.native()), .file = file}) != nullptr;
+    return find_matching(rules, {.title = text::file_name(file.native()), .file = Whereabouts(file)}) != nullptr;
 }
 
 bool is_file_blocked(std::filesystem::path const& file)
 {
-    return is_left_out({.title = text::file_name(file.native()), .file = file});
+    return is_left_out({.title = text::file_name(file.native()), .file = Whereabouts(file)});
 }
 
 bool is_name_blocked(std::string_view name)
@@ -234,53 +249,10 @@ bool is_name_blocked(std::string_view name)
     return is_left_out({.title = name});
 }
 
-static std::optional<std::filesystem::path> find_file(
-    std::span<std::filesystem::path const> places, std::string_view name)
-{
-    namespace fs = std::filesystem;
-    constexpr int MOST_ENTRIES = 20'000; // some hundredths of a second
-    for (fs::path const& place : places) {
-        std::error_code error;
-        if (place.filename() == name && fs::is_regular_file(place, error))
-            return place;
-        fs::recursive_directory_iterator entry(place, fs::directory_options::skip_permission_denied, error);
-        for (int count = 0; !error && entry != fs::end(entry) && count < MOST_ENTRIES;
-             entry.increment(error), ++count) {
-            if (entry->path().filename() == name)
-                return entry->path();
-        }
-    }
-    return std::nullopt;
-}
-
-// Asked at each change of a title and now and then while it stays. So the same name is looked for again only after a
-// hundred times as long as that took.
 std::optional<std::filesystem::path> blocked_file_named(std::string_view name)
 {
-    constexpr int64_t REST = 100;
-    struct Answer {
-        std::string name;
-        uint64_t rules_generation = 0;
-        int64_t holds_until_ns = 0;
-        std::optional<std::filesystem::path> file;
-    };
-    static std::mutex mutex;
-    static Answer last;
-    if (!text::contains(name, '.') || text::file_name(name) != name)
-        return std::nullopt;
-    std::shared_lock rules_lock(published().mutex);
-    std::vector<std::filesystem::path> const places = published().places;
-    uint64_t const rules_generation = published().generation;
-    rules_lock.unlock();
-
-    std::lock_guard const lock(mutex);
-    int64_t const begin_ns = system_clock().monotonic_ns();
-    if (last.name == name && last.rules_generation == rules_generation && begin_ns < last.holds_until_ns)
-        return last.file;
-    auto file = find_file(places, name);
-    int64_t const end_ns = system_clock().monotonic_ns();
-    last = {std::string(name), rules_generation, end_ns + (end_ns - begin_ns) * REST, file};
-    return file;
+    return text::contains(name, '.') && text::file_name(name) == name ? find_in_places(published().get()->places, name)
+                                                                      : std::nullopt;
 }
 
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url)

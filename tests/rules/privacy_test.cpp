@@ -5,7 +5,9 @@
 #include "support/temporary_home.h"
 
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace vembra::rules;
 
@@ -108,6 +110,32 @@ TEST(Privacy, keeps_out_folders_by_whatever_way_they_are_reached)
     EXPECT_TRUE(is_file_blocked(home.path() / "diary.txt"));
     EXPECT_FALSE(is_file_blocked(diary / "")) << "Other things may lie in it, too";
     publish_privacy_rules({});
+}
+
+TEST(Privacy, knows_all_names_in_a_forbidden_folder)
+{
+    vembra::test::TemporaryHome const home;
+    std::filesystem::path const diary = home.path() / "Diary";
+    auto const write = [&](std::filesystem::path const& file) { std::ofstream(file) << "x"; };
+    std::filesystem::create_directories(diary / "many");
+    for (int i = 0; i < 25'000; ++i)
+        write(diary / "many" / std::to_string(i));
+    std::filesystem::create_directories(diary / "many" / "last" / "of all");
+    write(diary / "many" / "last" / "of all" / "may.pdf");
+    publish_privacy_rules({{diary, PrivacyRuleKind::TitleKeyword}});
+    auto const is_blocked = [](std::string_view name) {
+        auto const file = blocked_file_named(name);
+        return file && is_file_blocked(*file);
+    };
+    EXPECT_TRUE(is_blocked("may.pdf"));
+    // Until all is searched, any file may lie there.
+    while (is_blocked("june.pdf"))
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(is_blocked("may.pdf"));
+    write(diary / "many" / "last" / "june.pdf");
+    EXPECT_TRUE(is_blocked("june.pdf"));
+    publish_privacy_rules({});
+    EXPECT_FALSE(is_blocked("may.pdf"));
 }
 
 TEST(Confidential, is_who_says_so_in_any_language_and_who_is_known)
