@@ -96,11 +96,10 @@ TEST_F(Forgetting, of_a_time_leaves_no_word_of_it)
 TEST_F(Forgetting, of_a_forbidden_folder_leaves_no_word_but_the_rules_own)
 {
     work();
-    ASSERT_FALSE(call("add_privacy_rule",
-        {{"kind", "titleKeyword"}, {"pattern", folder.folder().native()}, {"purgeExisting", true}})
+    ASSERT_FALSE(call(
+        "add_privacy_rule", {{"kind", "titleKeyword"}, {"pattern", folder.folder().native()}, {"purgeExisting", true}})
                      .is_string());
-    EXPECT_THAT(
-        kept("quagga"), testing::ElementsAre("compliance_audit_log: quaggafolder", "export: quaggafolder"));
+    EXPECT_THAT(kept("quagga"), testing::ElementsAre("compliance_audit_log: quaggafolder", "export: quaggafolder"));
     EXPECT_THAT(kept("heronwindow"), Not(IsEmpty()));
 }
 

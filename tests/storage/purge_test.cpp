@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "platform/files.h"
+#include "protocol/hlc.h"
 #include "records/chat.h"
 #include "records/graph.h"
 #include "records/record.h"
@@ -15,6 +16,7 @@
 #include "support/one_of_each.h"
 #include "support/temporary_storage.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
@@ -228,13 +230,46 @@ TEST_F(Purge, forgets_a_time_and_what_tells_of_it)
     EXPECT_EQ(last_opened.value(), 1000);
 }
 
-TEST_F(Purge, leaves_what_another_computer_edited_while_a_forbidden_folder_was_open)
+// A repository tells only the name of a file that nobody had in front.
+TEST_F(Purge, takes_of_a_forbidden_folder_the_edits_of_its_own_files)
 {
-    ASSERT_TRUE(save_activity_session(
-        *storage, {.id = "diary", .workspace_path = "/home/ann/diary", .start_time = 500, .end_time = 600}));
-    write(WorkAction {.action_id = "there", .artifact_id = "doc_old", .timestamp_ms = 550});
-    ASSERT_TRUE(purge_unwanted(*storage, unwanted_by({"/home/ann/diary", rules::PrivacyRuleKind::TitleKeyword})));
-    EXPECT_EQ(gone(), "diary");
+    std::filesystem::path const diary = storage.home() / "diary";
+    std::filesystem::path const lamp = storage.home() / "lamp";
+    for (auto const& file : {diary / "may.md", lamp / "bills" / "may.md", lamp / "wick.c"}) {
+        std::filesystem::create_directories(file.parent_path());
+        std::ofstream(file) << "text";
+    }
+    std::filesystem::create_directories(lamp / ".git");
+    auto const work = [&](std::filesystem::path const& folder, int64_t time) {
+        ASSERT_TRUE(save_activity_session(*storage,
+            {.id = "in_" + folder.filename().native(),
+                .origin_device_id = storage->hlc().device_id(),
+                .workspace_path = folder,
+                .start_time = time,
+                .end_time = time + 100}));
+    };
+    auto const edit = [&](std::string const& id, std::string const& file, int64_t time, std::string_view device,
+                          std::optional<std::string> const& document = {}) {
+        write(WorkAction {.action_id = id,
+            .artifact_id = document,
+            .action_kind = WorkActionKind::EditedFile,
+            .summary = "Edited " + file + " (+1/-0 lines)",
+            .timestamp_ms = time,
+            .hlc_timestamp = protocol::format_hlc(uint64_t(time), 0, device)});
+    };
+    std::string const here = storage->hlc().node();
+    work(diary, 500);
+    edit("deleted since", "april.md", 550, here);
+    edit("elsewhere", "april.md", 550, "another0");
+    edit("known elsewhere", "may.md", 550, here, "doc_old");
+    work(lamp, 700);
+    edit("of the folder", "may.md", 750, here);
+    edit("beside it", "wick.c", 750, here);
+    edit("of another time", "may.md", 900, here);
+
+    for (std::filesystem::path const& folder : {diary, lamp / "bills"})
+        ASSERT_TRUE(purge_unwanted(*storage, unwanted_by({folder, rules::PrivacyRuleKind::TitleKeyword})));
+    EXPECT_EQ(gone(), "deleted since in_diary of the folder");
 }
 
 TEST_F(Purge, leaves_no_trace_of_a_time)

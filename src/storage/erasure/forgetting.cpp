@@ -38,6 +38,7 @@ ErasurePreview& ErasurePreview::operator+=(ErasurePreview const& other)
     answers += other.answers;
     decisions += other.decisions;
     meetings += other.meetings;
+    edits += other.edits;
     return *this;
 }
 
@@ -96,6 +97,7 @@ Result<void> Forgetting::look_at_chosen(RecordKind kind)
         TRY(note_projects("focus_blocks WHERE id"));
         return note_times("SELECT start_time FROM focus_blocks WHERE id IN doomed");
     case RecordKind::WorkAction:
+        m_preview.edits += uint64_t(TRY(m_db.one<int64_t>("SELECT COUNT(*) FROM temp.doomed")));
         return note_times("SELECT timestamp_ms FROM work_actions WHERE action_id IN doomed");
     case RecordKind::Decision:
         m_preview.decisions += uint64_t(TRY(m_db.one<int64_t>("SELECT COUNT(*) FROM temp.doomed")));
@@ -151,13 +153,14 @@ Result<void> Forgetting::erase_overview(Project const& project)
         "SELECT artifact_id FROM document_artifacts WHERE vault_id = ?1 AND artifact_id = 'project#' || ?2", vault,
         name));
     bool const is_whole = m_unwanted_projects.contains(project)
-        || !TRY(m_db.one<bool>("SELECT EXISTS(SELECT 1 FROM activity_sessions WHERE vault_id = ?1 AND project_name = ?2) "
-                               "OR EXISTS(SELECT 1 FROM focus_blocks WHERE vault_id = ?1 AND project_name = ?2) "
-                               "OR EXISTS(SELECT 1 FROM document_artifacts WHERE vault_id = ?1 AND project_name = ?2) "
-                               "OR EXISTS(SELECT 1 FROM decisions_and_notes WHERE vault_id = ?1 AND project_name = ?2) "
-                               "OR EXISTS(SELECT 1 FROM meetings WHERE vault_id = ?1 AND project_id IN "
-                               "(SELECT id FROM projects WHERE vault_id = ?1 AND name = ?2))",
-            vault, name));
+        || !TRY(
+            m_db.one<bool>("SELECT EXISTS(SELECT 1 FROM activity_sessions WHERE vault_id = ?1 AND project_name = ?2) "
+                           "OR EXISTS(SELECT 1 FROM focus_blocks WHERE vault_id = ?1 AND project_name = ?2) "
+                           "OR EXISTS(SELECT 1 FROM document_artifacts WHERE vault_id = ?1 AND project_name = ?2) "
+                           "OR EXISTS(SELECT 1 FROM decisions_and_notes WHERE vault_id = ?1 AND project_name = ?2) "
+                           "OR EXISTS(SELECT 1 FROM meetings WHERE vault_id = ?1 AND project_id IN "
+                           "(SELECT id FROM projects WHERE vault_id = ?1 AND name = ?2))",
+                vault, name));
     TRY(m_db.run(is_whole ? "DELETE FROM projects WHERE vault_id = ?1 AND name = ?2"
                           : "UPDATE projects SET neural_metadata_json = NULL WHERE vault_id = ?1 AND name = ?2",
         vault, name));
@@ -167,8 +170,8 @@ Result<void> Forgetting::erase_overview(Project const& project)
 // Decisions and meetings are linked to their project for themselves, and all the rest was found out about it.
 Result<void> Forgetting::erase_from_graph(std::string const& project, bool is_whole)
 {
-    auto const entity = TRY(m_db.first<std::string>(
-        "SELECT entity_id FROM kg_entities WHERE vault_id = ?1 AND entity_type = 'Project' AND canonical_name_hmac = ?2",
+    auto const entity = TRY(m_db.first<std::string>("SELECT entity_id FROM kg_entities WHERE vault_id = ?1 AND "
+                                                    "entity_type = 'Project' AND canonical_name_hmac = ?2",
         m_cipher->vault().text(), m_cipher->lookup_hmac(crypto::labels::LOOKUP_ENTITY_NAME, project)));
     if (!entity)
         return {};
@@ -180,8 +183,8 @@ Result<void> Forgetting::erase_from_graph(std::string const& project, bool is_wh
         "WHERE o.source_id = ?1 AND m.entity_type = 'Module'))",
         *entity));
     if (is_whole) {
-        TRY(erase(RecordKind::KgRelation,
-            "SELECT relation_id FROM kg_relations WHERE source_id = ?1 OR target_id = ?1", *entity));
+        TRY(erase(RecordKind::KgRelation, "SELECT relation_id FROM kg_relations WHERE source_id = ?1 OR target_id = ?1",
+            *entity));
         TRY(erase(RecordKind::KgEntity, {*entity}));
     }
     return {};

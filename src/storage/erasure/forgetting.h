@@ -21,6 +21,7 @@ struct ErasurePreview {
     uint64_t answers = 0; // that rest on it, or were given then
     uint64_t decisions = 0;
     uint64_t meetings = 0;
+    uint64_t edits = 0; // which aren't told of
 
     ErasurePreview& operator+=(ErasurePreview const&);
     static records::RecordTable const& record();

@@ -80,17 +80,16 @@ struct Unwanted {
     std::function<bool(records::ActivitySession const&)> is_session;
     std::function<bool(records::DocumentArtifact const&)> is_document;
     std::function<bool(std::string const&)> is_folder; // that somebody works in
+    std::function<bool(std::string const&)> is_file_name;
+    std::optional<std::string> place = {}; // a file or folder with all that lies in it
     int64_t since_ms = 0; // what was left before isn't looked at
 };
 Unwanted unwanted_by(rules::PublishedPrivacyRule const&);
 // Of a page, by the addresses that it was noted under, and not of earlier visits.
 Unwanted unwanted_since(std::vector<std::string> const& addresses, int64_t since_ms);
 
-// Erases unwanted sessions, with the focus blocks that they belonged to and the documents that came in through them,
-// and documents and projects that are unwanted themselves. Gives the number of sessions.
-Result<uint64_t> delete_activity_session(
-    Connection&, ColumnCipher const&, Deletion const&, Unwanted const&, ErasurePreview* told = nullptr);
-// In every vault that no legal hold protects. Vaults that are done stay so when a later one fails.
+// Erases it in every vault that no legal hold protects, and gives the number of sessions. Vaults that are done stay so
+// when a later one fails.
 Result<uint64_t> purge_unwanted(Storage&, Unwanted const&);
 Result<ErasurePreview> preview_privacy_rule(Storage&, rules::PublishedPrivacyRule const&); // erases nothing
 

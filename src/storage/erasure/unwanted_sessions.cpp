@@ -1,7 +1,11 @@
 #include "base/lists.h"
 #include "base/path_text.h"
+#include "base/text.h"
+#include "protocol/hlc.h"
 #include "records/activity.h"
 #include "records/documents.h"
+#include "resolver/git.h"
+#include "rules/places.h"
 #include "rules/privacy.h"
 #include "storage/activity/projects.h"
 #include "storage/databases/care.h"
@@ -11,10 +15,15 @@
 #include "storage/program/legal_holds.h"
 #include "storage/storage.h"
 
+#include <algorithm>
+#include <set>
+
 namespace vembra::storage {
 
 using records::ActivitySession;
 using records::DocumentArtifact;
+using records::WorkAction;
+namespace fs = std::filesystem;
 
 Unwanted unwanted_by(rules::PublishedPrivacyRule const& rule)
 {
@@ -38,6 +47,8 @@ Unwanted unwanted_by(rules::PublishedPrivacyRule const& rule)
                     || is_file(document.file_path_or_url);
             },
         .is_folder = is_folder,
+        .is_file_name = is_file,
+        .place = rules::is_place(rule.pattern) ? std::optional(rule.pattern) : std::nullopt,
     };
 }
 
@@ -56,6 +67,7 @@ Unwanted unwanted_since(std::vector<std::string> const& addresses, int64_t since
                     && is_one_of(document.file_path_or_url, addresses);
             },
         .is_folder = [](std::string const&) { return false; },
+        .is_file_name = [](std::string const&) { return false; },
         .since_ms = since_ms,
     };
 }
@@ -78,33 +90,106 @@ static Result<std::vector<std::string>> find_documents(
     return found;
 }
 
-Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cipher, Deletion const& deletion,
-    Unwanted const& unwanted, ErasurePreview* told)
+namespace {
+// "Edited plan.md (+12/-3 lines)"
+std::string name_in(std::string_view summary)
 {
-    std::string const& vault = cipher.vault().text();
+    constexpr std::string_view EDITED = "Edited ";
+    size_t const end = summary.rfind(" (+");
+    return std::string(
+        summary.starts_with(EDITED) && end != summary.npos ? summary.substr(EDITED.size(), end - EDITED.size()) : "");
+}
+
+// An edit that was noticed by a repository tells the name of its file, and when somebody worked there. Which folder the
+// file lies in is known by that.
+class UnwantedEdits {
+public:
+    explicit UnwantedEdits(Unwanted const& unwanted)
+        : m_unwanted(unwanted)
+    {
+        if (!unwanted.place)
+            return;
+        fs::path const place = path_of_text(*unwanted.place);
+        m_names.insert(text::repaired(place.filename().native()));
+        std::error_code error;
+        constexpr auto OPTIONS = fs::directory_options::skip_permission_denied;
+        for (fs::recursive_directory_iterator entry(place, OPTIONS, error); !error && entry != fs::end(entry);
+             entry.increment(error))
+            m_names.insert(text::repaired(entry->path().filename().native()));
+        m_is_part_of_repository = resolver::git::find_repository(place.parent_path()).has_value();
+    }
+
+    void note(ActivitySession const& session)
+    {
+        if (!m_unwanted.place || !session.workspace_path)
+            return;
+        bool const is_in_place = m_unwanted.is_folder(*session.workspace_path);
+        if (is_in_place || m_unwanted.place->starts_with(*session.workspace_path + "/"))
+            m_stays.push_back({session.start_time, session.end_time, session.origin_device_id,
+                is_in_place && !m_is_part_of_repository});
+    }
+
+    Result<std::vector<std::string>> find(Connection& db, ColumnCipher const& cipher) const
+    {
+        std::vector<std::string> found;
+        for (WorkAction const& action : TRY(load<WorkAction>(db, &cipher,
+                 "WHERE vault_id = ?1 AND session_id IS NULL AND artifact_id IS NULL AND timestamp_ms >= ?2",
+                 cipher.vault().text(), m_unwanted.since_ms))) {
+            if (is_unwanted(action))
+                found.push_back(action.action_id);
+        }
+        return found;
+    }
+
+private:
+    struct Stay {
+        int64_t start_ms;
+        int64_t end_ms;
+        std::optional<std::string> device; // the earliest versions named none
+        bool is_all_unwanted; // nothing else could be edited from there
+    };
+
+    bool is_unwanted(WorkAction const& action) const
+    {
+        std::string const name = name_in(action.summary);
+        auto const stamp = protocol::parse_hlc(action.hlc_timestamp);
+        return m_unwanted.is_file_name(name) || std::ranges::any_of(m_stays, [&](Stay const& stay) {
+            return action.timestamp_ms >= stay.start_ms && action.timestamp_ms <= stay.end_ms
+                && (!stamp || !stay.device || stamp->node == protocol::normalize_device_id(*stay.device))
+                && (stay.is_all_unwanted || m_names.contains(name));
+        });
+    }
+
+    Unwanted const& m_unwanted;
+    std::set<std::string> m_names;
+    bool m_is_part_of_repository = false;
+    std::vector<Stay> m_stays;
+};
+} // namespace
+
+// Unwanted sessions go with the focus blocks that they belonged to and the documents that came in through them, and
+// documents, edits and projects that are unwanted themselves. Gives the number of sessions.
+static Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cipher, Deletion const& deletion,
+    Unwanted const& unwanted, UnwantedEdits& edits, ErasurePreview& told)
+{
     std::vector<std::string> sessions;
     std::vector<std::string> focus_blocks;
-    std::vector<std::string> actions; // of files that nobody had in front
     TRY(db.each(
         "SELECT " + ActivitySession::record().columns
             + " FROM activity_sessions WHERE vault_id = ?1 AND end_time >= ?2",
         [&](Row const& row) -> Result<void> {
             ActivitySession const session = TRY(read_record<ActivitySession>(row, &cipher));
+            edits.note(session);
             if (!unwanted.is_session(session))
                 return {};
             sessions.push_back(session.id);
             if (session.focus_block_id)
                 focus_blocks.push_back(*session.focus_block_id);
-            if (session.workspace_path && unwanted.is_folder(*session.workspace_path))
-                TRY(db.each(
-                    "SELECT action_id FROM work_actions WHERE vault_id = ?1 AND session_id IS NULL "
-                    "AND artifact_id IS NULL AND timestamp_ms BETWEEN ?2 AND ?3", // a document's go with it
-                    [&](Row const& action) { actions.emplace_back(action.text(0)); }, vault, session.start_time,
-                    session.end_time));
             return {};
         },
-        vault, unwanted.since_ms));
+        cipher.vault().text(), unwanted.since_ms));
 
+    std::vector<std::string> actions = TRY(edits.find(db, cipher));
     Forgetting forgetting(db, &cipher, deletion);
     TRY(forgetting.erasure().choose(sessions));
     std::vector<std::string> const documents = TRY(find_documents(db, cipher, unwanted));
@@ -117,11 +202,11 @@ Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cip
     TRY(forgetting.erase(RecordKind::Document, documents));
     for (ProjectPlace const& project : TRY(list_project_places(db, cipher.vault()))) {
         if (!project.root_path.empty() && unwanted.is_folder(project.root_path))
-            forgetting.forget_project(cipher.vault(), project.name); // who goes on with it elsewhere is seen there again
+            forgetting.forget_project(
+                cipher.vault(), project.name); // who goes on with it elsewhere is seen there again
     }
     TRY(forgetting.erase_what_tells_of_it());
-    if (told)
-        *told = std::move(forgetting.preview());
+    told = std::move(forgetting.preview());
     return uint64_t(erased);
 }
 
@@ -129,6 +214,7 @@ Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cip
 static Result<uint64_t> purge(Storage& storage, Unwanted const& unwanted, ErasurePreview* preview)
 {
     uint64_t all = 0;
+    UnwantedEdits edits(unwanted); // reads the disk, so it comes before the locks
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
         if (vault.is_space()) // what one keeps out of one's own memory stays with the team
             continue;
@@ -138,15 +224,15 @@ static Result<uint64_t> purge(Storage& storage, Unwanted const& unwanted, Erasur
         SecretBytes const audit_key = TRY(storage.audit_key(vault));
         ErasurePreview here;
         TRY(write_or_try(storage, vault, preview, [&](Connection& db) -> Result<void> {
-            all += TRY(
-                delete_activity_session(db, cipher, TRY(deletion_now(storage, db, unwanted.reason)), unwanted, &here));
+            all += TRY(delete_activity_session(
+                db, cipher, TRY(deletion_now(storage, db, unwanted.reason)), unwanted, edits, here));
             if (!here.documents.empty()) // their names stand in the log of what was done with them
                 TRY(scrub_audit_log_queries(db, audit_key, vault));
             return {};
         }));
         if (preview)
             *preview += here;
-        else if (here.sessions + here.documents.size() == 0)
+        else if (here.sessions + here.documents.size() + here.edits == 0)
             continue;
         else if (unwanted.since_ms == 0)
             wipe_traces(storage, vault);
