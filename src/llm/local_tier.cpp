@@ -113,7 +113,7 @@ private:
         return stream(running->base_url, running->model, own_server_guards(m_prompt.answer_token_cap),
             [&](ModelRequest const& request, LocalAnswer& answer) {
                 return stream_chat_completion(
-                    m_turn.bridge.client(), CompletionServer::Own, request, "", answer, m_turn.stop);
+                    m_turn.bridge.client(), CompletionServer::Own, request, server.key(), answer, m_turn.stop);
             });
     }
 
@@ -218,7 +218,7 @@ private:
             return fail(error.prefixed("Chat stream aborted by client: "));
         if (m_turn.request.needs_model)
             return fail(error);
-        log::warn(TARGET, "[LlmBridge] Local LLM engine offline or unreachable: {}", error.message);
+        log::warn(TARGET, "[LlmBridge] Local LLM engine offline or unreachable: {}", cause_for_log(error));
         m_turn.begin_anew();
         if (m_prompt.overflow) {
             answer_from_passages(CONTEXT_NOTICE);

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "llm/documents/analysis.h"
+#include "llm/engines/engines.h"
 #include "records/record.h"
 
 #include <fmt/format.h>
@@ -82,7 +83,7 @@ std::optional<Outcome> outcome_by_model(
         auto const minutes = *answer ? records::deserialize<Minutes>(llm::json_in_answer(**answer).value_or(""))
                                      : Result<Minutes>(fail(answer->error()));
         if (!minutes) {
-            log::warn(TARGET, "The model's minutes can't be used: {}", minutes.error().message);
+            log::warn(TARGET, "The model's minutes can't be used: {}", llm::cause_for_log(minutes.error()));
             return std::nullopt;
         }
         if (std::string_view const summary = text::trim(minutes->summary); !summary.empty())

@@ -13,7 +13,9 @@ namespace vembra::platform {
 // Another program that serves this one. It ends with this object, and with this program, however that ends.
 class BackgroundProcess {
 public:
-    static Result<BackgroundProcess> start(std::filesystem::path const& program, std::vector<std::string> arguments);
+    // What others mustn't read is given as a variable, "NAME=value": arguments can be seen by all users of the machine.
+    static Result<BackgroundProcess> start(std::filesystem::path const& program, std::vector<std::string> arguments,
+        std::vector<std::string> variables = {});
     BackgroundProcess(BackgroundProcess&&) noexcept;
     BackgroundProcess& operator=(BackgroundProcess&&) noexcept;
     ~BackgroundProcess();

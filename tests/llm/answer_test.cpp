@@ -266,6 +266,16 @@ TEST_F(AnswerTest, a_failed_cloud_answer_is_an_error_that_tells_no_key)
     EXPECT_EQ(events.back()["data"]["message"], message);
 }
 
+TEST_F(AnswerTest, what_a_server_repeats_of_the_question_stays_out_of_the_log)
+{
+    request.question = "Who was on the roof?";
+    server.set("/v1/chat/completions", {.status = 400, .body = R"({"input": "Who was on the roof?"})"});
+    testing::internal::CaptureStderr();
+    ASSERT_TRUE(answer());
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+        testing::AllOf(HasSubstr("HTTP 400 Bad Request\n"), Not(HasSubstr("roof"))));
+}
+
 TEST_F(AnswerTest, a_failing_service_is_followed_by_another_and_a_dead_one_costs_no_time_twice)
 {
     // Nobody listens at the chosen address, so the usual one is asked.

@@ -1,6 +1,7 @@
 #include "llm/local/llama_server.h"
 
 #include "llm/engines/engines.h"
+#include "platform/loopback_port.h"
 #include "support/model_server.h"
 #include "support/temporary_storage.h"
 
@@ -44,13 +45,15 @@ TEST_F(LlamaServerTest, answers_and_ends_at_once_when_the_reader_gives_up)
         return {};
     };
     LocalAnswer answer(emit, {});
-    ASSERT_TRUE(stream_chat_completion(*client, CompletionServer::Own, request, "", answer, stop.get_token()));
+    ASSERT_TRUE(
+        stream_chat_completion(*client, CompletionServer::Own, request, server.key(), answer, stop.get_token()));
     EXPECT_FALSE(text.empty());
 
     request.turns[0].content = std::string(200'000, 'x');
     LocalAnswer none(emit, {});
-    EXPECT_THAT(
-        stream_chat_completion(*client, CompletionServer::Own, request, "", none, stop.get_token()).error().message,
+    EXPECT_THAT(stream_chat_completion(*client, CompletionServer::Own, request, server.key(), none, stop.get_token())
+                    .error()
+                    .message,
         HasSubstr("exceeds the available context size"));
 
     request.turns[0].content = "hello";
@@ -63,9 +66,24 @@ TEST_F(LlamaServerTest, answers_and_ends_at_once_when_the_reader_gives_up)
         },
         {});
     EXPECT_EQ(
-        stream_chat_completion(*client, CompletionServer::Own, request, "", broken_off, stop.get_token()).error().code,
+        stream_chat_completion(*client, CompletionServer::Own, request, server.key(), broken_off, stop.get_token())
+            .error()
+            .code,
         ErrorCode::Cancelled);
     server.stop();
     EXPECT_FALSE(server.status().is_running);
     EXPECT_LT(std::chrono::steady_clock::now() - started, std::chrono::seconds(1));
+}
+
+// Any user of the machine can connect to it. From how much of a guess it has read before, the memory could be guessed.
+TEST_F(LlamaServerTest, tells_nothing_to_who_has_no_key)
+{
+    LlamaServer::Running const running = server.ensure("", LlamaServer::Install::Never).value();
+    char const question[] = R"({"prompt": "a", "messages": [{"role": "user", "content": "a"}]})";
+    for (char const* const path : {"/completion", "/v1/chat/completions", "/slots", "/props"})
+        EXPECT_EQ(
+            client->send({.url = running.base_url + path, .method = "POST", .body = question}).value().status, 401)
+            << path;
+    EXPECT_TRUE(platform::is_own_server(*server.status().port));
+    EXPECT_FALSE(platform::is_own_server(platform::free_loopback_port().value()));
 }

@@ -77,12 +77,12 @@ std::optional<NeuralWorkspaceIntelligence> ProjectIntelligence::ask_model(
     if (!status.is_running)
         return std::nullopt;
     llm::LlamaServer::Use const use(models.own_server());
-    auto const answer = llm::complete_json_local(models.client(), status.endpoint,
+    auto const answer = llm::complete_json_local(models.client(), status.endpoint, models.own_server().key(),
         status.loaded_model.value_or(std::string(llm::DEFAULT_MODEL_FILE)), std::string(llm::WORKSPACE_SYSTEM_PROMPT),
         llm::workspace_prompt(bundle), stop);
     if (!answer) {
         log::debug(TARGET, "GGUF workspace extraction unavailable: {}; falling back to deterministic synthesis",
-            answer.error().message);
+            llm::cause_for_log(answer.error()));
         return std::nullopt;
     }
     auto record = records::read_workspace_intelligence(*answer);
@@ -91,8 +91,7 @@ std::optional<NeuralWorkspaceIntelligence> ProjectIntelligence::ask_model(
     record->project_name = bundle.project_name; // what a window says can't choose whose description is replaced
     if (record->updated_at_ms < 1)
         record->updated_at_ms = m_daemon.clock().now_ms();
-    log::info(TARGET, "Extracted Neural Workspace Intelligence for project '{}' ({}) with {} tools",
-        record->project_name, record->domain, record->tech_stack_and_tools.size());
+    log::info(TARGET, "Extracted Neural Workspace Intelligence with {} tools", record->tech_stack_and_tools.size());
     return *record;
 }
 
@@ -126,7 +125,7 @@ Result<NeuralWorkspaceIntelligence> ProjectIntelligence::extract_in(
     if (!is_unchanged
         && llm::harvest_workspace_graph(storage, &m_daemon.embedder(), m_daemon.clock(), vault, bundle, *record))
         m_fingerprints.put(key, fingerprint);
-    log::info(TARGET, "Applied 5-stage Workspace Intelligence Sequence for project '{}'", name);
+    log::info(TARGET, "Applied 5-stage Workspace Intelligence Sequence");
     return *record;
 }
 
@@ -149,13 +148,14 @@ void ProjectIntelligence::extract_all(
         if (m_described.find(key) == project.total_duration_seconds)
             continue;
         auto const record = extract_in(open, project.name, stop);
+        if (!record && record.error().code == ErrorCode::Invalid) // what a window names may be no project
+            continue;
         if (!record) {
-            log::warn(TARGET, "Failed background workspace intelligence update for '{}': {}", project.name,
-                record.error().message);
+            log::warn(TARGET, "Failed background workspace intelligence update: {}", record.error().message);
             continue;
         }
         m_described.put(key, project.total_duration_seconds);
-        log::info(TARGET, "Autonomous workspace intelligence updated for '{}'", project.name);
+        log::info(TARGET, "Autonomous workspace intelligence updated");
         tell(*record);
     }
 }

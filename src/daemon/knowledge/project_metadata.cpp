@@ -15,7 +15,7 @@ static bool store_project(storage::Storage& storage, storage::ProjectSighting co
 {
     auto const row = storage::upsert_personal_project(storage, project);
     if (!row)
-        log::warn(TARGET, "Failed to upsert project git metadata for '{}': {}", project.name, row.error().message);
+        log::warn(TARGET, "Failed to upsert project git metadata: {}", row.error().message);
     records::KgEntity const entity {
         .entity_id = "proj:" + text::lower(project.name),
         .vault_id = vault,

@@ -66,8 +66,8 @@ Answer ask_own_server(Analyst const& analyst, JsonQuestion const& question, std:
     std::string const model = names_model_file(analyst.settings.active_model)
         ? analyst.settings.active_model
         : status.loaded_model.value_or(std::string(DEFAULT_MODEL_FILE));
-    return complete_json_local(
-        analyst.models.client(), status.endpoint, model, std::string(question.system_prompt), question.prompt, stop);
+    return complete_json_local(analyst.models.client(), status.endpoint, server.key(), model,
+        std::string(question.system_prompt), question.prompt, stop);
 }
 
 Answer ask_service(Analyst const& analyst, JsonQuestion const& question, std::stop_token const& stop)
@@ -197,15 +197,15 @@ std::optional<NeuralDocumentIntelligence> analyze_document(
     if (!answer)
         return std::nullopt;
     if (!*answer) {
-        log::debug(TARGET, "Structured JSON intelligence extraction failed: {}", answer->error().message);
+        log::debug(TARGET, "Structured JSON intelligence extraction failed: {}", cause_for_log(answer->error()));
         return std::nullopt;
     }
     auto record = records::read_document_intelligence(json_in_answer(**answer).value_or(""));
     if (!record)
         return std::nullopt;
     complete(*record, extract_metadata_heuristics(document.text, document.name, document.kind));
-    log::info(TARGET, "Extracted Neural Intelligence for '{}' with {} authors and {} topics", record->document_title,
-        record->authors_or_creators.size(), record->key_topics.size());
+    log::info(TARGET, "Extracted Neural Intelligence with {} authors and {} topics", record->authors_or_creators.size(),
+        record->key_topics.size());
     return *record;
 }
 

@@ -68,6 +68,14 @@ Json completion_body(CompletionServer server, ModelRequest const& request, bool 
     return body;
 }
 
+net::HttpRequest completion_request(std::string_view endpoint, std::string_view bearer_key, Json const& body)
+{
+    net::HttpRequest post = json_post(net::join_url(endpoint, "/v1/chat/completions"), body);
+    if (!bearer_key.empty())
+        post.headers.push_back({"Authorization", "Bearer " + std::string(bearer_key), true});
+    return post;
+}
+
 bool refuses_system_role(net::HttpResponse const& response)
 {
     return response.status == 400
@@ -97,11 +105,9 @@ Result<void> stream_chat_completion(net::HttpClient& client, CompletionServer se
         .connection_error = "Local/OpenAI server connection error: ",
         .piece_error = "Stream chunk error: "};
     auto const ask = [&](bool fold_system) -> Result<net::HttpResponse> {
-        net::HttpRequest post = json_post(
-            net::join_url(request.endpoint, "/v1/chat/completions"), completion_body(server, request, fold_system));
-        if (!bearer_key.empty())
-            post.headers.push_back({"Authorization", "Bearer " + std::string(bearer_key), true});
-        return stream_lines(client, std::move(post), stream, stop);
+        return stream_lines(client,
+            completion_request(request.endpoint, bearer_key, completion_body(server, request, fold_system)), stream,
+            stop);
     };
 
     net::HttpResponse response = TRY(ask(false));
@@ -116,8 +122,8 @@ Result<void> stream_chat_completion(net::HttpClient& client, CompletionServer se
     return answer.finish();
 }
 
-Result<std::string> complete_json_local(net::HttpClient& client, std::string_view endpoint, std::string const& model,
-    std::string const& system_prompt, std::string const& prompt, std::stop_token stop)
+Result<std::string> complete_json_local(net::HttpClient& client, std::string_view endpoint, std::string_view bearer_key,
+    std::string const& model, std::string const& system_prompt, std::string const& prompt, std::stop_token stop)
 {
     constexpr char JSON_GRAMMAR[] = R"__(root ::= object
 value ::= object | array | string | number | ("true" | "false" | "null") ws
@@ -126,7 +132,7 @@ array ::= "[" ws ( value ("," ws value)* )? "]" ws
 string ::= "\"" ( [^"\\\x7F\x00-\x1F] | "\\" (["\\/bfnrt] | "u" [0-9a-fA-F]{4}) )* "\"" ws
 number ::= ("-"? ([0-9] | [1-9] [0-9]*)) ("." [0-9]+)? ([eE] [-+]? [0-9]+)? ws
 ws ::= ([ \t\n] ws)?)__";
-    net::HttpRequest request = json_post(net::join_url(endpoint, "/v1/chat/completions"),
+    net::HttpRequest request = completion_request(endpoint, bearer_key,
         {{"model", model}, {"stream", false}, {"temperature", 0.1}, {"cache_prompt", true}, {"grammar", JSON_GRAMMAR},
             {"messages", {{{"role", "system"}, {"content", system_prompt}}, {{"role", "user"}, {"content", prompt}}}}});
     request.time_limit = request.stall_limit = std::chrono::seconds(60);
@@ -142,15 +148,22 @@ ws ::= ([ \t\n] ws)?)__";
         Json const answer = Json::parse(response->body);
         if (answer.contains(content) && answer[content].is_string())
             output = answer[content].get<std::string>();
-    } catch (Json::exception const& error) {
-        return fail(fmt::format("Failed to parse response JSON: {}", error.what()));
+    } catch (Json::exception const&) {
+        return fail("Failed to parse response JSON");
     }
     try {
         std::ignore = Json::parse(output);
-    } catch (Json::exception const& error) {
-        return fail(fmt::format("Model output was not valid JSON ({}): {}", error.what(), output));
+    } catch (Json::parse_error const& error) { // whose text repeats what it has read
+        return fail(fmt::format("Model output was not valid JSON (character {} of {})", error.byte, output.size()));
     }
     return output;
+}
+
+std::string_view cause_for_log(Error const& error)
+{
+    std::string_view const message = error.message;
+    size_t const answered = std::min(message.find(" HTTP "), message.find(" stream error"));
+    return message.substr(0, answered == message.npos ? answered : message.find(": ", answered));
 }
 
 } // namespace vembra::llm

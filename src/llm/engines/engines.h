@@ -25,9 +25,13 @@ enum class CompletionServer {
 Result<void> stream_chat_completion(net::HttpClient&, CompletionServer, ModelRequest const&,
     std::string_view bearer_key, LocalAnswer&, std::stop_token);
 
-// Asks a local server for one JSON value, which is returned as text.
-Result<std::string> complete_json_local(net::HttpClient&, std::string_view endpoint, std::string const& model,
-    std::string const& system_prompt, std::string const& prompt, std::stop_token = {});
+// Asks the program's own server for one JSON value, which is returned as text.
+Result<std::string> complete_json_local(net::HttpClient&, std::string_view endpoint, std::string_view bearer_key,
+    std::string const& model, std::string const& system_prompt, std::string const& prompt, std::stop_token = {});
+
+// Why there is no answer, for the log. What a server says besides stays out of it: some repeat the whole question when
+// they refuse it.
+std::string_view cause_for_log(Error const&);
 
 // Remembers for a while who didn't answer, so that an absent service costs the user's time only once.
 class Reachability {

@@ -1,6 +1,8 @@
 #include "llm/local/llama_server.h"
 
+#include "base/hex.h"
 #include "base/log.h"
+#include "base/secret_bytes.h"
 #include "base/text.h"
 #include "base/work_pool.h"
 #include "llm/local/model_files.h"
@@ -52,6 +54,7 @@ LlamaServer::LlamaServer(
     : m_protector(protector)
     , m_client(std::move(client))
     , m_endpoints(std::move(endpoints))
+    , m_key(hex_encode(SecretBytes::random(32).view()))
 {
 }
 
@@ -185,7 +188,8 @@ Result<void> LlamaServer::launch(
 {
     uint16_t const port = TRY(platform::free_loopback_port());
     TRY(verify_runner_before_spawn(m_protector, program));
-    auto process = platform::BackgroundProcess::start(program, arguments_for(model, port, sizing));
+    auto process =
+        platform::BackgroundProcess::start(program, arguments_for(model, port, sizing), {"LLAMA_API_KEY=" + m_key});
     if (!process)
         return fail(process.error().prefixed("Failed to spawn llama-server: "));
     auto state = std::make_unique<State>(State {
@@ -211,6 +215,8 @@ Result<std::unique_ptr<LlamaServer::State>> LlamaServer::wait_until_ready(
             return fail(fmt::format(
                 "Inference runner exited prematurely ({}) while loading {}.", *ending, state->model.string()));
         auto const answer = m_client->send({.url = state->base_url + "/health", .time_limit = PROBE}, stop);
+        if (answer && !platform::is_own_server(state->port))
+            return fail(fmt::format("Another user's program has taken port {}", state->port));
         if (answer && answer->is_success())
             return state;
         if (stop.stop_requested())

@@ -56,6 +56,9 @@ public:
     // or no model here. Loading takes a while; other callers wait for it.
     Result<Running> ensure(std::string_view model, Install, std::stop_token = {});
 
+    // Who asks it has to send this. Other users of the machine reach it too, and it would tell them how much of a guess
+    // it has read before.
+    std::string const& key() const { return m_key; }
     GgufRuntimeStatus status() const;
     std::optional<size_t> context_size() const; // of the running one
     void stop();
@@ -73,6 +76,7 @@ private:
     platform::SecretProtector& m_protector;
     std::shared_ptr<net::HttpClient> m_client;
     net::Endpoints const m_endpoints;
+    std::string const m_key;
     std::stop_source m_stop;
 
     std::timed_mutex m_starting; // held by whoever starts a server, until it is ready

@@ -121,8 +121,7 @@ bool harvest_workspace_graph(storage::Storage& storage, vector::Embedder* embedd
     size_t const entities = draft.entities.size();
     auto const written = graph::write_graph(storage, vault, std::move(draft.entities), draft.relations, embedder);
     if (!written) {
-        log::warn(TARGET, "Failed to harvest knowledge graph for workspace '{}': {}", record.project_name,
-            written.error().message);
+        log::warn(TARGET, "Failed to harvest knowledge graph for a workspace: {}", written.error().message);
         return false;
     }
     if (!branch.empty()) {

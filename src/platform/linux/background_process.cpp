@@ -25,7 +25,7 @@ struct BackgroundProcess::State {
 };
 
 // Runs in the child, where no other thread lives and nothing may be allocated.
-[[noreturn]] static void become(char* const* arguments, pid_t parent, int report)
+[[noreturn]] static void become(char* const* arguments, char* const* variables, pid_t parent, int report)
 {
     int error = 0;
     int const nothing = ::open("/dev/null", O_RDWR);
@@ -41,21 +41,32 @@ struct BackgroundProcess::State {
     ::sigemptyset(&none);
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
     if (::getppid() == parent) { // else it died before it could be asked to take this one along
-        ::execv(arguments[0], arguments);
+        ::execve(arguments[0], arguments, variables);
         error = errno;
     }
     (void)!::write(report, &error, sizeof error);
     ::_exit(127);
 }
 
+static std::vector<char*> pointers_to(std::vector<std::string> const& texts)
+{
+    std::vector<char*> pointers;
+    for (std::string const& text : texts)
+        pointers.push_back(const_cast<char*>(text.c_str()));
+    return pointers;
+}
+
 // The kernel ends the child when the thread that started it ends, so that thread waits for it.
-static void watch(std::vector<std::string> const& command, auto& state, std::promise<int> started)
+static void watch(std::vector<std::string> const& command, std::vector<std::string> const& more_variables, auto& state,
+    std::promise<int> started)
 {
     name_thread("child-watcher");
-    std::vector<char*> arguments;
-    for (std::string const& argument : command)
-        arguments.push_back(const_cast<char*>(argument.c_str()));
+    std::vector<char*> arguments = pointers_to(command);
     arguments.push_back(nullptr);
+    std::vector<char*> variables = pointers_to(more_variables); // first, because of two with one name the first counts
+    for (char** inherited = environ; *inherited; ++inherited)
+        variables.push_back(*inherited);
+    variables.push_back(nullptr);
 
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC) != 0)
@@ -65,7 +76,7 @@ static void watch(std::vector<std::string> const& command, auto& state, std::pro
     pid_t const parent = ::getpid();
     pid_t const child = ::fork();
     if (child == 0)
-        become(arguments.data(), parent, writing.get());
+        become(arguments.data(), variables.data(), parent, writing.get());
     if (child < 0)
         return started.set_value(errno);
     writing.close();
@@ -91,16 +102,15 @@ static void watch(std::vector<std::string> const& command, auto& state, std::pro
 }
 
 Result<BackgroundProcess> BackgroundProcess::start(
-    std::filesystem::path const& program, std::vector<std::string> arguments)
+    std::filesystem::path const& program, std::vector<std::string> arguments, std::vector<std::string> variables)
 {
     arguments.insert(arguments.begin(), program.string());
     auto state = std::make_unique<State>();
     std::promise<int> started;
     std::future<int> answer = started.get_future();
-    state->watcher =
-        std::thread([&state = *state, command = std::move(arguments), started = std::move(started)]() mutable {
-            watch(command, state, std::move(started));
-        });
+    state->watcher = std::thread(
+        [&state = *state, command = std::move(arguments), variables = std::move(variables),
+            started = std::move(started)]() mutable { watch(command, variables, state, std::move(started)); });
     int const error = answer.get();
     BackgroundProcess process(std::move(state));
     if (error)
