@@ -5,6 +5,7 @@
 #include "protocol/hlc.h"
 #include "records/chat.h"
 #include "records/graph.h"
+#include "records/knowledge.h"
 #include "records/record.h"
 #include "rules/privacy.h"
 #include "storage/activity/sessions.h"
@@ -303,6 +304,26 @@ TEST_F(Purge, takes_along_what_the_graph_tells_of_a_document)
                       })
                   .value(),
         0);
+}
+
+TEST_F(Purge, takes_the_words_of_a_decision_out_of_the_log)
+{
+    write(DecisionOrNote {.id = "sale",
+        .vault_id = "personal",
+        .title = "Sell the boat",
+        .content = "In spring",
+        .summary = "In spring"});
+    for (char const* const summary :
+        {"asked=\"query: a heron\"", "asked=\"content: In spring, title: Sell the boat\" title='Sell the boat'"})
+        ASSERT_TRUE(append_audit_event(*storage, {}, "MCP_TOOL_INVOKED", summary));
+    ASSERT_TRUE(forget_record(*storage, {}, RecordKind::Decision, "sale").value());
+    auto const chain = storage->read({}, [](Connection& db) { return read_audit_chain(db, VaultId()); }).value();
+    std::string log;
+    for (AuditEntry const& entry : chain)
+        log += entry.summary + "\n";
+    EXPECT_THAT(log, testing::HasSubstr("a heron"));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("spring")));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("boat")));
 }
 
 TEST_F(Purge, takes_along_what_was_put_aside_in_that_time)

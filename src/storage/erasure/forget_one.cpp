@@ -1,6 +1,9 @@
+#include "records/knowledge.h"
+#include "storage/databases/record_rows.h"
 #include "storage/erasure/purge.h"
 #include "storage/meetings/meetings.h"
 #include "storage/program/audit_log.h"
+#include "storage/storage.h"
 
 #include <fmt/format.h>
 
@@ -8,15 +11,22 @@ namespace vembra::storage {
 
 Result<bool> forget_record(Storage& storage, VaultId const& vault, RecordKind kind, std::string_view id)
 {
-    auto const cipher = storage.cipher(vault);
+    auto const opened = storage.cipher(vault);
+    ColumnCipher const* const cipher = opened ? &*opened : nullptr;
     SecretBytes const audit_key = TRY(storage.audit_key(vault));
     bool const was_there = TRY(storage.write(vault, [&](Connection& db) -> Result<bool> {
-        Forgetting forgetting(db, cipher ? &*cipher : nullptr, TRY(deletion_now(storage, db, "Deleted by the user")));
+        auto const decision = kind == RecordKind::Decision && cipher
+            ? TRY(load_first<records::DecisionOrNote>(db, cipher, "WHERE id = ?1", id))
+            : std::nullopt;
+        Forgetting forgetting(db, cipher, TRY(deletion_now(storage, db, "Deleted by the user")));
         bool const erased = TRY(forgetting.erase(kind, selection_of_one(kind), id, vault.text())).records > 0;
         if (erased)
             TRY(forgetting.erase_what_tells_of_it());
         if (erased && kind == RecordKind::Document) // its name stands in the log of what was done with it
             TRY(scrub_audit_log_queries(db, audit_key, vault));
+        if (erased && decision) // and so do its words, when an assistant wrote it down
+            TRY(scrub_audit_log_queries(
+                db, audit_key, vault, std::nullopt, std::nullopt, {fmt::format("'{}'", decision->title)}));
         return erased;
     }));
     if (was_there)

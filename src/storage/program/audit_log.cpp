@@ -213,10 +213,11 @@ Result<void> key_unkeyed_audit_chain(Connection& db, SecretBytes const& key, Vau
 }
 
 Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, VaultId const& vault,
-    std::optional<int64_t> from_ms, std::optional<int64_t> until_ms)
+    std::optional<int64_t> from_ms, std::optional<int64_t> until_ms, std::vector<std::string> const& looked_for)
 {
     static Pattern const ASKED(R"((?i)\b(query|asked|refused)\s*=\s*(?:'[^']*'|"[^"]*"))");
-    static Pattern const NAMES(R"((?s)\b((?:document|workspace|project|title)[ =])'.*')"); // which may hold quotes
+    static Pattern const NAMES(
+        R"((?s)\b((?:capture|document|workspace|project|title)[ =])'.*')"); // which may hold quotes
 
     // A chain that is only half rewritten would look forged.
     Transaction transaction = TRY(db.transaction());
@@ -224,6 +225,8 @@ Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, V
     size_t changed = 0;
     for (AuditEntry& entry : chain) {
         if ((from_ms && entry.timestamp_ms < *from_ms) || (until_ms && entry.timestamp_ms >= *until_ms))
+            continue;
+        if (!looked_for.empty() && !text::contains_any(entry.summary, looked_for))
             continue;
         std::string scrubbed = ASKED.replace_all(
             entry.summary, [](Pattern::Match const& match) { return text::ascii_lower(match[1]) + "='[REDACTED]'"; });

@@ -69,8 +69,10 @@ Result<void> collect_audit_vault_ids(Connection&, std::vector<VaultId>&);
 Result<void> key_unkeyed_audit_chain(Connection&, SecretBytes const& key, VaultId const&);
 
 // Takes what people asked and the names of their documents and projects out of the summaries written from `from_ms`
-// until `until_ms`, and chains the vault's entries anew. Gives the number of changed summaries.
+// until `until_ms`, and chains the vault's entries anew. Gives the number of changed summaries. With texts to look for
+// only those count that hold one of them.
 Result<size_t> scrub_audit_log_queries(Connection&, SecretBytes const& key, VaultId const&,
-    std::optional<int64_t> from_ms = {}, std::optional<int64_t> until_ms = {});
+    std::optional<int64_t> from_ms = {}, std::optional<int64_t> until_ms = {},
+    std::vector<std::string> const& looked_for = {});
 
 } // namespace vembra::storage
