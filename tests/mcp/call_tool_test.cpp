@@ -209,6 +209,14 @@ TEST_F(CallTool, no_passphrase_is_asked_for_what_an_organisation_has_closed)
         "app, which asks there, then retry.");
 }
 
+TEST_F(CallTool, an_assistant_sends_nothing_to_a_cloud_that_the_user_has_left)
+{
+    Json const question = {{"query", "Where does the ferry to Sandholm leave?"}, {"tier", "cloud"}};
+    ASSERT_TRUE(llm::save_llm_settings(
+        daemon->storage(), {.active_tier = records::ModelTier::Local, .active_provider = llm::LlmProvider::OpenAi}));
+    EXPECT_THAT(call("ask_memory", question).error().message, HasSubstr("questions stay on this machine"));
+}
+
 TEST_F(CallTool, a_local_model_answers_when_it_is_asked_for)
 {
     test::HttpServer model;

@@ -30,10 +30,16 @@ constexpr ModelTier MODEL_TIERS[] = {
         "> [!NOTE] Local LLM runtime unavailable ({}). Falling back to Offline Extractive Synthesizer.\n\n"},
 };
 
+// Only the user decides whether anything leaves the machine.
 Result<void> check_cloud_is_allowed(ToolCall const& call)
 {
-    if (call.profile.allows_cloud_models())
-        return {};
+    if (call.profile.allows_cloud_models()) {
+        if (TRY(llm::load_llm_settings(call.daemon.storage())).active_tier == records::ModelTier::ByokCloud)
+            return {};
+        return fail(ErrorCode::Invalid,
+            "The user's questions stay on this machine: no cloud is chosen under Settings. Please use 'local' or "
+            "'extractive' tier.");
+    }
     storage::note_audit_event(call.daemon.storage(), call.vault, "MCP_CLOUD_LLM_BLOCKED",
         "Cloud synthesis rejected by AI Compliance Firewall policy (HIPAA Strict or cloud LLM disabled)");
     return fail(ErrorCode::Invalid,
