@@ -58,6 +58,7 @@ private:
     struct Inspection {
         std::optional<RepositoryInfo> info;
         ChangeFingerprint fingerprint;
+        uint64_t rules = 0; // of the user, that it was read by
         std::chrono::steady_clock::time_point at;
     };
     static ChangeFingerprint fingerprint_of(std::filesystem::path const& git_dir);

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "resolver/git_command.h"
+#include "rules/privacy.h"
 #include "rules/secrets.h"
 
 #include <algorithm>
@@ -174,6 +175,10 @@ std::vector<std::string> recent_commits(fs::path const& path, size_t count)
             continue;
         std::erase_if(lines, [](std::string_view line) { return line.empty(); });
         std::vector<std::string_view> files(lines.begin() + 1, lines.end());
+        size_t const hidden = std::erase_if(
+            files, [&](std::string_view file) { return rules::is_file_blocked(repository->root / file); });
+        if (hidden > 0 && files.empty())
+            continue; // it is about nothing else
         std::string const more =
             files.size() > MOST_FILES ? fmt::format(" and {} more", files.size() - MOST_FILES) : "";
         files.resize(std::min(files.size(), MOST_FILES));

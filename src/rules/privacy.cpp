@@ -38,6 +38,8 @@ constexpr std::string_view PATIENT_RECORDS[] = {"epic.com", "mychart", "cerner.c
 struct Rules {
     std::vector<PublishedPrivacyRule> rules;
     std::vector<std::filesystem::path> places; // as they are written on the disk
+
+    bool operator==(Rules const&) const = default;
 };
 
 // Whoever compares something with the rules may have to read a disk for that, and keeps nobody waiting meanwhile.
@@ -52,6 +54,8 @@ public:
     {
         auto now = std::make_shared<Rules const>(std::move(rules));
         std::lock_guard const lock(m_mutex);
+        if (*now == *m_rules)
+            return;
         m_rules.swap(now);
         ++generation;
     }
@@ -134,6 +138,11 @@ void publish_privacy_rules(std::vector<PublishedPrivacyRule> rules)
 uint64_t published_privacy_rules_generation()
 {
     return published().generation;
+}
+
+bool has_published_privacy_rules()
+{
+    return !published().get()->rules.empty();
 }
 
 namespace {

@@ -16,12 +16,15 @@ enum class PrivacyRuleKind : uint8_t { Executable, TitleKeyword, UrlDomain };
 struct PublishedPrivacyRule {
     std::string pattern;
     PrivacyRuleKind kind = PrivacyRuleKind::Executable;
+
+    bool operator==(PublishedPrivacyRule const&) const = default;
 };
 
-// The user's own rules, for all threads that look at windows. Each publication gets a number of its own, so that
+// The user's own rules, for all threads that look at windows. Each change of them gets a number of its own, so that
 // decisions made before it can be made again.
 void publish_privacy_rules(std::vector<PublishedPrivacyRule>);
 uint64_t published_privacy_rules_generation();
+bool has_published_privacy_rules();
 
 // Programs by their whole names, titles by words and their beginnings, however they are written, sites with
 // all below them. Among the rules for titles are also those of rules/places.h.

@@ -7,6 +7,7 @@
 #include "storage/activity/work_actions.h"
 #include "storage/documents/documents.h"
 #include "storage/knowledge/decisions.h"
+#include "storage/program/privacy_rules.h"
 #include "support/documents.h"
 #include "support/git_repository.h"
 #include "support/sessions.h"
@@ -105,6 +106,35 @@ TEST_F(WorkTools, a_project_is_told_with_its_repository_and_documents)
         testing::AllOf(
             StartsWith("# cellar\n\n### Last Decisions:\n1. **[decision | Cellar]** No wine — It's too warm."),
             HasSubstr("### Windows That Name It:\n- 2026-03-12 11:00–11:10: cellar.md [gedit]")));
+}
+
+TEST_F(WorkTools, what_the_user_keeps_out_isnt_told_of_its_repository)
+{
+    test::GitRepository repository(home.path() / "roof");
+    repository.write("plan.md", "slate\n");
+    repository.write("private/letter.md", "Dear Ann\n");
+    repository.git("add . && git -c user.name=a -c user.email=a@b commit -qm 'Slate it is'");
+    repository.write("private/letter.md", "Dear Bob\n");
+    repository.git("add . && git -c user.name=a -c user.email=a@b commit -qm 'To Bob instead'");
+    repository.write("private/answer.md", "No\n");
+    repository.write("plan.md", "tiles\n");
+    repository.git("add .");
+    daemon->upsert_project_git_metadata("roof", repository.folder());
+    work(0, 4000, "plan.md", "roof", repository.folder());
+
+    // As another program stores it.
+    auto const forbid = [&](std::filesystem::path const& folder) {
+        ASSERT_TRUE(storage::add_privacy_rule(
+            daemon->storage(), rules::PrivacyRuleKind::TitleKeyword, folder.string(), clock.now_ms()));
+    };
+    forbid(repository.folder() / "private");
+    std::string const told = ask("get_project_context");
+    EXPECT_THAT(told, HasSubstr(" Slate it is (plan.md)\n\n### Changed Since the Last Commit:\n- plan.md (+1/-1)"));
+    EXPECT_THAT(told, HasSubstr("- **Staged Changes (1):** M plan.md\n"));
+    for (char const* const hidden : {"Bob", "letter", "answer", "private"})
+        EXPECT_THAT(told, Not(HasSubstr(hidden)));
+    forbid(repository.folder());
+    EXPECT_THAT(ask("get_project_context"), Not(HasSubstr("Slate")));
 }
 
 TEST_F(WorkTools, an_empty_memory_says_so)

@@ -100,6 +100,7 @@ Result<VaultId> open_vault(daemon::DaemonRuntimeState& daemon)
 Result<ToolCall> open_call(daemon::DaemonRuntimeState& daemon, Json const& arguments, Caller caller)
 {
     VaultId const vault = TRY(open_vault(daemon));
+    TRY(daemon.privacy_gate().load_rules()); // which the user may have changed in the window
     return ToolCall {
         daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), arguments, std::move(caller)};
 }

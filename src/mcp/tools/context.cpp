@@ -1,3 +1,4 @@
+#include "base/path_text.h"
 #include "base/text.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
@@ -5,6 +6,7 @@
 #include "mcp/tools/tool.h"
 #include "mcp/tools/workspace.h"
 #include "resolver/git_changes.h"
+#include "rules/privacy.h"
 #include "storage/activity/sessions.h"
 #include "storage/documents/documents.h"
 #include "storage/knowledge/decisions.h"
@@ -17,6 +19,7 @@ namespace vembra::mcp::tools {
 namespace {
 using records::DocumentArtifact;
 using records::ProjectRecord;
+using resolver::git::GitFileDiffStat;
 
 constexpr size_t LISTED_DOCUMENTS = 30;
 constexpr size_t LISTED_DECISIONS = 10;
@@ -55,10 +58,13 @@ std::string changes_in(resolver::git::ResolverCaches& caches, std::string const&
     auto const commits = resolver::git::recent_commits(root, 8);
     if (!commits.empty())
         text += "\n### Recent Commits:\n- " + text::join(commits, "\n- ") + "\n";
-    auto const changes = resolver::git::cached_repo_context(caches, root);
-    if (changes && !changes->empty())
+    auto changes = resolver::git::cached_repo_context(caches, root).value_or(std::vector<GitFileDiffStat>());
+    std::erase_if(changes, [&](GitFileDiffStat const& file) {
+        return rules::is_file_blocked(path_of_text(root) / path_of_text(file.file_path));
+    });
+    if (!changes.empty())
         text += "\n### Changed Since the Last Commit:\n";
-    for (resolver::git::GitFileDiffStat const& file : changes.value_or(std::vector<resolver::git::GitFileDiffStat>()))
+    for (GitFileDiffStat const& file : changes)
         text += fmt::format("- {} (+{}/-{})\n", file.file_path, file.lines_added, file.lines_removed);
     return text;
 }

@@ -1,8 +1,10 @@
 #include "mcp/tools/workspace.h"
 
+#include "base/path_text.h"
 #include "base/text.h"
 #include "daemon/capture/focus.h"
 #include "daemon/runtime/runtime_state.h"
+#include "rules/privacy.h"
 #include "storage/activity/projects.h"
 #include "storage/activity/work_actions.h"
 
@@ -21,6 +23,9 @@ std::vector<ProjectRecord> known_projects(daemon::DaemonRuntimeState& daemon, Va
 std::optional<Workspace> inspect_project(daemon::DaemonRuntimeState& daemon, VaultId const& vault,
     std::string const& project_name, std::string const& root_path)
 {
+    if (rules::is_file_blocked(
+            path_of_text(root_path) / "")) // what is kept of it may stay, but nothing new is looked at
+        return std::nullopt;
     auto repository = resolver::git::inspect_repository(daemon.resolver_caches(), root_path);
     if (!repository)
         return std::nullopt;
