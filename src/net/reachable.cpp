@@ -1,7 +1,9 @@
 #include "net/reachable.h"
 
 #include "base/lists.h"
+#include "base/text.h"
 #include "net/url.h"
+#include "platform/loopback_port.h"
 
 #include <curl/curl.h>
 #include <memory>
@@ -26,6 +28,16 @@ bool is_this_machine(std::string const& url)
     std::string const name = parse_url(url).value_or(Url()).host;
     bool const is_number = name.find_first_not_of("0123456789.") == name.npos; // "127.example.com" is somebody else
     return is_one_of(name, {"localhost", "[::1]"}) || (is_number && name.starts_with("127."));
+}
+
+bool is_of_another_user(std::string const& url)
+{
+    if (!is_this_machine(url))
+        return false;
+    Url const address = parse_url(url).value_or(Url());
+    uint16_t const usual = address.scheme == "https" ? 443 : 80;
+    return platform::owner_of_port(text::number<uint16_t>(address.port).value_or(usual))
+        == platform::PortOwner::AnotherUser;
 }
 
 } // namespace vembra::net

@@ -1,14 +1,18 @@
 #include "base/lists.h"
 #include "llm/answer_turn.h"
 #include "llm/bridge.h"
+#include "platform/open_file.h"
 #include "storage/conversations/chats.h"
 #include "storage/program/audit_log.h"
 #include "support/http_server.h"
 #include "support/temporary_storage.h"
 
+#include <arpa/inet.h>
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
+#include <sys/socket.h>
+#include <unistd.h>
 
 using namespace vembra;
 using namespace vembra::llm;
@@ -264,6 +268,27 @@ TEST_F(AnswerTest, a_failed_cloud_answer_is_an_error_that_tells_no_key)
     EXPECT_THAT(message, StartsWith("Local/OpenAI server HTTP 401 Unauthorized: Incorrect API key"));
     EXPECT_THAT(message, Not(HasSubstr("secret")));
     EXPECT_EQ(events.back()["data"]["message"], message);
+}
+
+// Whoever is first to listen where Ollama is expected would read every question, and what was found for it.
+TEST_F(AnswerTest, nothing_goes_to_a_model_of_another_user)
+{
+    sockaddr_in address {.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    socklen_t size = sizeof address;
+    auto* const any = reinterpret_cast<sockaddr*>(&address);
+    platform::OpenFile const socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(::bind(socket.get(), any, size), 0);
+    ASSERT_EQ(::listen(socket.get(), 9), 0);
+    ASSERT_EQ(::getsockname(socket.get(), any, &size), 0);
+    if (::fchown(socket.get(), 4711, gid_t(-1)) != 0)
+        GTEST_SKIP() << "Only root can listen for somebody else";
+    request.settings.local_endpoint = fmt::format("http://127.0.0.1:{}", ntohs(address.sin_port));
+    ASSERT_TRUE(answer());
+    EXPECT_THAT(events.back().dump(), HasSubstr("Another user of this machine answers at"));
+    while (platform::OpenFile const visitor {::accept4(socket.get(), nullptr, nullptr, SOCK_NONBLOCK)}) {
+        char byte;
+        EXPECT_LE(::read(visitor.get(), &byte, 1), 0);
+    }
 }
 
 TEST_F(AnswerTest, what_a_server_repeats_of_the_question_stays_out_of_the_log)

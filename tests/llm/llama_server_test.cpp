@@ -84,6 +84,6 @@ TEST_F(LlamaServerTest, tells_nothing_to_who_has_no_key)
         EXPECT_EQ(
             client->send({.url = running.base_url + path, .method = "POST", .body = question}).value().status, 401)
             << path;
-    EXPECT_TRUE(platform::is_own_server(*server.status().port));
-    EXPECT_FALSE(platform::is_own_server(platform::free_loopback_port().value()));
+    EXPECT_EQ(platform::owner_of_port(*server.status().port), platform::PortOwner::User);
+    EXPECT_EQ(platform::owner_of_port(platform::free_loopback_port().value()), platform::PortOwner::Unknown);
 }

@@ -2,6 +2,8 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "net/reachable.h"
+#include "net/url.h"
 
 #include <fmt/format.h>
 
@@ -85,6 +87,9 @@ private:
 Result<net::HttpResponse> stream_lines(
     net::HttpClient& client, net::HttpRequest request, LineStream const& stream, std::stop_token stop)
 {
+    if (net::is_of_another_user(request.url))
+        return fail(fmt::format("Another user of this machine answers at {}, so nothing was sent there",
+            net::parse_url(request.url).value_or(net::Url()).origin()));
     return Reading(std::move(request), stream).run(client, stop);
 }
 

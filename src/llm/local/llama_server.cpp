@@ -215,7 +215,7 @@ Result<std::unique_ptr<LlamaServer::State>> LlamaServer::wait_until_ready(
             return fail(fmt::format(
                 "Inference runner exited prematurely ({}) while loading {}.", *ending, state->model.string()));
         auto const answer = m_client->send({.url = state->base_url + "/health", .time_limit = PROBE}, stop);
-        if (answer && !platform::is_own_server(state->port))
+        if (answer && platform::owner_of_port(state->port) != platform::PortOwner::User)
             return fail(fmt::format("Another user's program has taken port {}", state->port));
         if (answer && answer->is_success())
             return state;
