@@ -408,6 +408,39 @@ TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
     EXPECT_TRUE(end.starts_with("paragraph 485\n") && end.ends_with("\nparagraph 499")) << end;
 }
 
+// A password is known by the head of its column, and a value means nothing apart from its name.
+TEST_F(ActivityCollectorTest, reads_a_table_row_by_row)
+{
+    page.elements.clear();
+    int count = 0;
+    std::function<platform::Element(std::string, std::vector<platform::Element>, std::string)> const add =
+        [&](std::string role, std::vector<platform::Element> children, std::string text) {
+            std::string const name = std::to_string(++count);
+            page.elements[name] = {
+                .role = std::move(role), .is_showing = true, .text = std::move(text), .children = std::move(children)};
+            return platform::Element {"", name};
+        };
+    auto const row = [&](std::string const& role, std::string const& cell, std::initializer_list<char const*> texts) {
+        std::vector<platform::Element> cells;
+        for (char const* text : texts)
+            cells.push_back(add(cell, {}, text));
+        return add(role, std::move(cells), "");
+    };
+    std::string const story = "Long\nago\nthere was\na lamp";
+    page.elements[""] = {.role = "document web",
+        .is_showing = true,
+        .children = {
+            add("table",
+                {row("table row", "column header", {"Service", "User", "Password"}),
+                    row("table row", "table cell", {"Wifi", "", "lamp\noil"})},
+                ""),
+            add("section", {row("section", "section", {"Bo", "1980"}), row("section", "section", {"Ada", "1981"})}, ""),
+            add("table", {row("table row", "table cell", {"Menu", story.c_str()})}, ""), // parts of a page
+        }};
+    EXPECT_EQ(collector.capture_viewport(1000)->text,
+        "Service\tUser\tPassword\nWifi\t\tlamp oil\nBo\t1980\nAda\t1981\nMenu\n" + story);
+}
+
 TEST(RealWindows, are_seen_as_people_see_them)
 {
     if (auto const missing = test::DesktopSession::missing({"xterm", "mousepad", "atril", "keepassxc"});

@@ -142,6 +142,43 @@ TEST_F(EditorWorkspaceTest, knows_documents_used_lately)
     EXPECT_EQ(document({.window_title = "list.md (~/) - Text Editor"}), "list.md");
 }
 
+// Editors name the folder only then, and may have got the second file long after their start.
+TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
+{
+    fs::current_path("/");
+    std::string const open = file("Documents/notes.txt");
+    std::string const diary = file("Private/notes.txt");
+    std::string const old = file("Private/old/notes.txt");
+    struct Case {
+        std::vector<std::string> started_with;
+        std::string title;
+        std::optional<std::string> document;
+    };
+    for (auto const& [started_with, title, expected] : std::initializer_list<Case> {
+             {{open}, "notes.txt  — Kate", "Documents/notes.txt"},
+             {{open, diary}, "notes.txt - Private  — Kate", "Private/notes.txt"},
+             {{open, diary}, "notes.txt - Documents  — Kate", "Documents/notes.txt"},
+             {{open, diary}, "notes.txt  — Kate", std::nullopt},
+             {{open, diary, old}, "notes.txt - Private/old  — Kate", "Private/old/notes.txt"},
+             {{open}, "notes.txt - Private  — Kate", "Private/notes.txt"},
+             {{open}, "notes.txt (~/Private) - Editor", "Private/notes.txt"},
+             {{open}, "~/Private/old/notes.txt - Editor", "Private/old/notes.txt"},
+         }) {
+        pid_t const program = ::fork();
+        if (program == 0) {
+            std::vector<char const*> arguments {"sh", "-c", "kill -STOP $$", "sh"};
+            for (std::string const& argument : started_with)
+                arguments.push_back(argument.c_str());
+            arguments.push_back(nullptr);
+            ::execv("/bin/sh", const_cast<char* const*>(arguments.data()));
+        }
+        ::waitpid(program, nullptr, WUNTRACED);
+        EXPECT_EQ(document({.window_title = title, .pid = uint32_t(program)}), expected) << title;
+        ::kill(program, SIGKILL);
+        ::waitpid(program, nullptr, 0);
+    }
+}
+
 TEST_F(EditorWorkspaceTest, knows_what_a_program_was_started_with)
 {
     std::string const diary = file("far/away/diary.txt");

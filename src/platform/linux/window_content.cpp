@@ -48,10 +48,11 @@ static std::string attributes_in(GVariant* answer)
 // WebKit has numbers for its elements' roles and no names.
 static std::string role_numbered(uint32_t number)
 {
-    static std::map<uint32_t, char const*> const ROLES {{11, "combo box"}, {27, "image"}, {28, "internal frame"},
-        {29, "label"}, {32, "list item"}, {33, "menu"}, {40, "password text"}, {43, "push button"}, {52, "spin button"},
-        {56, "table cell"}, {61, "text"}, {62, "toggle button"}, {79, "entry"}, {82, "document frame"}, {83, "heading"},
-        {88, "link"}, {95, "document web"}, {116, "static"}};
+    static std::map<uint32_t, char const*> const ROLES {{10, "column header"}, {11, "combo box"}, {27, "image"},
+        {28, "internal frame"}, {29, "label"}, {32, "list item"}, {33, "menu"}, {40, "password text"},
+        {43, "push button"}, {47, "row header"}, {52, "spin button"}, {56, "table cell"}, {61, "text"},
+        {62, "toggle button"}, {79, "entry"}, {82, "document frame"}, {83, "heading"}, {88, "link"}, {90, "table row"},
+        {95, "document web"}, {116, "static"}};
     auto const found = ROLES.find(number);
     return found == ROLES.end() ? "unknown" : found->second;
 }
