@@ -108,6 +108,10 @@ constexpr std::string_view NO_BANKS[] = {"databank", "foodbank", "powerbank", "b
     "riverbank", "southbank", "burbank", "fairbank", "treebank", "genbank", "seedbank", "songbank", "werkbank",
     "parkbank", "gartenbank", "sitzbank", "datenbank", "datenbanken", "hobelbank", "drehbank", "eckbank", "banksy",
     "bankston", "bankrupt", "bankruptcy", "bankhead", "bankett", "bancroft"};
+// Who writes about them, or programs for them.
+constexpr std::string_view WORK_ABOUT_THEM[] = {"blog", "news", "magazin", "magazine", "zeitung", "journal", "wiki",
+    "forum", "jobs", "karriere", "careers", "docs", "developer", "developers", "dev", "status", "jira", "gitlab",
+    "github", "git", "redmine", "tracker", "issues"};
 
 // In labels and in the names that pages give their fields, which are English nearly everywhere.
 constexpr std::string_view FIELDS_OF_MONEY_AND_HEALTH[] = {"cardnumber", "card number", "card_number", "card-number",
@@ -139,18 +143,34 @@ bool is_site_of_list(std::string_view host)
 
 bool holds_any(std::string_view folded, std::span<std::string_view const> words)
 {
-    return std::ranges::any_of(words, [&](std::string_view word) { return text::holds_words(folded, word); });
+    return std::ranges::any_of(words, [&](std::string_view word) {
+        return text::holds_words(folded, text::is_ascii(word) ? word : text::folded(word));
+    });
 }
 
 bool says_what_it_is(std::string_view host)
 {
     std::string const name = text::folded(host);
+    if (holds_any(name, WORK_ABOUT_THEM))
+        return false;
     return holds_any(name, PLACES) || holds_any(name, PAGES)
         || std::ranges::any_of(text::alphanumeric_runs(name), [](std::string_view part) {
                return !is_one_of(part, NO_BANKS)
                    && (text::ends_with_any(part, ENDINGS) || text::starts_with_any(part, BEGINNINGS)
                        || text::contains_any(part, PARTS));
            });
+}
+
+// "http://emr.local/patient/7". Programs for clinics have such addresses in their issues and on the machine of whoever
+// writes them, too.
+bool is_patients_address(std::string_view address)
+{
+    static Pattern const PATIENT(
+        "(?i)/(?:patient|pacient|pazient|pasient|patsient|encounter)[a-z]*/[\\w-]*\\d|/patient_file/"
+        "|[?&](?:patient_?id|mrn)=\\w*\\d");
+    static Pattern const WORK("(?i)^[a-z]+://(?:localhost|127\\.[\\d.]+):\\d|/"
+                              "(?:blob|tree|issues?|browse|pull|merge_requests|wiki|docs?|api)/");
+    return PATIENT.found_in(address) && !WORK.found_in(address);
 }
 } // namespace
 
@@ -164,17 +184,18 @@ bool is_confidential_page(std::string_view address, std::string_view title)
 {
     std::string const shown = text::folded(title);
     return holds_any(shown, PAGES) || (holds_any(shown, PLACES) && holds_any(shown, OWN))
-        || is_money_or_health_site(address);
+        || is_patients_address(address) || is_money_or_health_site(address);
 }
 
-bool tells_of_money_or_health(std::string_view page)
+bool is_confidential_page(std::string_view address, std::string_view title, std::string_view text)
 {
-    static Pattern const BALANCE("(?i)(?:balance|kontostand|saldo|solde|bakiye|остаток|余额|残高|잔액)[^\\n\\d]{0,24}"
-                                 "(?:\\d+|\\d{1,3}(?:[.,' \u00a0\u202f]\\d{3})+)[.,]\\d\\d\\b");
-    static Pattern const PATIENT(
-        "(?i)(?:patient|paciente?|paziente|p\u00e1ciens|potilas|hasta ad\u0131|пациент|患者|환자|مريض)");
-    static Pattern const MEASURED("(?i)\\d ?(?:[mµμn]?mol/l|[mµμnp]g/d?l|g/d?l|m?i?u/l|mmhg)\\b");
-    return BALANCE.found_in(page) || (MEASURED.found_in(page) && PATIENT.found_in(page));
+    return is_confidential_page(address, title) || shows_money_or_health_of_somebody(address, title, text);
+}
+
+void tell_place_only(std::string& title, std::string& address)
+{
+    title = url_host(address).value_or("");
+    address.resize(std::min(address.size(), address.find('/', address.find("://") + 3)));
 }
 
 bool asks_for_money_or_health(std::string_view field)

@@ -322,6 +322,45 @@ TEST_F(ActivityCollectorTest, takes_back_a_page_that_turns_out_to_hold_a_forbidd
     rules::publish_privacy_rules({});
 }
 
+// Its address and title say nothing of it, so that it is known only once its text was read.
+TEST_F(ActivityCollectorTest, tells_only_the_place_of_a_page_that_shows_a_patient)
+{
+    page.is_web = true;
+    scene.title = "Bo Lamp";
+    page.elements[""].text = "DOB 1980-02-03\nDiagnosis: F32.1\nMedication: sertraline 50 mg";
+    int64_t const opened_ms = clock.ms;
+    auto sample = collector.sample().value();
+    EXPECT_EQ(sample.title, "Bo Lamp");
+    clock.ms += 8 * SECOND_MS;
+    EXPECT_FALSE(collector.snapshot_window(7, sample.app_name, sample.title, 1000));
+    auto const withdrawn = collector.take_withdrawn_page().value();
+    EXPECT_EQ(withdrawn.url, "https://example.org/lamps");
+    EXPECT_EQ(withdrawn.since_ms, opened_ms);
+    sample = collector.sample().value();
+    EXPECT_EQ(sample.title, "example.org");
+    EXPECT_EQ(sample.browser_url, "https://example.org");
+
+    // Who has read a page for long, and scrolls down to that, keeps the time.
+    scene.title = "Case reports";
+    auto const text = std::exchange(page.elements[""].text, "How to mend a lamp");
+    sample = collector.sample().value();
+    EXPECT_TRUE(collector.snapshot_window(7, sample.app_name, sample.title, 1000));
+    clock.ms += 10 * MINUTE_MS;
+    page.elements[""].text = text;
+    EXPECT_FALSE(collector.snapshot_window(7, sample.app_name, sample.title, 1000));
+    EXPECT_FALSE(collector.take_withdrawn_page());
+
+    // Pages of one's own network may be anybody's, and aren't told before that is known.
+    page.address = "http://records/17";
+    scene.title = "Ada Wick";
+    page.elements[""].text = "";
+    EXPECT_FALSE(collector.sample());
+    page.elements[""].text = text;
+    clock.ms += SECOND_MS;
+    EXPECT_EQ(collector.sample().value().title, "records");
+    EXPECT_FALSE(collector.take_withdrawn_page());
+}
+
 // What a browser's window tells of itself is the same in all languages.
 TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
 {

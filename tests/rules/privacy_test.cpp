@@ -164,10 +164,10 @@ TEST(Confidential, is_who_says_so_in_any_language_and_who_is_known)
     EXPECT_FALSE(asks_for_money_or_health("Your comment id=comment"));
     for (auto const* confidential : {"Available balance $3,482.11", "Solde 3 482,11 EUR, virement loyer",
              "Cholesterin 5,2 mmol/l\nPatientin Ada", "血糖 5.4 mmol/L 患者"})
-        EXPECT_TRUE(tells_of_money_or_health(confidential)) << confidential;
+        EXPECT_TRUE(is_confidential_page("https://example.org/", "", confidential)) << confidential;
     for (auto const* open :
         {"A trade balance of $3.4 billion", "balance 2.5.10 is released", "5 mmol/l is much", "Patients like our café"})
-        EXPECT_FALSE(tells_of_money_or_health(open)) << open;
+        EXPECT_FALSE(is_confidential_page("https://example.org/", "", open)) << open;
     for (auto const* field : {"Wiederherstellungsphrase", "Phrase de récupération", "Frase de recuperación", "恢复短语",
              "Фраза восстановления", "id=seed_phrase"})
         EXPECT_TRUE(asks_for_secrets(field)) << field;
