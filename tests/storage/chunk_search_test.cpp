@@ -1,6 +1,7 @@
 #include "storage/search/chunk_search.h"
 
 #include "base/text.h"
+#include "storage/databases/full_text.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/erasure.h"
 #include "support/documents.h"
@@ -158,6 +159,41 @@ TEST_F(ChunkSearch, compacting_the_file_leaves_passages_and_index_together)
     store("second", "plum");
     EXPECT_EQ(found("pear"), "");
     EXPECT_EQ(found("plum"), "second");
+}
+
+// Otherwise somebody waits for it now and then.
+TEST_F(ChunkSearch, the_index_is_merged_when_there_is_time_and_not_by_writes)
+{
+    auto const parts = [&] {
+        return storage
+            ->read({},
+                [](Connection& db) {
+                    return db.one<int>("SELECT COUNT(DISTINCT segid) FROM document_chunks_fts_v2_idx");
+                })
+            .value();
+    };
+    auto const write = [&](int from, int to) {
+        for (int i = from; i < to; ++i) {
+            std::string const id = std::to_string(i);
+            ASSERT_TRUE(save_document(*storage, test::artifact(id),
+                {test::chunk(id, 0, "a ferry"), test::chunk(id, 1, "a heron"), test::chunk(id, 2, "a quay")}));
+        }
+    };
+    write(0, 9);
+    ASSERT_TRUE(merge_new_full_text(*storage, {}));
+    int const merged = parts();
+    EXPECT_LT(merged, 4);
+    write(9, 49);
+    EXPECT_EQ(parts(), merged + 40) << "one for each document";
+    ASSERT_TRUE(merge_new_full_text(*storage, {}));
+    EXPECT_LT(parts(), 4);
+    EXPECT_EQ(storage
+                  ->read({},
+                      [](Connection& db) {
+                          return db.one<int>("SELECT COUNT(*) FROM document_chunks_fts_v2('heron OR quay')");
+                      })
+                  .value(),
+        98);
 }
 
 TEST_F(ChunkSearch, a_pasted_log_is_a_question_like_any_other)

@@ -1,5 +1,6 @@
 #include "storage/databases/full_text.h"
 
+#include "base/pause.h"
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
 #include "storage/meetings/meetings.h"
@@ -113,19 +114,54 @@ Result<void> fill_full_text(Storage& storage, VaultId const& vault)
     });
 }
 
+// A negative number of pages begins a merge of everything, which positive ones go on with. False when there was nothing
+// left to do.
+static Result<bool> merge_a_little(Connection& db, std::string_view table, int pages)
+{
+    int64_t const before = TRY(db.one<int64_t>("SELECT total_changes()"));
+    TRY(db.run(fmt::format("INSERT INTO {0} ({0}, rank) VALUES ('merge', ?1)", table), pages));
+    return TRY(db.one<int64_t>("SELECT total_changes()")) - before >= 2;
+}
+
 Result<void> merge_full_text(Storage& storage, VaultId const& vault)
 {
     constexpr int PAGES = 500;
-    for (std::string const table : FULL_TEXT_TABLES) {
-        // A negative number begins a merge of everything, which positive ones go on with.
+    for (std::string_view const table : FULL_TEXT_TABLES) {
         for (int pages = -PAGES;; pages = PAGES) {
-            bool const goes_on = TRY(storage.write(vault, [&](Connection& db) -> Result<bool> {
-                int64_t const before = TRY(db.one<int64_t>("SELECT total_changes()"));
-                TRY(db.run(fmt::format("INSERT INTO {0} ({0}, rank) VALUES ('merge', ?1)", table), pages));
-                return TRY(db.one<int64_t>("SELECT total_changes()")) - before >= 2;
-            }));
-            if (!goes_on)
+            if (!TRY(storage.write(vault, [&](Connection& db) { return merge_a_little(db, table, pages); })))
                 break;
+        }
+    }
+    return {};
+}
+
+// Otherwise each write does a part of it. So many writes that nobody has merged are merged by the next one all the
+// same.
+static Result<void> leave_merging_to_others(Connection& db, std::string_view table)
+{
+    constexpr int MOST_WRITES = 1000;
+    if (TRY(db.one<bool>(fmt::format("SELECT EXISTS(SELECT 1 FROM {}_config WHERE k = 'automerge' AND v = 0)", table))))
+        return {};
+    TRY(db.run(fmt::format("INSERT INTO {0} ({0}, rank) VALUES ('crisismerge', ?1)", table), MOST_WRITES));
+    TRY(db.run(fmt::format("INSERT INTO {0} ({0}, rank) VALUES ('automerge', 0)", table)));
+    return {};
+}
+
+Result<void> merge_new_full_text(Storage& storage, std::stop_token const& stop)
+{
+    constexpr int PAGES = 100;
+    constexpr std::chrono::milliseconds FOR_OTHERS(5);
+    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+        for (std::string_view const table : FULL_TEXT_TABLES) {
+            bool goes_on = true;
+            while (goes_on) {
+                goes_on = TRY(storage.write(vault, [&](Connection& db) -> Result<bool> {
+                    TRY(leave_merging_to_others(db, table));
+                    return merge_a_little(db, table, PAGES);
+                }));
+                if (goes_on && !pause(stop, FOR_OTHERS))
+                    return {};
+            }
         }
     }
     return {};

@@ -2,6 +2,8 @@
 
 #include "storage/vaults/column_ciphers.h"
 
+#include <stop_token>
+
 namespace vembra::storage {
 
 inline constexpr char const* FULL_TEXT_TABLES[] = {
@@ -14,6 +16,10 @@ Result<void> fill_full_text(Storage&, VaultId const&);
 // Deleted words stay in an index until it is merged. This merges all of a vault's, a little at a time, so that others
 // can write in between.
 Result<void> merge_full_text(Storage&, VaultId const&);
+
+// Merges what was written since the last call, in steps that keep nobody waiting. From the first call on, writes leave
+// that to it.
+Result<void> merge_new_full_text(Storage&, std::stop_token const&);
 
 // Makes the file as small as what it holds and leaves nothing deleted in it or in its log. That may give rows other
 // numbers. Then their full text goes too, and this gives true.

@@ -38,15 +38,16 @@ template <typename Chunk> static Result<void> count_chunks(Connection& db, std::
 static Result<void> insert_chunks(
     Connection& db, ColumnCipher const& cipher, std::span<DocumentChunkV2 const* const> chunks)
 {
-    // All rows go before their search entries: the index writes out what it holds whenever another table is changed.
-    std::vector<int64_t> rows;
+    // The index writes out what it holds with each statement, and merges that later. So all entries go in one.
+    TRY(db.execute("CREATE TEMP TABLE IF NOT EXISTS passages_to_index (row INTEGER PRIMARY KEY, artifact_id TEXT, "
+                   "section_heading TEXT, raw_text TEXT); DELETE FROM temp.passages_to_index"));
     for (DocumentChunkV2 const* chunk : chunks)
-        rows.push_back(TRY(upsert(db, cipher, *chunk)));
-    for (size_t i = 0; i < chunks.size(); ++i) {
-        TRY(db.run("REPLACE INTO document_chunks_fts_v2 (rowid, title, path, section_heading, raw_text) "
-                   "SELECT ?1, title, file_path_or_url, ?2, ?3 FROM document_artifacts WHERE artifact_id = ?4",
-            rows[i], chunks[i]->section_heading, chunks[i]->raw_text, chunks[i]->artifact_id));
-    }
+        TRY(db.run("INSERT INTO temp.passages_to_index VALUES (?1, ?2, ?3, ?4)", TRY(upsert(db, cipher, *chunk)),
+            chunk->artifact_id, chunk->section_heading, chunk->raw_text));
+    TRY(db.run("REPLACE INTO document_chunks_fts_v2 (rowid, title, path, section_heading, raw_text) "
+               "SELECT p.row, a.title, a.file_path_or_url, p.section_heading, p.raw_text FROM temp.passages_to_index p "
+               "JOIN document_artifacts a ON a.artifact_id = p.artifact_id ORDER BY p.row"));
+    TRY(db.run("DELETE FROM temp.passages_to_index"));
     return count_chunks(db, chunks);
 }
 
