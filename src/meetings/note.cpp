@@ -2,7 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
-#include "meetings/due_days.h"
+#include "rag/query/due_days.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -198,7 +198,7 @@ Outcome outcome_by_words(Conversation const& conversation, int64_t now_ms, TimeZ
             outcome.decisions.push_back({std::string(candidate.text), candidate.place});
         if (promises(said) && promised.insert(said).second)
             outcome.action_items.push_back({std::string(text::trim(text::trim_start_chars(candidate.text, "-*[] "))),
-                owner_of(candidate), due_time(said, now_ms, zone)});
+                owner_of(candidate), rag::due_time(said, now_ms, zone)});
     }
     return outcome;
 }
@@ -229,7 +229,7 @@ Outcome grounded(Outcome outcome, Conversation const& conversation, int64_t now_
     std::erase_if(outcome.action_items, [&](ActionItem& item) {
         auto const place = find(item.text);
         if (place)
-            item.due_at_ms = due_time(fmt::format("{} {}", item.text, place->text), now_ms, zone);
+            item.due_at_ms = rag::due_time(fmt::format("{} {}", item.text, place->text), now_ms, zone);
         return !place;
     });
     return outcome;

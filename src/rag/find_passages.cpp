@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rag/open_ends.h"
 #include "rag/query_plan.h"
 #include "rag/rank/judge.h"
 #include "rag/rank/version_labels.h"
@@ -88,6 +89,19 @@ RetrievalResult retrieve_parts(
     return result;
 }
 
+void put_in_front(std::vector<records::ChatCitation> known, size_t most, std::vector<records::ChatCitation>& passages)
+{
+    known.resize(std::min(known.size(), most));
+    std::erase_if(passages, [&](records::ChatCitation const& one) {
+        return std::ranges::any_of(known, [&](records::ChatCitation const& other) {
+            return one.file_path_or_url == other.file_path_or_url && one.snippet == other.snippet;
+        });
+    });
+    passages.insert(passages.begin(), std::make_move_iterator(known.begin()), std::make_move_iterator(known.end()));
+    for (size_t i = 0; i < passages.size(); ++i)
+        passages[i].citation_index = i + 1;
+}
+
 void note(RetrievalResult& result, CragEvaluation const& evidence)
 {
     result.evidence = evidence;
@@ -121,11 +135,12 @@ RetrievalResult decompose_query(RagEngineContext const& engine, std::string_view
     if (!question.lists_time)
         put_newest_first(question.words, result.passages);
     label_result_versions(result.passages);
-    // The vault's own figures are right, whatever was found beside them.
-    if (auto figures = count_up(question, engine.zone, reader)) {
-        result.passages.insert(result.passages.begin(), std::move(*figures));
-        for (size_t i = 0; i < result.passages.size(); ++i)
-            result.passages[i].citation_index = i + 1;
+    // The vault's own figures and lists are right, whatever was found beside them.
+    std::vector<records::ChatCitation> known = open_ends(question, engine.zone, reader);
+    if (auto figures = count_up(question, engine.zone, reader))
+        known = {std::move(*figures)};
+    if (!known.empty()) {
+        put_in_front(std::move(known), limit, result.passages);
         note(result, {.verdict = CragVerdict::Correct});
     } else {
         note(result, evaluate_crag(engine, question, result.passages));

@@ -7,6 +7,7 @@
 #include "storage/activity/work_actions.h"
 #include "storage/documents/documents.h"
 #include "storage/knowledge/decisions.h"
+#include "storage/meetings/meetings.h"
 #include "storage/program/privacy_rules.h"
 #include "support/documents.h"
 #include "support/git_repository.h"
@@ -135,6 +136,52 @@ TEST_F(WorkTools, what_the_user_keeps_out_isnt_told_of_its_repository)
         EXPECT_THAT(told, Not(HasSubstr(hidden)));
     forbid(repository.folder());
     EXPECT_THAT(ask("get_project_context"), Not(HasSubstr("Slate")));
+}
+
+TEST_F(WorkTools, what_is_due_is_told_in_its_order)
+{
+    ASSERT_TRUE(storage::create_meeting(daemon->storage(), {.id = "m", .title = "Harbour", .started_at_ms = nine}));
+    auto const item = [&](std::string text, std::string owner, std::optional<int> days) {
+        return records::MeetingActionItemRecord {.id = text,
+            .description = text,
+            .owner_label = owner,
+            .due_at_ms = days ? std::optional(nine + *days * DAY_MS) : std::nullopt,
+            .status = text == "buy paint" ? "done" : "open",
+            .created_at_ms = nine};
+    };
+    ASSERT_TRUE(storage::replace_meeting_action_items(daemon->storage(), {}, "m",
+        {item("order lanterns", "You", 9), item("Ann sends the deck", "Ann", 1), item("pay the tiler", "You", {}),
+            item("buy paint", "You", 1), item("call the port", "Bob", -1)}));
+    auto document = test::artifact("lease", "lease.txt");
+    ASSERT_TRUE(storage::save_document(
+        daemon->storage(), document, {test::chunk("lease", 0, "The rent is due on the third of each month.")}));
+
+    // The answers, each as far as its first words tell it.
+    auto const told = [&](std::string_view question) {
+        std::string const answer = ask("ask_memory", {{"query", question}});
+        std::vector<std::pair<size_t, std::string>> places;
+        for (std::string const text : {"lanterns", "deck", "tiler", "paint", "port", "rent"}) {
+            if (size_t const at = answer.find(text); at != answer.npos)
+                places.emplace_back(at, text);
+        }
+        std::ranges::sort(places);
+        std::string all;
+        for (auto const& [at, text] : places)
+            all += text + " ";
+        return all;
+    };
+    std::pair<char const*, char const*> const cases[] = {
+        {"What is due this week?", "port deck rent "},
+        {"Which deadlines are coming up?", "port deck lanterns "},
+        {"what is due next week", "lanterns rent "},
+        {"is anything overdue?", "port "},
+        {"What do I have to do until tomorrow?", "port deck "},
+        {"What are my open tasks?", "port deck lanterns tiler "},
+        {"what did Ann promise", "deck rent "},
+        {"When is the rent due?", "rent "},
+    };
+    for (auto const& [question, expected] : cases)
+        EXPECT_EQ(told(question), expected) << ask("ask_memory", {{"query", question}});
 }
 
 TEST_F(WorkTools, an_empty_memory_says_so)

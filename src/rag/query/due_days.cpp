@@ -1,4 +1,4 @@
-#include "meetings/due_days.h"
+#include "rag/query/due_days.h"
 
 #include "base/text.h"
 #include "rag/query/day_names.h"
@@ -8,12 +8,12 @@
 #include <string>
 #include <unicode/smpdtfmt.h>
 
-namespace vembra::meetings {
+namespace vembra::rag {
 
 namespace {
 
 // How one language names the days to come.
-struct Language : rag::DayNames {
+struct Language : DayNames {
     explicit Language(icu::Locale const& locale)
         : DayNames(locale)
     {
@@ -28,7 +28,7 @@ struct Language : rag::DayNames {
 
 bool names(std::string_view said, std::string_view phrase)
 {
-    return !phrase.empty() && rag::contains_phrase_bounded(said, phrase);
+    return !phrase.empty() && contains_phrase_bounded(said, phrase);
 }
 
 // How many days after today a date lies that is written with its month; the next one of that name.
@@ -85,4 +85,4 @@ std::optional<int64_t> due_time(std::string_view said, int64_t now_ms, TimeZone 
     return std::nullopt;
 }
 
-} // namespace vembra::meetings
+} // namespace vembra::rag
