@@ -45,7 +45,7 @@ void let_go_of_work(
     daemon.activity().wait();
     daemon.worker().wait();
     daemon.activity().forget(is_to_be_erased);
-    daemon.work_actions().begin_anew();
+    daemon.work_actions().forget();
     daemon.connectors().end_fetching();
 }
 

@@ -94,6 +94,7 @@ Result<void> delete_document(Context const& context, std::string artifact_id)
     VaultId const vault = context.daemon.active_vault_id();
     if (!TRY(storage::forget_record(storage, vault, storage::RecordKind::Document, artifact_id)))
         return fail(ErrorCode::NotFound, "There is no such document in this vault");
+    context.daemon.work_actions().forget();
     return {};
 }
 

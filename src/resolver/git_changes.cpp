@@ -1,5 +1,6 @@
 #include "resolver/git_changes.h"
 
+#include "base/pattern.h"
 #include "base/text.h"
 #include "resolver/git_command.h"
 #include "rules/privacy.h"
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
+#include <tuple>
 
 namespace vembra::resolver::git {
 
@@ -25,7 +27,9 @@ std::optional<std::string> ask_for_changes(fs::path const& root, std::vector<std
 {
     std::vector<std::string> question {since == "HEAD" ? "diff-index" : "diff"};
     question.insert(question.end(), form.begin(), form.end());
-    question.insert(question.end(), {"--no-renames", "--no-ext-diff", "--no-textconv", "--ignore-submodules=dirty"});
+    question.insert(question.end(),
+        {"--no-renames", "--no-ext-diff", "--no-textconv", "--no-color", "--src-prefix=a/", "--dst-prefix=b/",
+            "--ignore-submodules=dirty"});
     if (!since.empty())
         question.emplace_back(since);
     question.emplace_back("--");
@@ -141,6 +145,82 @@ std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches& 
         return std::move(known->files);
     auto files = staged_diff_numstat(repository->root);
     caches.changes.put(repository->root, {files, staged_at, now});
+    return files;
+}
+
+// What a hunk holds is told by its first line: its own lines may look like anything.
+static void parse_changed_files(std::string_view patch, std::vector<ChangedFile>& files)
+{
+    constexpr std::string_view NEW_FILE = "+++ b/";
+    static Pattern const HUNK(R"(^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@)");
+    ChangedFile* file = nullptr;
+    bool was_committed = true;
+    uint32_t removed = 0, added = 0; // lines that the hunk still has
+    for (std::string_view const line : text::split(patch, "\n")) {
+        if (removed + added > 0) {
+            if (!text::starts_with_any(line, {"-", "+"}))
+                continue; // "\ No newline at end of file"
+            (line[0] == '-' ? removed : added) -= 1;
+            if (file)
+                file->patch.push_back(text::repaired(line));
+        } else if (line.starts_with("diff --git ")) {
+            file = nullptr;
+            was_committed = true;
+        } else if (line.starts_with("new file mode ")) {
+            was_committed = false;
+        } else if (line.starts_with(NEW_FILE)) {
+            std::string_view const path = text::trim_end_chars(line.substr(NEW_FILE.size()), "\t");
+            auto const known = std::ranges::find(files, path, &ChangedFile::path);
+            file = known == files.end() ? &files.emplace_back(ChangedFile {.path = std::string(path)}) : &*known;
+            file->was_committed = was_committed;
+        } else if (auto const hunk = HUNK.find(line)) {
+            auto const count = [&](size_t group) {
+                return (*hunk)[group].empty() ? 1 : text::number<uint32_t>((*hunk)[group]).value_or(0);
+            };
+            std::tie(removed, added) = std::pair(count(1), count(2));
+            if (file) {
+                file->lines_removed += removed;
+                file->lines_added += added;
+                file->patch.emplace_back((*hunk)[0]);
+            }
+        }
+    }
+}
+
+std::optional<std::vector<ChangedFile>> read_changed_files(RepositoryLocation const& repository)
+{
+    auto const is_at_work = [&] {
+        std::error_code ignored;
+        return fs::exists(repository.git_dir / "index.lock", ignored);
+    };
+    if (is_at_work())
+        return std::nullopt;
+    std::vector<ChangedFile> files;
+    if (auto const all = ask_for_changes(repository.root, {"-p", "-U0"}, PATIENCE, "HEAD")) {
+        parse_changed_files(*all, files);
+    } else {
+        for (std::string_view const which : {"--cached", ""}) {
+            auto const part = ask_for_changes(repository.root, {"-p", "-U0"}, PATIENCE, which);
+            if (!part)
+                return std::nullopt;
+            parse_changed_files(*part, files);
+        }
+    }
+    return is_at_work() ? std::nullopt : std::optional(std::move(files));
+}
+
+std::optional<std::vector<std::string>> list_new_files(
+    RepositoryLocation const& repository, std::chrono::milliseconds patience)
+{
+    constexpr std::string_view ZERO("\0", 1);
+    auto const paths = ask_git(repository.root, {"ls-files", "--others", "--exclude-standard", "-z"}, patience);
+    if (!paths)
+        return std::nullopt;
+    std::vector<std::string> files;
+    for (std::string_view const path : text::split(*paths, ZERO)) {
+        if (!path.empty() && !path.ends_with('/')) // which is a repository of its own
+            files.emplace_back(path);
+    }
     return files;
 }
 

@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "daemon/capture/capture_source.h"
 #include "daemon/capture/content_capture.h"
 #include "daemon/capture/tracker.h"
@@ -16,6 +17,7 @@
 
 #include <fstream>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace vembra;
 using namespace vembra::daemon;
@@ -132,48 +134,109 @@ TEST_F(Capture, tries_a_failed_job_again_and_goes_on)
     EXPECT_THAT(attempts, ElementsAre(2, 3, 1));
 }
 
-TEST_F(Capture, tells_what_was_edited_in_a_project)
+namespace {
+// Looks at a repository now and then, while somebody works in whatever can be seen or not.
+struct Edits : Capture {
+    using View = SeenTime::View;
+    void pass(View view) // some seconds
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(25)); // files are dated in steps
+        for (int second = 0; second < 5; ++second)
+            runtime->work_actions().note_view(view);
+    }
+    // What it tells of the time since the last look.
+    std::string look()
+    {
+        pass(View::Seen);
+        std::string told;
+        for (auto const& action : runtime->work_actions().record_work_action(place))
+            told += action.summary + "\n" + action.diff_patch.value_or("") + "\n";
+        pass(View::Seen);
+        return told;
+    }
+    void restart()
+    {
+        runtime.reset();
+        runtime = DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+    }
+
+    test::GitRepository repository {home.path() / "engine"};
+    Workplace place {.workspace = repository.folder() / "src", .now_ms = clock.ms};
+};
+} // namespace
+
+TEST_F(Edits, of_a_project_are_told_once)
 {
-    test::GitRepository repository(home.path() / "engine");
-    repository.write("bitwarden.c", "one\n");
-    repository.write("lamp.c", "one\n");
-    repository.write("diary.txt", "one\n");
+    for (auto const* file : {"bitwarden.c", "diary.txt"})
+        repository.write(file, "one\n");
     repository.git("add .");
     repository.git("commit -qm one");
     ASSERT_TRUE(storage::add_privacy_rule(runtime->storage(), rules::PrivacyRuleKind::TitleKeyword, "diary", 1));
     ASSERT_TRUE(runtime->privacy_gate().load_rules());
+    EXPECT_EQ(look(), "");
 
-    Workplace const place {.workspace = repository.folder() / "src", .now_ms = clock.ms};
-    auto const record = [&] {
-        repository.git("update-index -q --refresh"); // or what is known stays true for some seconds
-        return runtime->work_actions().record_work_action(place).size();
-    };
     repository.write("bitwarden.c", "one\ntwo --password=hunter2\n");
     repository.write("diary.txt", "one\ntwo\n");
-    EXPECT_EQ(record(), 1u);
-    EXPECT_EQ(record(), 0u);
-    EXPECT_THAT(summaries(), ElementsAre("Edited bitwarden.c (+1/-0 lines)"));
-    auto const action = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 1).value()[0];
-    EXPECT_EQ(action.diff_patch, "@@ -1 +1,2 @@\n one\n+two --password=[REDACTED]");
+    EXPECT_EQ(look(), "Edited bitwarden.c (+1/-0 lines)\n@@ -1,0 +2 @@\n+two --password=[REDACTED]\n");
+    EXPECT_EQ(look(), "");
     repository.write("Passwords.txt", "shop kingfisher\n"); // which nobody has opened
     repository.git("add .");
-    EXPECT_EQ(record(), 1u);
-    auto const edits = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 10).value();
-    for (auto const& edit : edits)
-        EXPECT_THAT(edit.diff_patch.value_or(""), testing::Not(testing::HasSubstr("kingfisher")));
+    EXPECT_EQ(look(), "Edited Passwords.txt (+1/-0 lines)\n\n");
+    restart();
+    EXPECT_EQ(look(), "");
+    EXPECT_THAT(summaries(),
+        testing::UnorderedElementsAre("Edited Passwords.txt (+1/-0 lines)", "Edited bitwarden.c (+1/-0 lines)"));
+    EXPECT_TRUE(runtime->work_actions().record_work_action({.workspace = home.path(), .now_ms = clock.ms}).empty());
+}
 
-    // Nor what was written in a pause.
-    runtime->activity().toggle_pause();
-    repository.write("lamp.c", "one\ntwo\n");
-    runtime->activity().toggle_pause();
-    EXPECT_EQ(record(), 0u);
-
-    // Nor after the next start.
-    runtime.reset();
-    runtime = DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
-    EXPECT_EQ(record(), 0u);
-    Workplace const nowhere {.workspace = home.path(), .now_ms = clock.ms};
-    EXPECT_TRUE(runtime->work_actions().record_work_action(nowhere).empty());
+// A line about the kingfisher is written while something is in front, and then other programs go on with the file.
+TEST_F(Edits, tell_no_line_that_nobody_was_seen_to_write)
+{
+    struct Case {
+        View view;
+        char const* then; // one look after each line
+        char const* told = "";
+    };
+    char const* const ONLY_WICK = "Edited a.md (+2/-0 lines)\n@@ -1,0 +2,2 @@\n+wick\n";
+    for (auto const& [view, then, told] : std::initializer_list<Case> {
+             {View::Seen, "", "Edited a.md (+1/-0 lines)\n@@ -1,0 +2 @@\n+The kingfisher sat there\n"},
+             {View::Same, "", "Edited a.md (+1/-0 lines)\n@@ -1,0 +2 @@\n+The kingfisher sat there\n"},
+             {View::Hidden, ""},
+             {View::Hidden, "touch a.md"},
+             {View::Hidden, "\necho wick >> a.md", ONLY_WICK},
+             {View::Hidden, "\nsed -i 's/sat/stood/' a.md; echo wick >> a.md", "Edited a.md (+2/-0 lines)\n\n"},
+             {View::Hidden, "\ngit stash -q\ngit stash pop -q\necho wick >> a.md", ONLY_WICK},
+             {View::Hidden, "\ngit stash -q; git stash pop -q\necho wick >> a.md", ONLY_WICK},
+             {View::Hidden, "\ngit mv a.md b.md", "Edited b.md (+2/-0 lines)\n\n"},
+             {View::Hidden, "\ncp a.md b.md; git add b.md", "Edited b.md (+2/-0 lines)\n@@ -0,0 +1,2 @@\n+one\n"},
+             {View::Hidden, "\ngit checkout -q -b other\ngit checkout -q main"},
+             {View::Hidden, "\ngit commit -qam two\ngit reset -q --soft HEAD~1"},
+             {View::Hidden, "git commit -qam two\ngit reset -q HEAD~1"},
+             {View::Hidden, "\ngit commit -qam two\necho wick >> a.md",
+                 "Edited a.md (+1/-0 lines)\n@@ -2,0 +3 @@\n+wick\n"},
+             {View::Hidden, "\ngit commit -qam two\nsed -i 's/sat/stood/' a.md", "Edited a.md (+1/-1 lines)\n\n"},
+             {View::Hidden, "\ngit commit -qam two\ngit rebase -q --force-rebase HEAD~1"},
+         }) {
+        SCOPED_TRACE(then);
+        std::filesystem::remove_all(repository.folder());
+        repository = test::GitRepository(repository.folder());
+        restart();
+        repository.write("a.md", "one\n");
+        repository.git("add .");
+        repository.git("commit -qm one");
+        EXPECT_EQ(look(), "");
+        pass(view);
+        repository.write("a.md", "one\nThe kingfisher sat there\n");
+        pass(view);
+        std::string all;
+        for (std::string_view const commands : text::split(then, "\n")) {
+            test::output_of("cd '" + repository.folder().string() + "' && export GIT_CONFIG_GLOBAL=/dev/null "
+                + "GIT_AUTHOR_NAME=A GIT_AUTHOR_EMAIL=a@b GIT_COMMITTER_NAME=A GIT_COMMITTER_EMAIL=a@b; "
+                + std::string(commands.empty() ? ":" : commands));
+            all += look();
+        }
+        EXPECT_EQ(all, told);
+    }
 }
 
 // Each way in which text comes by itself, with a word that must not get in while only names and times may be noted.

@@ -10,6 +10,7 @@
 #include "rules/personal_data.h"
 #include "rules/privacy.h"
 #include "rules/secret_files.h"
+#include "rules/secrets.h"
 #include "storage/activity/work_actions.h"
 #include "storage/documents/documents.h"
 #include "storage/vaults/vault_profiles.h"
@@ -17,30 +18,23 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <fstream>
+#include <sys/stat.h>
 
 namespace vembra::daemon {
 
 namespace fs = std::filesystem;
 using records::WorkAction;
-using resolver::git::GitFileDiffStat;
+using resolver::git::ChangedFile;
 
 static constexpr std::string_view TARGET = "vembra_core::daemon::ingestion";
 
-static std::string summary_of(GitFileDiffStat const& file)
+// By the file system's own clock, which no program sets back. A file that is gone can't tell.
+static std::optional<int64_t> written_at(fs::path const& file)
 {
-    return fmt::format(
-        "Edited {} (+{}/-{} lines)", text::file_name(file.file_path), file.lines_added, file.lines_removed);
-}
-
-// A file that is gone can't tell.
-static bool was_edited_after(fs::path const& file, int64_t time_ms)
-{
-    std::error_code error;
-    auto const written = fs::last_write_time(file, error);
-    if (error)
-        return false;
-    auto const since_epoch = std::chrono::file_clock::to_sys(written).time_since_epoch();
-    return std::chrono::duration_cast<std::chrono::milliseconds>(since_epoch).count() > time_ms;
+    struct stat status { };
+    if (::lstat(file.c_str(), &status) != 0 || S_ISDIR(status.st_mode))
+        return std::nullopt;
+    return int64_t(status.st_ctim.tv_sec) * SECOND_MS + status.st_ctim.tv_nsec / 1'000'000;
 }
 
 // What is kept of such a document has no text either.
@@ -63,57 +57,264 @@ static std::optional<std::string> stored_document(
     return (*found)->artifact_id;
 }
 
+// A line stays the same in another layout. One without letters says nothing.
+static size_t hash_of(std::string_view line)
+{
+    std::string const words = text::ascii_lower(text::join(text::alphanumeric_runs(line), " "));
+    return words.empty() ? 0 : std::hash<std::string>()(words);
+}
+
+using Hashes = std::unordered_set<size_t>;
+
+static Hashes lines_in_patch(ChangedFile const& file, char sign)
+{
+    Hashes lines;
+    for (std::string_view const line : file.patch) {
+        if (line.starts_with(sign))
+            lines.insert(hash_of(line.substr(1)));
+    }
+    lines.erase(0);
+    return lines;
+}
+
+// Nothing for a file that is too long to be read each time.
+static std::optional<Hashes> lines_in_file(fs::path const& path)
+{
+    constexpr size_t MOST_BYTES = 1024 * 1024;
+    std::string content(MOST_BYTES, '\0');
+    std::ifstream stream(path, std::ios::binary);
+    stream.read(content.data(), std::streamsize(content.size()));
+    if (!stream.eof())
+        return std::nullopt;
+    content.resize(size_t(stream.gcount()));
+    Hashes lines;
+    for (std::string_view const line : text::split(content, "\n"))
+        lines.insert(hash_of(line));
+    lines.erase(0);
+    return lines;
+}
+
+static bool have_common(Hashes const& some, Hashes const& others)
+{
+    return std::ranges::any_of(some, [&](size_t line) { return others.contains(line); });
+}
+
+bool WorkActionRecorder::note_view(SeenTime::View view)
+{
+    return m_seen.note(view, now_ms());
+}
+
+void WorkActionRecorder::forget()
+{
+    m_seen.forget(now_ms());
+}
+
+struct WorkActionRecorder::Change {
+    ChangedFile file;
+    fs::path path;
+    int64_t written_ms;
+    bool is_tracked; // by git
+};
+
+// What happened in a repository since the last look.
+struct WorkActionRecorder::Interval {
+    int64_t begin_ms;
+    int64_t hidden_ms; // the first moment that nobody saw
+    int64_t end_ms;
+    bool brings_old_text; // to files that weren't changed before: out of a stash, or under another name
+};
+
+// Nothing when it can't be decided yet.
+std::optional<WorkActionRecorder::KnownFile> WorkActionRecorder::look_at(
+    Change const& change, Interval const& interval, KnownFile const* earlier, Hashes& strange_lines)
+{
+    bool const is_hidden = change.written_ms >= interval.hidden_ms;
+    if (change.written_ms > interval.end_ms && interval.hidden_ms > interval.end_ms)
+        return std::nullopt; // who is in front now will be known at the next look
+
+    KnownFile file = earlier ? *earlier : KnownFile();
+    file.written_ms = change.written_ms;
+    bool const is_first_look = interval.begin_ms == 0;
+    std::optional<Hashes> const lines = change.is_tracked ? lines_in_patch(change.file, '+')
+        : is_first_look                                   ? std::nullopt // there may be very many
+                                                          : lines_in_file(change.path);
+    constexpr int64_t COARSE_MS = 20; // the clock of files goes in steps
+    bool const was_there = !earlier && change.written_ms + COARSE_MS <= interval.begin_ms; // and comes out of a commit
+    // Who changes a strange line writes it anew.
+    bool const has_lost_strange = lines && (std::ranges::any_of(file.strange_lines, [&](size_t line) {
+        return !lines->contains(line);
+    }) || have_common(lines_in_patch(change.file, '-'), strange_lines));
+    bool const is_blocked = rules::is_file_blocked(change.path);
+    bool const is_strange = is_hidden || is_blocked || was_there || has_lost_strange || file.is_strange
+        || (!earlier && interval.brings_old_text);
+    bool const is_old = lines && !lines->empty()
+        && std::ranges::all_of(*lines, [&](size_t line) { return strange_lines.contains(line); });
+    file.is_strange = is_strange && !lines;
+    file.strange_lines.clear();
+    for (size_t const line : lines.value_or(Hashes())) {
+        if (is_strange)
+            strange_lines.insert(line);
+        if (strange_lines.contains(line))
+            file.strange_lines.insert(line);
+    }
+    file.has_news = m_seen.is_seen(change.written_ms) && !is_blocked && !was_there && !is_old;
+    if (!file.has_news)
+        file.lines = {change.file.lines_added, change.file.lines_removed};
+    return file;
+}
+
+// Secrets may reach over several lines, so they are looked for before any line is left out.
+static std::string text_of(ChangedFile const& file, Hashes const& strange_lines, bool strict)
+{
+    constexpr size_t MOST_LINES = 100;
+    constexpr size_t MOST_READ_LINES = 1000;
+    std::string all;
+    std::unordered_set<std::string> told;
+    for (size_t i = 0; i < std::min(file.patch.size(), MOST_READ_LINES); ++i) {
+        std::string_view const line = file.patch[i];
+        if (line.starts_with('-'))
+            continue; // who wrote it isn't known
+        (all += line) += '\n';
+        if (line.starts_with("@@") || !strange_lines.contains(hash_of(line.substr(1))))
+            told.insert(rules::redact_own_text(line, strict));
+    }
+    all = rules::redact_own_text(all, strict);
+    std::vector<std::string_view> lines;
+    std::string_view place; // of the next line
+    for (std::string_view const line : text::lines(all)) {
+        if (line.starts_with("@@")) {
+            place = line;
+        } else if (told.contains(std::string(line)) && lines.size() < MOST_LINES) {
+            if (!place.empty())
+                lines.push_back(std::exchange(place, {}));
+            lines.push_back(line);
+        }
+    }
+    return text::join(lines, "\n");
+}
+
+std::optional<WorkAction> WorkActionRecorder::tell(
+    Change const& change, Workplace const& place, KnownFile& file, Hashes& strange_lines)
+{
+    bool const keeps_text = m_daemon.may_keep(WayIn::ChangedLines);
+    bool const is_focused = place.focused_file && change.path == *place.focused_file;
+    auto const document = stored_document(m_daemon.storage(), place.vault, change.path, place.now_ms);
+    if (is_focused && keeps_text && !document)
+        return std::nullopt; // yet: it is told once another file is in front
+    Lines const lines {change.file.lines_added, change.file.lines_removed};
+    bool const is_told = lines == file.lines || (is_focused && keeps_text); // reading a document tells of its edit
+    if (is_told || lines == Lines() || change.written_ms < place.now_ms - DAY_MS // no work of today
+        || resolver::is_ignored_path(text::ascii_lower(change.path.native()))) {
+        file.lines = lines;
+        file.has_news = false;
+        return std::nullopt;
+    }
+
+    WorkAction action;
+    action.action_id = "act_" + random_uuid();
+    if (is_focused)
+        action.session_id = place.session_id;
+    action.artifact_id = document;
+    action.vault_id = place.vault.text();
+    action.action_kind = records::WorkActionKind::EditedFile;
+    action.summary =
+        fmt::format("Edited {} (+{}/-{} lines)", text::file_name(change.file.path), lines.first, lines.second);
+    std::tie(action.lines_added, action.lines_removed) = lines;
+    action.timestamp_ms = place.now_ms;
+    if (!keeps_text) {
+        strange_lines.merge(lines_in_patch(change.file, '+')); // nor later
+    } else if (!holds_secrets(change.path)) {
+        bool const strict = keeps_personal_data_strictly(
+            storage::vault_profile_in_force(m_daemon.storage(), place.vault).compliance_mode);
+        if (std::string text = text_of(change.file, strange_lines, strict); !text.empty())
+            action.diff_patch = std::move(text);
+    }
+    if (auto const stored = storage::insert_work_action(m_daemon.storage(), action); !stored) {
+        log::warn(TARGET, "Failed to record work action: {}", stored.error().message);
+        return std::nullopt;
+    }
+    file.lines = lines;
+    file.has_news = false;
+    return action;
+}
+
+// Files that git knows nothing of are told of once it does. Where there are very many, it isn't asked for them again
+// and again.
+std::optional<std::vector<std::string>> WorkActionRecorder::list_new_files(
+    resolver::git::RepositoryLocation const& repository, Repository& known)
+{
+    constexpr std::chrono::seconds PATIENCE(1);
+    constexpr size_t MOST_FILES = 5000;
+    constexpr int64_t REST_MS = HOUR_MS;
+    int64_t const now = now_ms();
+    if (now < known.lists_new_files_at_ms)
+        return std::nullopt;
+    auto files = resolver::git::list_new_files(repository, PATIENCE);
+    if (files && files->size() <= MOST_FILES)
+        return files;
+    known.lists_new_files_at_ms = now + REST_MS;
+    return std::nullopt;
+}
+
 std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& place)
 {
-    auto const changes = resolver::git::cached_repo_context(m_daemon.resolver_caches(), place.workspace);
     auto const repository = resolver::git::find_repository(place.workspace);
-    if (!changes || !repository)
+    if (!repository)
         return {}; // the document in front is read when it changes, and that tells of its edit
-    bool const keeps_text = m_daemon.may_keep(WayIn::ChangedLines);
-    bool const strict =
-        keeps_personal_data_strictly(storage::vault_profile_in_force(m_daemon.storage(), place.vault).compliance_mode);
-
     std::lock_guard const lock(m_mutex);
-    std::string const& key = repository->root.native();
-    if (!m_known.peek(key))
-        m_known.put(key, recorded_earlier(place));
-    KnownFiles& known = *m_known.get(key);
-    KnownFiles now;
-    std::vector<WorkAction> recorded;
-    // Old changes that somebody never committed are no work of today.
-    int64_t const since_ms = std::max(place.now_ms - DAY_MS, m_since_ms.load());
-    for (GitFileDiffStat const& file : *changes) {
-        Lines const lines {file.lines_added, file.lines_removed};
-        fs::path const path = repository->root / file.file_path;
-        auto const earlier = known.find(file.file_path);
-        bool const is_new = earlier == known.end() || earlier->second != lines;
-        if (!is_new)
-            now.insert(*earlier);
-        bool const is_focused = place.focused_file && path == *place.focused_file;
-        if (!is_new || lines == Lines() || (is_focused && keeps_text) || !was_edited_after(path, since_ms)
-            || resolver::is_ignored_path(text::ascii_lower(path.native())) || rules::is_file_blocked(path))
-            continue;
+    Repository& known = m_repositories[repository->root];
+    int64_t const end_ms = m_seen.end_ms();
+    auto const new_files = list_new_files(*repository, known);
+    auto tracked = resolver::git::read_changed_files(*repository);
+    if (!tracked)
+        return {};
 
-        WorkAction action;
-        action.action_id = "act_" + random_uuid();
-        if (is_focused)
-            action.session_id = place.session_id;
-        action.artifact_id = stored_document(m_daemon.storage(), place.vault, path, place.now_ms);
-        action.vault_id = place.vault.text();
-        action.action_kind = records::WorkActionKind::EditedFile;
-        action.summary = summary_of(file);
-        std::tie(action.lines_added, action.lines_removed) = lines;
-        action.timestamp_ms = place.now_ms;
-        if (keeps_text && file.diff_snippet && !holds_secrets(path))
-            action.diff_patch = rules::redact_own_text(*file.diff_snippet, strict);
-        if (auto const stored = storage::insert_work_action(m_daemon.storage(), action); !stored) {
-            log::warn(TARGET, "Failed to record work action: {}", stored.error().message);
-            continue;
-        }
-        now[file.file_path] = lines;
-        recorded.push_back(std::move(action));
+    std::map<std::string, Change> changes;
+    auto const add = [&](ChangedFile file, bool is_tracked) {
+        std::string const name = file.path;
+        fs::path const path = repository->root / name;
+        if (auto const written_ms = written_at(path))
+            changes.try_emplace(name, Change {std::move(file), path, *written_ms, is_tracked});
+    };
+    for (ChangedFile& file : *tracked)
+        add(std::move(file), true);
+    for (std::string const& path : new_files.value_or(std::vector<std::string>()))
+        add({.path = path}, false);
+
+    std::error_code error;
+    auto const stashed_at = fs::last_write_time(repository->common_dir / "refs" / "stash", error);
+    auto const stash = error ? std::nullopt : std::optional(stashed_at);
+    bool const has_lost_strange = std::ranges::any_of(known.files, [&](auto const& file) {
+        return (file.second.is_strange || !file.second.strange_lines.empty()) && !changes.contains(file.first);
+    });
+    Interval interval {
+        .begin_ms = known.looked_at_ms, .hidden_ms = m_seen.first_hidden_after(known.looked_at_ms), .end_ms = end_ms};
+    std::map<std::string, KnownFile> files;
+    for (auto const& [name, change] : changes) {
+        auto const earlier = known.files.find(name);
+        bool const is_known = earlier != known.files.end();
+        interval.brings_old_text =
+            has_lost_strange || stash != known.stashed_at || (!new_files && !change.file.was_committed);
+        auto file = is_known && earlier->second.written_ms == change.written_ms
+            ? std::optional(earlier->second)
+            : look_at(change, interval, is_known ? &earlier->second : nullptr, known.strange_lines);
+        if (file)
+            files.emplace(name, std::move(*file));
+        else if (is_known)
+            files.insert(*earlier);
     }
-    known = std::move(now);
+    known.files = std::move(files);
+    known.looked_at_ms = end_ms;
+    known.stashed_at = stash;
+
+    std::vector<WorkAction> recorded;
+    for (auto& [name, file] : known.files) {
+        Change const& change = changes.at(name);
+        if (!change.is_tracked || !file.has_news || file.written_ms != change.written_ms)
+            continue;
+        if (auto action = tell(change, place, file, known.strange_lines))
+            recorded.push_back(std::move(*action));
+    }
     return recorded;
 }
 
@@ -121,22 +322,6 @@ void tell_of_edits(DaemonRuntimeState& daemon)
 {
     daemon.events().emit("work-actions-updated", "true");
     daemon.events().emit("recent-activity-updated", "true");
-}
-
-// After a start of the program, what it has recorded before must not be recorded again.
-WorkActionRecorder::KnownFiles WorkActionRecorder::recorded_earlier(Workplace const& place)
-{
-    constexpr size_t MOST = 100;
-    KnownFiles known;
-    auto const changes = resolver::git::cached_repo_context(m_daemon.resolver_caches(), place.workspace);
-    auto const actions = storage::list_work_actions(m_daemon.storage(), place.vault, std::nullopt, MOST);
-    if (!changes || !actions)
-        return known;
-    for (GitFileDiffStat const& file : *changes) {
-        if (std::ranges::find(*actions, summary_of(file), &WorkAction::summary) != actions->end())
-            known[file.file_path] = {file.lines_added, file.lines_removed};
-    }
-    return known;
 }
 
 } // namespace vembra::daemon

@@ -1,18 +1,21 @@
 #pragma once
 
-#include "base/lru_cache.h"
-#include "base/time.h"
+#include "daemon/capture/seen_time.h"
 #include "records/activity.h"
 #include "records/vault_id.h"
 
-#include <atomic>
 #include <filesystem>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
+
+namespace vembra::resolver::git {
+struct RepositoryLocation;
+}
 
 namespace vembra::daemon {
 
@@ -29,6 +32,10 @@ struct Workplace {
 
 // Notices by a project's repository which files were edited, in whatever program. Asking git takes up to some seconds,
 // so that this has no place in a tick.
+//
+// Git doesn't tell who wrote a line, nor when. So a line is kept only if it wasn't there at one look, is at the next,
+// and all that happened between them could be seen. All others are known by their hashes, and stay out wherever they
+// turn up later: in a file of another name, out of a stash, or in a commit that is taken back.
 class WorkActionRecorder {
 public:
     explicit WorkActionRecorder(DaemonRuntimeState& daemon)
@@ -36,21 +43,40 @@ public:
     {
     }
 
+    // Each second. True when it is time to look, because something was hidden until now.
+    bool note_view(SeenTime::View);
+    void forget(); // what is written already is nobody's business any more
+
     // Gives what it stored. What fails is logged and tried again the next time.
     std::vector<records::WorkAction> record_work_action(Workplace const&);
 
-    // What was written before now is nobody's business: a pause ends, or the user has had something forgotten.
-    void begin_anew() { m_since_ms = now_ms(); }
-
 private:
     using Lines = std::pair<uint32_t, uint32_t>; // added, removed
-    using KnownFiles = std::map<std::string, Lines>;
-    KnownFiles recorded_earlier(Workplace const&);
+    using Hashes = std::unordered_set<size_t>;
+    struct KnownFile {
+        int64_t written_ms = 0;
+        Lines lines; // at the last edit that was told, or never will be
+        bool has_news = false; // an edit that hasn't been told
+        bool is_strange = false; // nobody was seen to write it, and its lines aren't known
+        Hashes strange_lines; // of those that are in it
+    };
+    struct Repository {
+        int64_t looked_at_ms = 0;
+        int64_t lists_new_files_at_ms = 0;
+        std::optional<std::filesystem::file_time_type> stashed_at;
+        Hashes strange_lines; // that nobody was seen to write, in all files, also in earlier ones
+        std::map<std::string, KnownFile> files; // that aren't as they were committed
+    };
+    struct Change;
+    struct Interval;
+    std::optional<std::vector<std::string>> list_new_files(resolver::git::RepositoryLocation const&, Repository&);
+    std::optional<KnownFile> look_at(Change const&, Interval const&, KnownFile const* earlier, Hashes& strange_lines);
+    std::optional<records::WorkAction> tell(Change const&, Workplace const&, KnownFile&, Hashes& strange_lines);
 
     DaemonRuntimeState& m_daemon;
-    std::atomic<int64_t> m_since_ms = now_ms(); // by the clock that files are dated with
+    SeenTime m_seen;
     std::mutex m_mutex;
-    LruCache<std::string, KnownFiles> m_known {128}; // by workspace
+    std::map<std::filesystem::path, Repository> m_repositories; // by their folders
 };
 
 void tell_of_edits(DaemonRuntimeState&); // the user interface reads them anew

@@ -29,11 +29,11 @@ static std::string_view edit_in(std::string_view summary)
     return summary.substr(0, summary.find(')'));
 }
 
-// Without the places and the lines around them, which a repository tells otherwise than a document.
-static std::vector<std::string_view> changed_lines(std::string_view patch)
+// Without their places and what stood there, which a repository tells otherwise than a document.
+static std::vector<std::string_view> new_lines(std::string_view patch)
 {
     std::vector<std::string_view> lines = text::lines(patch);
-    std::erase_if(lines, [](std::string_view line) { return !text::starts_with_any(line, {"+", "-"}); });
+    std::erase_if(lines, [](std::string_view line) { return !line.starts_with('+'); });
     return lines;
 }
 
@@ -51,7 +51,7 @@ static Result<bool> is_known_edit(Connection& db, ColumnCipher const& cipher, Wo
     return std::ranges::any_of(near, [&](WorkAction const& known) {
         return edit_in(known.summary) == edit_in(action.summary)
             && (!known.diff_patch || !action.diff_patch
-                || changed_lines(*known.diff_patch) == changed_lines(*action.diff_patch));
+                || new_lines(*known.diff_patch) == new_lines(*action.diff_patch));
     });
 }
 
