@@ -20,8 +20,9 @@ std::optional<std::string> run(fs::path const& root, std::vector<std::string> co
     std::vector<Setting> settings, std::chrono::milliseconds patience)
 {
     platform::ChildCommand command {
-        .arguments = {"git", "-C", root},
+        .arguments = {"git"},
         .time_limit = patience,
+        .folder = root, // no argument: all users of the machine can read those
         .environment = {"GIT_OPTIONAL_LOCKS=0", "GIT_NO_LAZY_FETCH=1", "GIT_ALLOW_PROTOCOL=none", "GIT_DIR",
             // Its own configuration may claim another folder.
             "GIT_WORK_TREE=" + root.native(), "GIT_INDEX_FILE", "GIT_OBJECT_DIRECTORY", "GIT_COMMON_DIR",
