@@ -32,8 +32,6 @@ using storage::SealedArchiveKey;
 namespace {
 
 constexpr std::string_view TARGET = "vembra_sync";
-// Beside a device's segments, and none itself: their key under the passphrase.
-constexpr std::string_view KEY_FILE = "memory.vbzkey";
 constexpr int ZSTD_LEVEL = 7;
 
 // What this computer has left in a store.

@@ -115,6 +115,40 @@ TEST_F(SyncCommands, who_stops_sharing_keeps_the_memory_and_leaves_nothing_that_
     EXPECT_TRUE(has_found(here("search_document_passages", {{"query", "water roses"}}), "every morning"));
 }
 
+TEST_F(SyncCommands, who_chooses_another_place_leaves_nothing_at_the_former_one)
+{
+    auto const files = [](fs::path const& place) { // that hold something of the memory
+        auto const all = fs::recursive_directory_iterator(place);
+        return std::count_if(
+            begin(all), end(all), [](auto const& entry) { return entry.path().extension() == ".vbz"; });
+    };
+    auto const choose = [&](std::string const& place) {
+        return Json {{"provider", "localFileSystem"}, {"remotePath", place}};
+    };
+    store("roses.txt", "Roses need water every morning.");
+    here("switch_sync_provider", choose(folder));
+    here("set_sync_passphrase", {{"passphrase", PASSPHRASE}});
+    here("trigger_sync_now");
+    there("switch_sync_provider", choose(folder));
+    there("set_sync_passphrase", {{"passphrase", PASSPHRASE}, {"joins", true}});
+    there("trigger_sync_now");
+    store("tulips.txt", "Tulips need a cold winter.");
+    here("trigger_sync_now"); // which the other one hasn't read yet
+
+    here("switch_sync_provider", choose(folder)); // is the same
+    here("trigger_sync_now");
+    EXPECT_GT(files(folder), 0);
+    std::string const another = home.path() / "another";
+    here("switch_sync_provider", choose(another));
+    ASSERT_TRUE(here("trigger_sync_now").is_object());
+    EXPECT_TRUE(there("trigger_sync_now").is_object());
+    there("switch_sync_provider", choose(another));
+    ASSERT_TRUE(there("trigger_sync_now").is_object());
+    EXPECT_EQ(files(folder), 0);
+    for (char const* const word : {"roses", "tulips"})
+        EXPECT_TRUE(has_found(there("search_document_passages", {{"query", word}}), "need")) << word;
+}
+
 TEST_F(SyncCommands, a_store_that_wants_a_new_sign_in_says_so)
 {
     here("set_sync_passphrase", {{"passphrase", PASSPHRASE}});

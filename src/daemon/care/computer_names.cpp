@@ -10,12 +10,13 @@
 #include "storage/storage.h"
 #include "storage/vaults/archive_keys.h"
 #include "storage/vaults/wrapped_key.h"
+#include "sync/stores/segment_names.h"
 
 #include <fmt/format.h>
 
 namespace vembra::daemon::sync {
 
-static constexpr std::string_view NAME_FILE = "computer.name";
+using vembra::sync::NAME_FILE;
 
 static std::string setting_of(VaultId const& vault, std::string_view device_id)
 {

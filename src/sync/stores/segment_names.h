@@ -6,6 +6,10 @@
 // batch of changes, "snap_018bcfe56800_0002_a1b2c3d4.vbz" all that it told until then.
 namespace vembra::sync {
 
+// What lies beside a computer's segments: the key that they are sealed with, under the user's passphrase, and its name.
+inline constexpr std::string_view KEY_FILE = "memory.vbzkey";
+inline constexpr std::string_view NAME_FILE = "computer.name";
+
 struct SegmentFileName {
     std::string hlc; // "018bcfe56800:0002:a1b2c3d4"
     bool is_snapshot = false;
