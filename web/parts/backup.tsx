@@ -8,21 +8,11 @@ import { ChosenPassphrase } from "./chosen_passphrase";
 import { Line } from "./line";
 import { close, Opens } from "./opened";
 import { size } from "./sizes";
+import { waiting } from "./waiting";
 
 const hasPassphrase = signal<boolean | null>(null);
 const made = signal<BackupReceipt | null>(null);
-const isBusy = signal(false);
-const problem = signal("");
-
-/** Shows what went wrong, and that something goes on until then. */
-async function busily(work: () => Promise<void>) {
-  isBusy.value = true;
-  problem.value = "";
-  await work().catch((error: Error) => {
-    problem.value = error.message;
-  });
-  isBusy.value = false;
-}
+const { isBusy, problem, busily } = waiting();
 
 async function make(passphrase?: string) {
   made.value = await call("export_vbz_backup", { destinationPath: null, passphrase: passphrase ?? null });

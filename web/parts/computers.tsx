@@ -11,13 +11,13 @@ import { timeOfDay } from "./durations";
 import { Line } from "./line";
 import { close, Opens } from "./opened";
 import { number } from "./sizes";
+import { waiting } from "./waiting";
 
 export const sharing = signal<SyncStatusSnapshot | null>(null);
 const clouds = signal<NativeCloudFolders | null>(null);
 const choice = signal<"place" | "webDav" | "s3" | "join" | null>(null);
-const isBusy = signal(false);
 const isSignedOut = signal(false); // where they meet
-const problem = signal("");
+const { isBusy, problem, busily } = waiting();
 
 listen("sync-status-changed", (now) => {
   sharing.value = now;
@@ -28,16 +28,6 @@ listen("sync-auth-expired", () => {
 });
 export async function loadSharing(asksStore: boolean) {
   sharing.value = await call("get_sync_status", { asksStore });
-}
-
-/** Shows what went wrong, and that something goes on until then. */
-async function busily(work: () => Promise<unknown>) {
-  isBusy.value = true;
-  problem.value = "";
-  await work().catch((error: Error) => {
-    problem.value = error.message;
-  });
-  isBusy.value = false;
 }
 
 // What can't be exchanged yet for want of a passphrase is asked for, and no fault.

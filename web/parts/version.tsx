@@ -3,22 +3,13 @@ import { signal } from "@preact/signals";
 import { useEffect } from "preact/hooks";
 import { call } from "../program";
 import type { AnonymousTelemetryStatus, DeltaUpdateCheckResult, ProgramVersion } from "../program_types";
+import { waiting } from "./waiting";
 
 const now = signal<ProgramVersion | null>(null);
 const reports = signal<AnonymousTelemetryStatus | null>(null);
 const offer = signal<DeltaUpdateCheckResult | null>(null);
 const loaded = signal("");
-const isBusy = signal(false);
-const problem = signal("");
-
-async function busily(work: () => Promise<void>) {
-  isBusy.value = true;
-  problem.value = "";
-  await work().catch((error: Error) => {
-    problem.value = error.message;
-  });
-  isBusy.value = false;
-}
+const { isBusy, problem, busily } = waiting();
 
 const look = () =>
   busily(async () => {

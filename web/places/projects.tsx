@@ -3,6 +3,7 @@ import { computed, signal } from "@preact/signals";
 import { Beside } from "../parts/beside";
 import { shortDay } from "../parts/dates";
 import { duration } from "../parts/durations";
+import { Listed } from "../parts/listed";
 import { OpenButton } from "../parts/open_button";
 import { number } from "../parts/sizes";
 import { call, listen } from "../program";
@@ -220,23 +221,6 @@ function Dated({ name, items }: { name: string; items: { id: string; title: stri
           <li key={id} class="row">
             <span class="note">{shortDay(at)}</span>
             {title}
-          </li>
-        ))}
-      </ul>
-    </section>
-  );
-}
-
-function Listed({ name, items: all }: { name: string; items: (string | false | null | undefined)[] }) {
-  const items = all.filter(Boolean);
-  if (items.length === 0) return null;
-  return (
-    <section>
-      <h2 class="row grey">{name}</h2>
-      <ul>
-        {items.map((item) => (
-          <li key={item} class="row">
-            {item}
           </li>
         ))}
       </ul>

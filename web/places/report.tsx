@@ -4,6 +4,7 @@ import { Fragment } from "preact";
 import { Beside } from "../parts/beside";
 import { longWeekday, shortDay } from "../parts/dates";
 import { duration, timeOfDay } from "../parts/durations";
+import { Listed } from "../parts/listed";
 import { call } from "../program";
 import type { OpenLoopItem } from "../program_types";
 import { type DayProject, projectsOfDay } from "./day";
@@ -115,16 +116,7 @@ export function Report({ timeMs }: { timeMs: number }) {
         </Fragment>
       ))}
       {shown.lists.map(({ name, items }) => (
-        <section key={name}>
-          <h2 class="row grey">{name}</h2>
-          <ul>
-            {items.map((item) => (
-              <li key={item} class="row">
-                {item}
-              </li>
-            ))}
-          </ul>
-        </section>
+        <Listed key={name} name={name} items={items} />
       ))}
       {shown.openEnds.length > 0 && (
         <section>

@@ -8,6 +8,7 @@ import { timeOfDay } from "../parts/durations";
 import { Line } from "../parts/line";
 import { close, Opens } from "../parts/opened";
 import { number } from "../parts/sizes";
+import { waiting } from "../parts/waiting";
 import { call, listen } from "../program";
 import type { ConnectorStatus } from "../program_types";
 import { forgetService } from "./forget";
@@ -17,9 +18,12 @@ type Kind = ConnectorStatus["kind"];
 export const services = signal<ConnectorStatus[]>([]);
 const secret = signal("");
 const part = signal("");
-const problem = signal("");
 const outcome = signal("");
-const isBusy = signal(false);
+const { isBusy, problem, busily: waitFor } = waiting();
+const busily = (work: () => Promise<void>) => {
+  outcome.value = "";
+  return waitFor(work);
+};
 const clipperToken = signal("");
 
 export async function loadServices() {
@@ -75,16 +79,6 @@ const KEYS: Partial<Record<Kind, { secret: string; help: string; part?: string; 
     help: "Notes are read where they are. What you change there changes here.",
   },
 };
-
-async function busily(work: () => Promise<void>) {
-  isBusy.value = true;
-  problem.value = "";
-  outcome.value = "";
-  await work().catch((error: Error) => {
-    problem.value = error.message;
-  });
-  isBusy.value = false;
-}
 
 const bring = (kind: Kind) =>
   busily(async () => {
