@@ -346,9 +346,19 @@ TEST_F(Purge, takes_along_what_was_put_aside_in_that_time)
         "1000");
 }
 
+TEST_F(Purge, takes_what_is_unwanted_from_what_was_put_aside_too)
+{
+    ASSERT_TRUE(save_activity_session(
+        *storage, {.id = "aside", .vault_id = "quarantine", .app_name = "Chess", .window_title = "A game"}));
+    auto const rule = rules::PublishedPrivacyRule {"chess", rules::PrivacyRuleKind::Executable};
+    EXPECT_EQ(preview_privacy_rule(*storage, rule)->sessions, 1U);
+    EXPECT_EQ(purge_unwanted(*storage, unwanted_by(rule)).value(), 1U);
+}
+
 TEST_F(Purge, waits_for_the_end_of_a_legal_hold)
 {
-    ASSERT_TRUE(save_activity_session(*storage, {.id = "s_aside", .vault_id = "quarantine", .window_title = "Plans"}));
+    ASSERT_TRUE(save_activity_session(
+        *storage, {.id = "s_aside", .vault_id = "quarantine", .app_name = "editor", .window_title = "Plans"}));
     std::string const before = row_counts();
     ASSERT_TRUE(storage->write_system([](Connection& system) {
         return system.run("INSERT INTO local_legal_holds (hold_id, vault_id, applied_at) VALUES ('h', 'personal', 0)");

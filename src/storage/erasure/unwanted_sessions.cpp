@@ -10,6 +10,7 @@
 #include "storage/activity/projects.h"
 #include "storage/databases/care.h"
 #include "storage/databases/record_rows.h"
+#include "storage/documents/put_aside.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/legal_holds.h"
@@ -215,10 +216,13 @@ static Result<uint64_t> purge(Storage& storage, Unwanted const& unwanted, Erasur
 {
     uint64_t all = 0;
     UnwantedEdits edits(unwanted); // reads the disk, so it comes before the locks
-    for (VaultId const& vault : TRY(storage.list_vault_ids())) {
+    std::vector<VaultId> vaults = TRY(storage.list_vault_ids());
+    vaults.push_back(put_aside());
+    for (VaultId const& vault : vaults) {
         if (vault.is_space()) // what one keeps out of one's own memory stays with the team
             continue;
-        if (TRY(storage.read_system([&](Connection& system) { return is_legal_hold_active(system, vault); })))
+        VaultId const& held = vault == put_aside() ? VaultId::personal() : vault;
+        if (TRY(storage.read_system([&](Connection& system) { return is_legal_hold_active(system, held); })))
             continue;
         ColumnCipher const cipher = TRY(storage.cipher(vault));
         SecretBytes const audit_key = TRY(storage.audit_key(vault));
