@@ -55,8 +55,19 @@ TEST(PrivacyRouter, no_private_value_leaves)
         {"call (555) 123-4567", "123-4567", true},
         {"call 555-123-4567", "123-4567", true},
         {"the invoice of Northwind Health", "Northwind", true},
+        {"das Angebot der Özdemir GmbH", "Özdemir", true},
         {"the letter of Dr. Jane Roe", "Roe", true},
         {"Email Sarah Connor", "Connor", true}, // whose first word is an ordinary one
+        {"Ring Sarah Connor", "Connor", true},
+        {"Wann kommt Jürgen Müller?", "Müller", true},
+        {"was schuldet uns Frau Özdemir", "Özdemir", true},
+        {"Appelle José García Márquez", "Márquez", true},
+        {"Maria van der Berg-Óskarsdóttir wrote", "Óskar", true},
+        {"Когда придёт Ольга Петрова?", "Петрова", true},
+        {"call +49 8382 555 0142", "555", true},
+        {"appelle le 06 12 34 56 78", "34 56", true},
+        {"Ring 0171/5550142", "5550142", true},
+        {"from DE89 3704 0044 0532 0130 00", "3704", true},
         {"project APOLLO slips, Apollo waits", "pollo", true},
         {"due 2024-03-05T10:00:00Z", "03-05"},
         {"it costs $12,345.67", "345"},
@@ -73,7 +84,8 @@ TEST(PrivacyRouter, no_private_value_leaves)
 TEST(PrivacyRouter, ordinary_text_stays)
 {
     for (char const* const text : {"1726000000000 is a moment", "4111 1111 1111 1112 is no card", "Hello World",
-             "in Visual Studio, a Pull Request", "$99 is little", "x = [10, 20]",
+             "in Visual Studio, a Pull Request", "$99 is little", "x = [10, 20]", "GetUserName SetValue",
+             "on 01.02.2026 at 08:30, 0.5 to 12 mm, 12 345 678 km, DE12 3456 7890 1234",
              "```rust\nstruct Smith;\n```\nJohn Smith names the type"})
         EXPECT_EQ(sent(text), text);
     EXPECT_EQ(sent("2024-03-05, 2024-03-15T10:00:00Z, 2024-03-01T09:00, $250, $75,000, $1,234,567"),

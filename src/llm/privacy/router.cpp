@@ -29,9 +29,17 @@ struct Patterns {
     Pattern amount {R"(\$\d{1,3}(?:,\d{3})+(?:\.\d{2})?\b|\$\d{3,6}(?:\.\d{2})?\b)"};
     Pattern email {R"(\b[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,24}\b)"};
     Pattern phone {R"((?:\+?1[-.\s]?)?\(\d{3}\)[-.\s]*\d{3}[-.\s]\d{4}\b|\b\d{3}[-.\s]\d{3}[-.\s]\d{4}\b)"};
+    // "+49 8382 555 0142", "(0)171/5550142", "06 12 34 56 78", "06.12.34.56.78"
+    Pattern phone_abroad {
+        R"((?:\+\d{1,3}[ ./-]?(?:\(0\)[ ]?)?\d|\(0\d{0,5}\)[ /-]?\d|\b0\d)\d*(?:[ /-]\d{2,8}){1,6}\b|\+\d{9,14}\b|\b0\d(?:\.\d\d){4}\b)"};
+    Pattern account {R"(\b[A-Z]{2}\d{2}(?:[ ]?[A-Z0-9]{4}){2,7}(?:[ ]?[A-Z0-9]{1,3})?\b)"};
     Pattern organisation {
-        R"(\b[A-Z][A-Za-z0-9&'-]{1,24}(?:[ \t]+[A-Z][A-Za-z0-9&'-]{1,24}){0,2}[ \t]+(?:Corp|Inc|LLC|Ltd|Partners|Health|Systems|Labs|Technologies|Group)\b)"};
-    Pattern person {R"(\b(?:(?:Dr\.|Mr\.|Ms\.|Mrs\.)[ \t]+)?[A-Z][a-z]{2,18}[ \t]+[A-Z][a-z]{2,18}\b)"};
+        R"((?:\p{Lu}[\w&'-]{1,24}[ \t]+){1,3}(?:Corp|Inc|LLC|Ltd|Partners|Health|Systems|Labs|Technologies|Group|GmbH|AG|SARL|SpA|Ltda|ApS|Oyj|Kft|BV)\b)"};
+    // Several capitalised words, or one behind a title. Where they begin and end is looked at afterwards.
+    Pattern person {fmt::format("(?:{0}{2}{1}|{1}[ \\t]+{2}{1})(?:[ \\t]+{2}{1})*",
+        R"((?:(?:Dr|Mr|Ms|Mrs|Miss|Prof|Frau|Herrn?|Fru|Hr|Mme|Mlle|Madame|Monsieur|Sig|Signora?|Sra?|Señora?|Dra?)\.?[ \t]+)+)",
+        R"(\p{Lu}(?:['’]\p{Lu}|c\p{Lu})?[\p{Ll}\p{M}]{2,24}(?:-\p{Lu}[\p{Ll}\p{M}]+)*)",
+        R"((?:(?:v[ao]n(?:[ ]de[rnm])?|de|del|della|di|da|dos|du|la|le|ter|bin|ibn|al)[ \t]+){0,2})")};
 };
 Patterns const& patterns()
 {
@@ -47,6 +55,31 @@ constexpr std::string_view FIRST_WORDS[] = {"ask", "tell", "send", "email", "cal
 constexpr std::string_view KNOWN_PHRASES[] = {"private local", "private hybrid", "instant search", "morning brief",
     "open loops", "claude sonnet", "google gemini", "apple silicon", "windows ml", "visual studio", "pull request",
     "linear ticket"};
+
+// Whether the digits behind an account's country check it.
+bool is_account(std::string_view text)
+{
+    std::string number;
+    for (char const c : text) {
+        if (text::is_ascii_digit(c))
+            number += c;
+        else if (text::is_ascii_letter(c))
+            number += std::to_string(text::ascii_upper(c) - 'A' + 10);
+    }
+    size_t const country = 6; // two letters as numbers, and two digits
+    if (number.size() < 15)
+        return false;
+    int rest = 0;
+    for (char const digit : number.substr(country) + number.substr(0, country))
+        rest = (rest * 10 + (digit - '0')) % 97;
+    return rest == 1;
+}
+
+bool has_length_of_phone(std::string_view number)
+{
+    auto const digits = std::ranges::count_if(number, text::is_ascii_digit);
+    return digits >= 9 && digits <= 15;
+}
 
 // What looks like names in the program's own instructions to a model.
 std::set<std::string, std::less<>> const& own_phrases()
@@ -133,8 +166,10 @@ public:
         coarsen(patterns().date, vaguer_date);
         coarsen(patterns().amount, [](Pattern::Match const& match) { return vaguer_amount(match[0]); });
 
+        mask(patterns().account, is_account);
         for (Pattern const* pattern : {&patterns().email, &patterns().phone})
             mask(*pattern, [](std::string_view) { return true; });
+        mask(patterns().phone_abroad, has_length_of_phone);
         for (std::string const& term : custom_terms)
             mask_term(text::trim(term));
         mask(patterns().organisation,
@@ -190,30 +225,42 @@ private:
         });
     }
 
-    // Two capitalised words. Where the first is an ordinary one, the name may begin behind it.
+    // Where the first word is an ordinary one, the name may begin behind it. What is code ends it.
     void mask_persons()
     {
+        std::string const text = std::move(m_result.text);
         std::string result;
         size_t from = 0;
-        while (auto const match = patterns().person.find(m_result.text, from)) {
-            std::string_view const name = (*match)[0];
-            std::string_view const first = text::words(name).front();
-            size_t const begin = match->begin(m_result.text);
-            result.append(m_result.text, from, begin - from);
-            bool const is_ordinary = is_one_of(text::ascii_lower(first), FIRST_WORDS);
-            std::string_view const taken = is_ordinary ? first : name;
-            result += is_ordinary || !is_person(name) ? std::string(taken) : m_map.placeholder_for(name);
+        while (auto const match = patterns().person.find(text, from)) {
+            std::string_view const found = (*match)[0];
+            size_t const begin = match->begin(text);
+            result.append(text, from, begin - from);
+            bool const is_known = own_phrases().contains(found) || is_one_of(text::ascii_lower(found), KNOWN_PHRASES);
+            std::string_view const name = is_known ? std::string_view() : name_in(text, begin, found);
+            std::string_view const taken = is_known ? found : name.empty() ? text::words(found).front() : name;
+            result += name.empty() ? std::string(taken) : m_map.placeholder_for(name);
             from = begin + taken.size();
         }
-        m_result.text = result.append(m_result.text, from);
+        m_result.text = result.append(text, from);
     }
 
-    bool is_person(std::string_view name) const
+    // As much of the capitalised words as names somebody; empty when their first word doesn't.
+    std::string_view name_in(std::string_view text, size_t begin, std::string_view found) const
     {
-        auto const words = text::words(name);
-        return !m_code.contains(name) && !own_phrases().contains(name)
-            && std::ranges::none_of(words, [&](std::string_view word) { return m_code.contains(word); })
-            && !is_one_of(text::ascii_lower(name), KNOWN_PHRASES);
+        auto const is_within_word = [](text::Character const& beside) {
+            return text::is_letter_or_number(beside.value) || beside.value == U'_';
+        };
+        if (begin > 0 && is_within_word(text::character_before(text, begin)))
+            return {};
+        auto words = text::words(found);
+        size_t const end = begin + found.size();
+        if (end < text.size() && is_within_word(text::character_at(text, end)))
+            words.pop_back();
+        words.erase(
+            std::ranges::find_if(words, [&](std::string_view word) { return m_code.contains(word); }), words.end());
+        if (words.size() < 2 || is_one_of(text::ascii_lower(words.front()), FIRST_WORDS))
+            return {};
+        return found.substr(0, size_t(words.back().data() - found.data()) + words.back().size());
     }
 
     CodeTokens const& m_code;
