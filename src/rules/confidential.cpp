@@ -205,8 +205,8 @@ bool asks_for_money_or_health(std::string_view field)
 
 bool asks_for_secrets(std::string_view field)
 {
-    static Pattern const PASSWORD("(?i)" PASSWORD_NAMES);
-    return PASSWORD.found_in(field) || text::contains_any(text::folded(field), FIELDS_OF_SECRETS);
+    return text::contains_any(text::lower(field), PASSWORD_NAMES)
+        || text::contains_any(text::folded(field), FIELDS_OF_SECRETS);
 }
 
 } // namespace vembra::rules

@@ -1,82 +1,116 @@
 #include "rules/password_columns.h"
 
 #include "base/lists.h"
-#include "base/pattern.h"
 #include "base/text.h"
+#include "rules/glyphs.h"
+#include "rules/made_up.h"
 #include "rules/password_names.h"
 
 #include <algorithm>
-#include <utility>
-#include <vector>
 
 namespace vembra::rules {
 
 bool is_column_of_passwords(std::string_view name)
 {
-    static Pattern const NAME("(?i)(?:login_)?(?:" PASSWORD_NAMES "|pw|pwd)");
-    return NAME.matches_all_of(name);
+    constexpr size_t LONGEST_ADDITION = 12; // "initial_password", "WLAN-Passwort"
+    static std::vector<std::string> const& names = *new std::vector<std::string>([] {
+        std::vector<std::string> result;
+        for (std::string_view const name : PASSWORD_NAMES)
+            result.push_back(text::folded(name));
+        return result;
+    }());
+    std::string const folded = text::folded(name);
+    return folded == "pw" || folded == "pwd" || std::ranges::any_of(names, [&](std::string_view known) {
+        return folded.ends_with(known) && folded.size() <= known.size() + LONGEST_ADDITION;
+    });
+}
+
+namespace {
+constexpr char WIDE_BLANK = ' '; // two blanks and more part the cells
+
+std::string_view line_at(std::string_view text, size_t begin)
+{
+    std::string_view const line = text.substr(begin, text.find('\n', begin) - begin);
+    return line.ends_with('\r') ? line.substr(0, line.size() - 1) : line;
 }
 
 // Patterns in source text have "|", too, and all text has commas: a table with these begins with bare names.
-static char separator_in(std::string_view line, char table)
+char separator_in(std::string_view line)
 {
-    constexpr std::string_view NO_NAMES = "(){}[]<>=:!?&*+/\\'";
-    bool const has_comma = text::contains(line, ',');
-    if (table == ',')
-        return has_comma ? ',' : 0;
+    constexpr std::string_view NO_NAMES = "(){}[]<>=:!?&*+/\\'#";
     for (auto const& [sign, separator] : {std::pair(" | ", '|'), std::pair("\t", '\t'), std::pair(";", ';')}) {
         if (text::contains(line, sign))
             return separator;
     }
-    bool const has_names = line.find_first_of(NO_NAMES) == line.npos && !text::contains(line, ", ");
-    return has_comma && has_names && !text::trim_end(line).ends_with(',') ? ',' : 0;
+    bool const has_names = line.find_first_of(NO_NAMES) == line.npos;
+    if (has_names && text::contains(line, ',') && !text::contains(line, ", ") && !text::trim_end(line).ends_with(','))
+        return ',';
+    return has_names && text::contains(text::trim(line), "   ") ? WIDE_BLANK : 0;
 }
 
-uint32_t cut_password_columns(std::string& text)
+std::vector<std::string_view> cells_of(std::string_view line, char separator)
+{
+    if (separator != WIDE_BLANK)
+        return text::split(line, std::string_view(&separator, 1));
+    std::vector<std::string_view> cells;
+    for (std::string_view const cell : text::split(text::trim(line), "  ")) {
+        if (!text::trim(cell).empty())
+            cells.push_back(text::trim(cell));
+    }
+    return cells;
+}
+} // namespace
+
+size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& cuts)
 {
     constexpr size_t LONGEST_HEADING = 400;
-    std::string_view const all = text;
-    std::string result;
-    size_t done = 0;
-    uint32_t count = 0;
-    char table = 0; // its separator, while inside of one
+    size_t const begin = line_begin(text, at, LONGEST_HEADING);
+    std::string_view const heading = text.substr(begin, line_end(text, at, LONGEST_HEADING) - begin);
+    char const separator = heading.size() < LONGEST_HEADING ? separator_in(heading) : 0;
+    if (!separator)
+        return at;
+    if (begin > 1) { // a row further down is no heading
+        size_t const before = line_begin(text, begin - 1, LONGEST_HEADING);
+        if (begin - before > 2 && separator != WIDE_BLANK
+            && separator_in(text.substr(before, begin - before - 1)) == separator)
+            return at;
+    }
     std::vector<size_t> columns;
-    size_t width = 0; // of its heading
-    for (size_t begin = 0, end = 0; begin < all.size(); begin = end + 1) {
-        end = std::min(all.find('\n', begin), all.size());
-        std::string_view const line = all.substr(begin, end - begin);
-        if (table && !text::trim(line).empty()
-            && line.find_first_not_of("|-+: \t\r") == line.npos) // a rule between rows
+    auto const names = cells_of(heading, separator);
+    bool const has_logins = text::contains_any(text::ascii_lower(heading), {"login", "user", "benutzer", "mail"});
+    for (size_t i = 0; i < names.size(); ++i) {
+        std::string_view const name = text::trim_chars(text::trim(names[i]), "\"*`");
+        if (is_column_of_passwords(name) || (has_logins && text::equals_ignoring_ascii_case(name, "pass")))
+            columns.push_back(i);
+    }
+    if (columns.empty())
+        return at;
+    size_t done = begin + heading.size();
+    for (size_t row = text.find('\n', done); row < text.size(); row = text.find('\n', row)) {
+        std::string_view const line = line_at(text, ++row);
+        bool const is_rule = !line.empty() && line.find_first_not_of("|-+: ") == line.npos; // between rows
+        if (is_rule)
             continue;
-        char const separator = separator_in(line, table);
-        bool const is_heading = std::exchange(table, separator) != separator;
-        if (is_heading)
-            columns.clear();
-        if (!separator || (is_heading ? line.size() > LONGEST_HEADING : columns.empty()))
-            continue;
-        auto const cells = text::split(line, std::string_view(&separator, 1));
-        if (is_heading)
-            width = cells.size();
-        if (separator == ',' && cells.size() != width)
-            continue;
-        for (size_t i = 0; i < cells.size(); ++i) {
-            std::string_view const cell = text::trim_chars(text::trim(cells[i]), "\"");
-            if (is_heading && is_column_of_passwords(cell))
-                columns.push_back(i);
-            bool const is_password = !is_heading && is_one_of(i, columns) && cell.find_first_not_of("-:") != cell.npos;
-            if (!is_password)
+        auto const cells = cells_of(line, separator);
+        if (cells.size() < 2 || (separator == ',' && cells.size() != names.size())
+            || (separator == WIDE_BLANK && cells.size() != names.size()))
+            break;
+        for (size_t const column : columns) {
+            std::string_view const cell =
+                column < cells.size() ? text::trim_chars(text::trim(cells[column]), "\"`") : "";
+            if (separator == WIDE_BLANK && looks_of(cell) < Looks::Coined)
                 continue;
-            result.append(all, done, size_t(cell.data() - all.data()) - done);
-            result += "[SECRET_REDACTED]";
-            done = size_t(cell.data() - all.data()) + cell.size();
-            ++count;
+            bool const is_word = !text::contains(cell, ' ');
+            if (cell.find_first_not_of("-:*.?\u2013\u2022") == cell.npos
+                || (is_word && cell.size() >= 4 && looks_of(cell) == Looks::Other)
+                || text::starts_with_any(cell, {"[REDACTED", "[SECRET"}))
+                continue;
+            size_t const from = size_t(cell.data() - text.data());
+            cuts.push_back({from, from + cell.size(), "[SECRET_REDACTED]"});
         }
+        done = row + line.size();
     }
-    if (count > 0) {
-        result.append(all, done);
-        text = std::move(result);
-    }
-    return count;
+    return done;
 }
 
 } // namespace vembra::rules

@@ -71,11 +71,9 @@ bool is_phrase(std::string_view text, Run const& run)
 }
 } // namespace
 
-uint32_t cut_recovery_phrases(std::string& text)
+// Those between `begin` and `end`. What is done with goes to `result`.
+static uint32_t cut_phrases(std::string_view all, size_t begin, size_t end_of_all, std::string& result, size_t& done)
 {
-    std::string_view const all = text;
-    std::string result;
-    size_t done = 0;
     uint32_t count = 0;
     std::vector<Run> runs; // of words that follow each other, from the first of them and from behind each label
     bool is_behind_label = false;
@@ -89,10 +87,10 @@ uint32_t cut_recovery_phrases(std::string& text)
         }
         runs.clear();
     };
-    for (size_t at = 0; at < all.size();) {
-        size_t const begin = std::min(all.find_first_not_of(" \t\r\n", at), all.size());
-        size_t const end = std::min(all.find_first_of(" \t\r\n", begin), all.size());
-        std::string_view const token = all.substr(begin, end - begin);
+    for (size_t at = begin; at < end_of_all;) {
+        size_t const from = std::min(all.find_first_not_of(" \t\r\n", at), all.size());
+        size_t const end = std::min(all.find_first_of(" \t\r\n", from), all.size());
+        std::string_view const token = all.substr(from, end - from);
         at = end;
         bool const is_numbered = is_number(token);
         if (!is_numbered && !is_word(token)) {
@@ -100,7 +98,7 @@ uint32_t cut_recovery_phrases(std::string& text)
             continue;
         }
         if (runs.empty() || (is_behind_label && runs.size() < MOST))
-            runs.push_back({.begin = begin});
+            runs.push_back({.begin = from});
         for (Run& run : runs) {
             ++(is_numbered ? run.numbers : run.words);
             run.end = end;
@@ -108,6 +106,59 @@ uint32_t cut_recovery_phrases(std::string& text)
         is_behind_label = is_label(token);
     }
     end_run();
+    return count;
+}
+
+// Stretches of small words and numbers that are long enough for a phrase. Hardly any text has one, so all else can be
+// done at leisure.
+template <typename Found> static void find_stretches(std::string_view text, Found const& found)
+{
+    size_t begin = 0;
+    size_t words = 0;
+    for (size_t at = 0; at <= text.size();) {
+        size_t const from = at;
+        while (at < text.size() && text::is_ascii_lower(text[at]))
+            ++at;
+        bool is_word = at - from >= 3 && at - from <= 8;
+        size_t digits = at;
+        if (at == from) {
+            while (digits < text.size() && text::is_ascii_digit(text[digits]))
+                ++digits;
+            is_word = digits > at && digits - at <= 2;
+            at = digits;
+            while (is_word && at < text.size() && text::contains(".):", text[at]))
+                ++at;
+        }
+        if (at >= text.size() || text::is_ascii_space(text[at])) {
+            if (at == from) { // several blanks
+                ++at;
+                continue;
+            }
+            if (is_word) {
+                begin = words == 0 ? from : begin;
+                ++words;
+                ++at;
+                continue;
+            }
+        }
+        while (at < text.size() && !text::is_ascii_space(text[at]))
+            ++at;
+        if (words >= FEWEST)
+            found(begin, from);
+        words = 0;
+        ++at;
+    }
+    if (words >= FEWEST)
+        found(begin, text.size());
+}
+
+uint32_t cut_recovery_phrases(std::string& text)
+{
+    std::string_view const all = text;
+    std::string result;
+    size_t done = 0;
+    uint32_t count = 0;
+    find_stretches(all, [&](size_t begin, size_t end) { count += cut_phrases(all, begin, end, result, done); });
     if (count > 0) {
         result.append(all, done);
         text = std::move(result);

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+namespace vembra::rules {
+
+// Some ASCII characters, put together when the program is built. Asking is far cheaper than searching a text for one.
+class CharacterSet {
+public:
+    template <size_t Size> consteval CharacterSet(char const (&characters)[Size])
+    {
+        for (size_t i = 0; i + 1 < Size; ++i)
+            m_bits[uint8_t(characters[i]) / 64] |= uint64_t(1) << (uint8_t(characters[i]) % 64);
+    }
+    constexpr bool has(char c) const { return uint8_t(c) < 128 && (m_bits[uint8_t(c) / 64] >> (uint8_t(c) % 64) & 1); }
+
+private:
+    uint64_t m_bits[2] {};
+};
+
+constexpr bool is_any(char c, CharacterSet set)
+{
+    return set.has(c);
+}
+
+constexpr bool has_any(std::string_view text, CharacterSet set)
+{
+    for (char const c : text) {
+        if (set.has(c))
+            return true;
+    }
+    return false;
+}
+
+// How many characters at the beginning belong to it.
+constexpr size_t count_first(std::string_view text, CharacterSet set)
+{
+    size_t count = 0;
+    while (count < text.size() && set.has(text[count]))
+        ++count;
+    return count;
+}
+
+} // namespace vembra::rules
