@@ -260,9 +260,18 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
         EXPECT_FALSE(collector.sample()) << second;
     page.address = "https://vault.bitwarden.com/";
     EXPECT_FALSE(collector.sample());
-    page.address = "about:newtab";
+    for (auto const* address : {"about:newtab", "about:blank"}) {
+        page.address = address;
+        clock.ms += MINUTE_MS;
+        EXPECT_EQ(title(), "Diary") << address;
+    }
+    page.window_name = scene.title; // the empty page was filled by another one
     clock.ms += MINUTE_MS;
-    EXPECT_EQ(title(), "Diary");
+    EXPECT_FALSE(collector.sample());
+    page.window_name.clear();
+    page.address = "devtools://devtools/bundled/devtools_app.html";
+    clock.ms += MINUTE_MS;
+    EXPECT_FALSE(collector.sample());
     page.address = "https://vault.bitwarden.com/"; // comes up while nobody is there
     scene.window->id = 8;
     scene.idle_seconds = 300;
