@@ -1,9 +1,11 @@
 #include "rules/places.h"
 
+#include "base/lists.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "platform/data_folders.h"
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <map>
@@ -68,15 +70,15 @@ namespace {
 // Searches places for all names in them. A folder is read again only when something in it was made, moved or removed.
 class NamesInPlaces : public std::enable_shared_from_this<NamesInPlaces> {
 public:
-    std::optional<fs::path> find(std::vector<fs::path> const& places, std::string_view name)
+    std::optional<fs::path> find(std::vector<fs::path> const& places, std::vector<std::string> const& names)
     {
         constexpr auto PATIENCE = std::chrono::milliseconds(200);
-        constexpr int64_t REST = 100; // the same name is looked for again after so many times as long as that took
+        constexpr int64_t REST = 100; // the same names are looked for again after so many times as long as that took
         std::unique_lock lock(m_mutex);
-        bool const is_known = m_places == places && m_question.name == name;
+        bool const is_known = m_places == places && m_question.names == names;
         if (!is_known || (is_answered() && system_clock().monotonic_ns() > m_searched_ns + REST * m_took_ns)) {
             m_places = places;
-            m_question = {std::string(name), ++m_wanted};
+            m_question = {names, ++m_wanted};
             if (!std::exchange(m_is_searching, true))
                 std::thread([self = shared_from_this()] {
                     self->search();
@@ -84,9 +86,12 @@ public:
             m_searched.wait_for(lock, PATIENCE, [&] { return is_answered(); });
         }
         if (!is_answered())
-            return places.front() / name;
-        auto const found = m_names.find(std::hash<std::string_view>()(name));
-        return found == m_names.end() ? std::nullopt : std::optional(places[found->second] / name);
+            return places.front() / names.front();
+        for (std::string const& name : names) {
+            if (auto const found = m_names.find(std::hash<std::string_view>()(name)); found != m_names.end())
+                return places[found->second] / name;
+        }
+        return std::nullopt;
     }
 
 private:
@@ -96,7 +101,7 @@ private:
         std::vector<fs::path> folders;
     };
     struct Question {
-        std::string name;
+        std::vector<std::string> names;
         uint64_t search = 0; // that answers it: one that began later
     };
     bool is_answered() const { return m_done >= m_question.search; }
@@ -173,10 +178,47 @@ private:
 };
 } // namespace
 
-std::optional<fs::path> find_in_places(std::vector<fs::path> const& places, std::string_view name)
+std::optional<fs::path> find_in_places(std::vector<fs::path> const& places, std::vector<std::string> const& names)
 {
-    static std::shared_ptr<NamesInPlaces> const names = std::make_shared<NamesInPlaces>();
-    return places.empty() ? std::nullopt : names->find(places, name);
+    static std::shared_ptr<NamesInPlaces> const searched = std::make_shared<NamesInPlaces>();
+    return places.empty() || names.empty() ? std::nullopt : searched->find(places, names);
+}
+
+static bool has_ending(std::string_view name)
+{
+    size_t const dot = name.rfind('.');
+    return dot != name.npos && dot > 0 && std::ranges::any_of(name.substr(dot + 1), text::is_ascii_letter)
+        && text::file_name(name) == name;
+}
+
+std::vector<std::string> file_names_in(std::string_view title)
+{
+    constexpr size_t MOST_WORDS = 24;
+    std::vector<std::string_view> const words = text::words(title);
+    std::vector<std::string> names;
+    for (size_t last = 0; last < std::min(words.size(), MOST_WORDS); ++last) {
+        if (!text::contains(words[last], '.'))
+            continue;
+        for (size_t first = 0; first <= last; ++first) {
+            char const* const begin = words[first].data();
+            std::string_view const run(begin, size_t(words[last].data() + words[last].size() - begin));
+            for (std::string_view const name : {run, text::trim_chars(run, "\"'*[](),;:")}) {
+                if (has_ending(name))
+                    add_new(names, std::string(name));
+            }
+        }
+    }
+    return names;
+}
+
+std::vector<std::string> folder_names_in(std::string_view title)
+{
+    std::vector<std::string> names {std::string(text::trim(title))};
+    for (std::string_view const separator : {" - ", " — ", " – "}) {
+        for (size_t at = 0; (at = title.find(separator, at)) != title.npos; ++at)
+            names.emplace_back(text::trim(title.substr(0, at)));
+    }
+    return names;
 }
 
 bool is_ending(std::string_view pattern)

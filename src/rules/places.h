@@ -29,10 +29,15 @@ private:
     std::optional<std::string> m_without_links;
 };
 
-// Something of this name in one of the places. They are searched by a thread of its own, and who asks waits a moment at
-// most: a place that hasn't been searched by then may hold it. A later question gets the answer.
+// Something that has one of the names in one of the places. They are searched by a thread of its own, and who asks
+// waits a moment at most: a place that hasn't been searched by then may hold it. A later question gets the answer.
 std::optional<std::filesystem::path> find_in_places(
-    std::vector<std::filesystem::path> const& places, std::string_view name);
+    std::vector<std::filesystem::path> const& places, std::vector<std::string> const& names);
+
+// What may be names of files in a title: "Old lamps.png" and "lamps.png" in "Old lamps.png — Viewer". Titles of file
+// managers begin with the name of a folder.
+std::vector<std::string> file_names_in(std::string_view title);
+std::vector<std::string> folder_names_in(std::string_view title);
 
 bool begins_with_name(std::string_view title, std::string_view place); // its last part: "diary - Files"
 

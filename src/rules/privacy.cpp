@@ -1,12 +1,15 @@
 #include "rules/privacy.h"
 
 #include "base/lists.h"
+#include "base/lru_cache.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "base/words.h"
+#include "platform/processes.h"
 #include "rules/places.h"
 #include "rules/program_names.h"
 #include "rules/web_address.h"
+#include "rules/window_text.h"
 
 #include <algorithm>
 #include <atomic>
@@ -154,6 +157,34 @@ struct Noticed {
 };
 } // namespace
 
+// Programs that an interpreter runs are known by what they call their windows, and people choose them from a list.
+static std::string name_in_list(std::string const& program)
+{
+    static std::mutex mutex;
+    static LruCache<std::string, std::string> known(64);
+    std::lock_guard const lock(mutex);
+    if (std::string const* const name = known.get(program))
+        return *name;
+    std::string name =
+        text::ascii_lower(platform::program_with_windows_of(program).value_or(program)); // reads the list
+    known.put(program, name);
+    return name;
+}
+
+static bool is_program(std::string_view pattern, std::string const& program, std::string_view known_as)
+{
+    std::string_view const wanted = without_exe(pattern);
+    std::string_view const stem = without_exe(std::string_view(program).substr(program.starts_with("./") ? 2 : 0));
+    return program == pattern || is_one_of(wanted, {stem, known_as})
+        || (stem.starts_with(wanted) && text::contains("-.", stem.substr(wanted.size(), 1))) // "signal-desktop"
+        || (!program.empty() && name_in_list(program) == pattern);
+}
+
+static std::string visible(std::string_view text) // as people compare it
+{
+    return text::folded(strip_invisible_characters(text));
+}
+
 static bool matches_title(std::string_view pattern, Noticed& noticed)
 {
     if (is_place(pattern)) {
@@ -164,7 +195,7 @@ static bool matches_title(std::string_view pattern, Noticed& noticed)
     }
     if (is_ending(pattern))
         return names_ending(noticed.title, pattern) || names_ending(noticed.url, pattern);
-    return text::holds_words(text::folded(noticed.title), text::folded(pattern), text::WordPart::Beginning);
+    return text::holds_words(visible(noticed.title), visible(pattern), text::WordPart::Beginning);
 }
 
 static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule const> rules, Noticed noticed)
@@ -175,7 +206,6 @@ static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule 
     if (auto path = file ? std::nullopt : path_from_file_url(url))
         noticed.file.emplace(std::move(*path));
     std::string const program = text::ascii_lower(text::trim(executable));
-    std::string_view const stem = without_exe(std::string_view(program).substr(program.starts_with("./") ? 2 : 0));
     std::string const known_as = known_name(program);
     std::vector<std::string> hosts = hosts_shown_by(text::trim(url));
     // While a page loads, some browsers have its address for a title, and terminals have what was typed.
@@ -190,9 +220,7 @@ static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule 
             return false;
         switch (rule.kind) {
         case PrivacyRuleKind::Executable:
-            return program == pattern || is_one_of(without_exe(pattern), {stem, std::string_view(known_as)})
-                || (stem.starts_with(without_exe(pattern)) // "signal-desktop", "vim.basic"
-                    && text::contains("-.", stem.substr(without_exe(pattern).size(), 1)));
+            return is_program(pattern, program, known_as);
         case PrivacyRuleKind::TitleKeyword:
             return matches_title(pattern, noticed);
         case PrivacyRuleKind::UrlDomain:
@@ -258,10 +286,14 @@ bool is_name_blocked(std::string_view name)
     return is_left_out({.title = name});
 }
 
-std::optional<std::filesystem::path> blocked_file_named(std::string_view name)
+std::optional<std::filesystem::path> blocked_file_named(std::string_view title)
 {
-    return text::contains(name, '.') && text::file_name(name) == name ? find_in_places(published().get()->places, name)
-                                                                      : std::nullopt;
+    return find_in_places(published().get()->places, file_names_in(title));
+}
+
+std::optional<std::filesystem::path> blocked_folder_named(std::string_view title)
+{
+    return find_in_places(published().get()->places, folder_names_in(title));
 }
 
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url)

@@ -53,8 +53,10 @@ std::vector<LeftOut> take_left_out();
 bool matches_custom_privacy_rule(std::span<PublishedPrivacyRule const>, std::filesystem::path const& file);
 bool is_file_blocked(std::filesystem::path const&);
 bool is_name_blocked(std::string_view name);
-// A file of this name that is kept out by where it lies. Some programs show no more of a document than its name.
-std::optional<std::filesystem::path> blocked_file_named(std::string_view name);
+// A file that a title names, and the folder that a file manager's title does, if it is kept out by where it lies. Many
+// programs show no more of it than its name.
+std::optional<std::filesystem::path> blocked_file_named(std::string_view title);
+std::optional<std::filesystem::path> blocked_folder_named(std::string_view title);
 
 // Where doctors keep their patients' records.
 bool is_ehr_portal(std::string_view executable, std::string_view title, std::string_view url);

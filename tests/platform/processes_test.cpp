@@ -34,6 +34,10 @@ TEST(Processes, are_known_by_what_the_desktop_says_of_them)
             << "[Desktop Entry]\nType=Application\nExec=env LAMP=1 " << file.native() << " %f\n"
             << program.says << "\n";
     }
+    std::string const starter = home.path() / "gapplication";
+    fs::copy(home.path() / "dugong", starter);
+    std::ofstream(entries / "org.example.Emu.desktop")
+        << "[Desktop Entry]\nType=Application\nName=Big Bird\nExec=" << starter << " launch org.example.Emu %U\n";
     for (Program const& program : programs) {
         EXPECT_EQ(platform::keeps_secrets(program.name), program.keeps_secrets) << program.name;
         EXPECT_EQ(platform::is_web_browser(program.name), program.is_browser) << program.name;
@@ -42,6 +46,8 @@ TEST(Processes, are_known_by_what_the_desktop_says_of_them)
              std::string("org.example.dugong.desktop"), (home.path() / "dugong").native()})
         EXPECT_EQ(platform::program_called(name), "dugong") << name;
     EXPECT_EQ(platform::program_called("/usr/bin/gone"), "gone");
+    EXPECT_EQ(platform::program_with_windows_of("org.example.dugong"), "dugong");
+    EXPECT_EQ(platform::program_called("big bird"), "org.example.Emu");
     EXPECT_EQ(platform::program_called("org.example.Gone"), "org.example.Gone");
     EXPECT_EQ(platform::program_called("notes.txt"), std::nullopt);
 }

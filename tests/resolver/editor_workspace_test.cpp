@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "resolver/editor_workspace.h"
+#include "rules/privacy.h"
 #include "support/git_repository.h"
 #include "support/server_process.h"
 #include "support/temporary_home.h"
@@ -196,4 +197,39 @@ TEST_F(EditorWorkspaceTest, knows_what_a_program_was_started_with)
         ::waitpid(program, nullptr, 0);
     }
     fs::current_path("/");
+}
+
+// Titles tell a film's or a book's own name, a part of the file's, or nothing of it.
+TEST_F(EditorWorkspaceTest, knows_what_must_not_be_noted_whatever_kind_of_file_it_is)
+{
+    std::string const film = file("diary/2027/feast.mp4");
+    std::string const lamp = file("lamps/lamp.mp4");
+    rules::publish_privacy_rules({{home.path() / "diary", rules::PrivacyRuleKind::TitleKeyword}});
+    struct Case {
+        std::string open;
+        std::string started_with;
+        char const* title;
+        bool is_blocked;
+    };
+    for (auto const& [open, started_with, title, is_blocked] : std::initializer_list<Case> {
+             {film, "", "Our wedding - mpv", true},
+             {lamp, "", "Our wedding - mpv", false},
+             {lamp, film, "Our wedding - mpv", false},
+             {"/dev/null", film, "Our wedding", true},
+             {"/dev/null", film, "[feast] (imported) – GIMP", true},
+             {"/dev/null", film, "lamp.png", false}, // opened later, in the same program
+             {"/dev/null", "", "feast.mp4 — Ark", true},
+             {"/dev/null", "", "lamp.mp4 — Ark", false},
+         }) {
+        pid_t const program = ::fork();
+        if (program == 0)
+            ::execl("/bin/sh", "sh", "-c", "exec 7<\"$1\"; kill -STOP $$", "sh", open.c_str(), started_with.c_str(),
+                nullptr);
+        ::waitpid(program, nullptr, WUNTRACED);
+        auto const shown = document({.window_title = title, .pid = uint32_t(program)});
+        EXPECT_EQ(shown && rules::is_file_blocked(home.path() / *shown), is_blocked) << title << " " << open;
+        ::kill(program, SIGKILL);
+        ::waitpid(program, nullptr, 0);
+    }
+    rules::publish_privacy_rules({});
 }

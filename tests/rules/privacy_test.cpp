@@ -75,6 +75,7 @@ TEST(Privacy, follows_the_users_rules)
              {TitleKeyword, "*.pdf", "", "Tides.PDF — Viewer", "", true},
              {TitleKeyword, "*.pdf", "", "", "https://b.test/tides.pdf?page=2", true},
              {TitleKeyword, "*.c", "", "main.cpp", "", false},
+             {TitleKeyword, "scheidung", "", "Die Schei\u00addung", "", true}, // as web pages break words
              {TitleKeyword, "", "a", "b", "https://c.test", false},
          }) {
         std::vector<PublishedPrivacyRule> const rules {{pattern, kind}};

@@ -20,6 +20,7 @@ struct WindowWork {
     std::optional<std::string> project;
     std::optional<std::string> workspace_path;
     std::optional<std::string> document_path; // or only a name
+    bool shows_blocked_file = false; // or folder, also one that is no document
     std::optional<std::string> git_branch;
     std::optional<std::string> git_commit;
     std::optional<std::string> git_remote;
