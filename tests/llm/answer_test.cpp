@@ -1,6 +1,7 @@
 #include "base/lists.h"
 #include "llm/answer_turn.h"
 #include "llm/bridge.h"
+#include "llm/documents/analysis.h"
 #include "platform/open_file.h"
 #include "storage/conversations/chats.h"
 #include "storage/program/audit_log.h"
@@ -268,6 +269,19 @@ TEST_F(AnswerTest, a_failed_cloud_answer_is_an_error_that_tells_no_key)
     EXPECT_THAT(message, StartsWith("Local/OpenAI server HTTP 401 Unauthorized: Incorrect API key"));
     EXPECT_THAT(message, Not(HasSubstr("secret")));
     EXPECT_EQ(events.back()["data"]["message"], message);
+}
+
+TEST_F(AnswerTest, a_cloud_reads_documents_only_when_it_is_asked_to)
+{
+    server.set("/v1/chat/completions", {.body = completion({"{}"})});
+    LlmSettings const settings {.active_tier = records::ModelTier::ByokCloud, .active_provider = LlmProvider::OpenAi};
+    for (bool const is_asked : {false, true}) {
+        Analyst const analyst {bridge, system_clock(), settings, request.vault,
+            SecretBytes(bytes_of("sk-secret-key-of-the-user")), is_asked};
+        EXPECT_EQ(ask_for_json(analyst, {"Describe it.", "The lease of Sarah Connor"}, {}).has_value(), is_asked);
+        EXPECT_EQ(server.requests(), is_asked);
+    }
+    EXPECT_THAT(server.last_request(), Not(HasSubstr("Connor")));
 }
 
 // Whoever is first to listen where Ollama is expected would read every question, and what was found for it.

@@ -149,7 +149,7 @@ Result<void> DocumentOverviews::write_first_overview(std::string const& artifact
 }
 
 Result<records::NeuralDocumentIntelligence> DocumentOverviews::analyze(
-    std::string const& artifact_id, std::stop_token const& stop)
+    std::string const& artifact_id, std::stop_token const& stop, bool is_asked)
 {
     storage::Storage& storage = m_daemon.storage();
     auto const document = TRY(load_document(storage, artifact_id));
@@ -157,9 +157,9 @@ Result<records::NeuralDocumentIntelligence> DocumentOverviews::analyze(
         return fail(ErrorCode::NotFound, "Document artifact not found: " + artifact_id);
     auto const settings = TRY(llm::load_llm_settings(storage));
     auto const vault = storage::vault_profile_in_force(storage, VaultId(document->artifact.vault_id));
-    auto record =
-        llm::analyze_document({m_daemon.llm(), m_daemon.clock(), settings, vault, llm::user_key(storage, settings)},
-            {document->text, document->artifact.title, document->artifact.source_kind}, stop);
+    auto record = llm::analyze_document(
+        {m_daemon.llm(), m_daemon.clock(), settings, vault, llm::user_key(storage, settings), is_asked},
+        {document->text, document->artifact.title, document->artifact.source_kind}, stop);
     if (stop.stop_requested())
         return fail(ErrorCode::Cancelled, "The analysis was given up.");
     if (!record && document->record)
@@ -179,7 +179,7 @@ void DocumentOverviews::work(std::stop_token const& stop)
         Result<void> done;
         if (!task->is_for_model)
             done = write_first_overview(task->artifact_id);
-        else if (auto const analyzed = analyze(task->artifact_id, stop); !analyzed)
+        else if (auto const analyzed = analyze(task->artifact_id, stop, /*is_asked=*/false); !analyzed)
             done = fail(analyzed.error());
         if (!done && done.error().code != ErrorCode::Cancelled && done.error().code != ErrorCode::Locked)
             log::warn(

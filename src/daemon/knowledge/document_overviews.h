@@ -27,7 +27,8 @@ public:
     void wait() { m_work.wait(); }
 
     // Now, with the model that is chosen.
-    Result<records::NeuralDocumentIntelligence> analyze(std::string const& artifact_id, std::stop_token const&);
+    Result<records::NeuralDocumentIntelligence> analyze(
+        std::string const& artifact_id, std::stop_token const&, bool is_asked = true);
 
 private:
     struct Task {

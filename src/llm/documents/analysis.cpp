@@ -7,6 +7,7 @@
 #include "llm/cloud_request.h"
 #include "llm/engines/cloud.h"
 #include "llm/local/discovery.h"
+#include "net/reachable.h"
 #include "rules/text_quality.h"
 #include "rules/text_repair.h"
 
@@ -70,6 +71,12 @@ Answer ask_own_server(Analyst const& analyst, JsonQuestion const& question, std:
         std::string(question.system_prompt), question.prompt, stop);
 }
 
+Result<CloudRequest> approve(Analyst const& analyst, JsonQuestion const& question)
+{
+    return CloudRequest::approve(
+        analyst.models.storage(), analyst.clock, analyst.vault, question.system_prompt, {{"user", question.prompt}});
+}
+
 Answer ask_service(Analyst const& analyst, JsonQuestion const& question, std::stop_token const& stop)
 {
     constexpr std::chrono::milliseconds PATIENCE(800);
@@ -79,6 +86,9 @@ Answer ask_service(Analyst const& analyst, JsonQuestion const& question, std::st
     std::string endpoint(text::trim_end_chars(text::trim(settings.local_endpoint), "/"));
     if (endpoint.empty() || is_auto_endpoint(endpoint) || (is_ollama && text::contains(endpoint, ":8080")))
         endpoint = is_ollama ? analyst.models.endpoints().ollama : analyst.models.endpoints().lm_studio;
+    bool const is_elsewhere = !net::is_this_machine(endpoint);
+    if (is_elsewhere && !analyst.is_asked)
+        return ask_own_server(analyst, question, stop);
     auto const served =
         is_ollama ? served_by_ollama(client, endpoint, PATIENCE) : served_by_lm_studio(client, endpoint, PATIENCE);
     if (!served || served->empty())
@@ -86,12 +96,23 @@ Answer ask_service(Analyst const& analyst, JsonQuestion const& question, std::st
 
     std::string_view const chosen = text::trim(settings.active_model);
     bool const is_theirs = !chosen.empty() && !is_cloud_model_name(chosen);
-    ModelRequest const request = request_to(endpoint, is_theirs ? std::string(chosen) : served->front().name,
+    ModelRequest request = request_to(endpoint, is_theirs ? std::string(chosen) : served->front().name,
         std::string(question.system_prompt), {{"user", question.prompt}});
+    std::optional<CloudRequest> outside; // which gets no more than a cloud does
+    if (is_elsewhere) {
+        auto approved = approve(analyst, question);
+        if (!approved)
+            return fail(approved.error());
+        outside.emplace(std::move(*approved));
+        request.system_prompt = outside->system_prompt();
+        request.turns = outside->turns();
+    }
     LocalAnswer answer([](std::string_view) { return Result<void>(); }, {});
     auto const asked = is_ollama ? stream_ollama_chat(client, request, answer, stop)
                                  : stream_chat_completion(client, CompletionServer::Other, request, "", answer, stop);
-    return asked ? Result<std::string>(answer.text()) : fail(asked.error());
+    if (!asked)
+        return fail(asked.error());
+    return outside && question.restores_names ? outside->whole(answer.text()) : answer.text();
 }
 
 Answer ask_cloud(Analyst const& analyst, JsonQuestion const& question, std::stop_token const& stop)
@@ -101,8 +122,7 @@ Answer ask_cloud(Analyst const& analyst, JsonQuestion const& question, std::stop
     SecretBytes const& key = analyst.cloud_key.empty() ? from_environment : analyst.cloud_key;
     if (key.empty())
         return std::nullopt;
-    auto const approved = CloudRequest::approve(
-        analyst.models.storage(), analyst.clock, analyst.vault, question.system_prompt, {{"user", question.prompt}});
+    auto const approved = approve(analyst, question);
     if (!approved)
         return fail(approved.error());
     auto answer = stream_cloud_chat(
@@ -123,7 +143,7 @@ Answer ask_for_json(Analyst const& analyst, JsonQuestion const& question, std::s
         || settings.active_provider == LlmProvider::Extractive)
         return std::nullopt;
     if (settings.active_tier == records::ModelTier::ByokCloud)
-        return ask_cloud(analyst, question, stop);
+        return analyst.is_asked ? ask_cloud(analyst, question, stop) : ask_own_server(analyst, question, stop);
     bool const is_service =
         settings.active_provider == LlmProvider::Ollama || settings.active_provider == LlmProvider::LmStudio;
     return uses_own_server(settings) || !is_service ? ask_own_server(analyst, question, stop)

@@ -28,6 +28,7 @@ struct Analyst {
     LlmSettings const& settings;
     records::VaultProfile const& vault; // of the document
     SecretBytes cloud_key; // the user's own; empty when there is none
+    bool is_asked = false; // by the user, for this text: otherwise none of it leaves the machine
 };
 
 struct JsonQuestion {
@@ -35,7 +36,8 @@ struct JsonQuestion {
     std::string prompt;
     bool restores_names = false; // that a cloud wasn't told, in its answer
 };
-// Asks the model that the settings name. Nothing when there is none; the own model server is asked only when it runs.
+// Asks the model that the settings name, or when that is elsewhere and nobody has asked, the own model server. Nothing
+// when there is none; the own model server is asked only when it runs.
 std::optional<Result<std::string>> ask_for_json(Analyst const&, JsonQuestion const&, std::stop_token const&);
 
 // What a model says that a document is about; the heuristics complete what it left out. Nothing when the text is too
