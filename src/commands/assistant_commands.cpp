@@ -8,7 +8,9 @@
 #include "commands/registry.h"
 #include "platform/data_folders.h"
 #include "platform/files.h"
+#include "platform/processes.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <functional>
 
@@ -25,20 +27,23 @@ struct Client {
     Shape shape = Shape::Process;
     std::string_view file = {}; // the user's own, in the home folder; empty when there is none
     std::string_view sign = {}; // is there when the client has been used on this machine
+    std::vector<std::string_view> programs = {}; // that start servers for it
 
     std::string_view list() const { return shape == Shape::TypedProcess ? "servers" : "mcpServers"; }
     ServerEntry entry() const { return {list(), "vembra-workstream"}; }
 };
 
 std::vector<Client> const CLIENTS = {
-    {{"cursor"}, "Cursor", "~/.cursor/mcp.json", Shape::Process, ".cursor/mcp.json", ".cursor"},
+    {{"cursor"}, "Cursor", "~/.cursor/mcp.json", Shape::Process, ".cursor/mcp.json", ".cursor", {"cursor"}},
     {{"claude"}, "Claude Desktop", "~/.config/Claude/claude_desktop_config.json", Shape::Process,
-        ".config/Claude/claude_desktop_config.json", ".config/Claude"},
-    {{"claude_code", "claude-code"}, "Claude Code", "~/.claude.json", Shape::Process, ".claude.json", ".claude.json"},
+        ".config/Claude/claude_desktop_config.json", ".config/Claude", {"claude-desktop"}},
+    {{"claude_code", "claude-code"}, "Claude Code", "~/.claude.json", Shape::Process, ".claude.json", ".claude.json",
+        {"claude"}},
     {{"vscode", "vs_code", "vs-code", "copilot", "github-copilot", "github_copilot"}, "VS Code (Copilot MCP)",
-        ".vscode/mcp.json", Shape::TypedProcess, ".config/Code/User/mcp.json", ".config/Code/User"},
+        ".vscode/mcp.json", Shape::TypedProcess, ".config/Code/User/mcp.json", ".config/Code/User",
+        {"code", "code-insiders"}},
     {{"windsurf"}, "Windsurf", "~/.codeium/windsurf/mcp_config.json", Shape::Process,
-        ".codeium/windsurf/mcp_config.json", ".codeium/windsurf"},
+        ".codeium/windsurf/mcp_config.json", ".codeium/windsurf", {"windsurf"}},
     {{"http", "streamable_http", "streamable-http"}, "Streamable HTTP (MCP)", "mcp_http_client.json", Shape::Http},
 };
 
@@ -184,6 +189,22 @@ Result<void> change_file(
         ErrorCode::Busy, fmt::format("{} was left as it is, because another program keeps changing it", file.string()));
 }
 
+// Which of them has started this server; the nearest, as one may run in another's terminal.
+Client const* client_of(uint32_t server)
+{
+    constexpr size_t WITH_INTERPRETER = 2; // "node /usr/bin/claude"
+    for (uint32_t pid = platform::parent_process(server); pid > 1; pid = platform::parent_process(pid)) {
+        auto words = platform::command_line(pid);
+        words.resize(std::min(words.size(), WITH_INTERPRETER));
+        for (Client const& client : CLIENTS) {
+            if (std::ranges::any_of(
+                    words, [&](std::string const& word) { return is_one_of(text::file_name(word), client.programs); }))
+                return &client;
+        }
+    }
+    return nullptr;
+}
+
 Result<void> connect_assistant(Context const&, std::string name, bool connected)
 {
     Client const* const client = find_client(name);
@@ -194,7 +215,7 @@ Result<void> connect_assistant(Context const&, std::string name, bool connected)
         return fail(ErrorCode::NotFound, fmt::format("{} is missing", program.string()));
 
     std::filesystem::path const file = TRY(file_of(*client));
-    return change_file(file, [&](std::string const& before) -> Result<std::string> {
+    TRY(change_file(file, [&](std::string const& before) -> Result<std::string> {
         if (!connected && text::trim(before).empty())
             return before;
         auto after = connected
@@ -204,7 +225,10 @@ Result<void> connect_assistant(Context const&, std::string name, bool connected)
             return after;
         return fail(ErrorCode::Invalid,
             fmt::format("{} was left as it is, because it isn't plain JSON: {}", file.string(), after.error().message));
-    });
+    }));
+    if (!connected) // it may run for days
+        platform::end_program(program, [&](uint32_t server) { return client_of(server) == client; });
+    return {};
 }
 
 } // namespace

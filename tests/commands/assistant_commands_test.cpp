@@ -1,6 +1,7 @@
 #include "commands/client_configuration.h"
 #include "places.h"
 #include "support/command_test.h"
+#include "support/server_process.h"
 
 #include <fmt/format.h>
 #include <fstream>
@@ -120,6 +121,23 @@ TEST_F(AssistantCommands, connect_those_found_on_this_machine)
             connected.push_back(assistant["client"]);
     }
     EXPECT_THAT(connected, testing::ElementsAre("cursor", "claude_code"));
+}
+
+TEST_F(AssistantCommands, who_is_disconnected_gets_no_more_answers_from_a_server_that_runs)
+{
+    for (std::string const name : {"cursor", "windsurf"})
+        write("bin/" + name, "#!/bin/sh\n" + SERVER + " --db " + (home.path() / "memory.db").native() + "\n:\n");
+    write(".cursor/mcp.json", "{}");
+    test::ServerProcess cursor("/bin/sh", {home.path() / "bin/cursor"});
+    test::ServerProcess windsurf("/bin/sh", {home.path() / "bin/windsurf"});
+    for (test::ServerProcess* const one : {&cursor, &windsurf}) {
+        one->send(test::request(1, "ping"));
+        EXPECT_TRUE(one->line());
+    }
+    EXPECT_TRUE(answer("connect_assistant", R"({"client": "cursor", "connected": false})"));
+    EXPECT_TRUE(cursor.wait());
+    windsurf.send(test::request(2, "ping"));
+    EXPECT_TRUE(windsurf.line());
 }
 
 } // namespace vembra::commands
