@@ -299,6 +299,31 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     }
 }
 
+// It may be any page, so that only the time is known.
+TEST_F(ActivityCollectorTest, notes_when_a_browser_was_used_that_never_tells_its_pages)
+{
+    test::TemporaryHome const home;
+    std::filesystem::copy_file("/bin/sh", home.path() / "falkon");
+    for (std::string const mode : {"-i", "--profile=default"}) {
+        test::ServerProcess const browser(home.path() / "falkon", {"-c", "read -r word", mode});
+        scene.window = {.id = uint64_t(browser.id()), .pid = uint32_t(browser.id()), .window_class = "Falkon"};
+        ASSERT_TRUE(
+            test::wait_until([&] { return platform::process_identity(scene.window->pid).app_name == "falkon"; }));
+        for (int second = 0; second < 60; ++second, clock.ms += SECOND_MS) {
+            scene.title = second < 30 ? "Diary - Falkon" : "Letters - Falkon";
+            auto const sample = collector.sample();
+            bool const is_noted =
+                mode == "--profile=default" && second >= 5; // one that has just started may still tell
+            ASSERT_EQ(sample.has_value(), is_noted) << mode << second;
+            EXPECT_TRUE(!sample || (sample->title.empty() && !sample->browser_url && sample->app_name == "falkon"));
+        }
+    }
+    EXPECT_FALSE(collector.snapshot_window(scene.window->id, "falkon", scene.title, 1000));
+    EXPECT_FALSE(collector.snapshot_window(scene.window->id, "falkon", "", 1000));
+    scene.title = "1Password - Falkon";
+    EXPECT_FALSE(collector.sample());
+}
+
 // Frames come late, and what was told of the page by then is taken back.
 TEST_F(ActivityCollectorTest, takes_back_a_page_that_turns_out_to_hold_a_forbidden_one)
 {
@@ -616,6 +641,32 @@ TEST(RealWindows, of_newer_programs_tell_what_is_written_there)
     desktop.press("ctrl+f");
     desktop.type("hunter2 and hunter3");
     EXPECT_TRUE(test::wait_until([&] { return !collector->capture_viewport(1000); }));
+}
+
+// Qt's browsers describe their windows, but not which page one shows.
+TEST(RealWindows, of_a_browser_without_addresses_tell_only_that_it_is_used)
+{
+    if (auto const missing = test::DesktopSession::missing({"falkon"}); !missing.empty())
+        GTEST_SKIP() << missing;
+    test::DesktopSession desktop;
+    ::setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", 1); // a test may be root
+    auto const collector = ActivityCollector::create();
+    std::string const page = desktop.home() / "diary.html";
+    std::ofstream(page) << "<title>Diary</title><p>Dear diary";
+    pid_t const program = desktop.run({"falkon", page});
+    std::optional<ForegroundSample> sample;
+    std::optional<ActivityCollector::SilentBrowser> silent;
+    ASSERT_TRUE(test::wait_until([&] {
+        desktop.press("Down");
+        sample = collector->sample();
+        silent = silent ? silent : collector->take_silent_browser();
+        return sample && silent && desktop.is_in_front("Diary");
+    }));
+    EXPECT_EQ(sample->app_name + sample->title + sample->browser_url.value_or(""), "falkon");
+    EXPECT_FALSE(silent->needs_restart);
+    EXPECT_FALSE(collector->capture_viewport(1000));
+    // Qt gives up when nobody has started the bus before.
+    EXPECT_TRUE(platform::open_window_contents()->speaks(uint32_t(program)));
 }
 
 TEST(RealWindows, tell_their_text_but_no_secrets)

@@ -27,6 +27,7 @@ const privacy = signal<PrivacyGateSnapshot | null>(null);
 const mode = signal<Mode | null>(null);
 const record = signal<ComplianceStatusSnapshot | null>(null);
 const unseenMinutes = signal(0);
+const withoutPages = signal<string[]>([]); // browsers that say nothing of what they show
 const typed = signal("");
 const problem = signal("");
 
@@ -52,6 +53,9 @@ listen("privacy-state-changed", (now) => {
 addEventListener("forgotten", check);
 listen("workstream-tick", (now) => {
   unseenMinutes.value = Math.floor(now.unseenSeconds / 60);
+});
+listen("browser-tells-no-pages", (name) => {
+  withoutPages.value = [...new Set([...withoutPages.value, name])];
 });
 listen("content-capture-mode-changed", (now) => {
   mode.value = now;
@@ -135,6 +139,12 @@ export function Shield() {
             windows that describe themselves to screen readers. Chromium does so if it is started after Vembra.
           </p>
         )}
+
+        {withoutPages.value.map((name) => (
+          <p key={name} role="status">
+            {name} tells nobody which page it shows. So Vembra notes only when you used it.
+          </p>
+        ))}
 
         <section>
           <h2 class="row grey">Keeps</h2>

@@ -178,7 +178,8 @@ void Shell::show_state(WorkstreamLoop::Shown const& now)
     m_tray.set_tooltip(now.tooltip);
     m_tray.show_tracking(now.is_paused, now.can_pause);
     if (now.silent_browser) // the window may be opened hours later
-        tell_dashboard("browser-needs-restart", records::serialize(*now.silent_browser));
+        tell_dashboard(now.silent_browser->needs_restart ? "browser-needs-restart" : "browser-tells-no-pages",
+            records::serialize(now.silent_browser->name));
     // The window itself says it, too.
     if (!now.notice.empty() && now.notice != m_notice && !gtk_window_is_active(GTK_WINDOW(m_window)))
         WorkPool::shared().post([title = now.notice, text = now.notice_text] { notify(title, text); });
