@@ -111,7 +111,7 @@ constexpr std::string_view NO_BANKS[] = {"databank", "foodbank", "powerbank", "b
 // Who writes about them, or programs for them.
 constexpr std::string_view WORK_ABOUT_THEM[] = {"blog", "news", "magazin", "magazine", "zeitung", "journal", "wiki",
     "forum", "jobs", "karriere", "careers", "docs", "developer", "developers", "dev", "status", "jira", "gitlab",
-    "github", "git", "redmine", "tracker", "issues"};
+    "github", "git", "redmine", "tracker", "issues", "help", "helpcenter"};
 
 // In labels and in the names that pages give their fields, which are English nearly everywhere.
 constexpr std::string_view FIELDS_OF_MONEY_AND_HEALTH[] = {"cardnumber", "card number", "card_number", "card-number",
@@ -161,16 +161,20 @@ bool says_what_it_is(std::string_view host)
            });
 }
 
-// "http://emr.local/patient/7". Programs for clinics have such addresses in their issues and on the machine of whoever
-// writes them, too.
-bool is_patients_address(std::string_view address)
+// Whoever writes programs for banks and clinics sees their words all day.
+bool is_work_on_programs(std::string_view address)
+{
+    static Pattern const WORK("(?i)^[a-z]+://(?:localhost|127\\.[\\d.]+):\\d"
+                              "|/(?:blob|tree|issues?|browse|pull|merge_requests|wiki|docs?|api)/");
+    return WORK.found_in(address);
+}
+
+bool is_patients_address(std::string_view address) // "http://emr.local/patient/7"
 {
     static Pattern const PATIENT(
         "(?i)/(?:patient|pacient|pazient|pasient|patsient|encounter)[a-z]*/[\\w-]*\\d|/patient_file/"
         "|[?&](?:patient_?id|mrn)=\\w*\\d");
-    static Pattern const WORK("(?i)^[a-z]+://(?:localhost|127\\.[\\d.]+):\\d|/"
-                              "(?:blob|tree|issues?|browse|pull|merge_requests|wiki|docs?|api)/");
-    return PATIENT.found_in(address) && !WORK.found_in(address);
+    return PATIENT.found_in(address);
 }
 } // namespace
 
@@ -183,8 +187,9 @@ bool is_money_or_health_site(std::string_view address)
 bool is_confidential_page(std::string_view address, std::string_view title)
 {
     std::string const shown = text::folded(title);
-    return holds_any(shown, PAGES) || (holds_any(shown, PLACES) && holds_any(shown, OWN))
-        || is_patients_address(address) || is_money_or_health_site(address);
+    bool const seems_so = holds_any(shown, PAGES) || (holds_any(shown, PLACES) && holds_any(shown, OWN))
+        || is_patients_address(address);
+    return (seems_so && !is_work_on_programs(address)) || is_money_or_health_site(address);
 }
 
 bool is_confidential_page(std::string_view address, std::string_view title, std::string_view text)

@@ -16,7 +16,7 @@ namespace {
 using namespace page_words;
 
 // What a page is about, whom it is for, and what speaks against that.
-enum Side : size_t { Money, Health, Reader, Patient, Everybody, Business, SIDES };
+enum Side : size_t { Money, Sums, Health, Reader, Patient, Everybody, Business, SIDES };
 using Points = std::array<int, SIDES>;
 
 enum class Place { Host, Path, Title, Text, Names }; // names are looked for in the text as it was written
@@ -55,7 +55,7 @@ struct Sign {
 };
 constexpr Sign SIGNS[] = {
     {Money, Place::Text, 1, 2, 1, "(?:^|[\\n\\t])(?:" CURRENCY " ?)?[-−–+] ?(?:" AMOUNT "|" DECIMALS ")(?:[\\n\\t]|$)"},
-    {Money, Place::Text, 1, 2, 1, AMOUNT},
+    {Sums, Place::Text, 1, 2, 1, AMOUNT},
     {Money, Place::Text, 2, 1, 1, "\\n" DAY "\\t[^\\n]*\\t[-−–+]? ?" CURRENCY "? ?" NUMBER " ?" CURRENCY "?[\\n\\t]"},
 
     // A value and the range that it should lie in.
@@ -64,17 +64,17 @@ constexpr Sign SIGNS[] = {
         "\\b(?:wbc|rbc|hgb|hb|hct|plt|mcv|crp|esr|tsh|ft4|t4|ldl|hdl|alt|ast|ggt|hba1c|egfr|psa|inr|ferritin|feritin\\w*"
         "|creatinine?|kreatinin|gluco?se|glukose|glicemi\\w+|ha?emoglobin|cholesterol|cholesterin|vitamina? d|phq-9|gad-7|bp"
         "|rr|spo2|bmi|fhr|ahi|leu[ck]o[cz]yt\\w+|trombocyt\\w+)\\b[^\\n\\d]{0,14}\\d"},
-    {Health, Place::Text, 1, 1, 1,
-        "\\d ?(?:[mµμnp]?mol/l|[mµμnp]g/[dm]?l|g/d?l|m?[iµμ]?u/m?l|mmhg|ммоль/л|г/л|мкмоль/л|ед/л)(?:[^a-z]|$)"},
-    {Health, Place::Text, 1, 1, 1,
+    {Health, Place::Text, 1, 2, 1,
+        "\\d ?(?:[mµμnp]?mol/l|[mµμnp]g/[dm]?l|g/d?l|[kmµμ]?[iu]?u/m?l|mmhg|ммоль/л|г/л|мкмоль/л|ед/л)(?:[^a-z]|$)"},
+    {Health, Place::Text, 1, 2, 1,
         "\\d ?(?:mg|µg|μg|mcg|mikrogram\\w*|microgram\\w*|iu|ie|ui|u|мг|мкг|มก|มิลลิกรัม|ملغ|मिग्रा|毫克|ミリグラム)(?:[^a-z/]|$)"},
     // The ends of a medicine's name tell what it is made of, wherever it is sold.
     {Health, Place::Text, 1, 2, 1,
         "\\b[a-z]{3,}(?:[aeiou]prile?|sartan|olol|dipin|statin|prazol|ill?in|illiin|m[iy]cin|floxacin|oksacin|cyclin|oxetin"
         "|tralin|alopram|azepam|azolam|apin|piprazol|idon|triptan|formin|gliptin|gliflozin|glutid|parin|farin|xaban|t[hiy]+roxin"
         "|isolon|ethason|profen|fenac|conazol|navir|tinib|[xzm]umab|dronat|thiazid|semid|furantoin|denafil|adone|oxycodon|morphin"
-        "|antadol|lukast|oterol|asteron|estradiol)(?:e|a|o|um|as|is|i|u|ul|na|ny|y)?\\b"},
-    {Health, Place::Text, 1, 1, 1,
+        "|antadol|lukast|oterol|asteron|estradiol|etamol|predniso\\w*)(?:e|a|o|um|as|is|i|u|ul|na|ny|y)?\\b"},
+    {Health, Place::Text, 1, 2, 1,
         "\\b(?:weight|height|length|gewicht|grosse|poids|taille|peso|altezza|vikt|vægt|vekt|paino|pituus|waga|wzrost|hmotnost"
         "|percentile|perzentile)\\b[^\\n\\d]{0,10}\\d|\\d ?bpm\\b"},
     {Health, Place::Names, 1, 1, 1, "\\bD?[A-TV-Z]\\d[0-9A-Z]\\.\\d{1,2}\\b"}, // an illness in all countries
@@ -98,7 +98,11 @@ constexpr Sign SIGNS[] = {
     {Patient, Place::Text, 1, 1, 2, // above a column
         "[\\n\\t](?:patients?|patient(?:in|en)|pasient(?:er)?|pacien\\w*|pazient\\w*|patsien\\w*|potila\\w*|beteg\\w*|hasta|residents?"
         "|bewohner|пациенты?|пацієнти?|ασθενης|患者|病人|환자|المريض|מטופל|मरीज|ผู้ป่วย|benh nhan)\\t"},
-    {Patient, Place::Text, 1, 1, 2, BORN "[^\\n\\d]{0,12}" DAY_YEARS_AGO},
+    {Patient, Place::Names, 1, 1, 2,
+        "\\b(?:Client|Clienta|Klient|Klientin|Patient|Patientin|Patiente|Paciente|Paziente|Pacjent|Pacjentka)[: ]+"
+        "(?:\\p{Lu}\\pL*[., ]+)?\\p{Lu}\\pL+[,.\\n\\t]"},
+    {Patient, Place::Names, 1, 1, 2, "\\p{Lu}\\pL+,? \\p{Lu}\\pL+[, ]+[*(]?" DAY_YEARS_AGO},
+    {Patient, Place::Text, 1, 1, 4, BORN "(?:[^\\n\\d]{0,12}" DAY_YEARS_AGO "|[^\\n\\d]{0,2}" YEARS_AGO "\\b)"},
     {Patient, Place::Text, 2, 1, 2, "\\t" DAY_YEARS_AGO},
     {Patient, Place::Names, 2, 1, 2, CELL("\\p{Lu}[\\pL'-]+, \\p{Lu}[\\pL'.-]*") "|[\\n\\t ]\\p{Lu}\\pL+ \\p{Lu}\\.[:,\\n\\t]"},
     {Patient, Place::Text, 1, 1, 1, "\\b(?:1[01]\\d|\\d{1,2}) ?" AGE "(?:[^a-zа-я]|$)"},
@@ -120,7 +124,8 @@ constexpr Sign SIGNS[] = {
         "/(?:browse|issues?|pull|blob|tree|docs?|projects?|boards?|b|d|releases?|merge_requests|commit|document|spreadsheets)/"
         "|#inbox|/inbox\\b"},
     {Everybody, Place::Names, 3, 1, 3, "\\b[A-TV-Z]\\d\\d\\.\\d\\b"}, // a list of illnesses
-    {Everybody, Place::Text, 2, 1, 1, "\\n(?:[^\\n\\t ]+ ){9,}[^\\n\\t ]+[.!?»\"]\\n|。\\n"},
+    {Everybody, Place::Text, 1, 4, 2, // sentences
+        "\\n(?:[^\\n\\t ]+ ){11,}[^\\n\\t ]+[.!?»\"”।]\\n|\\n[^\\n\\t]{25,}(?:。|다\\.)\\n"},
 
     // Whose books they are stands in front.
     {Business, Place::Title, 1, 1, 3,
@@ -143,11 +148,12 @@ constexpr Theme THEMES[] = {
     {Health, FINDINGS, 1, 1},
     {Health, MEDICINES, 1, 1},
     {Health, CARE, 1, 1},
+    {Health, APPOINTMENTS, 1, 1},
     {Health, ILLNESSES, 2, 1},
     {Health, COMPLAINTS, 2, 1},
     {Everybody, PUBLIC_TALK, 1, 2},
     {Everybody, LESSONS, 1, 3},
-    {Everybody, WORK_ON_PROGRAMS, 1, 3},
+    {Everybody, WORK_ON_PROGRAMS, 2, 3},
     {Business, BUSINESS, 2, 3},
     {Everybody, SHOPS, 1, 3},
 };
@@ -313,7 +319,7 @@ Points points_of(Page const& page)
     static Pattern const LABELLED("[\\n\\t.]" + folded_pattern(LABELS_OF_PERSONS) + " ?[:：] ?[^\\n\\t]");
     static Themes const themes;
 
-    Points points = themes.points_of(page.title + "\n" + page.text);
+    Points points = themes.points_of(page.path + "\n" + page.title + "\n" + page.text);
     for (size_t i = 0; i < std::size(SIGNS); ++i) {
         Sign const& sign = SIGNS[i];
         int const found = count(patterns[i], page.at(sign.place), sign.from + sign.most - 1);
@@ -330,18 +336,19 @@ Points points_of(Page const& page)
 
 bool shows_money_or_health_of_somebody(std::string_view address, std::string_view title, std::string_view text)
 {
-    constexpr int MOST_FOR_ONE = 4;
+    constexpr int MOST_FOR_ONE = 5;
     constexpr int ENOUGH = 4;
-    auto const [money, health, reader, patient, everybody, business] = points_of(prepared(address, title, text));
+    auto const [money, sums, health, reader, patient, everybody, business] = points_of(prepared(address, title, text));
     int const of_one = std::min(reader + patient, MOST_FOR_ONE);
-    bool const tells_money = money >= 2 && std::min(reader, MOST_FOR_ONE) + money - everybody - business >= ENOUGH;
-    bool const tells_health = health >= 2 && (of_one > 0 || health >= 4) && of_one + health - everybody >= ENOUGH;
+    bool const tells_money = money > 0 && money + sums >= 2 && (reader > 0 || everybody == 0)
+        && std::min(reader, MOST_FOR_ONE) + money + sums - everybody - business >= ENOUGH;
+    bool const tells_health = health >= 2 && (of_one > 0 || everybody == 0) && of_one + health - everybody >= ENOUGH;
     return tells_money || tells_health;
 }
 
 bool may_be_somebodys_own(std::string_view address, std::string_view title)
 {
-    auto const [money, health, reader, patient, everybody, business] = points_of(prepared(address, title, ""));
+    auto const [money, sums, health, reader, patient, everybody, business] = points_of(prepared(address, title, ""));
     return money + health + reader + patient > 0 && everybody == 0;
 }
 

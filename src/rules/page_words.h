@@ -63,13 +63,20 @@ inline constexpr std::string_view MONEY_OF_PEOPLE =
     "|assicurazion|polizza|verzekering|forsikring|försäkring|vakuutus|ubezpieczen|polisa|polisy|pojist|poisten"
     "|biztosít|asigurar|sigorta|страхов|полис_|поліс_|ασφάλ|تأمين|ביטוח|बीमा|ประกัน|bảo hiểm|保险|保單|保険|보험"
     "|portfolio|depot|holdings|positions_|portefeuille|cartera|portafoglio|aktier|osakke|portfel_|portföy|портфель"
-    "|持仓|持有|保有|etf_|btc_|income tax|tax payable|tax refund|tax return|refund_|einkommensteuer|steuernummer"
-    "|impôt sur|prélèvement|impuesto|irpf|imposte|belastingdienst|aangifte|årsopgørelse|skattemelding|deklaration"
-    "|verotus|podatek doch|daň z příjm|impozit pe|vergi|налогов|φορολογ|確定申告|个税|credit card|debit card"
-    "|kreditkarte|carte bancaire|tarjeta de crédito|carta di credito|credit limit|credit score|utilisation|utilization"
-    "|minimum payment|кредитн|信用卡|カード利用|신용카드|benefit_|benefits_|sykepenger|arbeitslosengeld|bürgergeld"
-    "|prestación|allocation|uitkering|dagpenge|zasiłek|dávk|unemployment|payslip|lohnzettel|gehaltsabrechnung"
-    "|bulletin de paie|loonstrook|lønseddel|lønnsslipp|lönespec";
+    "|持仓|持有|保有|etf_|btc_|bitcoin|비트코인|биткоин|біткоїн|比特币|보유자산|자산_|assets_|conto titoli|depósito"
+    "|income tax|tax payable|tax refund|tax return|refund_|einkommensteuer|steuernummer|impôt sur|prélèvement|impuesto"
+    "|irpf|imposte|belastingdienst|aangifte|årsopgørelse|skattemelding|deklaration|verotus|podatek doch|daň z příjm"
+    "|impozit pe|vergi|налогов|φορολογ|確定申告|个税|credit card|debit card|kreditkarte|carte bancaire"
+    "|tarjeta de crédito|carta di credito|credit limit|credit score|utilisation|utilization|minimum payment|кредитн"
+    "|信用卡|カード利用|신용카드|benefit_|benefits_|sykepenger|arbeitslosengeld|bürgergeld|prestación|allocation"
+    "|uitkering|dagpenge|zasiłek|dávk|unemployment|payslip|lohnzettel|gehaltsabrechnung|bulletin de paie|loonstrook"
+    "|lønseddel|lønnsslipp|lönespec|spoření|sporenie|oszczędn|megtakarít|economii_|birikim|сбережен|заощаджен"
+    "|αποταμίευ|štednj|спестяв|santaup|uzkrājum|säästö|säästu|spaargeld|épargne|ahorro|risparmi|půjčk|pôžičk|pożyczk"
+    "|kölcsön|împrumut|займ|позик|posojil|zajam|paskol|aizdevum|laen_|lån_|lånet|låne_|lainat|emprunt|empréstimo"
+    "|prestito|pensioen|depå|værdipapir|värdepapper|verdipapir|akcie_|akcje_|aktien|acciones|ações|azioni|aandelen"
+    "|részvény|acțiuni|hisse|акции_|акції_|μετοχ|fund_|funds_|fonds_|fondos|fondi_|fundusz|фонд|investment|investering"
+    "|inversion|investiment|vermögen|patrimoine|patrimonio|patrimônio|net worth|krankengeld|sick pay|parental"
+    "|elterngeld|kindergeld|wohngeld|rückzahlung|instalment|installment|rata_|raty_|splátk|részlet|owed|you owe";
 inline constexpr std::string_view MOVING_MONEY =
     "transfer|überweisung|virement|transferenc|transferir|bonifico|overboek|overførsel|overføring|överföring"
     "|tilisiirto|siirto|przelew|převod|prevod|utalás|virament|havale|перевод|переказ|μεταφορά|تحويل|העבר|भुगतान|โอน"
@@ -92,13 +99,13 @@ inline constexpr std::string_view PATIENTS =
 inline constexpr std::string_view FINDINGS =
     "血糖|血压|血圧|혈당|혈압|diagno|διάγνω|диагно|діагно|дыягн|诊断|診断|진단|تشخيص|تشخیص|אבחנה|निदान|วินิจฉัย|chẩn đoán"
     "|dx_|tanı_|anamnes|symptom|simptom|síntom|sintom|objaw|příznak|tünet|belirti|симптом|σύμπτωμ|症状|증상|أعراض"
-    "|علائم|תסמינ|लक्षण|อาการ|triệu chứng|gejala|keluhan|beschwerden|klachten|complaint|befund|findings|lelet|referto"
-    "|referti|badani|wyniki bad|vyšetř|vyšetr|vizsgálat|lab_|labs_|labor_|laborwert|lab result|test result|blood test"
-    "|blood group|blood type|blood pressure|blood sugar|analiz|analyses de sang|analyses méd|análisis|analisi_"
-    "|análises|анализ|аналіз|изследван|εξετάσ|tahlil|tetkik|tyrim|tutkimus|koetulos|prøvesvar|provsvar|provtagning"
-    "|заключени|обследован|дослідження|检查|化验|検査|검사|فحص|تحاليل|آزمایش|בדיקות|जांच|जाँच|ตรวจ|xét nghiệm"
-    "|pemeriksaan|x-ray|röntgen|ultraso|ultralyd|ultraljud|ecograf|échograph|ekg_|ecg_|mri_|mrt_|ct_|tac_|узи_|мрт_"
-    "|biops";
+    "|علائم|תסמינ|लक्षण|อาการ|triệu chứng|gejala|keluhan|beschwerden|klachten|complaint|testergebnis|befund|findings"
+    "|lelet|referto|referti|badani|wyniki bad|vyšetř|vyšetr|vizsgálat|lab_|labs_|labor_|laborwert|lab result"
+    "|test result|blood test|blood group|blood type|blood pressure|blood sugar|analiz|analyses de sang|analyses méd"
+    "|análisis|analisi_|análises|анализ|аналіз|изследван|εξετάσ|tahlil|tetkik|tyrim|tutkimus|koetulos|prøvesvar"
+    "|provsvar|provtagning|заключени|обследован|дослідження|检查|化验|検査|검사|فحص|تحاليل|آزمایش|בדיקות|जांच|जाँच|ตรวจ"
+    "|xét nghiệm|pemeriksaan|x-ray|röntgen|ultraso|ultralyd|ultraljud|ecograf|échograph|ekg_|ecg_|mri_|mrt_|ct_|tac_"
+    "|узи_|мрт_|biops";
 inline constexpr std::string_view MEDICINES =
     "medicat|medicijn|medicin|medikament|médicament|arznei|lægemid|legemid|läkemed|lääke|lääki|lyfse|ravim|vaist|leki_"
     "|leków|leky_|lék_|léky|liek_|lieky|lijek|gyógyszer|лекарств|препарат|ліки|φάρμακ|ilaç|دواء|أدوية|دارو|תרופ|दवा"
@@ -118,25 +125,30 @@ inline constexpr std::string_view CARE =
     "|अस्पताल|โรงพยาบาล|bệnh viện|rumah sakit|surgery|therap|terapi|psycholog|psykolog|psicólog|psiholog|psychiat"
     "|dermatolog|cardiolog|kardiolog|neurolog|ginecolog|ginekolog|gynækolog|gynäkolog|gynekolog|gynaecolog|physio"
     "|fysio|fisio|dentist|zahn|stomatolog|referral|remiss_|skierowan|lähet|beutaló|направлени|treatment|behandl"
-    "|traitement|tratamient|tratament|trattament|behandeling|leczeni|léčb|liečb|kezelés|tedavi|лечени|лікуван|θεραπ"
-    "|治疗|治療|치료|진료|علاج|درمان|טיפול|इलाज|รักษา|điều trị|perawatan";
+    "|traitement|tratamient|tratament|trattament|tractament|behandeling|leczeni|léčb|liečb|kezelés|tedavi|лечени"
+    "|лікуван|θεραπ|治疗|治療|치료|진료|علاج|درمان|טיפול|इलाज|รักษา|điều trị|perawatan";
+inline constexpr std::string_view APPOINTMENTS =
+    "appointment|rendez-vous|termin_|termine_|arzttermin|cita_|citas_|consulta_|consultas|turno_|appuntament|afspra"
+    "|aftaler|timebestilling|boka tid|ajanvaraus|vastaanotto|wizyt|návštěv|termín|objednán|időpont|programări"
+    "|programare|randevu|приём|прием_|записаться|запись к|прийом|ραντεβού|予約|예약|预约|挂号|موعد|مواعيد|نوبت|תורים"
+    "|תור_|अपॉइंटमेंट|นัดหมาย|lịch hẹn|janji temu|visita_|visitas_|vizit|vizitas|consultation|next visit";
 // Their names come from Greek and Latin in most languages.
 inline constexpr std::string_view ILLNESSES =
-    "virus|viral_|bacteri|bakteri|chlamyd|klamyd|gonorr|syphil|sífil|herpes|hiv_|cd4_|covid|immuni|imuni|nodul|nódul"
-    "|cyst|anamne|psych|psyk|psik|psic|cardi|kardi|neuro|gastr|derma|gyna|gyne|ginec|ginek|onkolog|oncolog|radiolog"
-    "|ortop|orthop|urolog|endokrin|endocrin|pneumo|pulmon|bronch|bronk|bronqu|hepat|nephr|nefr|arthr|artri|artro|osteo"
-    "|diabet|insulin|hyperten|hyperton|hiperten|hiperton|hypoth|hypoty|hipoti|thyro|tiro|asthm|astma|asma_|allerg"
-    "|alerg|infect|infekt|infecc|infekc|inflam|vaccin|vakcin|vaksin|trombo|thromb|hæmo|haemo|hämo|hemo|cholest|kolest"
-    "|colest|glicem|glykæm|glykem|glycem|glycæm|tumor|tumour|carcin|karcin|karzin|depress|depresi|anxi|epilep|migrän"
-    "|migræn|migren|migrain|arrhyt|arytm|aritm|infarct|infarkt|abdom|trauma|fractur|fraktur|chirurg|cirug|kirurg|biops"
-    "|endosc|endosk|tomogra|mammogra|hormon|antibio|antigen|antibod|antikör|serolog|urin|leuco|leuko|erythro|eritro"
-    "|lymph|limfo|gravid|obstetr|pediatr|pädiatr|pædiatr|geriatr|suicid|selvmord|selbstmord|självmord|dental|zahn"
-    "|tooth|teeth|zub_|кардио|кардіо|невро|гастро|дермат|гинеко|гінеко|онколог|ортопед|уролог|эндокрин|ендокрин|диабет"
-    "|діабет|инсулин|інсулін|гиперто|гіперто|астм|аллерг|алерг|инфекц|інфекц|вакцин|тромб|гемо|холестер|опухол|пухлин"
-    "|депресс|депресі|эпилеп|мигрен|мігрен|инфаркт|інфаркт|травм|перелом|операци|операці|хирург|хірург|биопс|томогра"
-    "|гормон|антиген|антител|терап|спонди|протруз|διαβητ|υπέρτασ|καρδι|αλλεργ|λοίμωξ|糖尿|高血压|高血圧|感染|癌|당뇨"
-    "|고혈압|감염|암_|سكري|ضغط الدم|سرطان|סוכרת|סרטן|मधुमेह|कैंसर|เบาหวาน|ความดัน|มะเร็ง|tiểu đường|huyết áp|ung thư"
-    "|kencing manis|kanker";
+    "pcr_|sars|dialy|virus|viral_|bacteri|bakteri|chlamyd|klamyd|gonorr|syphil|sífil|herpes|hiv_|cd4_|covid|immuni"
+    "|imuni|nodul|nódul|cyst|anamne|psych|psyk|psik|psic|cardi|kardi|neuro|gastr|derma|gyna|gyne|ginec|ginek|onkolog"
+    "|oncolog|radiolog|ortop|orthop|urolog|endokrin|endocrin|pneumo|pulmon|bronch|bronk|bronqu|hepat|nephr|nefr|arthr"
+    "|artri|artro|osteo|diabet|insulin|hyperten|hyperton|hiperten|hiperton|hypoth|hypoty|hipoti|thyro|tiro|asthm|astma"
+    "|asma_|allerg|alerg|infect|infekt|infecc|infekc|inflam|vaccin|vakcin|vaksin|trombo|thromb|hæmo|haemo|hämo|hemo"
+    "|cholest|kolest|colest|glicem|glykæm|glykem|glycem|glycæm|tumor|tumour|carcin|karcin|karzin|depress|depresi|anxi"
+    "|epilep|migrän|migræn|migren|migrain|arrhyt|arytm|aritm|infarct|infarkt|abdom|trauma|fractur|fraktur|chirurg"
+    "|cirug|kirurg|biops|endosc|endosk|tomogra|mammogra|hormon|antibio|antigen|antibod|antikör|serolog|urin|leuco"
+    "|leuko|erythro|eritro|lymph|limfo|gravid|obstetr|pediatr|pädiatr|pædiatr|geriatr|suicid|selvmord|selbstmord"
+    "|självmord|dental|zahn|tooth|teeth|zub_|кардио|кардіо|невро|гастро|дермат|гинеко|гінеко|онколог|ортопед|уролог"
+    "|эндокрин|ендокрин|диабет|діабет|инсулин|інсулін|гиперто|гіперто|астм|аллерг|алерг|инфекц|інфекц|вакцин|тромб"
+    "|гемо|холестер|опухол|пухлин|депресс|депресі|эпилеп|мигрен|мігрен|инфаркт|інфаркт|травм|перелом|операци|операці"
+    "|хирург|хірург|биопс|томогра|гормон|антиген|антител|терап|спонди|протруз|διαβητ|υπέρτασ|καρδι|αλλεργ|λοίμωξ|糖尿"
+    "|高血压|高血圧|感染|癌|당뇨|고혈압|감염|암_|سكري|ضغط الدم|سرطان|סוכרת|סרטן|मधुमेह|कैंसर|เบาหวาน|ความดัน|มะเร็ง"
+    "|tiểu đường|huyết áp|ung thư|kencing manis|kanker";
 // What hurts, and where.
 inline constexpr std::string_view COMPLAINTS =
     "pain_|ache_|headache|schmerz|kopfweh|douleur|dolor_|dolore_|pijn_|smerte|smärta|värk|kipu|särky|valu_|sāp|skausm"
@@ -149,8 +161,10 @@ inline constexpr std::string_view COMPLAINTS =
     "|dizz|schwindel|yrsel|rash_|wound|wunde|knee|knie_|hip_|hüft|spine|wirbel|rygg|lung|keuhko|heart_|herz_|liver_"
     "|leber_|kidney|niere|thyroid|schilddr|schildkl|sköldk|pregnan|schwanger|embaraz|enceinte|incinta|grávida|gravid"
     "|zwanger|raskau|ciąż|těhot|tehot|terhes|gebelik|беремен|вагітн|έγκυ|حمل_|הריון|गर्भ|ตั้งครรภ์|mang thai|hamil|妊娠"
-    "|임신|怀孕|mood_|panic|anxi|angst|thoughts|cried|mobilis|mobility|dement|demens|smoker|smoking|rauch|detected"
-    "|nachgewiesen|reactive";
+    "|임신|怀孕|mood_|panic|anxi|angst|thoughts|cried|crying|bleed|blutung|saignement|sangrado|sanguinamento|blødning"
+    "|blödning|krwaw|krvác|vérzés|кровотеч|fell_|gestürzt|sturz_|chute_|caída|caduta|faldt_|falt_|föll_|upadek|upadł"
+    "|pád_|padla|elesett|упал|bruise|swollen|geschwollen|gonflé|hinchad|breech|contraction|wehen_|attacks_"
+    "|therapy session|mobilis|mobility|dement|demens|smoker|smoking|rauch|detected|nachgewiesen|reactive";
 // Before a colon, or above a column of names.
 inline constexpr std::string_view LABELS_OF_PERSONS =
     "patient|patientin|patsient|pasien|pasient|paciente|pacient|pacientas|pacients|paziente|potilas|beteg|hasta"
