@@ -346,10 +346,4 @@ bool shows_money_or_health_of_somebody(std::string_view address, std::string_vie
     return tells_money || tells_health;
 }
 
-bool may_be_somebodys_own(std::string_view address, std::string_view title)
-{
-    auto const [money, sums, health, reader, patient, everybody, business] = points_of(prepared(address, title, ""));
-    return money + health + reader + patient > 0 && everybody == 0;
-}
-
 } // namespace vembra::rules

@@ -10,8 +10,4 @@ namespace vembra::rules {
 // they look after. Articles, shops, book-keeping and the work on programs for banks and clinics aren't meant.
 bool shows_money_or_health_of_somebody(std::string_view address, std::string_view title, std::string_view text);
 
-// Whether address and title alone let one expect that: the place is one's own network or a part of a site where people
-// are signed in, or the title tells of such things.
-bool may_be_somebodys_own(std::string_view address, std::string_view title);
-
 } // namespace vembra::rules

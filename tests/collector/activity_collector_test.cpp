@@ -357,50 +357,45 @@ TEST_F(ActivityCollectorTest, takes_back_a_page_that_turns_out_to_hold_a_forbidd
     rules::publish_privacy_rules({});
 }
 
-// Its address and title say nothing of it, so that it is known only once its text was read.
+// Nothing else may say so but its text, which comes after the title.
 TEST_F(ActivityCollectorTest, tells_only_the_place_of_a_page_that_shows_a_patient)
 {
+    std::string const record = "DOB 1980-02-03\nDiagnosis: F32.1\nMedication: sertraline 50 mg";
     page.is_web = true;
-    scene.title = "Bo Lamp";
-    page.elements[""].text = "DOB 1980-02-03\nDiagnosis: F32.1\nMedication: sertraline 50 mg";
-    int64_t const opened_ms = clock.ms;
-    auto sample = collector.sample().value();
-    EXPECT_EQ(sample.title, "Bo Lamp");
-    clock.ms += 8 * SECOND_MS;
-    EXPECT_FALSE(collector.snapshot_window(7, sample.app_name, sample.title, 1000));
-    auto const withdrawn = collector.take_withdrawn_page().value();
-    EXPECT_EQ(withdrawn.url, "https://example.org/lamps");
-    EXPECT_EQ(withdrawn.since_ms, opened_ms);
-    sample = collector.sample().value();
-    EXPECT_EQ(sample.title, "example.org");
-    EXPECT_EQ(sample.browser_url, "https://example.org");
-
-    // Who has read a page for long, and scrolls down to that, keeps the time.
-    scene.title = "Case reports";
-    auto const text = std::exchange(page.elements[""].text, "How to mend a lamp");
-    sample = collector.sample().value();
-    EXPECT_TRUE(collector.snapshot_window(7, sample.app_name, sample.title, 1000));
-    clock.ms += 10 * MINUTE_MS;
-    page.elements[""].text = text;
-    EXPECT_FALSE(collector.snapshot_window(7, sample.app_name, sample.title, 1000));
-    EXPECT_FALSE(collector.take_withdrawn_page());
-
-    // Pages of one's own network may be anybody's, and aren't told before that is known.
-    page.address = "http://records/17";
     scene.title = "Ada Wick";
     page.elements[""].text = "";
     EXPECT_FALSE(collector.sample());
-    page.elements[""].text = text;
+    page.elements[""].text = record;
     clock.ms += SECOND_MS;
-    EXPECT_EQ(collector.sample().value().title, "records");
+    auto sample = collector.sample().value();
+    EXPECT_EQ(sample.title, "example.org");
+    EXPECT_EQ(sample.browser_url, "https://example.org");
+    EXPECT_FALSE(collector.snapshot_window(7, sample.app_name, scene.title, 1000));
     EXPECT_FALSE(collector.take_withdrawn_page());
+
+    // What was told until then is taken back, unless somebody has read the page for long.
+    for (int64_t const minutes : {1, 10}) {
+        scene.title = "Record " + std::string(size_t(minutes), 'x');
+        page.elements[""].text = "Choose one of the records on the left";
+        int64_t const opened_ms = clock.ms;
+        sample = collector.sample().value();
+        EXPECT_EQ(sample.title, scene.title);
+        EXPECT_TRUE(collector.snapshot_window(7, sample.app_name, scene.title, 1000));
+        clock.ms += minutes * MINUTE_MS;
+        page.elements[""].text = record;
+        EXPECT_FALSE(collector.snapshot_window(7, sample.app_name, scene.title, 1000));
+        EXPECT_EQ(collector.sample().value().title, "example.org");
+        auto const withdrawn = collector.take_withdrawn_page();
+        EXPECT_EQ(withdrawn.has_value(), minutes == 1);
+        EXPECT_EQ(withdrawn ? withdrawn->since_ms : opened_ms, opened_ms);
+    }
 }
 
 // What a browser's window tells of itself is the same in all languages.
 TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
 {
     page.is_web = true;
-    page.elements[""] = {.role = "frame", .is_showing = true, .children = {{"", "tabs"}}};
+    page.elements[""] = {.role = "frame", .is_showing = true, .text = "Lampen", .children = {{"", "tabs"}}};
     page.elements["tabs"] = {.role = "tool bar", .is_showing = true, .children = {{"", "mark"}}};
     page.elements["mark"] = {.role = "label", .is_showing = true, .attributes = "class=toolbarbutton "};
     Page const open = page;
@@ -427,7 +422,7 @@ TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
         page.elements["mark"].attributes = mark;
         page.elements[""].children[0].object = "tabs";
         EXPECT_EQ(title().has_value(), !is_private) << told;
-        EXPECT_EQ(collector.capture_viewport(1000).has_value(), false) << told; // a frame without text
+        EXPECT_EQ(collector.capture_viewport(1000).has_value(), !is_private) << told;
     }
 }
 
