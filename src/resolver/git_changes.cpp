@@ -130,6 +130,12 @@ std::vector<GitFileDiffStat> staged_diff_numstat(fs::path const& root)
         attach_diff_snippets(root, files);
     return files;
 }
+// Rules may have changed since the files were read.
+std::vector<GitFileDiffStat> without_kept_out(fs::path const& root, std::vector<GitFileDiffStat> files)
+{
+    std::erase_if(files, [&](GitFileDiffStat const& file) { return rules::is_file_blocked(root / file.file_path); });
+    return files;
+}
 } // namespace
 
 std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches& caches, fs::path const& path)
@@ -142,10 +148,10 @@ std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches& 
     auto const now = std::chrono::steady_clock::now();
     if (auto known = caches.changes.find(repository->root);
         known && known->staged_at == staged_at && now - known->at < REUSE_FOR)
-        return std::move(known->files);
+        return without_kept_out(repository->root, std::move(known->files));
     auto files = staged_diff_numstat(repository->root);
     caches.changes.put(repository->root, {files, staged_at, now});
-    return files;
+    return without_kept_out(repository->root, std::move(files));
 }
 
 // What a hunk holds is told by its first line: its own lines may look like anything.
@@ -237,7 +243,7 @@ std::vector<GitFileDiffStat> last_commit_changes(fs::path const& path)
     auto files = parse_numstat(show({"--numstat"}));
     if (!files.empty())
         attach(parse_unified_diff(show({"-p", "-U2"})), files);
-    return files;
+    return without_kept_out(repository->root, std::move(files));
 }
 
 std::vector<std::string> recent_commits(fs::path const& path, size_t count)

@@ -1,5 +1,6 @@
 #include "resolver/git_changes.h"
 
+#include "rules/privacy.h"
 #include "support/git_repository.h"
 #include "support/temporary_home.h"
 
@@ -135,6 +136,13 @@ TEST(Git, tells_how_files_have_changed)
     EXPECT_THAT(changes(), ElementsAre("picture 0/0", "plan.txt 2/0", "to do \u00e4.txt 1/0"));
     EXPECT_EQ(cached_repo_context(caches, repository.folder())->at(1).diff_snippet,
         "@@ -1,2 +1,4 @@\n one\n three\n+four\n+DB_PASSWORD = \"[SECRET_REDACTED]\"");
+
+    // A new rule holds at once.
+    EXPECT_EQ(last_commit_changes(repository.folder()).size(), 1);
+    rules::publish_privacy_rules({{repository.folder() / "plan.txt", rules::PrivacyRuleKind::TitleKeyword}});
+    EXPECT_EQ(cached_repo_context(caches, repository.folder())->size(), 2);
+    EXPECT_EQ(last_commit_changes(repository.folder()).size(), 0);
+    rules::publish_privacy_rules({});
 }
 
 // Documents also come in folders that somebody else packed, with a repository that is set up to run programs.
