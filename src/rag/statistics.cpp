@@ -201,6 +201,8 @@ std::optional<records::ChatCitation> count_up(Question const& question, TimeZone
         asked = std::move(dates->rest);
     }
     std::string const time = span.told(question.now_ms, zone);
+    if (!span.end_ms) // the clock may have been ahead once
+        span.end_ms = zone.start_of_day(question.now_ms, 1);
     std::optional<std::string> text;
     if (asks_for_time || asks_how_long) {
         storage::QuestionWords words = storage::question_words(asked);

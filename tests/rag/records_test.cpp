@@ -166,6 +166,8 @@ TEST_F(Records, a_total_is_that_of_what_was_asked_for)
     work(6, 15, "choir.md", {});
     work(6, 20, "computer.md", {});
     work(5, 40, "choir.md", {});
+    for (int64_t const start_ms : {NOON - HOUR_MS, NOON + DAY_MS}) // once, the clock was ahead
+        ASSERT_TRUE(storage::save_activity_session(*m_storage, test::writing(start_ms, 600, "lamp.md", {})));
     std::pair<char const*, char const*> const cases[] = {
         {"How many hours did I sit at the computer for the choir in June?",
             "45 min (2700s) total in windows and projects named \"choir\" (others aren't counted), 2026-06-01 to "
@@ -175,6 +177,7 @@ TEST_F(Records, a_total_is_that_of_what_was_asked_for)
         {"how long did I work on choir.md in May?", "40 min (2400s) total"},
         {"how many hours did I work for the choir in April",
             "0 min (0s) total in windows and projects named \"choir\""},
+        {"how long did I work today?", "10 min (600s) total across"},
         {"how many hours did I work in June", "1h 5m (65 min) total across"},
         {"how long did I work between 9 and 10 on 1 May?", "20 min (1200s) total across"},
         {"how long did I work on choir.md from 10:00 to 11 on 1 May", "20 min (1200s) total in"},
