@@ -166,6 +166,18 @@ TEST_F(ActivityCollectorTest, leaves_out_what_is_private_and_counts_it)
     scene.window->window_class = "KeePass2"; // shown by an interpreter
     EXPECT_FALSE(title());
     EXPECT_EQ(rules::BLOCKED_EVENTS_TOTAL, blocked + 3);
+
+    test::TemporaryHome const home;
+    std::filesystem::copy_file("/bin/sh", home.path() / "mpv");
+    for (auto const& [address, is_told] :
+        {std::pair("https://diary.example/film", false), {"https://a.example/", true}}) {
+        rules::publish_privacy_rules({{"diary.example", rules::PrivacyRuleKind::UrlDomain}});
+        test::ServerProcess const player(home.path() / "mpv", {"-c", "sleep 60; true", address});
+        scene.window = {.id = ++scene.window->id, .pid = uint32_t(player.id())};
+        EXPECT_TRUE(test::wait_until([&] { return platform::command_line(scene.window->pid).size() == 4; }));
+        EXPECT_EQ(title().has_value(), is_told) << address;
+    }
+    rules::publish_privacy_rules({});
 }
 
 TEST_F(ActivityCollectorTest, leaves_out_windows_that_are_nobodys_work)

@@ -23,6 +23,7 @@ TEST(Processes, are_known_by_what_the_desktop_says_of_them)
         {"quokka", "Name=Quokka\nCategories=Utility;Security;", true},
         {"wombat", "Name=Wombat\nGenericName=Bitcoin Wallet\nCategories=Finance;", true},
         {"numbat", "Name=Numbat\nComment=One-time codes\nKeywords=totp;2FA;", true},
+        {"potoroo", "Name=Potoroo\nComment=A cut & paste history utility\nCategories=Utility;", true},
         {"bilby", "Name=Bilby\nComment=Surf the web, with passwords\nCategories=Network;WebBrowser;", false, true},
         {"dugong", "Name=Sea Cow\nComment=Write letters\nCategories=Office;"},
     };
