@@ -263,6 +263,8 @@ Result<void> Merging::merge(MeetingDetailPayload detail)
     auto const plan = crdt::merge_records(TRY(storage::load_by_ids<MeetingRecord>(m_db, m_cipher, id)),
         std::vector<MeetingRecord> {meeting}, TRY(storage::sync::load_tombstones_by_entity_ids(m_db, vault(), id)),
         m_storage.clock().now_ms());
+    if (!plan.deletions.empty())
+        TRY(storage::erase_record(m_db, vault(), RecordKind::Meeting, meeting.id));
     if (plan.upserts.empty())
         return {};
     TRY(storage::forget_vectors(m_db, EmbeddingTargetKind::Meeting, meeting.id));

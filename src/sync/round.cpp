@@ -158,6 +158,7 @@ private:
     Result<VbzPayload> open(std::string const& device, ByteView);
     Result<void> put_aside(std::string const& device, RemoteSegment const&, Error const&);
     bool is_ahead(std::string const& device, std::string_view stamp);
+    bool is_of_own_future(std::string_view stamp) const;
 
     Result<void> save_sent() { return storage::set_setting(m_storage, m_sent_setting, records::serialize(m_sent)); }
     Result<void> agree_on_passphrase();
@@ -348,11 +349,21 @@ bool Round::is_ahead(std::string const& device, std::string_view stamp)
     return true;
 }
 
+// Written while this computer's clock was ahead. All of it is here, with right stamps.
+bool Round::is_of_own_future(std::string_view stamp) const
+{
+    return !m_is_restored && !is_clock_ahead() && protocol::is_far_future(stamp, m_storage.clock().now_ms());
+}
+
 Result<bool> Round::take_over(std::string const& device, RemoteSegment const& segment)
 {
     int64_t const now = m_storage.clock().now_ms();
     if (device != m_device && is_ahead(device, segment.hlc))
         return false;
+    if (device == m_device && is_of_own_future(segment.hlc)) { // whether it can be opened or not
+        add_new(m_sent.replaced, segment.file_name);
+        return false;
+    }
     if (TRY(m_storage.read(m_vault, [&](Connection& db) {
             return storage::sync::is_segment_quarantined(db, m_vault, device, segment.file_name, now);
         })))
@@ -389,8 +400,8 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
         TRY(put_aside(device, segment, payload.error()));
         return false;
     }
-    if (device == m_device && !m_is_restored && !is_clock_ahead() && protocol::is_far_future(payload->end_hlc, now)) {
-        add_new(m_sent.replaced, segment.file_name); // of when this clock was ahead; all of it is here
+    if (device == m_device && is_of_own_future(payload->end_hlc)) {
+        add_new(m_sent.replaced, segment.file_name);
         return false;
     }
     if (is_ahead(device, payload->end_hlc))

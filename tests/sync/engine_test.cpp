@@ -548,6 +548,19 @@ TEST_F(TwoComputers, share_what_one_wrote_while_its_clock_was_years_ahead)
     EXPECT_EQ(again.documents(), "Harbours again Piers ");
 }
 
+TEST_F(TwoComputers, need_no_file_that_comes_late_and_cut_off_from_when_a_clock_was_ahead)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    std::string const stamp = protocol::format_hlc(uint64_t(clock.ms + 4 * 365 * DAY_MS), 0, "0a0a0a0a");
+    std::string const name = vembra::sync::new_segment_file_name(stamp, 9).value();
+    ASSERT_TRUE(platform::replace_file(files().front().parent_path() / name, bytes_of("VB")));
+    clock.ms += DAY_MS;
+    EXPECT_THAT(desk.sync(), testing::HasSubstr("was ahead"));
+    EXPECT_EQ(laptop.sync(), "0 sent, 0 taken over");
+    EXPECT_EQ(desk.sync(), "0 sent, 0 taken over");
+}
+
 TEST_F(TwoComputers, come_back_together_from_a_network_that_gave_a_wrong_time)
 {
     laptop.add_document("doc_1", "Ferries");
@@ -570,6 +583,23 @@ TEST_F(TwoComputers, come_back_together_from_a_network_that_gave_a_wrong_time)
     EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
     for (Computer* computer : {&laptop, &desk})
         EXPECT_EQ(computer->documents(), "Harbours ");
+}
+
+TEST_F(TwoComputers, lose_a_deleted_meeting_that_came_back_while_a_clock_was_wrong)
+{
+    ASSERT_TRUE(create_meeting(*laptop.storage,
+        {.id = "mtg_1", .vault_id = "personal", .title = "Ferries", .started_at_ms = 1, .capture_mode = "mic_only"}));
+    join();
+    ASSERT_EQ(desk.all("SELECT id FROM meetings"), "mtg_1 ");
+    ASSERT_TRUE(desk.storage->write({}, [&](Connection& db) -> Result<void> {
+        return write_tombstone(db, {}, "meeting", "mtg_1", TRY(deletion_now(*desk.storage, db, "test")));
+    }));
+    // Once the clock is right again all files are read anew.
+    fs::path const file = files().front();
+    std::string const stamp = protocol::format_hlc(uint64_t(clock.ms), 0, "0a0a0a0a");
+    fs::copy_file(file, file.parent_path() / vembra::sync::new_segment_file_name(stamp, 7).value());
+    EXPECT_EQ(desk.sync(), "1 sent, 1 taken over");
+    EXPECT_EQ(desk.all("SELECT id FROM meetings"), "");
 }
 
 TEST_F(TwoComputers, keep_few_files_however_often_they_meet)
