@@ -135,7 +135,7 @@ std::vector<records::ChatCitation> open_ends(Question const& question, TimeZone 
     for (OpenEnd& one : found) {
         if (one.due_ms) {
             CivilTime const day = zone.civil(*one.due_ms);
-            one.citation.locator_label = fmt::format("due {:04}-{:02}-{:02}", day.year, day.month, day.day);
+            one.citation.snippet += fmt::format(" (due {:04}-{:02}-{:02})", day.year, day.month, day.day);
         }
         citations.push_back(std::move(one.citation));
     }

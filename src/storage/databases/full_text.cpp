@@ -150,7 +150,7 @@ static Result<void> leave_merging_to_others(Connection& db, std::string_view tab
 Result<void> merge_new_full_text(Storage& storage, std::stop_token const& stop)
 {
     constexpr int PAGES = 100;
-    constexpr std::chrono::milliseconds FOR_OTHERS(5);
+    constexpr std::chrono::milliseconds FOR_OTHERS(20); // also for other programs that want the processor
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
         for (std::string_view const table : FULL_TEXT_TABLES) {
             bool goes_on = true;
