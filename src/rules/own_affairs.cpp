@@ -1,6 +1,5 @@
 #include "rules/own_affairs.h"
 
-#include "base/lists.h"
 #include "base/pattern.h"
 #include "base/text.h"
 #include "rules/page_words.h"
@@ -59,7 +58,7 @@ constexpr Sign SIGNS[] = {
     {Money, Place::Text, 2, 1, 1, "\\n" DAY "\\t[^\\n]*\\t[-−–+]? ?" CURRENCY "? ?" NUMBER " ?" CURRENCY "?[\\n\\t]"},
 
     // A value and the range that it should lie in.
-    {Health, Place::Text, 1, 3, 1, "\\d[^\\n\\t]{0,14}[\\t (]+[<>]?\\d+(?:[.,]\\d+)? ?[-–] ?\\d+(?:[.,]\\d+)?(?:[^\\d./-]|$)"},
+    {Health, Place::Text, 1, 3, 1, "\\d[^\\n\\t]{0,14}[\\n\\t (]+[<>]?\\d+(?:[.,]\\d+)? ?[-–] ?\\d+(?:[.,]\\d+)?(?:[^\\d./-]|$)"},
     {Health, Place::Text, 1, 2, 1,
         "\\b(?:wbc|rbc|hgb|hb|hct|plt|mcv|crp|esr|tsh|ft4|t4|ldl|hdl|alt|ast|ggt|hba1c|egfr|psa|inr|ferritin|feritin\\w*"
         "|creatinine?|kreatinin|gluco?se|glukose|glicemi\\w+|ha?emoglobin|cholesterol|cholesterin|vitamina? d|phq-9|gad-7|bp"
@@ -129,8 +128,8 @@ constexpr Sign SIGNS[] = {
 
     // Whose books they are stands in front.
     {Business, Place::Title, 1, 1, 3,
-        "\\b(?:gmbh|ltd|llc|inc|sarl|sas|srl|bv|b\\.v\\.|as|a/s|aps|oy|ab|s\\.r\\.o|a\\.s\\.|sp\\. z o\\.o|kft|d\\.o\\.o)\\.?$"
-        "|(?:ооо|тов|株式会社|有限公司)$"},
+        "\\b(?:gmbh|ltd|llc|inc|sarl|sas|srl|bv|b\\.v\\.|as|a/s|aps|oy|ab|s\\.r\\.o|a\\.s\\.|sp\\. z o\\.o|kft|d\\.o\\.o)\\.?(?: [-–—|]|$)"
+        "|(?:ооо|тов|株式会社|有限公司)(?: [-–—|]|$)"},
 };
 // clang-format on
 
@@ -282,24 +281,18 @@ int count(Pattern const& pattern, std::string_view text, int most)
     return found;
 }
 
-bool is_cell(std::string_view text, std::string_view words)
+std::set<std::string, std::less<>> folded_list(std::string_view words)
 {
-    static auto const folded_words = [](std::string_view list) {
-        std::vector<std::string> words;
-        for (std::string_view const word : text::split(list, "|"))
-            words.push_back(text::folded(word));
-        return words;
-    };
-    static std::vector<std::string> const log_out = folded_words(LOG_OUT);
-    static std::vector<std::string> const log_in = folded_words(LOG_IN);
-    auto const& list = words.data() == LOG_OUT.data() ? log_out : log_in;
-    for (std::string_view const line : text::each_line(text)) {
-        for (std::string_view const cell : text::split(line, "\t")) {
-            if (is_one_of(cell, list))
-                return true;
-        }
-    }
-    return false;
+    std::set<std::string, std::less<>> list;
+    for (std::string_view const word : text::split(words, "|"))
+        list.insert(text::folded(word));
+    return list;
+}
+
+bool has_cell_of(std::set<std::string, std::less<>> const& list, std::string_view text)
+{
+    return std::ranges::any_of(text::runs_of(text, [](char32_t c) { return c != U'\n' && c != U'\t'; }),
+        [&](std::string_view cell) { return list.contains(cell); });
 }
 
 Points points_of(Page const& page)
@@ -318,6 +311,8 @@ Points points_of(Page const& page)
         "(?:^|[^\\pL])" + folded_pattern(MINE) + "(?:[^\\pL]|$)|我的|マイ|[a-z]{3,}l[ae]r[iı]m\\b");
     static Pattern const LABELLED("[\\n\\t.]" + folded_pattern(LABELS_OF_PERSONS) + " ?[:：] ?[^\\n\\t]");
     static Themes const themes;
+    static auto const log_out = folded_list(LOG_OUT);
+    static auto const log_in = folded_list(LOG_IN);
 
     Points points = themes.points_of(page.path + "\n" + page.title + "\n" + page.text);
     for (size_t i = 0; i < std::size(SIGNS); ++i) {
@@ -327,8 +322,8 @@ Points points_of(Page const& page)
     }
     points[Money] += 3 * BALANCE.found_in(page.text);
     points[Reader] += GREETING.found_in(page.text) + TITLE_OF_ONES_OWN.found_in(page.title);
-    points[Reader] += 2 * is_cell(page.text, LOG_OUT);
-    points[Everybody] += 2 * is_cell(page.text, LOG_IN);
+    points[Reader] += 2 * has_cell_of(log_out, page.text);
+    points[Everybody] += 2 * has_cell_of(log_in, page.text);
     points[Patient] += 2 * LABELLED.found_in(page.text);
     return points;
 }
@@ -339,9 +334,12 @@ bool shows_money_or_health_of_somebody(std::string_view address, std::string_vie
     constexpr int MOST_FOR_ONE = 5;
     constexpr int ENOUGH = 4;
     auto const [money, sums, health, reader, patient, everybody, business] = points_of(prepared(address, title, text));
+    int const of_reader = std::min(reader, MOST_FOR_ONE);
     int const of_one = std::min(reader + patient, MOST_FOR_ONE);
-    bool const tells_money = money > 0 && money + sums >= 2 && (reader > 0 || everybody == 0)
-        && std::min(reader, MOST_FOR_ONE) + money + sums - everybody - business >= ENOUGH;
+    int const bills = money + sums + (reader > 1 && sums > 0 ? health : 0); // also those of a doctor
+    bool const is_known_whose = reader > 0 || everybody == 0;
+    bool const tells_money = bills >= 2 && (bills > sums || reader >= 4) && is_known_whose
+        && of_reader + bills - everybody - business >= ENOUGH;
     bool const tells_health = health >= 2 && (of_one > 0 || everybody == 0) && of_one + health - everybody >= ENOUGH;
     return tells_money || tells_health;
 }

@@ -75,8 +75,11 @@ inline constexpr std::string_view MONEY_OF_PEOPLE =
     "|kölcsön|împrumut|займ|позик|posojil|zajam|paskol|aizdevum|laen_|lån_|lånet|låne_|lainat|emprunt|empréstimo"
     "|prestito|pensioen|depå|værdipapir|värdepapper|verdipapir|akcie_|akcje_|aktien|acciones|ações|azioni|aandelen"
     "|részvény|acțiuni|hisse|акции_|акції_|μετοχ|fund_|funds_|fonds_|fondos|fondi_|fundusz|фонд|investment|investering"
-    "|inversion|investiment|vermögen|patrimoine|patrimonio|patrimônio|net worth|krankengeld|sick pay|parental"
-    "|elterngeld|kindergeld|wohngeld|rückzahlung|instalment|installment|rata_|raty_|splátk|részlet|owed|you owe";
+    "|inversion|investiment|vermögen|patrimoine|patrimonio|patrimônio|net worth|fond_|fondet|pensjon|pensija|pensij"
+    "|sparing_|sparen_|polis_|eigen risico|налог|податк|данък|порез|porez|podatek|podatk|daň_|daně_|adó_|adóm|impôts"
+    "|impuestos|impostos|skatten|skatteår|mokesč|nodokļ|belasting|verot|φόρο|ضرائب|מס_|कर_|ภาษี|thuế|pajak|纳税|税金"
+    "|세금|formue|krankengeld|sick pay|parental|elterngeld|kindergeld|wohngeld|rückzahlung|instalment|installment"
+    "|rata_|raty_|splátk|részlet|owed|you owe";
 inline constexpr std::string_view MOVING_MONEY =
     "transfer|überweisung|virement|transferenc|transferir|bonifico|overboek|overførsel|overføring|överföring"
     "|tilisiirto|siirto|przelew|převod|prevod|utalás|virament|havale|перевод|переказ|μεταφορά|تحويل|העבר|भुगतान|โอน"
