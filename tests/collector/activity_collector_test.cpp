@@ -588,13 +588,11 @@ TEST(RealWindows, are_seen_as_people_see_them)
     desktop.run({"xterm", "-T", "Letters", "-e", "sh", "-c", "sleep 1; " + home + "/mutt 60; true"});
     EXPECT_TRUE(test::wait_until([&] { return !collector->sample() && rules::BLOCKED_EVENTS_TOTAL > before; }));
     // tmux shows what a server of its own runs.
-    std::filesystem::copy_file("/usr/bin/script", desktop.home() / "mux");
-    desktop.run({"setsid", home + "/mux", "-qc", home + "/mutt 60", "/dev/null"});
-    pid_t const window = desktop.run({"xterm", "-T", "Server", "-e", home + "/mux", "-qc", "sleep 60", "/dev/null"});
-    EXPECT_TRUE(test::wait_until([&] {
-        auto const programs = platform::programs_in_terminal(uint32_t(window));
-        return is_one_of("mutt", programs) && is_one_of("sleep", programs);
-    }));
+    std::filesystem::copy_file("/bin/sh", desktop.home() / "mux");
+    desktop.run({"setsid", home + "/mux", "-c", "script -qc '" + home + "/mutt 60' /dev/null; true"});
+    pid_t const window = desktop.run({"xterm", "-T", "Server", "-e", home + "/mux", "-c", "read line"});
+    EXPECT_TRUE(test::wait_until(
+        [&] { return is_one_of("mutt", platform::programs_in_terminal(uint32_t(window))); }, std::chrono::seconds(60)));
     rules::publish_privacy_rules({});
 
     // Programs for secrets are known by what the desktop says of them.
