@@ -2,15 +2,22 @@
 #include "daemon/capture/web_clips.h"
 #include "daemon/runtime/runtime_state.h"
 #include "net/http_client.h"
+#include "platform/loopback_port.h"
+#include "platform/open_file.h"
 #include "storage/documents/documents.h"
 #include "storage/program/privacy_rules.h"
 #include "support/in_parallel.h"
 #include "support/loopback_client.h"
 #include "support/temporary_home.h"
 
+#include <arpa/inet.h>
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 #include <nlohmann/json.hpp>
+#include <sys/fsuid.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 using namespace vembra;
 using Json = nlohmann::json;
@@ -119,6 +126,22 @@ TEST_F(WebClips, wait_until_another_program_lets_go_of_the_port)
     while (second.port() == 0)
         std::this_thread::yield();
     EXPECT_EQ(problem(), std::nullopt);
+}
+
+TEST_F(WebClips, whoever_hands_them_over_learns_that_another_user_gets_them)
+{
+    if (::getuid() != 0)
+        return; // nobody else can listen for another user
+    ::setfsuid(4001); // of this thread
+    platform::OpenFile const socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ::setfsuid(0);
+    uint16_t const port = platform::free_loopback_port().value();
+    sockaddr_in address {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    ASSERT_EQ(::bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(::listen(socket.get(), 1), 0);
+    daemon::ClipReceiver const mine(*daemon, port);
+    EXPECT_THAT(daemon->connectors().statuses(VaultId::personal()).back().problem.value_or(""),
+        testing::HasSubstr("What you hand over now goes to them"));
 }
 
 TEST_F(WebClips, two_hundred_at_once_leave_the_program_well)
