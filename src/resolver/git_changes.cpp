@@ -157,7 +157,7 @@ std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches& 
 // What a hunk holds is told by its first line: its own lines may look like anything.
 static void parse_changed_files(std::string_view patch, std::vector<ChangedFile>& files)
 {
-    constexpr std::string_view NEW_FILE = "+++ b/";
+    constexpr std::string_view OLD_FILE = "--- a/", NEW_FILE = "+++ b/";
     static Pattern const HUNK(R"(^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@)");
     ChangedFile* file = nullptr;
     bool was_committed = true;
@@ -174,7 +174,7 @@ static void parse_changed_files(std::string_view patch, std::vector<ChangedFile>
             was_committed = true;
         } else if (line.starts_with("new file mode ")) {
             was_committed = false;
-        } else if (line.starts_with(NEW_FILE)) {
+        } else if (text::starts_with_any(line, {OLD_FILE, NEW_FILE})) { // a removed file has no second name
             std::string_view const path = text::trim_end_chars(line.substr(NEW_FILE.size()), "\t");
             auto const known = std::ranges::find(files, path, &ChangedFile::path);
             file = known == files.end() ? &files.emplace_back(ChangedFile {.path = std::string(path)}) : &*known;

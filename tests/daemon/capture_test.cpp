@@ -182,10 +182,18 @@ TEST_F(Edits, of_a_project_are_told_once)
     repository.write("Passwords.txt", "shop kingfisher\n"); // which nobody has opened
     repository.git("add .");
     EXPECT_EQ(look(), "Edited Passwords.txt (+1/-0 lines)\n\n");
+    repository.git("add .");
+    runtime->work_actions().forget();
+    pass(View::Seen);
+    repository.write("bitwarden.c", "one\ntwo --password=hunter2\nthree\n");
+    EXPECT_EQ(look(), "Edited bitwarden.c (+2/-0 lines)\n\n") << "Too early to tell what is new";
+    repository.write("bitwarden.c", "one\ntwo --password=hunter2\nthree\nfour\n");
+    EXPECT_EQ(look(), "Edited bitwarden.c (+3/-0 lines)\n@@ -1,0 +2,3 @@\n+four\n");
     restart();
     EXPECT_EQ(look(), "");
     EXPECT_THAT(summaries(),
-        testing::UnorderedElementsAre("Edited Passwords.txt (+1/-0 lines)", "Edited bitwarden.c (+1/-0 lines)"));
+        testing::UnorderedElementsAre("Edited Passwords.txt (+1/-0 lines)", "Edited bitwarden.c (+1/-0 lines)",
+            "Edited bitwarden.c (+2/-0 lines)", "Edited bitwarden.c (+3/-0 lines)"));
     EXPECT_TRUE(runtime->work_actions().record_work_action({.workspace = home.path(), .now_ms = clock.ms}).empty());
 }
 
@@ -207,7 +215,11 @@ TEST_F(Edits, tell_no_line_that_nobody_was_seen_to_write)
              {View::Hidden, "\nsed -i 's/sat/stood/' a.md; echo wick >> a.md", "Edited a.md (+2/-0 lines)\n\n"},
              {View::Hidden, "\ngit stash -q\ngit stash pop -q\necho wick >> a.md", ONLY_WICK},
              {View::Hidden, "\ngit stash -q; git stash pop -q\necho wick >> a.md", ONLY_WICK},
-             {View::Hidden, "\ngit mv a.md b.md", "Edited b.md (+2/-0 lines)\n\n"},
+             {View::Hidden, "restart\necho wick >> a.md", ONLY_WICK},
+             {View::Hidden, "restart\nsed -i 's/sat/stood/; $awick' a.md", "Edited a.md (+2/-0 lines)\n\n"},
+             {View::Hidden, "\ngit mv a.md b.md"},
+             {View::Seen, "git commit -qam two\ngit mv a.md b.md"},
+             {View::Hidden, "\ncp a.md ../b.md; git rm -qf a.md\nmv ../b.md .; git add b.md"},
              {View::Hidden, "\ncp a.md b.md; git add b.md", "Edited b.md (+2/-0 lines)\n@@ -0,0 +1,2 @@\n+one\n"},
              {View::Hidden, "\ngit checkout -q -b other\ngit checkout -q main"},
              {View::Hidden, "\ngit commit -qam two\ngit reset -q --soft HEAD~1"},
@@ -230,6 +242,11 @@ TEST_F(Edits, tell_no_line_that_nobody_was_seen_to_write)
         pass(view);
         std::string all;
         for (std::string_view const commands : text::split(then, "\n")) {
+            if (commands == "restart") {
+                restart();
+                all += look();
+                continue;
+            }
             test::output_of("cd '" + repository.folder().string() + "' && export GIT_CONFIG_GLOBAL=/dev/null "
                 + "GIT_AUTHOR_NAME=A GIT_AUTHOR_EMAIL=a@b GIT_COMMITTER_NAME=A GIT_COMMITTER_EMAIL=a@b; "
                 + std::string(commands.empty() ? ":" : commands));

@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <fstream>
+#include <functional>
 #include <sys/stat.h>
 
 namespace vembra::daemon {
@@ -107,6 +108,11 @@ bool WorkActionRecorder::note_view(SeenTime::View view)
 void WorkActionRecorder::forget()
 {
     m_seen.forget(now_ms());
+    std::lock_guard const lock(m_mutex);
+    for (auto& [folder, repository] : m_repositories) {
+        for (auto& [name, file] : repository.files)
+            file.written_ms = 0; // so that it is looked at anew
+    }
 }
 
 struct WorkActionRecorder::Change {
@@ -122,13 +128,13 @@ struct WorkActionRecorder::Interval {
     int64_t hidden_ms; // the first moment that nobody saw
     int64_t end_ms;
     bool brings_old_text; // to files that weren't changed before: out of a stash, or under another name
+    Hashes removed_lines; // of files that are gone
 };
 
 // Nothing when it can't be decided yet.
 std::optional<WorkActionRecorder::KnownFile> WorkActionRecorder::look_at(
-    Change const& change, Interval const& interval, KnownFile const* earlier, Hashes& strange_lines)
+    Change const& change, Interval const& interval, KnownFile const* earlier)
 {
-    bool const is_hidden = change.written_ms >= interval.hidden_ms;
     if (change.written_ms > interval.end_ms && interval.hidden_ms > interval.end_ms)
         return std::nullopt; // who is in front now will be known at the next look
 
@@ -138,33 +144,37 @@ std::optional<WorkActionRecorder::KnownFile> WorkActionRecorder::look_at(
     std::optional<Hashes> const lines = change.is_tracked ? lines_in_patch(change.file, '+')
         : is_first_look                                   ? std::nullopt // there may be very many
                                                           : lines_in_file(change.path);
+    bool const is_blocked = rules::is_file_blocked(change.path);
+    bool const is_hidden = is_blocked || (change.written_ms >= interval.hidden_ms && !is_first_look);
     constexpr int64_t COARSE_MS = 20; // the clock of files goes in steps
     bool const was_there = !earlier && change.written_ms + COARSE_MS <= interval.begin_ms; // and comes out of a commit
-    // Who changes a strange line writes it anew.
+    // Who changes such a line writes it anew.
     bool const has_lost_strange = lines && (std::ranges::any_of(file.strange_lines, [&](size_t line) {
         return !lines->contains(line);
-    }) || have_common(lines_in_patch(change.file, '-'), strange_lines));
-    bool const is_blocked = rules::is_file_blocked(change.path);
-    bool const is_strange = is_hidden || is_blocked || was_there || has_lost_strange || file.is_strange
+    }) || have_common(lines_in_patch(change.file, '-'), m_hidden_lines));
+    bool const is_strange = is_hidden || is_first_look || was_there || has_lost_strange || file.is_strange
         || (!earlier && interval.brings_old_text);
-    bool const is_old = lines && !lines->empty()
-        && std::ranges::all_of(*lines, [&](size_t line) { return strange_lines.contains(line); });
+    bool const has_new_lines = !lines || lines->empty() || std::ranges::any_of(*lines, [&](size_t line) {
+        return !m_strange_lines.contains(line) && !interval.removed_lines.contains(line);
+    });
     file.is_strange = is_strange && !lines;
     file.strange_lines.clear();
     for (size_t const line : lines.value_or(Hashes())) {
+        if (is_hidden)
+            m_hidden_lines.insert(line);
         if (is_strange)
-            strange_lines.insert(line);
-        if (strange_lines.contains(line))
+            m_strange_lines.insert(line);
+        if (m_strange_lines.contains(line))
             file.strange_lines.insert(line);
     }
-    file.has_news = m_seen.is_seen(change.written_ms) && !is_blocked && !was_there && !is_old;
+    file.has_news = has_new_lines && !is_blocked && !was_there && m_seen.is_seen(change.written_ms);
     if (!file.has_news)
         file.lines = {change.file.lines_added, change.file.lines_removed};
     return file;
 }
 
 // Secrets may reach over several lines, so they are looked for before any line is left out.
-static std::string text_of(ChangedFile const& file, Hashes const& strange_lines, bool strict)
+static std::string text_of(ChangedFile const& file, std::function<bool(size_t)> const& is_new, bool strict)
 {
     constexpr size_t MOST_LINES = 100;
     constexpr size_t MOST_READ_LINES = 1000;
@@ -175,7 +185,7 @@ static std::string text_of(ChangedFile const& file, Hashes const& strange_lines,
         if (line.starts_with('-'))
             continue; // who wrote it isn't known
         (all += line) += '\n';
-        if (line.starts_with("@@") || !strange_lines.contains(hash_of(line.substr(1))))
+        if (line.starts_with("@@") || is_new(hash_of(line.substr(1))))
             told.insert(rules::redact_own_text(line, strict));
     }
     all = rules::redact_own_text(all, strict);
@@ -194,7 +204,7 @@ static std::string text_of(ChangedFile const& file, Hashes const& strange_lines,
 }
 
 std::optional<WorkAction> WorkActionRecorder::tell(
-    Change const& change, Workplace const& place, KnownFile& file, Hashes& strange_lines)
+    Change const& change, Workplace const& place, Interval const& interval, KnownFile& file)
 {
     bool const keeps_text = m_daemon.may_keep(WayIn::ChangedLines);
     bool const is_focused = place.focused_file && change.path == *place.focused_file;
@@ -222,11 +232,14 @@ std::optional<WorkAction> WorkActionRecorder::tell(
     std::tie(action.lines_added, action.lines_removed) = lines;
     action.timestamp_ms = place.now_ms;
     if (!keeps_text) {
-        strange_lines.merge(lines_in_patch(change.file, '+')); // nor later
+        m_strange_lines.merge(lines_in_patch(change.file, '+')); // nor later
     } else if (!holds_secrets(change.path)) {
         bool const strict = keeps_personal_data_strictly(
             storage::vault_profile_in_force(m_daemon.storage(), place.vault).compliance_mode);
-        if (std::string text = text_of(change.file, strange_lines, strict); !text.empty())
+        auto const is_new = [&](size_t line) {
+            return !m_strange_lines.contains(line) && !interval.removed_lines.contains(line);
+        };
+        if (std::string text = text_of(change.file, is_new, strict); !text.empty())
             action.diff_patch = std::move(text);
     }
     if (auto const stored = storage::insert_work_action(m_daemon.storage(), action); !stored) {
@@ -270,11 +283,15 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
         return {};
 
     std::map<std::string, Change> changes;
+    Interval interval {
+        .begin_ms = known.looked_at_ms, .hidden_ms = m_seen.first_hidden_after(known.looked_at_ms), .end_ms = end_ms};
     auto const add = [&](ChangedFile file, bool is_tracked) {
         std::string const name = file.path;
         fs::path const path = repository->root / name;
         if (auto const written_ms = written_at(path))
             changes.try_emplace(name, Change {std::move(file), path, *written_ms, is_tracked});
+        else
+            interval.removed_lines.merge(lines_in_patch(file, '-'));
     };
     for (ChangedFile& file : *tracked)
         add(std::move(file), true);
@@ -287,17 +304,16 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
     bool const has_lost_strange = std::ranges::any_of(known.files, [&](auto const& file) {
         return (file.second.is_strange || !file.second.strange_lines.empty()) && !changes.contains(file.first);
     });
-    Interval interval {
-        .begin_ms = known.looked_at_ms, .hidden_ms = m_seen.first_hidden_after(known.looked_at_ms), .end_ms = end_ms};
     std::map<std::string, KnownFile> files;
     for (auto const& [name, change] : changes) {
         auto const earlier = known.files.find(name);
         bool const is_known = earlier != known.files.end();
         interval.brings_old_text =
             has_lost_strange || stash != known.stashed_at || (!new_files && !change.file.was_committed);
-        auto file = is_known && earlier->second.written_ms == change.written_ms
-            ? std::optional(earlier->second)
-            : look_at(change, interval, is_known ? &earlier->second : nullptr, known.strange_lines);
+        bool const is_same = is_known && earlier->second.written_ms == change.written_ms
+            && !(earlier->second.is_strange && change.is_tracked); // now its lines can be known
+        auto file =
+            is_same ? std::optional(earlier->second) : look_at(change, interval, is_known ? &earlier->second : nullptr);
         if (file)
             files.emplace(name, std::move(*file));
         else if (is_known)
@@ -312,7 +328,7 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
         Change const& change = changes.at(name);
         if (!change.is_tracked || !file.has_news || file.written_ms != change.written_ms)
             continue;
-        if (auto action = tell(change, place, file, known.strange_lines))
+        if (auto action = tell(change, place, interval, file))
             recorded.push_back(std::move(*action));
     }
     return recorded;

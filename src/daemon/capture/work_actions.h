@@ -64,19 +64,21 @@ private:
         int64_t looked_at_ms = 0;
         int64_t lists_new_files_at_ms = 0;
         std::optional<std::filesystem::file_time_type> stashed_at;
-        Hashes strange_lines; // that nobody was seen to write, in all files, also in earlier ones
         std::map<std::string, KnownFile> files; // that aren't as they were committed
     };
     struct Change;
     struct Interval;
     std::optional<std::vector<std::string>> list_new_files(resolver::git::RepositoryLocation const&, Repository&);
-    std::optional<KnownFile> look_at(Change const&, Interval const&, KnownFile const* earlier, Hashes& strange_lines);
-    std::optional<records::WorkAction> tell(Change const&, Workplace const&, KnownFile&, Hashes& strange_lines);
+    std::optional<KnownFile> look_at(Change const&, Interval const&, KnownFile const* earlier);
+    std::optional<records::WorkAction> tell(Change const&, Workplace const&, Interval const&, KnownFile&);
 
     DaemonRuntimeState& m_daemon;
     SeenTime m_seen;
     std::mutex m_mutex;
     std::map<std::filesystem::path, Repository> m_repositories; // by their folders
+    // That nobody was seen to write, in all files, also in earlier ones. Some were there already when the program began.
+    Hashes m_strange_lines;
+    Hashes m_hidden_lines; // the others
 };
 
 void tell_of_edits(DaemonRuntimeState&); // the user interface reads them anew

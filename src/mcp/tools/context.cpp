@@ -58,10 +58,7 @@ std::string changes_in(resolver::git::ResolverCaches& caches, std::string const&
     auto const commits = resolver::git::recent_commits(root, 8);
     if (!commits.empty())
         text += "\n### Recent Commits:\n- " + text::join(commits, "\n- ") + "\n";
-    auto changes = resolver::git::cached_repo_context(caches, root).value_or(std::vector<GitFileDiffStat>());
-    std::erase_if(changes, [&](GitFileDiffStat const& file) {
-        return rules::is_file_blocked(path_of_text(root) / path_of_text(file.file_path));
-    });
+    auto const changes = resolver::git::cached_repo_context(caches, root).value_or(std::vector<GitFileDiffStat>());
     if (!changes.empty())
         text += "\n### Changed Since the Last Commit:\n";
     for (GitFileDiffStat const& file : changes)
