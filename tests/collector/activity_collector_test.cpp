@@ -474,6 +474,9 @@ TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
     auto const capture = collector.capture_viewport(1000).value();
     EXPECT_EQ(capture.text, "How to mend a lamp\nTake the old wick out.\ntyped by me");
     EXPECT_EQ(capture.heading, "How to mend a lamp");
+    rules::publish_privacy_rules({{"mend", rules::PrivacyRuleKind::TitleKeyword}}); // a mail's subject, in a list
+    EXPECT_FALSE(collector.capture_viewport(1000));
+    rules::publish_privacy_rules({});
     page.elements[""] = {.role = "text", .is_showing = true, .text = "t\u00fcr"};
     EXPECT_EQ(collector.capture_viewport(2)->text, "t");
 
