@@ -4,6 +4,8 @@
 
 #include <filesystem>
 #include <optional>
+#include <string>
+#include <vector>
 
 // Where this user's data lies. The desktop program and the server that an assistant starts with little more than HOME
 // and PATH must come to the same answers.
@@ -13,6 +15,8 @@ std::optional<std::filesystem::path> local_data_folder(); // holds one folder fo
 
 std::optional<std::filesystem::path> home_folder();
 std::optional<std::filesystem::path> settings_folder(); // holds the settings of all programs
+// "Documents", "Music", as they are called in the user's language.
+std::vector<std::string> names_of_shared_folders();
 std::optional<std::filesystem::path> program_path(); // the file of the running program
 std::filesystem::path program_folder(); // where that lies; empty when the system doesn't tell
 std::filesystem::path models_folder(); // VEMBRA_MODELS_DIR, or a part of the data; not made yet

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "platform/data_folders.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -23,6 +24,13 @@ static constexpr std::string_view OTHER_NAMES[] = {
     "vembra.exe", "powershell.exe", "windowsterminal.exe", "benchmark", "benchmarks",
     // what tools make
     "snapshots", "cache", "caches", "__pycache__", "node_modules", "target", "dist", "build", "pca_plots"};
+
+static bool is_shared_folder(std::string_view name)
+{
+    auto const shared = platform::names_of_shared_folders();
+    return std::ranges::any_of(
+        shared, [&](std::string const& folder) { return text::equals_ignoring_ascii_case(folder, name); });
+}
 
 static bool is_drive(std::string_view name)
 {
@@ -58,7 +66,7 @@ bool is_plausible_project_name(std::string_view text)
     if (name.size() < 2 || is_drive(name) || is_commit(name) || has_copy_counter(name) || name == user_name())
         return false;
     return !text::starts_with_any(name, {"local disk", "new volume", "models--"}) && !is_one_of(name, OTHER_NAMES)
-        && !text::ends_with_any(name, FILE_ENDINGS);
+        && !is_shared_folder(name) && !text::ends_with_any(name, FILE_ENDINGS);
 }
 
 } // namespace vembra::resolver

@@ -175,4 +175,21 @@ Result<void> follow_noted_data_home()
     return {};
 }
 
+// Lines like XDG_MUSIC_DIR="$HOME/Musik"
+std::vector<std::string> names_of_shared_folders()
+{
+    auto const folder = settings_folder();
+    auto const list = folder ? read_file(*folder / "user-dirs.dirs") : std::nullopt;
+    std::vector<std::string> names;
+    if (!list || !*list)
+        return names;
+    for (std::string_view const line : text::lines(text_of(**list))) {
+        size_t const value = line.find("=\"$HOME/");
+        std::string_view const name = text::file_name(text::trim_end_chars(text::trim(line), "\"/"));
+        if (line.starts_with("XDG_") && value != line.npos && name != "$HOME")
+            names.emplace_back(name);
+    }
+    return names;
+}
+
 } // namespace vembra::platform
