@@ -5,14 +5,17 @@
 #include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
 #include "storage/conversations/chats.h"
+#include "storage/databases/care.h"
 #include "storage/documents/embeddings.h"
 #include "storage/documents/passages.h"
-#include "storage/erasure/erasure.h"
+#include "storage/erasure/forgetting.h"
 #include "storage/knowledge/memories.h"
 #include "storage/meetings/meetings.h"
+#include "storage/program/audit_log.h"
 #include "storage/sync/merge.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <set>
 
 namespace vembra::sync {
@@ -35,10 +38,12 @@ constexpr std::string_view ENTITY = "SELECT 1 FROM kg_entities WHERE entity_id =
 // What one computer tells of a vault, within one write of it.
 class Merging {
 public:
-    Merging(Storage& storage, Connection& db, ColumnCipher const& cipher, VbzPayload const& changes, Missing missing)
+    Merging(Storage& storage, Connection& db, ColumnCipher const& cipher, SecretBytes const& audit_key,
+        VbzPayload const& changes, Missing missing)
         : m_storage(storage)
         , m_db(db)
         , m_cipher(cipher)
+        , m_audit_key(audit_key)
         , m_changes(changes)
         , m_missing(missing)
     {
@@ -74,12 +79,23 @@ private:
     template <typename T> Result<uint64_t> merge(RecordKind, std::vector<T>);
     Result<void> merge(MeetingDetailPayload);
 
+    Result<void> look_at_deleted();
+    Result<void> erase_what_tells_of_deleted();
+
     Storage& m_storage;
     Connection& m_db;
     ColumnCipher const& m_cipher;
+    SecretBytes const& m_audit_key;
     VbzPayload const& m_changes;
     Missing const m_missing;
     MergedChanges m_merged;
+    struct Document {
+        std::string title;
+        std::string place;
+    };
+    std::vector<Document> m_deleted_documents;
+    std::set<std::string> m_projects; // that lost more than a file's earlier text
+    std::set<std::string> m_forgotten_overviews; // the projects that they are of
 };
 
 // What a record can't be without. It comes yet, also when it was deleted: the record is newer than that, and who has
@@ -274,6 +290,63 @@ Result<void> Merging::merge(MeetingDetailPayload detail)
         m_db, MeetingRecord::record(), TRY(storage::row_of(MeetingRecord::record(), vault(), &m_cipher, &meeting)));
 }
 
+// Before they are gone.
+Result<void> Merging::look_at_deleted()
+{
+    constexpr std::string_view OVERVIEW = "project#";
+    bool is_any_here = false;
+    for (SyncTombstoneRecord const& tombstone : m_changes.tombstones) {
+        std::string const& id = tombstone.entity_id;
+        auto const kind = storage::record_kind_named(tombstone.entity_type);
+        if (!kind || !TRY(storage::stamp_of(m_db, *kind, id)))
+            continue;
+        is_any_here = true;
+        if (kind == RecordKind::Document && id.starts_with(OVERVIEW))
+            m_forgotten_overviews.insert(id.substr(OVERVIEW.size()));
+        else if (kind == RecordKind::Document)
+            TRY(m_db.each(
+                "SELECT title, file_path_or_url FROM document_artifacts WHERE artifact_id = ?1",
+                [&](storage::Row const& row) {
+                    m_deleted_documents.push_back({row.get<std::string>(0), row.get<std::string>(1)});
+                },
+                id));
+        std::string_view const table = kind == RecordKind::Session ? "activity_sessions"
+            : kind == RecordKind::FocusBlock                       ? "focus_blocks"
+            : kind == RecordKind::Decision                         ? "decisions_and_notes"
+                                                                   : "";
+        if (!table.empty())
+            m_projects.insert(TRY(m_db.one<std::string>(
+                fmt::format("SELECT COALESCE(MAX(project_name), '') FROM {} WHERE id = ?1", table), id)));
+    }
+    m_projects.insert(m_forgotten_overviews.begin(), m_forgotten_overviews.end());
+    m_projects.erase("");
+    return is_any_here ? storage::note_traces(m_db) : Result<void>();
+}
+
+// This computer has found out things for itself, which no deletion of another one names.
+Result<void> Merging::erase_what_tells_of_deleted()
+{
+    std::vector<std::string> names; // as the audit log has them
+    for (std::string const& project : m_projects) {
+        if (!TRY(storage::has_anything_of(m_db, vault(), project))) {
+            TRY(storage::erase_project(m_db, vault(), project));
+            names.push_back(fmt::format("'{}'", project));
+        } else if (m_forgotten_overviews.contains(project)
+            && !TRY(m_db.first<int64_t>(DOCUMENT, "project#" + project))) { // nor has it been written anew
+            TRY(storage::erase_what_was_found_out(m_db, vault(), project));
+        }
+    }
+    for (Document const& document : m_deleted_documents) {
+        if (!TRY(m_db.one<bool>("SELECT EXISTS(SELECT 1 FROM document_artifacts WHERE vault_id = ?1 "
+                                "AND (title = ?2 OR file_path_or_url = ?3))",
+                vault().text(), document.title, document.place)))
+            names.push_back(fmt::format("'{}'", document.title));
+    }
+    if (!names.empty())
+        TRY(storage::scrub_audit_log_queries(m_db, m_audit_key, vault(), std::nullopt, std::nullopt, names));
+    return {};
+}
+
 Result<MergedChanges> Merging::run(
     std::vector<ActivitySession> sessions, UnpackedDecisions carried, std::vector<MeetingDetailPayload> meetings)
 {
@@ -282,6 +355,7 @@ Result<MergedChanges> Merging::run(
     std::ranges::stable_partition(tombstones, [](SyncTombstoneRecord const& tombstone) {
         return storage::record_kind_named(tombstone.entity_type) == RecordKind::KgEntity;
     });
+    TRY(look_at_deleted());
     TRY(storage::sync::apply_tombstones(m_db, vault(), tombstones, m_storage.clock().now_ms(), m_merged.tombstones));
     // What others refer to goes first.
     m_merged.sessions = TRY(merge(RecordKind::Session, std::move(sessions)));
@@ -298,6 +372,7 @@ Result<MergedChanges> Merging::run(
     for (MeetingDetailPayload& meeting : meetings)
         TRY(merge(std::move(meeting)));
     m_merged.passages = TRY(merge(RecordKind::Passage, m_changes.document_chunks));
+    TRY(erase_what_tells_of_deleted());
     return m_merged;
 }
 
@@ -339,10 +414,11 @@ Result<MergedChanges> merge_changes(Storage& storage, VaultId const& vault, VbzP
     for (MeetingDetailPayload& meeting : meetings)
         storage::redact_meeting(storage, vault, meeting);
     storage.hlc().pass(changes.end_hlc); // what is stamped here from now on is newer
+    SecretBytes const audit_key = TRY(storage.audit_key(vault));
     return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<MergedChanges> {
         if (also)
             TRY(also(db));
-        return Merging(storage, db, cipher, changes, missing)
+        return Merging(storage, db, cipher, audit_key, changes, missing)
             .run(std::move(sessions), std::move(carried), std::move(meetings));
     });
 }

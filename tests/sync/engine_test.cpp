@@ -6,16 +6,20 @@
 #include "platform/files.h"
 #include "protocol/vbz.h"
 #include "records/record.h"
+#include "storage/activity/project_intelligence.h"
+#include "storage/databases/care.h"
 #include "storage/documents/documents.h"
-#include "storage/erasure/erasure.h"
+#include "storage/erasure/purge.h"
 #include "storage/knowledge/decisions.h"
 #include "storage/meetings/meetings.h"
+#include "storage/program/audit_log.h"
 #include "storage/search/vector_search.h"
 #include "storage/storage.h"
 #include "storage/sync/future_stamps.h"
 #include "storage/vaults/archive_keys.h"
 #include "support/documents.h"
 #include "support/embedding_model.h"
+#include "support/one_of_each.h"
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 #include "sync/merge_changes.h"
@@ -600,6 +604,41 @@ TEST_F(TwoComputers, lose_a_deleted_meeting_that_came_back_while_a_clock_was_wro
     fs::copy_file(file, file.parent_path() / vembra::sync::new_segment_file_name(stamp, 7).value());
     EXPECT_EQ(desk.sync(), "1 sent, 1 taken over");
     EXPECT_EQ(desk.all("SELECT id FROM meetings"), "");
+}
+
+TEST_F(TwoComputers, leave_no_trace_of_what_one_of_them_forgot)
+{
+    test::store_one_of_each(*laptop.storage, {}, {"old", "heron", "Birds", 1000});
+    test::store_one_of_each(*laptop.storage, {}, {"new", "quagga", "Extinct", 2000});
+    ASSERT_TRUE(laptop.storage->write({}, [](Connection& db) -> Result<void> {
+        for (std::string_view const table : {"document_artifacts", "document_chunks_v2"})
+            TRY(db.run(fmt::format("UPDATE {} SET hlc_timestamp = ?1", table), TRY(db.stamp())));
+        return {};
+    }));
+    join();
+    // The desk finds out more for itself.
+    for (std::string const project : {"Birds", "Extinct"})
+        ASSERT_TRUE(store_project_intelligence(*desk.storage, {},
+            {.project_id = "i_" + project,
+                .project_name = project,
+                .executive_summary = project == "Birds" ? "heron" : "quagga",
+                .updated_at_ms = 2000}));
+    note_audit_event(*desk.storage, {}, "KG_ENTITY_UPSERT", "From document 'quaggadocumentartifacts' (id: doc_new)");
+    ASSERT_FALSE(test::texts_in_vault(*desk.storage, {}, "quagga").empty());
+
+    ASSERT_TRUE(gdpr_purge(*laptop.storage, {}, std::nullopt, "extinct", ""));
+    EXPECT_EQ(laptop.sync(), "1 sent, 0 taken over");
+    EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
+    EXPECT_THAT(test::texts_in_vault(*desk.storage, {}, "quagga"), testing::IsEmpty());
+    EXPECT_THAT(test::texts_in_vault(*desk.storage, {}, "Extinct"), testing::IsEmpty());
+    EXPECT_EQ(desk.all("SELECT project_name FROM project_intelligence"), "Birds ");
+
+    // The index still knows the words until it is cleaned up with the next copy.
+    constexpr std::string_view WORDS =
+        "SELECT COUNT(*) FROM document_chunks_fts_v2_data WHERE instr(block, CAST('quagga' AS BLOB)) > 0";
+    EXPECT_NE(desk.all(WORDS), "0 ");
+    look_after_databases(*desk.storage);
+    EXPECT_EQ(desk.all(WORDS), "0 ");
 }
 
 TEST_F(TwoComputers, keep_few_files_however_often_they_meet)

@@ -3,12 +3,15 @@
 #include "base/log.h"
 #include "platform/run_afterwards.h"
 #include "storage/databases/database_key.h"
+#include "storage/databases/full_text.h"
 #include "storage/databases/kept_copy.h"
 #include "storage/databases/mending.h"
 #include "storage/databases/schema.h"
 #include "storage/databases/vault_files.h"
+#include "storage/program/settings.h"
 #include "storage/storage.h"
 #include "storage/vaults/isolated_vaults.h"
+#include "vector/index_cache.h"
 
 namespace fs = std::filesystem;
 
@@ -96,6 +99,23 @@ Result<void> take_texts_out_of_index(Connection& db)
 }
 } // namespace
 
+static constexpr std::string_view TRACES = "traces_of_erased";
+
+Result<void> note_traces(Connection& db)
+{
+    return set_setting(db, TRACES, "true");
+}
+
+static Result<void> wipe_noted_traces(Storage& storage, VaultId const& vault)
+{
+    if (TRY(storage.read(vault, [](Connection& db) { return get_setting(db, TRACES); })) != "true")
+        return {};
+    storage.vector_indexes().remove_vault_index_snapshots(vault);
+    TRY(merge_full_text(storage, vault));
+    TRY(storage.write(vault, [](Connection& db) { return set_setting(db, TRACES, ""); }));
+    return storage.truncate_log(vault);
+}
+
 void look_after_databases(Storage& storage, std::stop_token stop)
 {
     if (auto const taken_out =
@@ -105,6 +125,9 @@ void look_after_databases(Storage& storage, std::stop_token stop)
     for_each_file(storage, [&](File const& file) {
         if (stop.stop_requested() || (!is_copy_due(file.path) && !take_met_damage(file.path)))
             return;
+        if (auto const wiped = file.vault ? wipe_noted_traces(storage, *file.vault) : Result<void>(); !wiped)
+            log::warn("vembra_storage", "Traces of erased records may stay in vault '{}' for a while: {}",
+                file.vault->text(), wiped.error().message);
         auto done = renew_kept_copy(file.path, file.key, stop);
         if (!done && done.error().code == ErrorCode::Unreadable) {
             done = mend(storage, file, done.error());

@@ -10,6 +10,7 @@
 // may be asked for within a read or a write.
 namespace vembra::storage {
 
+class Connection;
 class Storage;
 
 // Makes the copies anew that are older than a day of work, and mends what turns out to be damaged. For a thread that
@@ -18,6 +19,10 @@ void look_after_databases(Storage&, std::stop_token = {});
 // The same once this program has ended, for one that is soon done. To be called before it has threads.
 void look_after_databases_afterwards(std::filesystem::path const& system_database);
 Result<void> mend_databases(Storage&); // looks through all of them at once, and mends what is damaged
+
+// In the write of a vault: other computers have erased what was here. Their users want no trace of it anywhere, but
+// files that are edited all day are no reason to clean up at each exchange; so it is done with the next copy.
+Result<void> note_traces(Connection&);
 
 // What was erased since the copies were made can't be read in them any more, nor in a damaged file that was kept.
 void erase_from_copies(Storage&, VaultId const&);

@@ -139,31 +139,46 @@ Result<void> Forgetting::erase_what_tells_of_it()
     return erase_lonely_entities();
 }
 
+Result<bool> has_anything_of(Connection& db, VaultId const& vault, std::string_view project)
+{
+    return db.one<bool>("SELECT EXISTS(SELECT 1 FROM activity_sessions WHERE vault_id = ?1 AND project_name = ?2) "
+                        "OR EXISTS(SELECT 1 FROM focus_blocks WHERE vault_id = ?1 AND project_name = ?2) "
+                        "OR EXISTS(SELECT 1 FROM document_artifacts WHERE vault_id = ?1 AND project_name = ?2) "
+                        "OR EXISTS(SELECT 1 FROM decisions_and_notes WHERE vault_id = ?1 AND project_name = ?2) "
+                        "OR EXISTS(SELECT 1 FROM meetings WHERE vault_id = ?1 AND project_id IN "
+                        "(SELECT id FROM projects WHERE vault_id = ?1 AND name = ?2))",
+        vault.text(), project);
+}
+
+Result<void> erase_what_was_found_out(Connection& db, VaultId const& vault, std::string_view project)
+{
+    constexpr std::string_view OVERVIEW = "FROM project_intelligence WHERE vault_id = ?1 AND project_name = ?2";
+    TRY(db.run(fmt::format("DELETE FROM sync_oplog WHERE vault_id = ?1 AND entity_kind = 'project_intelligence' "
+                           "AND entity_id IN (SELECT project_id {})",
+                   OVERVIEW),
+        vault.text(), project));
+    TRY(db.run(fmt::format("DELETE {}", OVERVIEW), vault.text(), project));
+    TRY(db.run(
+        "UPDATE projects SET neural_metadata_json = NULL WHERE vault_id = ?1 AND name = ?2", vault.text(), project));
+    return {};
+}
+
+Result<void> erase_project(Connection& db, VaultId const& vault, std::string_view project)
+{
+    TRY(erase_what_was_found_out(db, vault, project));
+    TRY(db.run("DELETE FROM projects WHERE vault_id = ?1 AND name = ?2", vault.text(), project));
+    return {};
+}
+
 // What was written about a project tells of all that belonged to it. It is written anew from what is left.
 Result<void> Forgetting::erase_overview(Project const& project)
 {
-    constexpr std::string_view OVERVIEW = "FROM project_intelligence WHERE vault_id = ?1 AND project_name = ?2";
     auto const& [vault, name] = project;
-    TRY(m_db.run(fmt::format("DELETE FROM sync_oplog WHERE vault_id = ?1 AND entity_kind = 'project_intelligence' "
-                             "AND entity_id IN (SELECT project_id {})",
-                     OVERVIEW),
-        vault, name));
-    TRY(m_db.run(fmt::format("DELETE {}", OVERVIEW), vault, name));
     TRY(m_erasure.erase(RecordKind::Document,
         "SELECT artifact_id FROM document_artifacts WHERE vault_id = ?1 AND artifact_id = 'project#' || ?2", vault,
         name));
-    bool const is_whole = m_unwanted_projects.contains(project)
-        || !TRY(
-            m_db.one<bool>("SELECT EXISTS(SELECT 1 FROM activity_sessions WHERE vault_id = ?1 AND project_name = ?2) "
-                           "OR EXISTS(SELECT 1 FROM focus_blocks WHERE vault_id = ?1 AND project_name = ?2) "
-                           "OR EXISTS(SELECT 1 FROM document_artifacts WHERE vault_id = ?1 AND project_name = ?2) "
-                           "OR EXISTS(SELECT 1 FROM decisions_and_notes WHERE vault_id = ?1 AND project_name = ?2) "
-                           "OR EXISTS(SELECT 1 FROM meetings WHERE vault_id = ?1 AND project_id IN "
-                           "(SELECT id FROM projects WHERE vault_id = ?1 AND name = ?2))",
-                vault, name));
-    TRY(m_db.run(is_whole ? "DELETE FROM projects WHERE vault_id = ?1 AND name = ?2"
-                          : "UPDATE projects SET neural_metadata_json = NULL WHERE vault_id = ?1 AND name = ?2",
-        vault, name));
+    bool const is_whole = m_unwanted_projects.contains(project) || !TRY(has_anything_of(m_db, VaultId(vault), name));
+    TRY(is_whole ? erase_project(m_db, VaultId(vault), name) : erase_what_was_found_out(m_db, VaultId(vault), name));
     return m_cipher && m_cipher->vault().text() == vault ? erase_from_graph(name, is_whole) : Result<void>();
 }
 

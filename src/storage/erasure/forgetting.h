@@ -81,6 +81,11 @@ private:
     std::set<Project> m_unwanted_projects;
 };
 
+// Of projects, by their names. What was found out about one, and the project itself, stay on their computer.
+Result<bool> has_anything_of(Connection&, VaultId const&, std::string_view project);
+Result<void> erase_what_was_found_out(Connection&, VaultId const&, std::string_view project);
+Result<void> erase_project(Connection&, VaultId const&, std::string_view project);
+
 // Writes to a vault, or with a preview takes all back again.
 Result<void> write_or_try(
     Storage&, VaultId const&, ErasurePreview const* preview, std::function<Result<void>(Connection&)> const& write);
