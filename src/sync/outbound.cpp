@@ -169,6 +169,11 @@ Result<void> Reader::add_tombstones()
             auto const stamp = protocol::parse_hlc(tombstone.hlc_timestamp);
             if ((stamp && heard_from.contains(stamp->node)) || m_kept_here.has(cursor.stamp))
                 continue;
+            // The identifiers of a graph tell what it is about, and no team gets one.
+            auto const kind = storage::record_kind_named(tombstone.entity_type);
+            if (m_cipher.vault().is_space()
+                && (kind == storage::RecordKind::KgEntity || kind == storage::RecordKind::KgRelation))
+                continue;
             m_range.widen(cursor.stamp);
             keep(m_changes.payload.tombstones, tombstone);
         }

@@ -38,7 +38,7 @@ public:
     Result<bool> run(VbzPayload&);
 
 private:
-    template <typename T> Result<void> compare(std::vector<T>& records);
+    template <typename T> Result<std::set<std::string>> compare(std::vector<T>& records); // gives what is gone
     Result<void> compare_decisions(std::vector<DecisionOrNote>&);
     Result<std::set<std::string>> outdated(RecordTable const&, std::vector<Told> const&);
     Result<Stamps> stored(RecordTable const&, std::vector<Told> const&);
@@ -107,16 +107,16 @@ Result<std::set<std::string>> Comparing::outdated(RecordTable const& table, std:
     return found;
 }
 
-template <typename T> Result<void> Comparing::compare(std::vector<T>& records)
+template <typename T> Result<std::set<std::string>> Comparing::compare(std::vector<T>& records)
 {
     std::vector<Told> told;
     for (T const& record : records) {
         crdt::Version const version = crdt::version_of(record);
         told.push_back({version.id, version.stamp.value_or(""), crdt::parents_of(record)});
     }
-    auto const gone = TRY(outdated(T::record(), told));
+    std::set<std::string> gone = TRY(outdated(T::record(), told));
     std::erase_if(records, [&](T const& record) { return gone.contains(crdt::version_of(record).id); });
-    return {};
+    return gone;
 }
 
 // Other records travel among them, under their own identifiers behind a colon.
@@ -163,7 +163,11 @@ Result<bool> Comparing::run(VbzPayload& payload)
     TRY(compare(payload.chat_threads));
     TRY(compare(payload.chat_messages));
     TRY(compare(payload.kg_entities));
-    TRY(compare(payload.kg_relations));
+    // Who hasn't read the file yet may have an earlier version from elsewhere, which this one has replaced.
+    std::set<std::string> const relations = TRY(compare(payload.kg_relations));
+    for (SyncTombstoneRecord& tombstone :
+        TRY(storage::sync::load_tombstones_by_entity_ids(m_db, m_vault, {relations.begin(), relations.end()})))
+        payload.tombstones.push_back(std::move(tombstone));
     TRY(compare_decisions(payload.decisions_and_notes));
     TRY(compare(payload.document_chunks));
     return m_has_outdated;

@@ -152,6 +152,7 @@ private:
     }
     Result<std::vector<std::string>> load_seen(std::string const& device);
     Result<void> pull(std::string const& device, std::vector<std::string> const& known);
+    Result<void> note_right_clock(std::string const& device, std::vector<RemoteSegment> const&);
     Result<bool> take_over(std::string const& device, RemoteSegment const&); // whether it is done with
     Result<void> take_over_waiting();
     Result<void> look_again_for(WaitingFile const&);
@@ -509,6 +510,22 @@ Result<std::vector<std::string>> Round::load_seen(std::string const& device)
     return load_state<std::vector<std::string>>(m_storage, setting);
 }
 
+// While this computer's clock was ahead, it has taken over what another one wrote when that one's was. That one has
+// replaced it since, and is no witness any more that it is later than this clock says.
+Result<void> Round::note_right_clock(std::string const& device, std::vector<RemoteSegment> const& segments)
+{
+    int64_t const now = m_storage.clock().now_ms();
+    auto const last = TRY(
+        m_storage.read(m_vault, [&](Connection& db) { return storage::sync::read_peer_cursor(db, device, m_vault); }));
+    if (!last || !protocol::is_far_future(*last, now) || segments.empty()
+        || std::ranges::any_of(
+            segments, [&](RemoteSegment const& segment) { return protocol::is_far_future(segment.hlc, now); }))
+        return {};
+    return m_storage.write(m_vault, [&](Connection& db) {
+        return storage::sync::upsert_peer_cursor(db, device, m_vault, segments.back().hlc, now);
+    });
+}
+
 Result<void> Round::pull(std::string const& device, std::vector<std::string> const& known)
 {
     std::vector<std::string> const seen = TRY(load_seen(device));
@@ -516,6 +533,8 @@ Result<void> Round::pull(std::string const& device, std::vector<std::string> con
     if (!segments)
         return fail(segments.error().prefixed(fmt::format("Failed to list segments for peer {}: ", device)));
 
+    if (device != m_device)
+        TRY(note_right_clock(device, *segments));
     std::vector<std::string> present; // of those that are done with; the store has dropped the others
     for (RemoteSegment const& segment : *segments) {
         if (is_one_of(segment.file_name, seen) || is_one_of(segment.file_name, known))

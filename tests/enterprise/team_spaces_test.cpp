@@ -174,6 +174,10 @@ TEST_F(TeamSpaces, get_what_is_kept_there_on_purpose_and_nothing_else)
         return {};
     }));
     EXPECT_EQ(anns.sync(mast), "1 sent, 0 taken over");
+    ASSERT_TRUE(anns.storage->write(mast, [&](Connection& db) {
+        return write_tombstone(
+            db, mast, "kgRelation", "rel:likes:ann:ben", deletion_now(*anns.storage, db, "test").value());
+    }));
     EXPECT_EQ(anns.sync(mast), "0 sent, 0 taken over");
     bens.sync(mast);
     std::string taken;

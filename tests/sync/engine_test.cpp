@@ -137,6 +137,23 @@ struct TwoComputers : testing::Test {
         std::ranges::sort(found);
         return found;
     }
+    // A document tells that a place lies near the isle.
+    void relate(Computer& computer, std::string const& from, std::string const& document)
+    {
+        std::vector<records::KgEntity> things;
+        for (std::string const& id : {from, std::string("isle")})
+            things.push_back({.entity_id = id,
+                .canonical_name = id,
+                .entity_type = "Place",
+                .created_at_ms = clock.ms,
+                .updated_at_ms = clock.ms});
+        ASSERT_TRUE(graph::write_graph(*computer.storage, {}, things,
+            {{.relation_id = from,
+                .source_id = from,
+                .target_id = "isle",
+                .relation_type = "NEAR",
+                .origin_artifact_id = document}}));
+    }
     static std::string content(fs::path const& path)
     {
         auto const bytes = platform::read_file(path).value().value();
@@ -213,7 +230,7 @@ TEST_F(TwoComputers, have_a_store_whose_owner_learns_nothing_and_changes_nothing
     std::string const whole = content(first);
     int number = 10;
     for (std::string const& damaged : {whole.substr(0, whole.size() / 2),
-             whole.substr(0, 100) + "x" + whole.substr(101), std::string("no archive"), std::string()})
+             whole.substr(0, 100) + char(whole[100] ^ 1) + whole.substr(101), std::string("no archive"), std::string()})
         ASSERT_TRUE(platform::replace_file(
             folder / vembra::sync::new_segment_file_name(stamp, uint64_t(++number)).value(), bytes_of(damaged)));
     EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
@@ -426,21 +443,6 @@ TEST_F(TwoComputers, get_back_what_a_mended_database_lacks)
 
 TEST_F(TwoComputers, agree_which_document_a_relation_comes_from)
 {
-    auto const relate = [&](Computer& computer, std::string const& from, std::string const& document) {
-        std::vector<records::KgEntity> things;
-        for (std::string const& id : {from, std::string("isle")})
-            things.push_back({.entity_id = id,
-                .canonical_name = id,
-                .entity_type = "Place",
-                .created_at_ms = clock.ms,
-                .updated_at_ms = clock.ms});
-        ASSERT_TRUE(graph::write_graph(*computer.storage, {}, things,
-            {{.relation_id = from,
-                .source_id = from,
-                .target_id = "isle",
-                .relation_type = "NEAR",
-                .origin_artifact_id = document}}));
-    };
     for (std::string const& id : {std::string("doc_1"), std::string("doc_2")})
         laptop.add_document(id, id);
     join();
@@ -461,6 +463,44 @@ TEST_F(TwoComputers, agree_which_document_a_relation_comes_from)
         EXPECT_EQ(computer->all("SELECT relation_id || ':' || COALESCE(origin_artifact_id, 'none') FROM kg_relations "
                                 "ORDER BY relation_id"),
             "pier:doc_1 quay:none ");
+}
+
+TEST_F(TwoComputers, forget_a_relation_with_the_document_that_told_it_last)
+{
+    for (std::string const& id : {std::string("doc_1"), std::string("doc_2")})
+        laptop.add_document(id, id);
+    for (std::string const& place : {std::string("pier"), std::string("quay"), std::string("dune")})
+        relate(laptop, place, "doc_1");
+    join();
+    // The laptop is off until the other document has gone. It reads of neither relation that it was told again.
+    clock.ms += MINUTE_MS;
+    relate(desk, "pier", "doc_2");
+    EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
+    relate(desk, "quay", "doc_2");
+    clock.ms += MINUTE_MS;
+    desk.erase(RecordKind::Document, "doc_2");
+    clock.ms += DAY_MS;
+    for (Computer* computer : {&desk, &laptop, &desk})
+        computer->sync();
+    for (Computer* computer : {&laptop, &desk})
+        EXPECT_EQ(computer->all("SELECT relation_id FROM kg_relations"), "dune ");
+
+    // Earlier versions of the program tell the document's deletion alone.
+    records::KgRelation again {.relation_id = "dune",
+        .source_id = "dune",
+        .target_id = "isle",
+        .relation_type = "NEAR",
+        .origin_artifact_id = "doc_3",
+        .hlc_timestamp = protocol::format_hlc(uint64_t(clock.ms), 0, "0a0a0a0a")};
+    records::SyncTombstoneRecord const deletion {.vault_id = "personal",
+        .hlc_timestamp = protocol::format_hlc(uint64_t(clock.ms), 1, "0a0a0a0a"),
+        .entity_type = "documentArtifact",
+        .entity_id = "doc_3"};
+    records::VbzPayload told;
+    told.tombstones = {deletion};
+    told.kg_relations = {again};
+    ASSERT_TRUE(vembra::sync::merge_changes(*desk.storage, {}, told));
+    EXPECT_EQ(desk.all("SELECT relation_id FROM kg_relations"), "") << "who read it in time has forgotten it, too";
 }
 
 TEST_F(TwoComputers, keep_a_thing_that_one_deleted_and_the_other_related_since)
@@ -639,6 +679,31 @@ TEST_F(TwoComputers, leave_no_trace_of_what_one_of_them_forgot)
     EXPECT_NE(desk.all(WORDS), "0 ");
     look_after_databases(*desk.storage);
     EXPECT_EQ(desk.all(WORDS), "0 ");
+}
+
+TEST_F(TwoComputers, whose_clocks_were_ahead_one_after_the_other_go_on_from_the_right_time)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    laptop.storage.reset();
+    desk.storage.reset();
+    test::StoppedClock at_laptop {clock.ms + 4 * 365 * DAY_MS};
+    test::StoppedClock at_desk {at_laptop.ms + HOUR_MS};
+    Computer first {home.path(), "laptop", at_laptop};
+    Computer second {home.path(), "desk", at_desk};
+    first.add_document("doc_2", "Gulls");
+    EXPECT_EQ(first.sync(), "1 sent, 0 taken over");
+    EXPECT_EQ(second.sync(), "0 sent, 1 taken over");
+    second.add_document("doc_3", "Harbours");
+    at_laptop.ms = clock.ms += HOUR_MS;
+    EXPECT_EQ(first.sync(), "1 sent, 0 taken over");
+    EXPECT_EQ(second.sync(), "1 sent, 1 taken over");
+    at_desk.ms = clock.ms.load();
+    second.sync(); // sees that the laptop is no witness any more
+    EXPECT_THAT(second.sync(), testing::StartsWith("1 sent"));
+    EXPECT_EQ(first.sync(), "0 sent, 1 taken over");
+    for (Computer* computer : {&first, &second})
+        EXPECT_EQ(computer->documents(), "Ferries Gulls Harbours ");
 }
 
 TEST_F(TwoComputers, keep_few_files_however_often_they_meet)

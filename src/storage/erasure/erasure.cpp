@@ -17,6 +17,24 @@
 
 namespace vembra::storage {
 
+// A later deletion replaces an earlier one of the same record.
+static constexpr std::string_view ON_EARLIER_TOMBSTONE =
+    " ON CONFLICT(entity_id, entity_kind) DO UPDATE SET vault_id = excluded.vault_id, "
+    "hlc_timestamp = excluded.hlc_timestamp, origin_device_id = excluded.origin_device_id, reason = excluded.reason, "
+    "purged_at_ms = excluded.purged_at_ms WHERE excluded.hlc_timestamp > sync_tombstones.hlc_timestamp";
+
+// A relation goes with the document that told it last. Other computers may know it from an earlier one, and some never
+// hear that it was told again. So what was told here is covered by a tombstone of the same stamp; whatever is newer
+// stays.
+static std::string const COVER_EARLIER_RELATIONS =
+    "INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, origin_device_id, reason, "
+    "purged_at_ms) SELECT r.relation_id, 'kgRelation', r.vault_id, r.hlc_timestamp, "
+    "'dev_' || substr(r.hlc_timestamp, 19), '', c.updated_at_ms FROM kg_relations r JOIN sync_outbound_cursors c "
+    "ON c.vault_id = r.vault_id AND c.entity_kind = 'kg_relations' "
+    "WHERE r.origin_artifact_id IN doomed AND substr(r.hlc_timestamp, 19) NOT IN "
+    "(SELECT substr(peer_device_id, 5, 8) FROM sync_cursors)"
+    + std::string(ON_EARLIER_TOMBSTONE);
+
 namespace {
 
 struct Kind {
@@ -47,7 +65,7 @@ std::vector<Kind> const& kinds()
             "UNION SELECT chunk_id FROM document_chunks WHERE artifact_id IN doomed)",
             {"DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
              "(SELECT rowid FROM document_chunks_v2 WHERE artifact_id IN doomed)",
-                "DELETE FROM kg_relations WHERE origin_artifact_id IN doomed"}},
+                COVER_EARLIER_RELATIONS, "DELETE FROM kg_relations WHERE origin_artifact_id IN doomed"}},
         {"documentChunk", {"documentchunk", "documentchunks", "documentchunkv2", "documentchunksv2"},
             records::DocumentChunkV2::record(), "target_kind = 'documentChunk' AND target_id IN doomed",
             {"DELETE FROM document_chunks_fts_v2 WHERE rowid IN "
@@ -83,12 +101,6 @@ Kind const& kind_of(RecordKind kind)
 }
 
 } // namespace
-
-// A later deletion replaces an earlier one of the same record.
-static constexpr std::string_view ON_EARLIER_TOMBSTONE =
-    " ON CONFLICT(entity_id, entity_kind) DO UPDATE SET vault_id = excluded.vault_id, "
-    "hlc_timestamp = excluded.hlc_timestamp, origin_device_id = excluded.origin_device_id, reason = excluded.reason, "
-    "purged_at_ms = excluded.purged_at_ms WHERE excluded.hlc_timestamp > sync_tombstones.hlc_timestamp";
 
 std::string_view name_of(RecordKind kind)
 {

@@ -83,9 +83,13 @@ MergePlan<T> merge_records(std::vector<T> const& local, std::vector<T> const& re
         Version const version = version_of(record);
         auto const known = stored.find(version.id);
         if (is_deleted(record, version)) {
-            // What was stored again since its deletion stays.
-            if (known != stored.end() && is_deleted(*known->second, version_of(*known->second)))
-                plan.deletions.push_back(version.id);
+            // What was stored again since its deletion stays. An earlier version that nobody deleted doesn't: where
+            // this one came in time it took that one's place, and went.
+            if (known != stored.end()) {
+                Version const here = version_of(*known->second);
+                if (is_deleted(*known->second, here) || (here.stamp && version.stamp && *here.stamp < *version.stamp))
+                    plan.deletions.push_back(version.id);
+            }
             continue;
         }
         if (known == stored.end()
