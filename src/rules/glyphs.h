@@ -40,6 +40,15 @@ inline Glyph glyph_before(std::string_view text, size_t end) // at its beginning
     return last < 0x80 ? Glyph {ASCII_SIGNS[last], 1} : glyph_of(text::character_before(text, end));
 }
 
+inline bool is_letter(Glyph glyph)
+{
+    return glyph.sign == LETTER;
+}
+inline bool is_in_name(Glyph glyph)
+{
+    return glyph.sign == LETTER || glyph.sign == '_';
+}
+
 // The line around a place, at most so many bytes of it: a text may have one line with millions.
 inline size_t line_begin(std::string_view text, size_t at, size_t reach)
 {

@@ -41,6 +41,8 @@ struct Shape {
         for (char const c : word) {
             Kind const kind = kind_of(c);
             ++count[kind];
+            if (kind == Joint) // "BSD-3-Clause" isn't mixed more than "BSD3Clause"
+                continue;
             changes += last != KINDS && kind != last;
             digit_runs += kind == Digit && last != Digit;
             bool const is_letter = kind == Lower || kind == Upper || kind == Foreign;
@@ -70,9 +72,10 @@ constexpr std::string_view VALUES[] = {"string", "str", "text", "char", "varchar
     "missing", "incorrect", "wrong", "unknown", "disabled", "enabled"};
 constexpr std::string_view TECHNICAL[] = {"sha1", "sha2", "sha3", "sha5", "md5", "aes", "rsa", "argon2", "pbkdf",
     "oauth", "base64", "base32", "utf8", "utf-", "2fa", "mfa", "windows", "1password", "python", "http", "version",
-    "pkcs", "rfc", "socks", "latin", "iso", "x509", "x86", "ipv", "wpa2", "wpa3"};
+    "pkcs", "rfc", "socks", "latin", "ctrl", "shift", "cve-", "iso", "x509", "x86", "ipv", "wpa2", "wpa3"};
 
-bool is_variable(std::string_view word) // or something else that is filled in: "$PASSWORD", "%d", "YOUR_PASSWORD"
+bool is_variable(std::string_view word) // or something else that is filled in:
+                                        // "$PASSWORD", "%d", "YOUR_PASSWORD"
 {
     if (text::starts_with_any(word, {"${", "$(", "%(", "%{", "{", "<", "[", "(", "&", "*", "@{"}))
         return true;
@@ -89,7 +92,7 @@ bool is_variable(std::string_view word) // or something else that is filled in: 
 
 bool is_address_or_path(std::string_view word)
 {
-    if (text::contains_any(word, {"://", "::", "&#", "\\"})
+    if (word.starts_with('_') || text::contains_any(word, {"://", "::", "|", "&#", "\\"})
 
         || text::starts_with_any(word, {"/", "~/", "./", "../", "\\\\", "www."}))
         return true;
@@ -207,11 +210,13 @@ static Looks looks_of(std::string_view word, Shape const& shape)
     if (is_all(word, "0123456789abcdefABCDEF-"))
         return Looks::Coined;
     size_t const kinds = size_t(small > 0) + (capitals > 0) + (digits > 0) + (signs > 0);
+    if (small == 0 || (signs == 0 && text::contains(word, '.')))
+        return Looks::Coined; // "RFC7613", "CN-0HXJ7K", "php8.2-fpm"
     bool const changes_often = shape.changes * 5 >= word.size() * 2 && word.size() >= 6;
-    if (changes_often && shape.count[Lower] > 0 && (kinds >= 3 || shape.digit_runs >= 3))
+    auto const vowels = size_t(std::ranges::count_if(word, is_vowel));
+    bool const can_be_said = signs == 0 && digits < 3 && vowels * 4 >= shape.letters(); // "ListOfCARD32"
+    if (changes_often && !can_be_said && shape.count[Lower] > 0 && (kinds >= 3 || shape.digit_runs >= 3))
         return Looks::Random;
-    if (small == 0)
-        return Looks::Coined; // "RFC7613", "CN-0HXJ7K"
     bool const is_long_enough = word.size() >= 8 || (digits >= 2 && word.size() >= 6);
     if ((signs > 0 && (kinds >= 3 || digits > 0)) || shape.has_digit_within || (capitals > 0 && is_long_enough))
         return Looks::MadeUp;

@@ -1,18 +1,16 @@
 #pragma once
 
 #include "rules/cuts.h"
+#include "rules/secret_names.h"
+#include "rules/written_values.h"
 
-#include <span>
 #include <string_view>
 
 namespace vembra::rules {
 
-// The words by which texts tell that a password, a code, a key or a login stands beside them, behind them, below them
-// or in their column: in settings, source text, notes, sentences and tables alike.
-std::span<std::string_view const> names_of_secrets();
-
-// Reads the surroundings of these words, in their order, and cuts what looks like the secret. How much it must look
-// like one depends on how clearly the text says so.
+// Reads the surroundings of each word that tells of a secret, and cuts what looks like the secret itself: beside the
+// word, behind it, below it or in its column, in settings, source text, notes, sentences and tables alike. How much it
+// must look like one depends on how clearly the text says so.
 class NamedSecrets {
 public:
     NamedSecrets(std::string_view text, std::vector<Cut>& cuts)
@@ -20,39 +18,109 @@ public:
         , m_cuts(cuts)
     {
     }
-    void read(size_t begin, size_t end, size_t name); // an index of names_of_secrets()
-    // A word with letters and digits next to each other.
+    void read(size_t begin, size_t end, SecretName const&); // in their order
+    // A word with letters and digits. It may be a password although nothing says so.
     void read_mixed(size_t begin, size_t end);
 
 private:
-    struct Name;
-    struct Value;
-    struct Walk;
+    // What names something, and the whole word that it's a part of.
+    struct Name {
+        size_t begin;
+        size_t end;
+        size_t word_begin;
+        size_t word_end;
+        SecretKind kind;
+        std::string_view suffix; // as in "password_hint"; endings like "passwords" don't count
+        bool is_quoted;
+
+        bool is_number() const { return kind == SecretKind::Pin || kind == SecretKind::Code; }
+        bool is_key() const { return kind == SecretKind::Key || kind == SecretKind::Secret; }
+        bool is_password() const { return kind == SecretKind::Password || kind == SecretKind::Pass; }
+    };
+    // How clearly something is said to be the secret, the least first.
+    enum class Bond : uint8_t { Beside, Below, Told, Assigned };
+    enum class Step : uint8_t { Passed, Word, End, Found };
+    // What was passed on the way from the name to where it stands now.
+    struct Walk {
+        size_t at = 0;
+        Bond bond = Bond::Beside;
+        size_t words = 0;
+        size_t breaks = 0; // of lines
+        bool is_far = false; // behind a comma
+        bool is_call = false;
+        bool is_argument = false; // behind a quoted name, as in "define('DB_PASSWORD', '…')"
+        bool is_tight = false; // "name=value"
+        bool is_about = false; // "password for the wifi"
+        bool is_set_off = false; // behind a colon, further right in the next line
+        std::string_view last_word;
+
+        Step pass(size_t size)
+        {
+            at += size;
+            return Step::Passed;
+        }
+        Step restart(size_t from)
+        {
+            *this = {.at = from};
+            return Step::Passed;
+        }
+    };
+
+    Name name_at(size_t begin, size_t end, SecretKind) const;
+    bool is_other(Name const&, SecretName const&) const;
+    bool read_columns(Name const&);
+
     bool look_behind(Name const&);
+    Step pass_line(Name const&, Walk&) const;
+    Step pass_sign(Name const&, Walk&, TextMark const&);
+    Step pass_assignment(Name const&, Walk&, TextMark const&);
+    static Step pass_dash(Walk&, TextMark const&);
+    Step pass_tag(Name const&, Walk&, TextMark const&) const;
+    Step pass_bracket(Name const&, Walk&, TextMark const&);
+    Step pass_comma(Name const&, Walk&, TextMark const&) const;
+    Step read_quoted(Name const&, Walk&);
+    Step read_word(Name const&, Walk&);
+    bool pass_known_word(Name const&, Walk&, WrittenValue const&) const;
+    Step pass_word(Name const&, Walk&, WrittenValue const&) const;
     bool look_before(Name const&);
-    bool look_for_login(Name const&);
     bool take_option(Name const&);
     bool take_parameter(Name const&);
     bool take_codes(Name const&);
-    bool judge(Name const&, Walk const&, Value const&);
-    bool judge_key(Name const&, Walk const&, Value const&);
-    bool judge_number(Name const&, Walk const&, Value const&);
-    bool judge_phrase(Name const&, Walk const&, Value const&);
-    bool cut(Value const&, std::string_view mark);
+    bool look_for_login(Name const&);
+    // Where a value stands behind the name of who signs in.
+    struct LoginPlace {
+        size_t words; // between them
+        char separator;
+        bool is_below;
+    };
+    bool is_login_password(Name const&, WrittenValue const&, LoginPlace const&) const;
+    bool is_below_words_for_login(size_t line) const;
 
-    Value value_at(size_t at, bool is_assigned) const;
-    Value quoted_at(size_t quote) const;
-    bool ends(size_t at) const;
-    bool ends_line(size_t at) const;
-    bool is_cell(size_t begin, size_t end) const;
+    // Whether the value is the secret; then it's cut.
+    bool judge(Name const&, Walk const&, WrittenValue const&);
+    bool judge_quoted(Name const&, WrittenValue const&);
+    bool judge_password(Name const&, Walk const&, WrittenValue const&);
+    bool judge_phrase(Name const&, Walk const&, WrittenValue const&);
+    bool judge_key(Name const&, Walk const&, WrittenValue const&);
+    bool judge_number(Name const&, Walk const&, WrittenValue const&);
+    bool is_pin(Name const&, Walk const&, WrittenNumber const&) const;
+    bool is_mixed_code(Name const&, Walk const&, WrittenValue const&) const;
+    struct CodeWitness {
+        bool is_of_door; // "gate code"
+        bool has_word_before;
+    };
+    bool is_door_code(Name const&, Walk const&, WrittenValue const& code, CodeWitness const&) const;
+    bool is_last_argument(WrittenValue const&) const;
+    bool is_set_by_call(Name const&) const;
     bool is_below_login(Name const&) const;
-    bool is_last_argument(Value const&) const;
-    bool is_source_text(size_t begin, size_t end) const;
+    bool cut(WrittenValue const&, std::string_view mark = "[SECRET_REDACTED]");
 
     std::string_view m_text;
     std::vector<Cut>& m_cuts;
     size_t m_done = 0; // nothing before it is looked at again
     size_t m_table_end = 0; // of the last one with a column of passwords
 };
+
+constexpr std::string_view CODE_MARK = "[REDACTED_CODE]";
 
 } // namespace vembra::rules

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rules/character_set.h"
 #include "rules/glyphs.h"
 #include "rules/made_up.h"
 #include "rules/password_names.h"
@@ -19,6 +20,8 @@ bool is_column_of_passwords(std::string_view name)
             result.push_back(text::folded(name));
         return result;
     }());
+    if (has_any(name, "/`,.:()"))
+        return false;
     std::string const folded = text::folded(name);
     return folded == "pw" || folded == "pwd" || std::ranges::any_of(names, [&](std::string_view known) {
         return folded.ends_with(known) && folded.size() <= known.size() + LONGEST_ADDITION;
@@ -83,7 +86,8 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
         if (is_column_of_passwords(name) || (has_logins && text::equals_ignoring_ascii_case(name, "pass")))
             columns.push_back(i);
     }
-    if (columns.empty())
+    auto const is_empty = [](std::string_view name) { return text::trim(name).empty(); };
+    if (columns.empty() || names.size() - size_t(std::ranges::count_if(names, is_empty)) < 2)
         return at;
     size_t done = begin + heading.size();
     for (size_t row = text.find('\n', done); row < text.size(); row = text.find('\n', row)) {
@@ -98,7 +102,7 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
         for (size_t const column : columns) {
             std::string_view const cell =
                 column < cells.size() ? text::trim_chars(text::trim(cells[column]), "\"`") : "";
-            if (separator == WIDE_BLANK && looks_of(cell) < Looks::Coined)
+            if (separator == WIDE_BLANK && (looks_of(cell) < Looks::Coined || text::contains(cell, ' ')))
                 continue;
             bool const is_word = !text::contains(cell, ' ');
             if (cell.find_first_not_of("-:*.?\u2013\u2022") == cell.npos

@@ -11,8 +11,8 @@ constexpr std::string_view PASSWORD_NAMES[] = {"password", "passwort", "passwd",
     "lösenord", "losenord", "adgangskode", "kodeord", "passord", "salasana", "lykilorð", "parool", "slaptažodi",
     "hasło", "haslo", "heslo", "geslo", "lozink", "zaporka", "jelszo", "jelszó", "jelsza", "parola", "parolă", "şifre",
     "sifre", "пароль", "пароля", "парола", "лозинка", "κωδικός πρόσβασης", "κωδικός", "κωδικος", "συνθηματικό",
-    "كلمة المرور", "كلمة مرور", "كلمة السر", "كلمة سر", "الرقم السري", "رمز عبور", "گذرواژه", "סיסמה", "סיסמא",
-    "पासवर्ड", "পাসওয়ার্ড", "รหัสผ่าน", "mật khẩu", "kata sandi", "kata laluan", "密码", "密碼", "口令", "パスワード",
-    "비밀번호", "암호", "비번"};
+    "كلمة المرور", "كلمة مرور", "كلمة السر", "كلمة سر", "الرقم السري", "رمز عبور", "گذرواژه", "סיסמה", "סיסמא", "סיסמת",
+    "رمز الواي", "पासवर्ड", "পাসওয়ার্ড", "รหัสผ่าน", "mật khẩu", "kata sandi", "kata laluan", "密码", "密碼", "口令",
+    "パスワード", "비밀번호", "암호", "비번"};
 
 } // namespace vembra::rules

@@ -112,6 +112,8 @@ constexpr Token TOKENS[] = {
     {"$1$", ALNUM | CRYPT | EQUALS | HYPHEN, 20},
     {"$5$", ALNUM | CRYPT | EQUALS | HYPHEN, 20},
     {"$6$", ALNUM | CRYPT | EQUALS | HYPHEN, 20},
+    {"$8$", ALNUM | CRYPT | EQUALS | HYPHEN, 20},
+    {"$9$", ALNUM | CRYPT | EQUALS | HYPHEN, 20},
     {"$y$", ALNUM | CRYPT | EQUALS | HYPHEN, 20},
     {"$2a$", ALNUM | CRYPT, 20},
     {"$2b$", ALNUM | CRYPT, 20},
@@ -159,7 +161,8 @@ struct Form {
     bool (*applies)(std::string_view match) = nullptr;
 };
 #define NAME                                                                                                           \
-    "(?:[A-Za-z0-9_]*(?:api_?key|secret|token|passw|passwd|pwd|private_key|access_key|credential)[A-Za-z0-9_]*|[A-Za-" \
+    "(?:[A-Za-z0-9_]*(?:api_?key|secret|token|passw|passwd|pwd|private_key|"                                           \
+    "access_key|credential)[A-Za-z0-9_]*|[A-Za-"                                                                       \
     "z0-9_]*(?:pass|pw))"
 #define WORD R"re((?:"[^"\n]*"?|'[^'\n]*'?|[^\s"']+))re"
 constexpr Form FORMS[] = {
@@ -170,7 +173,8 @@ constexpr Form FORMS[] = {
     {"authorization", R"((?i)(\bauthorization\s*:\s*digest\s+)[^\r\n]+)", TOKEN_MARK},
     {"cookie", R"((?i)(\b(?:set-)?cookie2?["']?\s*:\s*["']?)[^\s=;"'\[]+=[^"'\r\n]+)", "[REDACTED]"},
     {"convertto-securestring", R"re((?i)(\bConvertTo-SecureString\s+(?:-String\s+)?)["'][^"'\n]+["'])re", "[REDACTED]"},
-    {"/reset|/password|/magic|/verify|/confirm|/activate|/invite|/login|/signin",
+    {"/reset|/password|/magic|/verify|/confirm|/activate|/invite|/login|/"
+     "signin",
         R"((?i)(/(?:reset|password|magic|verify|confirm|activate|invite|login|signin)[a-z_-]*(?:/|\?[a-z_]+=))[A-Za-z0-9_-]{20,})",
         "[REDACTED]", is_random_part},
     {"private-lines:", R"((Private-Lines: \d+\s+)(?:[A-Za-z0-9+/=]{20,}\s*)+)", "[REDACTED_PRIVATE_KEY]\n"}, // PuTTY's
@@ -181,25 +185,31 @@ constexpr Form FORMS[] = {
     {"machine ", R"((\bmachine\s+\S+\s+login\s+\S+\s+password\s+)[^\s{$<]\S*([ \t]*(?:[\r\n#]|$|machine\b|account\b)))",
         "[REDACTED]"}, // .netrc
     {"identified by|identified with|encrypted password|with password",
-        R"re((?i)(\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re",
+        R"re((?i)(\b(?:user|grant)\b[^;\n]*\bidentified\b[^;'"\n]*\bby\s+|\bwith\s+(?:encrypted\s+)?password\s+)(?:'[^'\n]+'|"[^"\n]+"))re",
         "[REDACTED]"},
     {"set password", R"re((?i)(\bset\s+password\b[^;\n=]*=\s*)["'][^"'\n]+["'])re", "[REDACTED]"},
     {"pragma key|attach ", R"re((?i)(\b(?:pragma\s+key\s*=|attach\b[^;\n]*\skey)\s*)["'][^"'\n]+["'])re", "[REDACTED]"},
     {"insert into", R"((?i)(\binsert\s+into\b[^;()]*\([^()]*passw[^()]*\)\s*values\s*)\([^;\n]*)", "[REDACTED]"},
     {"send \"|send -- \"", R"re((?i)(assword:?\s*["'}][^\n]*\n?[^\n]*\bsend\s+(?:--\s+)?")[^"\\\n]+)re",
         "[REDACTED]"}, // expect's scripts
-    {"auth(|login(|sign_in(|signin(|authenticate(|credential(|credentials(|getconnection(|wifi.begin(|auth=(|auth = (",
-        R"re((?i)((?:basic_?auth|log_?in|sign_?in|authenticate|credentials?|getConnection|wifi\.begin)\((?:[^()"'\n]*,)?\s*|\bauth\s*=\s*\(\s*)["'][^"'\n]*["']\s*,\s*["'][^()\n]*["'])re",
+    {".fill(|.type(|.send_keys(|.sendkeys(",
+        R"re((?i)(passw[^\n()]{0,40}\)\.(?:fill|type|send_?keys)\()["'][^"'\n]+["'])re",
+        "\"[SECRET_REDACTED]\""}, // tests of pages
+    {"auth(|login(|sign_in(|signin(|authenticate(|credential(|credentials(|"
+     "getconnection(|wifi.begin(|auth=(|auth = (",
+        R"re((?i)((?:basic_?auth|\bauth|log_?in|sign_?in|authenticate|credentials?|getConnection|wifi\.begin)\((?:[^()"'\n]*,)?\s*|\bauth\s*=\s*\(\s*)["'][^"'\n]*["']\s*,\s*["'][^()\n]*["'])re",
         "[REDACTED]"},
     {":5432:|:6432:|:3306:|:*:", R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]"}, // .pgpass
     {"@tcp(|@unix(", R"((\b[A-Za-z0-9_.-]+:)[^\s@:/"']+(@(?:tcp|unix)\())", "[REDACTED]"}, // Go's databases
     {":aa", R"((\b)[0-9]{8,10}:AA[A-Za-z0-9_-]{30,})", TOKEN_MARK}, // Telegram's bots
     {"to verify |to sign in|to log in|to confirm |to complete ",
         R"((?i)(\buse )\d{3} ?\d{3}( to (?:verify|log|sign|confirm|complete)))", "[REDACTED_CODE]"},
+    {"wifi:s:|wifi:t:", R"((WIFI:[^\n]*?P:)[^;\n]+)", "[SECRET_REDACTED]"}, // what the signs with black squares say
     {"verify with ", R"((?i)(\bverify with )\d{3} ?\d{3}\b)", "[REDACTED_CODE]"},
     {"passwords|passwd|pins", R"re((?i)(\b(?:passwords|passwd|pins)["']?\s*[:=]\s*)\{[^{}]+\})re", "[SECRET_REDACTED]",
         is_list_of_them},
-    {"#define |%define |env |setenv |setx |set -x |set -gx |set -ux |config set |configure set |config:set ",
+    {"#define |%define |env |setenv |setx |set -x |set -gx |set -ux |config "
+     "set |configure set |config:set ",
         R"((?i)((?:#define|%define|\benv|\bsetenv|\bsetx|\bset -[a-z]*x[a-z]*|\bconfig(?:ure)? set)\s+(?:[A-Za-z0-9_/.:-]*[_:/])?)" NAME
         R"([ \t]+))" WORD,
         "[REDACTED]", is_defined},
@@ -365,9 +375,9 @@ void PublishedSecrets::search(size_t begin, size_t end, size_t index)
 void PublishedSecrets::read_mixed(size_t begin, size_t end)
 {
     constexpr size_t SHORTEST = 20;
-    if (end - begin < SHORTEST + 2)
-        return;
     std::string_view const word = m_text.substr(begin, end - begin);
+    if (word.size() < SHORTEST + 2 || word.starts_with("pk_")) // a public key
+        return;
     constexpr size_t ACCOUNT = 34; // Twilio's, whose key follows
     constexpr size_t KEY = 32;
     auto const is_hexadecimal = [](std::string_view text) {

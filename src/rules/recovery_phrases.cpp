@@ -75,7 +75,8 @@ bool is_phrase(std::string_view text, Run const& run)
 static uint32_t cut_phrases(std::string_view all, size_t begin, size_t end_of_all, std::string& result, size_t& done)
 {
     uint32_t count = 0;
-    std::vector<Run> runs; // of words that follow each other, from the first of them and from behind each label
+    std::vector<Run> runs; // of words that follow each other, from the first of
+                           // them and from behind each label
     bool is_behind_label = false;
     auto const end_run = [&] {
         auto const run = std::ranges::find_if(runs, [&](Run const& run) { return is_phrase(all, run); });
@@ -109,47 +110,65 @@ static uint32_t cut_phrases(std::string_view all, size_t begin, size_t end_of_al
     return count;
 }
 
-// Stretches of small words and numbers that are long enough for a phrase. Hardly any text has one, so all else can be
-// done at leisure.
+// Whether a phrase may have it, but for words of sentences.
+static bool may_belong(std::string_view token)
+{
+    if (token.empty() || token.size() > 8)
+        return false;
+    if (text::is_ascii_digit(token[0]))
+        return is_number(token);
+    return token.size() >= 3 && std::ranges::all_of(token, text::is_ascii_lower);
+}
+
+// Stretches that are long enough for a phrase and have nothing else. Hardly any text has one, so all else can be done
+// at leisure; and they are long, so it's enough to look where one would end, most of the time.
 template <typename Found> static void find_stretches(std::string_view text, Found const& found)
 {
-    size_t begin = 0;
-    size_t words = 0;
-    for (size_t at = 0; at <= text.size();) {
-        size_t const from = at;
-        while (at < text.size() && text::is_ascii_lower(text[at]))
-            ++at;
-        bool is_word = at - from >= 3 && at - from <= 8;
-        size_t digits = at;
-        if (at == from) {
-            while (digits < text.size() && text::is_ascii_digit(text[digits]))
-                ++digits;
-            is_word = digits > at && digits - at <= 2;
-            at = digits;
-            while (is_word && at < text.size() && text::contains(".):", text[at]))
-                ++at;
-        }
-        if (at >= text.size() || text::is_ascii_space(text[at])) {
-            if (at == from) { // several blanks
-                ++at;
-                continue;
+    constexpr size_t SHORTEST = FEWEST * 4 - 1; // with blanks
+    for (size_t begin = 0; begin + SHORTEST <= text.size();) {
+        size_t end = begin + SHORTEST; // of a token that may belong
+        while (end > begin && !text::is_ascii_space(text[end - 1]))
+            --end;
+        size_t const last = end;
+        size_t breaker = begin; // behind the last token that can't belong
+        while (end > begin) {
+            size_t from = end;
+            while (from > begin && text::is_ascii_space(text[from - 1]))
+                --from;
+            size_t const token_end = from;
+            while (from > begin && !text::is_ascii_space(text[from - 1]))
+                --from;
+            if (token_end > from && !may_belong(text.substr(from, token_end - from))) {
+                breaker = token_end;
+                break;
             }
-            if (is_word) {
-                begin = words == 0 ? from : begin;
-                ++words;
-                ++at;
-                continue;
-            }
+            end = from;
         }
-        while (at < text.size() && !text::is_ascii_space(text[at]))
-            ++at;
-        if (words >= FEWEST)
-            found(begin, from);
-        words = 0;
-        ++at;
+        if (breaker > begin) {
+            begin = breaker;
+            continue;
+        }
+        if (last == begin) { // within a long token
+            while (begin < text.size() && !text::is_ascii_space(text[begin]))
+                ++begin;
+            begin += begin < text.size();
+            continue;
+        }
+        end = last;
+        while (end < text.size()) {
+            size_t next = end;
+            while (next < text.size() && text::is_ascii_space(text[next]))
+                ++next;
+            size_t const token = next;
+            while (next < text.size() && !text::is_ascii_space(text[next]))
+                ++next;
+            if (next > token && !may_belong(text.substr(token, next - token)))
+                break;
+            end = next;
+        }
+        found(begin, end);
+        begin = end + 1;
     }
-    if (words >= FEWEST)
-        found(begin, text.size());
 }
 
 uint32_t cut_recovery_phrases(std::string& text)

@@ -1,6 +1,7 @@
 #include "rules/secrets.h"
 
 #include "base/text.h"
+#include "rules/character_set.h"
 #include "rules/command_secrets.h"
 #include "rules/cuts.h"
 #include "rules/named_secrets.h"
@@ -27,7 +28,8 @@ struct Signs {
             for (size_t i = 0; i < words.size(); ++i)
                 result.push_back({words[i], uint16_t(first + i)});
         };
-        add(names_of_secrets(), 0);
+        for (SecretName const& name : secret_names())
+            result.push_back({name.text, uint16_t(result.size())});
         add(signs_of_published_secrets(), PUBLISHED);
         add(names_of_programs(), PROGRAMS);
         return result;
@@ -35,14 +37,17 @@ struct Signs {
     SignFinder const finder {all()};
 };
 
-// Words with a letter and a digit next to each other.
+// Words with a letter and a digit, and nothing but signs between these.
 template <typename Found> void find_mixed_words(std::string_view text, Found const& found)
 {
-    enum : uint8_t { None, Letter, Digit, Joint };
+    enum : uint8_t { None = 0, Letter = 1, Digit = 2, Sign = 4 };
     static constexpr auto KINDS = [] {
         std::array<uint8_t, 256> kinds {};
         for (int c = 0; c < 256; ++c)
-            kinds[size_t(c)] = text::is_ascii_letter(char(c)) ? Letter : text::is_ascii_digit(char(c)) ? Digit : None;
+            kinds[size_t(c)] = text::is_ascii_letter(char(c)) ? Letter
+                : text::is_ascii_digit(char(c))               ? Digit
+                : is_any(char(c), "!#$%&*+?^~@_.-")           ? Sign
+                                                              : None;
         return kinds;
     }();
     auto const belongs = [](char c) { return text::is_ascii_letter_or_digit(c) || c == '_' || c == '-' || c == '.'; };
@@ -50,7 +55,8 @@ template <typename Found> void find_mixed_words(std::string_view text, Found con
     for (size_t at = 0; at < text.size(); ++at) {
         uint8_t const kind = KINDS[uint8_t(text[at])];
         bool const is_mixed = (kind | last) == (Letter | Digit) && kind != last;
-        last = kind;
+        if (kind != Sign)
+            last = kind;
         if (!is_mixed)
             continue;
         size_t begin = at, end = at;
@@ -82,7 +88,7 @@ static Redacted redact(std::string_view text, bool& inside_key)
         else if (sign >= Signs::PUBLISHED)
             published.read(begin, end, sign - Signs::PUBLISHED);
         else
-            named.read(begin, end, sign);
+            named.read(begin, end, secret_names()[sign]);
     });
     find_mixed_words(all, [&](size_t begin, size_t end) {
         published.read_mixed(begin, end);

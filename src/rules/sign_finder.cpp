@@ -25,17 +25,17 @@ SignFinder::SignFinder(std::span<Sign const> signs)
         for (std::string& form : forms_of(sign.text))
             words.emplace_back(std::move(form), sign.value);
     }
+    m_columns.fill(1);
     for (auto const& [word, value] : words) {
         for (char const c : word) {
-            uint8_t& known = m_classes[uint8_t(text::ascii_lower(c))];
-            if (known == 0)
-                known = uint8_t(m_width++);
+            uint8_t& column = m_columns[uint8_t(text::ascii_lower(c))];
+            if (column == 1)
+                column = uint8_t(m_width++);
         }
     }
     for (char c = 'A'; c <= 'Z'; ++c)
-        m_classes[uint8_t(c)] = m_classes[uint8_t(text::ascii_lower(c))];
-    m_next.resize(m_width);
-    m_endings.resize(1);
+        m_columns[uint8_t(c)] = m_columns[uint8_t(text::ascii_lower(c))];
+    m_steps.resize(m_width);
     for (auto const& [word, value] : words)
         add(word, value);
     join();
@@ -43,18 +43,17 @@ SignFinder::SignFinder(std::span<Sign const> signs)
 
 void SignFinder::add(std::string_view word, uint16_t value)
 {
-    size_t state = 0;
+    size_t row = 0;
     for (char const c : word) {
-        size_t const step = state * m_width + m_classes[uint8_t(c)];
-        if (m_next[step] == 0) {
-            m_next[step] = uint16_t(m_endings.size());
-            m_next.resize(m_next.size() + m_width);
-            m_endings.push_back(0);
+        size_t const step = row + m_columns[uint8_t(c)];
+        if (m_steps[step] == 0) {
+            m_steps[step] = uint32_t(m_steps.size());
+            m_steps.resize(m_steps.size() + m_width);
         }
-        state = m_next[step];
+        row = m_steps[step];
     }
-    m_ends.push_back({.next = m_endings[state], .length = uint16_t(word.size()), .value = value});
-    m_endings[state] = uint16_t(m_ends.size() - 1);
+    m_ends.push_back({.next = m_steps[row], .length = uint16_t(word.size()), .value = value});
+    m_steps[row] = uint32_t(m_ends.size() - 1);
 }
 
 SignFinder::End& SignFinder::last_of(size_t chain)
@@ -64,32 +63,29 @@ SignFinder::End& SignFinder::last_of(size_t chain)
     return m_ends[chain];
 }
 
-// Where a word doesn't go on, another that began within it may: each state takes over the steps of the longest ending
-// of its text that begins a word, too.
+// Where a word doesn't go on, another that began within it may: each row takes over the steps of the longest ending of
+// its text that begins a word, too.
 void SignFinder::join()
 {
-    std::vector<uint16_t> shorter(m_endings.size());
-    std::vector<uint16_t> row; // of states, the nearest to the beginning first
-    for (size_t c = 0; c < m_width; ++c) {
-        if (m_next[c] != 0)
-            row.push_back(m_next[c]);
+    std::vector<uint32_t> shorter(m_steps.size() / m_width);
+    std::vector<uint32_t> rows; // the nearest to the beginning first
+    for (size_t column = 1; column < m_width; ++column) {
+        if (m_steps[column] != 0)
+            rows.push_back(m_steps[column]);
     }
-    for (size_t i = 0; i < row.size(); ++i) {
-        uint16_t const state = row[i];
-        uint16_t const other = shorter[state];
-        if (m_endings[state] == 0)
-            m_endings[state] = m_endings[other];
-        else
-            last_of(m_endings[state]).next = m_endings[other];
-        for (size_t c = 0; c < m_width; ++c) {
-            uint16_t& next = m_next[state * m_width + c];
-            uint16_t const by_other = m_next[other * m_width + c];
+    for (size_t i = 0; i < rows.size(); ++i) {
+        uint32_t const row = rows[i];
+        uint32_t const other = shorter[row / m_width];
+        (m_steps[row] == 0 ? m_steps[row] : last_of(m_steps[row]).next) = m_steps[other];
+        for (size_t column = 1; column < m_width; ++column) {
+            uint32_t& next = m_steps[row + column];
+            uint32_t const by_other = m_steps[other + column];
             if (next == 0) {
                 next = by_other;
                 continue;
             }
-            shorter[next] = by_other;
-            row.push_back(next);
+            shorter[next / m_width] = by_other;
+            rows.push_back(next);
         }
     }
 }

@@ -22,10 +22,11 @@ public:
     // Calls found(begin, end, value) for each, in the order of their ends.
     template <typename Found> void find_all(std::string_view text, Found const& found) const
     {
-        uint32_t state = 0;
+        uint32_t const* const steps = m_steps.data();
+        uint32_t row = 0;
         for (size_t at = 0; at < text.size(); ++at) {
-            state = m_next[state * m_width + m_classes[uint8_t(text[at])]];
-            for (uint32_t ending = m_endings[state]; ending != 0; ending = m_ends[ending].next)
+            row = steps[row + m_columns[uint8_t(text[at])]];
+            for (uint32_t ending = steps[row]; ending != 0; ending = m_ends[ending].next)
                 found(at + 1 - m_ends[ending].length, at + 1, m_ends[ending].value);
         }
     }
@@ -40,10 +41,11 @@ private:
     End& last_of(size_t chain);
     void join();
 
-    std::array<uint8_t, 256> m_classes {}; // 0: in none of the words
-    size_t m_width = 1;
-    std::vector<uint16_t> m_next; // for each state, by class
-    std::vector<uint16_t> m_endings; // for each state, the first in m_ends
+    // A row for each beginning of a word. Its first column tells the words that end there, as the first of them in
+    // m_ends; the others lead to the next row, by the next character. The second is for characters of no word.
+    std::vector<uint32_t> m_steps;
+    std::array<uint8_t, 256> m_columns {};
+    uint32_t m_width = 2;
     std::vector<End> m_ends = std::vector<End>(1);
 };
 

@@ -13,7 +13,7 @@ static std::string joined(std::span<TextRule const> rules)
 {
     std::vector<std::string> expressions;
     for (TextRule const& rule : rules)
-        add_new(expressions, "(?:" + std::string(rule.sign && rules.size() > 1 ? rule.sign : rule.expression) + ")");
+        add_new(expressions, "(?:" + std::string(rule.expression) + ")");
     return text::join(expressions, "|");
 }
 

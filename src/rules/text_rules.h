@@ -14,7 +14,6 @@ struct TextRule {
     char const* expression;
     char const* mark;
     bool (*applies)(std::string_view match) = nullptr; // decides about single matches; none means all
-    char const* sign = nullptr; // a simple pattern that is found in all that holds a match
 };
 
 struct Redacted {
@@ -24,7 +23,7 @@ struct Redacted {
 
 // Rules that run one after the other, each over what the one before it left. Most text holds nothing for any of them,
 // so one scan with all patterns joined settles that; only where it finds something are the halves of the list tried,
-// down to the single rule. Patterns that may go on for long are slow when they are joined: these have signs.
+// down to the single rule.
 class TextRules {
 public:
     explicit TextRules(std::span<TextRule const>);

@@ -674,7 +674,7 @@ TEST(RealWindows, of_a_browser_without_addresses_tell_only_that_it_is_used)
     EXPECT_FALSE(silent->needs_restart);
     EXPECT_FALSE(collector->capture_viewport(1000));
     // Qt gives up when nobody has started the bus before.
-    EXPECT_TRUE(platform::open_window_contents()->speaks(uint32_t(program)));
+    EXPECT_TRUE(test::wait_until([&] { return platform::open_window_contents()->speaks(uint32_t(program)); }));
 }
 
 TEST(RealWindows, tell_their_text_but_no_secrets)

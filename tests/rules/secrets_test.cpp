@@ -200,7 +200,16 @@ TEST(Secrets, hostile_text_takes_linear_time)
     std::string text;
     for (int i = 0; i < 30'000; ++i)
         text += "A: " + BEGIN + "\n";
-    auto const start = std::chrono::steady_clock::now();
-    redact_secrets(text);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    std::vector<std::string> texts {text};
+    for (std::string const unit : {"password", "password: ", "is password ", "password = x ", "code 1234 ", "a@b.c ",
+             "-eyJ", "sk-", "//a:", "schlüssel ", "密码", "a1b2-", "mysql -p ", "password,a\n", "recovery code ", "'"}) {
+        texts.emplace_back();
+        while (texts.back().size() < 500'000)
+            texts.back() += unit;
+    }
+    for (std::string const& hostile : texts) {
+        auto const start = std::chrono::steady_clock::now();
+        redact_secrets(hostile);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << hostile.substr(0, 20);
+    }
 }

@@ -1,0 +1,145 @@
+// Which numbers beside a name open something, once or every day. Most numbers in texts don't.
+#include "rules/named_secrets.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+#include "rules/character_set.h"
+#include "rules/glyphs.h"
+
+#include <algorithm>
+
+namespace vembra::rules {
+
+namespace {
+// Codes that everybody may know: of errors, towns, products.
+constexpr std::string_view PUBLIC[] = {"exit", "error", "area", "zip", "postal", "post", "country", "order", "article",
+    "artikel", "product", "produto", "producto", "promo", "discount", "status", "return", "fare", "stop", "bar", "qr",
+    "sort", "source", "key", "gpio", "char", "color", "colour", "dress", "postleit", "vor", "länder", "fehler",
+    "rabatt", "gutschein", "errore", "erreur", "buku", "type", "op", "http", "response", "result", "reason", "scan",
+    "machine", "language", "byte", "event"};
+// Without another word these may mean anything.
+constexpr std::string_view PLAIN[] = {
+    "code", "kode", "koodi", "kod", "kód", "код", "código", "codigo", "codice", "コード", "코드", "كود"};
+// These are things, and have other numbers as well: "the safe operating range is 1200".
+constexpr std::string_view THINGS[] = {"safe", "lock", "alarm", "unlock", "toilet"};
+// "door code 4711", but not "returns code 4095"
+constexpr std::string_view OPENED[] = {"door", "gate", "garage", "alarm", "lock", "entry", "access", "security", "bike",
+    "safe", "front", "house", "building", "voicemail", "wifi", "login", "verification", "schloss", "tür", "tor", "haus",
+    "keller", "box", "shed", "locker", "cancello", "portone", "porta", "portail", "porte", "puerta", "portón", "portão",
+    "deur", "dør", "dörr"};
+// The sentence goes on, but not with what is counted: "Use code 729184 to sign in".
+constexpr std::string_view GOES_ON[] = {"to", "then", "and", "zum", "zur", "und", "pour", "et", "para", "y", "per", "e",
+    "a", "i", "og", "och", "ja", "ve", "и", "та", "है"};
+
+// The word that ends at `end`, behind blanks.
+std::string_view word_before(std::string_view text, size_t end)
+{
+    constexpr size_t LONGEST = 24;
+    while (end > 0 && glyph_before(text, end).sign == ' ')
+        end -= glyph_before(text, end).size;
+    size_t begin = end;
+    while (begin > 0 && end - begin < LONGEST && is_any(glyph_before(text, begin).sign, "ac")) // letters of any script
+        begin -= glyph_before(text, begin).size;
+    return text.substr(begin, end - begin);
+}
+} // namespace
+
+bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue const& value)
+{
+    bool const is_plural = name.is_number() && walk.bond == Bond::Beside && is_letter(glyph_at(m_text, name.end))
+        && m_text[name.end] == 's';
+    if (is_plural || !name.suffix.empty() || !has_digit(value.text))
+        return false;
+    size_t const begin = value.begin + (value.quote == '"' || value.quote == '\'');
+    WrittenNumber const number = number_at(m_text, begin);
+    std::string_view const written = m_text.substr(begin, number.end - begin);
+    std::string_view const behind = m_text.substr(number.end, 2);
+    bool const goes_on = is_letter(glyph_at(m_text, number.end)) || (!behind.empty() && is_any(behind[0], "%$_"))
+        || (behind.size() == 2 && is_any(behind[0], ".,-:%/") && text::is_ascii_letter_or_digit(behind[1]));
+    bool const is_number = number.digits >= 3 && number.digits <= 8 && !goes_on;
+    bool const is_date = written.size() == 10 && written[4] == '-' && written[7] == '-';
+    if (is_date || (walk.breaks > 0 && !ends_line(m_text, is_number ? number.end : value.end)))
+        return false;
+    std::string const word = text::lower(word_before(m_text, name.word_begin));
+    std::string const prefix = text::lower(m_text.substr(name.word_begin, name.begin - name.word_begin));
+    if (is_one_of(word, PUBLIC) || text::contains_any(prefix, PUBLIC) || is_one_of(text::lower(walk.last_word), PUBLIC))
+        return false;
+    WrittenValue const code {begin, number.end, written, '`'};
+    if (name.kind == SecretKind::Pin)
+        return is_number && is_pin(name, walk, number) && cut(code, CODE_MARK);
+    bool const is_identifier = text::contains(prefix, '_') || has_digit(prefix);
+    if (is_identifier && (walk.bond != Bond::Assigned || is_source_text(m_text, name.begin, value.end)))
+        return false;
+    if (!is_number)
+        return is_mixed_code(name, walk, value) && cut(value, CODE_MARK);
+    bool const is_of_door = !prefix.empty() || text::ends_with_any(word, OPENED);
+    return is_door_code(name, walk, code, {is_of_door, !word.empty()}) && cut(code, CODE_MARK);
+}
+
+bool NamedSecrets::is_pin(Name const& name, Walk const& walk, WrittenNumber const& number) const
+{
+    constexpr size_t MOST_WORDS = 3;
+    bool const is_of_card = text::ascii_lower(m_text[name.begin]) == 'c'; // "CVV 739"
+    bool const is_clear = walk.bond != Bond::Beside || (walk.words == 0 && !text::is_ascii_lower(m_text[name.begin]));
+    return (number.digits > 3 || is_of_card) && walk.words <= MOST_WORDS && (is_clear || ends_part(m_text, number.end));
+}
+
+// "K7M2Q9", "gul-ko-7", but not "WINTER20" and "E4711"
+bool NamedSecrets::is_mixed_code(Name const& name, Walk const& walk, WrittenValue const& value) const
+{
+    constexpr size_t LONGEST = 16;
+    size_t changes = 0;
+    for (size_t i = 1; i < value.text.size(); ++i)
+        changes += text::is_ascii_digit(value.text[i]) != text::is_ascii_digit(value.text[i - 1]);
+    bool const is_near = walk.words == 0 || (walk.bond != Bond::Beside && walk.is_about);
+    return is_near && value.text.size() <= LONGEST && has_letter(value.text) && !has_any(value.text, "/+.=")
+        && (changes > 1 || text::contains(value.text, '-')) && value.looks() >= Looks::Coined
+        && ends_part(m_text, value.end) && (!value.is_quoted() || !is_source_text(m_text, name.begin, value.end));
+}
+
+bool NamedSecrets::is_door_code(
+    Name const& name, Walk const& walk, WrittenValue const& code, CodeWitness const& witness) const
+{
+    constexpr size_t MOST_WORDS = 3;
+    constexpr size_t FARTHEST = 8; // for what can't be anything else
+    std::string const named = text::lower(m_text.substr(name.begin, name.end - name.begin));
+    auto const digits = size_t(std::ranges::count_if(code.text, text::is_ascii_digit));
+    auto const groups = text::split(code.text, "-");
+    auto const is_short = [](std::string_view group) { return group.size() <= 3; };
+    bool const has_sign = is_any(code.text.back(), "#*");
+    bool const has_groups = groups.size() > 1 && std::ranges::all_of(groups, is_short);
+    bool const is_combination = has_groups && groups.size() > 2 && digits <= 6; // "34-12-78"
+    bool const is_long = digits >= 6 || has_sign || has_groups;
+    if ((digits < 4 && !has_sign) || (named == "enter" && walk.words > 0))
+        return false;
+
+    bool const is_year = digits == 4 && !name.is_password() && name.word_begin == name.begin
+        && is_any(code.text[0], "12") && is_any(code.text[1], "90");
+    bool is_clear = false;
+    if (walk.bond != Bond::Beside) {
+        bool const is_of_thing = walk.words > 1 && !walk.is_about && is_one_of(named, THINGS);
+        is_clear = !is_of_thing
+            && (is_long || witness.is_of_door || witness.has_word_before || walk.words > 0 || !is_one_of(named, PLAIN));
+    } else if (walk.words == 0) {
+        bool const says_little = is_one_of(named, {"code", "コード", "코드"});
+        is_clear = !is_year && (groups.size() != 2 || !has_groups) && (!says_little || is_long || witness.is_of_door);
+    } else {
+        auto const number = text::number<int>(groups[0]);
+        bool const is_certain = is_combination && number && *number > 31 && walk.words <= FARTHEST; // not a date
+        bool const is_standard = std::ranges::all_of(walk.last_word, text::is_ascii_upper); // "ISO 3166"
+        bool const is_of_door = text::ends_with_any(text::lower(walk.last_word), OPENED);
+        bool const is_near = walk.words <= MOST_WORDS && !is_year && (walk.is_about || has_sign || is_of_door);
+        is_clear = is_certain || (is_near && !is_standard && (digits >= 6 || !is_before_others(walk.last_word)));
+    }
+    if (!is_clear)
+        return false;
+    if (ends_part(m_text, code.end) || has_sign || is_combination)
+        return true;
+    size_t next = code.end;
+    while (glyph_at(m_text, next).sign == ' ')
+        next += glyph_at(m_text, next).size;
+    return (walk.words == 0 || walk.bond != Bond::Beside)
+        && (glyph_at(m_text, next).sign == '(' || is_one_of(text::lower(value_at(m_text, next, false).text), GOES_ON));
+}
+
+} // namespace vembra::rules

@@ -1,0 +1,266 @@
+// Which values beside a name are the secret. The weaker the name and its bond to the value, the stronger the value must
+// look.
+#include "rules/named_secrets.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+#include "rules/character_set.h"
+#include "rules/glyphs.h"
+#include "rules/password_names.h"
+
+#include <algorithm>
+
+namespace vembra::rules {
+
+namespace {
+// What holds sentences together: no phrase that somebody made up has them.
+constexpr std::string_view IN_SENTENCES[] = {"the", "a", "an", "to", "of", "for", "is", "or", "and", "used", "with",
+    "in", "your", "if", "not", "on", "at", "by", "from", "this", "that", "be", "it", "as", "are", "you", "we", "must",
+    "can", "too", "very", "only", "when", "has", "will", "should", "may", "no", "any", "all", "which", "also", "see",
+    "ask", "same", "siehe", "im", "vom", "beim", "wie", "voir", "vedi", "zie", "there", "here", "below", "above", "now",
+    "later", "none", "der", "die", "das", "ein", "eine", "und", "oder", "nicht", "zu", "für", "ist", "wird", "muss",
+    "le", "la", "les", "et", "ou", "pour", "est", "el", "los", "y", "o", "para", "es", "per", "di", "il", "non"};
+// "the password of the day"
+constexpr std::string_view FOR_EVERYBODY[] = {"day", "tages", "jour", "giorno", "día"};
+
+bool is_in_sentences(std::string_view word)
+{
+    return is_one_of(text::lower(word), IN_SENTENCES);
+}
+
+// "You have to sign in again", "Enter password:"
+bool is_message(std::string_view value)
+{
+    auto const words = text::words(value);
+    return (words.size() > 3 && std::ranges::any_of(words, is_in_sentences))
+        || (words.size() > 1 && words.back().ends_with(':'));
+}
+
+size_t digits_at_end(std::string_view value)
+{
+    return value.size() - (value.find_last_not_of("0123456789") + 1);
+}
+
+// "4711#"
+bool is_short_number(std::string_view value)
+{
+    constexpr size_t LONGEST = 9;
+    size_t const digits = count_first(value, "0123456789");
+    return digits >= 4 && value.size() <= LONGEST
+        && (digits == value.size() || (digits + 1 == value.size() && is_any(value.back(), "#*")));
+}
+} // namespace
+
+bool NamedSecrets::judge(Name const& name, Walk const& walk, WrittenValue const& value)
+{
+    bool const is_in_source =
+        value.quote == 0 && (m_text.substr(value.end).starts_with('(') || text::contains(value.text, '\\'));
+    if (value.text.empty() || is_mark(value.text) || is_in_source)
+        return false;
+    if (name.is_number()
+        || (name.kind == SecretKind::Password && walk.breaks == 0
+            && (walk.words == 0 || walk.is_about || (walk.words == 1 && !text::is_ascii(walk.last_word)))
+            && is_short_number(value.text)))
+        return judge_number(name, walk, value);
+    bool const is_plain =
+        walk.bond == Bond::Beside && walk.words > 0 && std::ranges::all_of(value.text, text::is_ascii_letter);
+    bool const is_elsewhere = (value.is_quoted() && walk.bond == Bond::Below)
+        || ((name.kind == SecretKind::Pass && text::contains(value.text, ' '))
+            || (walk.bond == Bond::Beside && (value.text.starts_with('-') || text::contains(value.text, ','))));
+    if (is_plain || is_elsewhere
+        || (walk.breaks > 0 && (!ends_line(m_text, value.end) || text::contains(value.text, ' '))))
+        return false;
+    bool const is_set = (walk.bond == Bond::Assigned && walk.words == 0) || (walk.is_argument && is_set_by_call(name));
+    if (value.is_quoted() && is_set && name.kind != SecretKind::Key)
+        return judge_quoted(name, value);
+    return name.is_key() ? judge_key(name, walk, value) : judge_password(name, walk, value);
+}
+
+// "password = "…"": whatever it is, but for what programs say of passwords.
+bool NamedSecrets::judge_quoted(Name const& name, WrittenValue const& value)
+{
+    constexpr size_t SHORTEST = 6;
+    constexpr size_t LONGEST_NAME = 3; // in words; "expiredToken": "You have to sign in again"
+    if (value.text.size() < SHORTEST || is_message(value.text)
+        || (name.kind == SecretKind::Secret && text::words(value.text).size() > LONGEST_NAME))
+        return false;
+    Looks const looks = value.looks();
+    bool const is_variable = looks == Looks::Other
+        && (text::starts_with_any(value.text, {"$", "{", "<", "%", "/", "(?", "[", "^"})
+            || text::contains(value.text, "::"));
+    bool const is_description = !name.suffix.empty() && looks <= Looks::Word; // "password_hint"
+    return !is_variable && !is_description && cut(value);
+}
+
+bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenValue const& value)
+{
+    constexpr size_t SHORTEST_QUOTED = 6;
+    constexpr size_t LONG_NUMBER = 12; // the key of a network
+    Looks const looks = value.looks();
+    bool const is_named = name.kind == SecretKind::Password && name.suffix.empty();
+    bool const is_said = walk.bond >= Bond::Told;
+    if (name.kind == SecretKind::Password && is_said && value.text.find_first_not_of("0123456789-") == value.text.npos
+        && std::ranges::count_if(value.text, text::is_ascii_digit) >= int(LONG_NUMBER))
+        return cut(value);
+    if ((name.kind == SecretKind::Pass && text::is_ascii_upper(m_text[name.end - 1]) && !walk.is_tight) // "PASS: test"
+        || (!name.suffix.empty() && (walk.bond != Bond::Assigned || walk.words > 0 || name.kind == SecretKind::Pass))
+        || (walk.bond == Bond::Below && looks == Looks::Coined && !has_digit(value.text)))
+        return false;
+    // "define('DB_PASSWORD', 'kingfisher')", but no list of names
+    if (looks == Looks::Word && value.quote != 0 && is_said && is_named && !walk.is_call && !walk.is_far
+        && !is_message(value.text) && (!walk.is_argument || is_last_argument(value)))
+        return value.text.size() >= SHORTEST_QUOTED && cut(value);
+    if (is_said && !walk.is_tight && value.quote == 0 && looks <= Looks::Coined && judge_phrase(name, walk, value))
+        return true;
+
+    bool const is_identifier = text::contains(m_text.substr(name.word_begin, name.word_end - name.word_begin), '_');
+    std::string const last_word = text::lower(walk.last_word);
+    bool const is_for_somebody =
+        is_one_of(last_word, {"wifi", "wi-fi", "wlan"}) || (walk.is_about && !is_one_of(last_word, FOR_EVERYBODY));
+    bool const has_number = digits_at_end(value.text) >= (walk.is_about || !text::is_ascii(walk.last_word) ? 2 : 3)
+        && text::is_ascii_lower(value.text[0]); // "skolnik123"
+    Looks needed = Looks::Coined;
+    if (walk.words > 5 || (name.kind == SecretKind::Pass && walk.words > 0 && walk.bond == Bond::Beside)
+        || (is_identifier && walk.bond == Bond::Beside && !value.is_quoted()))
+        needed = Looks::Random;
+    else if (walk.is_set_off || (walk.bond == Bond::Assigned && is_named && (walk.words == 0 || is_for_somebody))
+        || (walk.bond == Bond::Beside && walk.words == 0 && ends_line(m_text, value.end) && is_below_login(name)))
+        needed = Looks::Word;
+    else if (walk.bond == Bond::Beside && (walk.words > 0 || name.kind == SecretKind::Pass) && !has_number)
+        needed = Looks::MadeUp;
+    if (looks < needed || (looks == Looks::Word && is_in_sentences(value.text)))
+        return false;
+
+    bool const is_end = ends_part(m_text, value.end);
+    if (walk.bond == Bond::Beside
+        && ((looks == Looks::Coined && is_before_others(walk.last_word))
+            || (walk.words > 0 && looks < Looks::Random && !is_end && last_word != "to")))
+        return false;
+    // "is zeehondje88 and …", "PWD=mandarina.2023;"
+    bool const is_plainly_told = (walk.bond == Bond::Told || walk.is_tight) && digits_at_end(value.text) >= 2;
+    if (value.quote == 0 && (looks <= Looks::Coined || walk.words > 1) && !is_plainly_told
+        && ((!walk.is_tight && !is_end) || is_source_text(m_text, name.begin, value.end)))
+        return false;
+    // Nobody knows whether the dot behind it is the sentence's.
+    bool const has_dot = walk.bond == Bond::Told && value.quote == 0 && m_text.substr(value.end).starts_with('.')
+        && ends_line(m_text, value.end + 1);
+    return cut({value.begin, value.end + has_dot, value.text, value.quote});
+}
+
+// "Passphrase: correct horse battery staple", "Password is Summer Rain 9"
+bool NamedSecrets::judge_phrase(Name const& name, Walk const& walk, WrittenValue const& value)
+{
+    constexpr size_t MOST_WORDS = 10;
+    constexpr size_t LONGEST = 200;
+    size_t const end = line_end(m_text, value.begin, LONGEST);
+    if (end - value.begin == LONGEST || !name.suffix.empty())
+        return false;
+    std::string_view const rest = text::trim_end_chars(m_text.substr(value.begin, end - value.begin), " \t.");
+    auto const words = text::words(rest);
+    if (words.size() < 2 || words.size() > MOST_WORDS || has_any(rest, ",;:.()<>\"=|")
+        || looks_of(words[0]) == Looks::Other || text::contains_any(text::lower(rest), PASSWORD_NAMES))
+        return false;
+    auto const is_of_sentence = [&](std::string_view word) {
+        bool const is_measure =
+            text::is_ascii_digit(word[0]) && word.data() != words.back().data(); // "at least 10 letters"
+        return is_measure || is_in_sentences(word);
+    };
+    auto const is_capital = [](std::string_view word) { return text::is_ascii_upper(word[0]); };
+    auto const capitals = size_t(std::ranges::count_if(words, is_capital));
+    std::string_view const named = m_text.substr(name.begin, name.end - name.begin);
+    bool fits = false;
+    if (walk.bond == Bond::Assigned)
+        fits = walk.words == 0 || walk.is_about;
+    else if (text::ends_with_ignoring_ascii_case(named, "phrase"))
+        fits = words.size() >= 4;
+    else
+        fits = has_digit(words.back()) && capitals > 1 && capitals + 1 >= words.size();
+    // "PWD: previous work day counting today"
+    auto const is_as_long = [&](std::string_view word) { return word.size() == words[0].size(); };
+    bool const is_sentence = walk.bond == Bond::Assigned && words.size() > 4 && capitals == 0 && !has_digit(rest)
+        && !text::ends_with_ignoring_ascii_case(named, "phrase") && !std::ranges::all_of(words, is_as_long);
+    if (is_sentence)
+        return false;
+    return fits && std::ranges::none_of(words, is_of_sentence) && !is_source_text(m_text, name.begin, value.end)
+        && cut({value.begin, value.begin + rest.size(), rest, 0});
+}
+
+// Keys and tokens of programs come out of a dice, or at least have letters and digits.
+bool NamedSecrets::judge_key(Name const& name, Walk const& walk, WrittenValue const& value)
+{
+    static constexpr std::string_view NO_SECRETS[] = {
+        "pub", "host", "cache", "sort", "primary", "foreign", "idempot", "finger", "ssh", "sha"};
+    static constexpr std::string_view NETWORKS[] = {"wifi", "wi-fi", "wlan", "ssid"};
+    constexpr std::string_view LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=_-";
+    constexpr size_t SHORTEST_KEY = 20;
+    constexpr size_t SHORTEST_BASE32 = 16; // for codes that change every minute
+    constexpr size_t SHORTEST_SECRET = 8;
+    auto const before = [&](size_t reach) {
+        size_t const begin = name.word_begin - std::min(name.word_begin, reach);
+        return text::ascii_lower(m_text.substr(begin, name.word_end - begin));
+    };
+    bool const is_element = value.begin == name.word_end + 1 && m_text[name.word_end] == '>'
+        && name.kind == SecretKind::Secret && value.looks() != Looks::Other
+        && m_text.substr(value.end).starts_with("</"); // <secret>…</secret>
+    if (is_element && name.suffix.empty())
+        return cut(value);
+    if (!has_digit(value.text) || (walk.is_argument && !is_last_argument(value))
+        || text::contains_any(before(12), NO_SECRETS))
+        return false;
+    std::string_view const bare = value.text.substr(value.text.starts_with("base64:") ? 7 : 0);
+    bool const is_base32 = bare.size() >= SHORTEST_BASE32
+        && std::ranges::all_of(bare, [](char c) { return text::is_ascii_upper(c) || (c >= '2' && c <= '7'); });
+    bool const is_key = is_base32
+        || (bare.size() >= SHORTEST_KEY && is_random_key(bare) && bare.find_first_not_of(LETTERS) == bare.npos);
+    Looks const looks = value.looks();
+    bool const is_assigned = walk.bond == Bond::Assigned;
+    if (name.kind == SecretKind::Key) { // much else is called so
+        bool const is_strong = is_assigned && name.suffix.empty() && looks == Looks::Random && !value.is_quoted()
+            && !is_source_text(m_text, name.begin, value.end);
+        bool const is_clear = walk.bond != Bond::Beside || walk.is_call
+            || (walk.words == 0 && name.word_end == name.end && is_random(bare));
+        bool const is_of_network =
+            is_assigned && walk.words == 0 && looks >= Looks::Coined && text::contains_any(before(100), NETWORKS);
+        return (is_strong || (is_key && is_clear) || is_of_network) && cut(value);
+    }
+    bool const is_mixed = has_letter(value.text) && (value.text.size() >= SHORTEST_SECRET || looks == Looks::Random)
+        && walk.words == 0
+        && ((is_assigned && looks >= Looks::Coined) || (walk.bond == Bond::Told && looks >= Looks::MadeUp));
+    bool const is_text = value.is_quoted() || looks == Looks::Random;
+    bool const is_beside = walk.bond == Bond::Beside && walk.words == 0 && !walk.is_far
+        && m_text[value.begin - 1] == ' ' && looks == Looks::Random && !is_source_text(m_text, name.begin, value.end);
+    return (is_key || is_beside || (is_mixed && (is_text || !is_source_text(m_text, name.begin, value.end))))
+        && cut(value);
+}
+
+// "setenv("API_KEY", …)", "define('DB_PASSWORD', …)"
+bool NamedSecrets::is_set_by_call(Name const& name) const
+{
+    constexpr size_t LONGEST = 20;
+    size_t const begin = name.word_begin - std::min(name.word_begin, LONGEST);
+    std::string const before =
+        text::ascii_lower(text::trim_end_chars(m_text.substr(begin, name.word_begin - begin), "\"' "));
+    return text::ends_with_any(before, {"define(", "env(", "set(", "option(", "config(", "var("});
+}
+
+bool NamedSecrets::is_last_argument(WrittenValue const& value) const
+{
+    std::string_view behind = text::trim_start_chars(m_text.substr(value.end, 8), " ");
+    if (behind.starts_with(',')) // "setenv("DB_PASSWORD", "…", 1)"
+        behind = text::trim_start_chars(behind, ", 0123456789");
+    return behind.empty() || is_any(behind[0], ")\r\n");
+}
+
+// "wifi harbour-guest" and in the next line "pass …"
+bool NamedSecrets::is_below_login(Name const& name) const
+{
+    constexpr size_t LONGEST = 60;
+    static constexpr std::string_view LOGINS[] = {"wifi", "wi-fi", "wlan", "user", "login", "benutzer", "ssid"};
+    if (name.word_begin < 2 || m_text[name.word_begin - 1] != '\n')
+        return false;
+    size_t const end = name.word_begin - 1;
+    size_t const begin = line_begin(m_text, end, LONGEST);
+    return end - begin < LONGEST && text::contains_any(text::ascii_lower(m_text.substr(begin, end - begin)), LOGINS);
+}
+
+} // namespace vembra::rules

@@ -1,0 +1,72 @@
+#include "rules/secret_names.h"
+
+#include "base/text.h"
+#include "rules/password_names.h"
+
+#include <vector>
+
+namespace vembra::rules {
+
+using Kind = SecretKind;
+
+// clang-format off
+static constexpr struct {
+    Kind kind;
+    Within within;
+    std::string_view words;
+} GROUPS[] = {
+    {Kind::Password, Within::Names, "pwd|psw|psk|mdp|ww|p/w|passw0rd|passw0rt"},
+    {Kind::Password, Within::Ends, "pw|パス"},
+    {Kind::Password, Within::Words, // of networks
+        "wpa key|wpa2 key|wpa3 key|wep key|wifi key|wi-fi key|wifi-key|wlan key|network key|router key|wifi code|"
+        "wifi-code|wlan-code|code wifi|netzwerkschlüssel|wlan-schlüssel|wifi-schlüssel|netwerksleutel|clé wifi|"
+        "clé wi-fi|clé wep|clé wpa|wifi pass|wi-fi pass|wlan pass"},
+    {Kind::Pass, Within::Names, "pass|clave|parole|passe|storepass|keypass|destpass|srcpass|upw|opw|passin|passout"},
+    {Kind::Secret, Within::Words,
+        "secret|token|credential|secretkey|secret_key|secret-key|aws_secret|apikey|api key|api-key|api_key|accesskey|access key|access-key|access_key|privatekey|"
+        "private key|private-key|private_key|authkey|auth-key|auth_key|encryptionkey|encryption-key|encryption_key|"
+        "sessionid|session_id|signingkey|signing-key|signing_key|sharedkey|shared-key|shared_key|masterkey|master-key|master_key"},
+    {Kind::Key, Within::Words, "key|schlüssel|sleutel|nyckel|klucz|klíč|ключ|密钥|密鑰|キー"},
+    {Kind::Key, Within::Names, "clé|chiave|chave|auth|키"},
+    {Kind::Signature, Within::Names, "sig|signature|session_key"},
+    {Kind::Codes, Within::Words,
+        "recovery key|recovery code|recovery-key|recovery-code|recovery_code|backup key|backup code|backup-code|"
+        "rescue code|emergency code|emergency key|setup key|setup code|reset code|authenticator key|secret key|"
+        "restore key|2fa backup|2fa secret|totp secret|otp secret|2fa key|totp key|wiederherstellungscode|"
+        "wiederherstellungsschlüssel|sicherungscode|notfallcode|einmalcode|codes de secours|code de secours|"
+        "codes de récupération|código de recuperación|códigos de recuperación|códigos de recuperação|"
+        "código de recuperação|códigos de respaldo|codici di recupero|codice di recupero|herstelsleutel|herstelcode"},
+    {Kind::Pin, Within::Names, "pin|puk|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
+    {Kind::Code, Within::Words,
+        "code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
+        "暗証番号|验证码|驗證碼|校验码|动态码|取件码|提取码|認証コード|인증번호|steam guard|kombination|combination|"
+        "zahlenschloss|entsperren|entsperrt"},
+    {Kind::Code, Within::Ends, "kod|kód|код|קוד|schloss"},
+    {Kind::Code, Within::Names,
+        "kodu|koden|kodunuz|коду|коды|mã|unlock|alarm|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
+        "cadenas|lucchetto|padlock|combo|enter|keypad|front door|digicode"},
+    {Kind::Login, Within::Words,
+        "login|log-in|wifi|wi-fi|wlan|router|zugangsdaten|anmeldedaten|identifiant|credenciales|credenziali|fritzbox|"
+        "benutzer|username|user name|usuario|utente|gebruiker|brugernavn|användar|логин|用户名|账号|ユーザー|아이디|@"},
+    {Kind::Login, Within::Names,
+        "user|creds|admin|root|guest|gast|account|konto|server|vpn|nas|ftp|ssh|mail|email|gmail|e-mail|icloud|netflix|"
+        "apple id|network"},
+};
+// clang-format on
+
+std::span<SecretName const> secret_names()
+{
+    static std::vector<SecretName> const& names = *new std::vector<SecretName>([] {
+        std::vector<SecretName> result;
+        for (std::string_view const name : PASSWORD_NAMES)
+            result.push_back({name, Kind::Password, Within::Words});
+        for (auto const& group : GROUPS) {
+            for (std::string_view const word : text::split(group.words, "|"))
+                result.push_back({word, group.kind, group.within});
+        }
+        return result;
+    }());
+    return names;
+}
+
+} // namespace vembra::rules
