@@ -15,21 +15,32 @@ namespace {
 constexpr std::string_view PUBLIC[] = {"exit", "error", "area", "zip", "postal", "post", "country", "order", "article",
     "artikel", "product", "produto", "producto", "promo", "discount", "status", "return", "fare", "stop", "bar", "qr",
     "sort", "source", "key", "gpio", "char", "color", "colour", "dress", "postleit", "vor", "länder", "fehler",
-    "rabatt", "gutschein", "errore", "erreur", "buku", "type", "op", "http", "response", "result", "reason", "scan",
-    "machine", "language", "byte", "event"};
+    "rabatt", "gutschein", "errore", "erreur", "buku", "type", "op", "http", "response", "result", "version", "barras",
+    "barre", "erro", "reason", "scan", "machine", "language", "byte", "event", "สินค้า", "ไปรษณีย์", "المنتج", "البريدي",
+    "المنطقة", "الخطأ"};
 // Without another word these may mean anything.
-constexpr std::string_view PLAIN[] = {
-    "code", "kode", "koodi", "kod", "kód", "код", "código", "codigo", "codice", "コード", "코드", "كود"};
+constexpr std::string_view PLAIN[] = {"code", "kode", "koodi", "kod", "kód", "код", "código", "codigo", "codice", "cod",
+    "コード", "코드", "كود", "رمز", "รหัส"};
 // These are things, and have other numbers as well: "the safe operating range is 1200".
-constexpr std::string_view THINGS[] = {"safe", "lock", "alarm", "unlock", "toilet"};
+constexpr std::string_view THINGS[] = {"safe", "lock", "alarm", "alarme", "alarma", "allarme", "unlock", "toilet"};
+// They are opened by turning rings: "cadenas 8-2-4"
+constexpr std::string_view WITH_RINGS[] = {"lock", "schloss", "zahlenschloss", "combination", "kombination", "combo",
+    "candado", "cadeado", "cadenas", "lucchetto", "padlock", "safe", "safen", "tresor", "cofre", "sejf", "combinaison",
+    "combinación", "combinação", "combinazione"};
+// "The lock opens with 4711"
+constexpr std::string_view WITH[] = {"with", "mit", "avec", "con", "com", "med", "met", "na", "kodem", "koodilla"};
 // "door code 4711", but not "returns code 4095"
 constexpr std::string_view OPENED[] = {"door", "gate", "garage", "alarm", "lock", "entry", "access", "security", "bike",
     "safe", "front", "house", "building", "voicemail", "wifi", "login", "verification", "schloss", "tür", "tor", "haus",
-    "keller", "box", "shed", "locker", "cancello", "portone", "porta", "portail", "porte", "puerta", "portón", "portão",
-    "deur", "dør", "dörr"};
+    "keller", "box", "shed", "locker", "cancello", "portone", "porta", "portail", "porte", "puerta", "interfon",
+    "interphone", "citofono", "allarme", "alarme", "alarma", "digicode", "garagen", "porten", "portone", "poartă",
+    "bramy", "الباب", "البوابة", "الخزنة", "ประตู", "portón", "portão", "deur", "dør", "dörr"};
+// "The gate code changes to 4711"
+constexpr std::string_view CHANGED_TO[] = {
+    "to", "auf", "zu", "para", "til", "till", "naar", "a", "à", "in", "na", "на"};
 // The sentence goes on, but not with what is counted: "Use code 729184 to sign in".
 constexpr std::string_view GOES_ON[] = {"to", "then", "and", "zum", "zur", "und", "pour", "et", "para", "y", "per", "e",
-    "a", "i", "og", "och", "ja", "ve", "и", "та", "है"};
+    "a", "i", "so", "but", "because", "until", "auf", "damit", "aber", "og", "och", "ja", "ve", "и", "та", "है"};
 
 // The word that ends at `end`, behind blanks.
 std::string_view word_before(std::string_view text, size_t end)
@@ -62,38 +73,90 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
         return false;
     std::string const word = text::lower(word_before(m_text, name.word_begin));
     std::string const prefix = text::lower(m_text.substr(name.word_begin, name.begin - name.word_begin));
-    if (is_one_of(word, PUBLIC) || text::contains_any(prefix, PUBLIC) || is_one_of(text::lower(walk.last_word), PUBLIC))
+    std::string const next = text::lower(value_at(m_text, std::min(name.word_end + 1, m_text.size()), false).text);
+    if (is_one_of(word, PUBLIC) || is_one_of(next, PUBLIC) || text::contains_any(prefix, PUBLIC)
+        || is_one_of(text::lower(walk.last_word), PUBLIC))
         return false;
     WrittenValue const code {begin, number.end, written, '`'};
     if (name.kind == SecretKind::Pin)
-        return is_number && is_pin(name, walk, number) && cut(code, CODE_MARK);
+        return is_number && is_pin(name, walk, number) && cut_codes(code);
     bool const is_identifier = text::contains(prefix, '_') || has_digit(prefix);
     if (is_identifier && (walk.bond != Bond::Assigned || is_source_text(m_text, name.begin, value.end)))
         return false;
+    auto const is_opened = [](std::string_view word) { return is_one_of(text::lower(word), OPENED); };
+    bool const is_of_door = text::ends_with_any(word, OPENED)
+        || (walk.words > 0
+            && std::ranges::any_of(
+                text::alphanumeric_runs(m_text.substr(name.word_end, value.begin - name.word_end)), is_opened));
     if (!is_number)
-        return is_mixed_code(name, walk, value) && cut(value, CODE_MARK);
-    bool const is_of_door = !prefix.empty() || text::ends_with_any(word, OPENED);
-    return is_door_code(name, walk, code, {is_of_door, !word.empty()}) && cut(code, CODE_MARK);
+        return is_mixed_code(name, walk, value, is_of_door || prefix == "digi") && cut(value, CODE_MARK);
+    return is_door_code(name, walk, code, {is_of_door || !prefix.empty(), !word.empty()}) && cut_codes(code);
+}
+
+// "PIN of the phone: 1958, tablet: 2604"
+bool NamedSecrets::cut_codes(WrittenValue const& first)
+{
+    constexpr size_t MOST_WORDS = 3;
+    static constexpr std::string_view FOR[] = {
+        "for", "für", "to", "til", "till", "pour", "para", "per", "voor", "do", "от", "для", "for"};
+    size_t const digits = number_at(m_text, first.begin).digits;
+    size_t words = 0;
+    char sign = 0;
+    bool is_for = false;
+    cut(first, CODE_MARK);
+    for (size_t at = first.end; at < m_text.size() && words <= MOST_WORDS;) {
+        TextMark const mark = mark_at(m_text, at);
+        if (mark.kind == TextMark::Sign && is_any(mark.sign, ",;:/&") && mark.sign != sign) {
+            sign = mark.sign;
+            at = mark.end;
+            continue;
+        }
+        if (mark.kind != TextMark::Word)
+            break;
+        WrittenNumber const number = number_at(m_text, mark.begin);
+        if (number.digits > 0) {
+            if (words == 0 || (sign != ':' && !is_for) || number.digits != digits || !ends_part(m_text, number.end))
+                break;
+            cut({mark.begin, number.end, m_text.substr(mark.begin, number.end - mark.begin), '`'}, CODE_MARK);
+            at = number.end;
+            words = 0;
+            sign = 0;
+            continue;
+        }
+        WrittenValue const word = value_at(m_text, mark.begin, false);
+        is_for |= words == 0 && sign && is_one_of(word.text, FOR); // "the gate 4711, for the garage 2205"
+        at = word.end;
+        ++words;
+    }
+    return true;
 }
 
 bool NamedSecrets::is_pin(Name const& name, Walk const& walk, WrittenNumber const& number) const
 {
-    constexpr size_t MOST_WORDS = 3;
+    size_t const most_words = walk.bond == Bond::Beside ? 3 : 6;
     bool const is_of_card = text::ascii_lower(m_text[name.begin]) == 'c'; // "CVV 739"
     bool const is_clear = walk.bond != Bond::Beside || (walk.words == 0 && !text::is_ascii_lower(m_text[name.begin]));
-    return (number.digits > 3 || is_of_card) && walk.words <= MOST_WORDS && (is_clear || ends_part(m_text, number.end));
+    return (number.digits > 3 || is_of_card) && walk.words <= most_words && (is_clear || ends_part(m_text, number.end));
 }
 
 // "K7M2Q9", "gul-ko-7", but not "WINTER20" and "E4711"
-bool NamedSecrets::is_mixed_code(Name const& name, Walk const& walk, WrittenValue const& value) const
+bool NamedSecrets::is_mixed_code(Name const& name, Walk const& walk, WrittenValue const& value, bool is_of_door) const
 {
     constexpr size_t LONGEST = 16;
     size_t changes = 0;
     for (size_t i = 1; i < value.text.size(); ++i)
         changes += text::is_ascii_digit(value.text[i]) != text::is_ascii_digit(value.text[i - 1]);
-    bool const is_near = walk.words == 0 || (walk.bond != Bond::Beside && walk.is_about);
-    return is_near && value.text.size() <= LONGEST && has_letter(value.text) && !has_any(value.text, "/+.=")
-        && (changes > 1 || text::contains(value.text, '-')) && value.looks() >= Looks::Coined
+    bool const is_near = walk.words == 0 || (walk.bond != Bond::Beside && walk.is_about)
+        || (walk.bond == Bond::Assigned && walk.words < 3);
+    auto const digits = std::ranges::count_if(value.text, text::is_ascii_digit);
+    size_t const needed = is_of_door && digits > 1 ? 1 : 2; // "door code A4512"
+    bool const is_of_thing = is_of_door && digits >= 4;
+    bool const is_written_so =
+        walk.words == 0 || walk.is_about || std::ranges::none_of(value.text, text::is_ascii_lower);
+    return is_near && is_written_so && !walk.is_far && m_text[value.begin - 1] != '#' && value.text.size() <= LONGEST
+        && has_letter(value.text) && !has_any(value.text, "/+.=")
+        && (changes >= needed || text::contains(value.text, '-'))
+        && (value.looks() >= Looks::Coined || (is_of_thing && text::is_ascii_upper(value.text.back())))
         && ends_part(m_text, value.end) && (!value.is_quoted() || !is_source_text(m_text, name.begin, value.end));
 }
 
@@ -110,7 +173,8 @@ bool NamedSecrets::is_door_code(
     bool const has_groups = groups.size() > 1 && std::ranges::all_of(groups, is_short);
     bool const is_combination = has_groups && groups.size() > 2 && digits <= 6; // "34-12-78"
     bool const is_long = digits >= 6 || has_sign || has_groups;
-    if ((digits < 4 && !has_sign) || (named == "enter" && walk.words > 0))
+    bool const is_of_rings = is_combination && is_one_of(named, WITH_RINGS);
+    if ((digits < 4 && !has_sign && !is_of_rings) || (named == "enter" && walk.words > 0))
         return false;
 
     bool const is_year = digits == 4 && !name.is_password() && name.word_begin == name.begin
@@ -126,10 +190,16 @@ bool NamedSecrets::is_door_code(
     } else {
         auto const number = text::number<int>(groups[0]);
         bool const is_certain = is_combination && number && *number > 31 && walk.words <= FARTHEST; // not a date
+        bool const is_with = !is_year
+            && ((is_one_of(walk.last_word, WITH) && (is_one_of(named, WITH_RINGS) || is_one_of(named, THINGS)))
+                || (is_one_of(walk.last_word, CHANGED_TO) && witness.is_of_door && is_one_of(named, PLAIN)
+                    && walk.words < 6));
         bool const is_standard = std::ranges::all_of(walk.last_word, text::is_ascii_upper); // "ISO 3166"
         bool const is_of_door = text::ends_with_any(text::lower(walk.last_word), OPENED);
-        bool const is_near = walk.words <= MOST_WORDS && !is_year && (walk.is_about || has_sign || is_of_door);
-        is_clear = is_certain || (is_near && !is_standard && (digits >= 6 || !is_before_others(walk.last_word)));
+        bool const is_near =
+            walk.words <= MOST_WORDS && !is_year && (walk.is_about || has_sign || is_of_door || is_of_rings);
+        is_clear =
+            is_certain || is_with || (is_near && !is_standard && (digits >= 6 || !is_before_others(walk.last_word)));
     }
     if (!is_clear)
         return false;
@@ -138,7 +208,7 @@ bool NamedSecrets::is_door_code(
     size_t next = code.end;
     while (glyph_at(m_text, next).sign == ' ')
         next += glyph_at(m_text, next).size;
-    return (walk.words == 0 || walk.bond != Bond::Beside)
+    return (walk.words == 0 || walk.bond != Bond::Beside || is_one_of(walk.last_word, WITH))
         && (glyph_at(m_text, next).sign == '(' || is_one_of(text::lower(value_at(m_text, next, false).text), GOES_ON));
 }
 

@@ -57,18 +57,17 @@ bool NamedSecrets::judge(Name const& name, Walk const& walk, WrittenValue const&
         value.quote == 0 && (m_text.substr(value.end).starts_with('(') || text::contains(value.text, '\\'));
     if (value.text.empty() || is_mark(value.text) || is_in_source)
         return false;
-    if (name.is_number()
-        || (name.kind == SecretKind::Password && walk.breaks == 0
-            && (walk.words == 0 || walk.is_about || (walk.words == 1 && !text::is_ascii(walk.last_word)))
-            && is_short_number(value.text)))
+    // "şifresi 1453", "密码锁 3306#"
+    bool const is_near = walk.words == 0 || walk.is_about || (walk.words == 1 && !text::is_ascii(walk.last_word));
+    bool const is_of_door = name.kind == SecretKind::Password && is_near && walk.breaks == 0;
+    if (name.is_number() || (is_of_door && is_short_number(value.text)))
         return judge_number(name, walk, value);
-    bool const is_plain =
-        walk.bond == Bond::Beside && walk.words > 0 && std::ranges::all_of(value.text, text::is_ascii_letter);
-    bool const is_elsewhere = (value.is_quoted() && walk.bond == Bond::Below)
-        || ((name.kind == SecretKind::Pass && text::contains(value.text, ' '))
-            || (walk.bond == Bond::Beside && (value.text.starts_with('-') || text::contains(value.text, ','))));
-    if (is_plain || is_elsewhere
-        || (walk.breaks > 0 && (!ends_line(m_text, value.end) || text::contains(value.text, ' '))))
+
+    bool const has_blank = text::contains(value.text, ' ');
+    if (walk.breaks > 0 && (value.is_quoted() || has_blank || !ends_line(m_text, value.end)))
+        return false; // in another line it stands alone
+    bool const is_plain = walk.words > 0 && std::ranges::all_of(value.text, text::is_ascii_letter);
+    if (walk.bond == Bond::Beside && (is_plain || value.text.starts_with('-') || text::contains(value.text, ',')))
         return false;
     bool const is_set = (walk.bond == Bond::Assigned && walk.words == 0) || (walk.is_argument && is_set_by_call(name));
     if (value.is_quoted() && is_set && name.kind != SecretKind::Key)
@@ -97,54 +96,78 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
     constexpr size_t SHORTEST_QUOTED = 6;
     constexpr size_t LONG_NUMBER = 12; // the key of a network
     Looks const looks = value.looks();
-    bool const is_named = name.kind == SecretKind::Password && name.suffix.empty();
+    bool const is_word = name.kind == SecretKind::Pass; // which means other things as well
     bool const is_said = walk.bond >= Bond::Told;
-    if (name.kind == SecretKind::Password && is_said && value.text.find_first_not_of("0123456789-") == value.text.npos
-        && std::ranges::count_if(value.text, text::is_ascii_digit) >= int(LONG_NUMBER))
+    auto const digits = size_t(std::ranges::count_if(value.text, text::is_ascii_digit));
+    if (!is_word && is_said && digits >= LONG_NUMBER && value.text.find_first_not_of("0123456789-") == value.text.npos)
         return cut(value);
-    if ((name.kind == SecretKind::Pass && text::is_ascii_upper(m_text[name.end - 1]) && !walk.is_tight) // "PASS: test"
-        || (!name.suffix.empty() && (walk.bond != Bond::Assigned || walk.words > 0 || name.kind == SecretKind::Pass))
-        || (walk.bond == Bond::Below && looks == Looks::Coined && !has_digit(value.text)))
+    bool const is_result =
+        is_word && text::is_ascii_upper(m_text[name.end - 1]) && !walk.is_tight; // "PASS: test_login"
+    bool const is_of_suffix = !name.suffix.empty() && (walk.bond != Bond::Assigned || walk.words > 0 || is_word);
+    if (is_result || is_of_suffix || (is_word && text::contains(value.text, ' '))
+        || (walk.bond == Bond::Below && looks == Looks::Coined && digits == 0))
         return false;
     // "define('DB_PASSWORD', 'kingfisher')", but no list of names
-    if (looks == Looks::Word && value.quote != 0 && is_said && is_named && !walk.is_call && !walk.is_far
-        && !is_message(value.text) && (!walk.is_argument || is_last_argument(value)))
+    bool const is_text = value.quote != 0 && !walk.is_call && !walk.is_far && !is_message(value.text)
+        && (!walk.is_argument || is_last_argument(value));
+    if (looks == Looks::Word && is_said && !is_word && name.suffix.empty() && is_text)
         return value.text.size() >= SHORTEST_QUOTED && cut(value);
     if (is_said && !walk.is_tight && value.quote == 0 && looks <= Looks::Coined && judge_phrase(name, walk, value))
         return true;
-
-    bool const is_identifier = text::contains(m_text.substr(name.word_begin, name.word_end - name.word_begin), '_');
-    std::string const last_word = text::lower(walk.last_word);
-    bool const is_for_somebody =
-        is_one_of(last_word, {"wifi", "wi-fi", "wlan"}) || (walk.is_about && !is_one_of(last_word, FOR_EVERYBODY));
-    bool const has_number = digits_at_end(value.text) >= (walk.is_about || !text::is_ascii(walk.last_word) ? 2 : 3)
-        && text::is_ascii_lower(value.text[0]); // "skolnik123"
-    Looks needed = Looks::Coined;
-    if (walk.words > 5 || (name.kind == SecretKind::Pass && walk.words > 0 && walk.bond == Bond::Beside)
-        || (is_identifier && walk.bond == Bond::Beside && !value.is_quoted()))
-        needed = Looks::Random;
-    else if (walk.is_set_off || (walk.bond == Bond::Assigned && is_named && (walk.words == 0 || is_for_somebody))
-        || (walk.bond == Bond::Beside && walk.words == 0 && ends_line(m_text, value.end) && is_below_login(name)))
-        needed = Looks::Word;
-    else if (walk.bond == Bond::Beside && (walk.words > 0 || name.kind == SecretKind::Pass) && !has_number)
-        needed = Looks::MadeUp;
-    if (looks < needed || (looks == Looks::Word && is_in_sentences(value.text)))
-        return false;
-
-    bool const is_end = ends_part(m_text, value.end);
-    if (walk.bond == Bond::Beside
-        && ((looks == Looks::Coined && is_before_others(walk.last_word))
-            || (walk.words > 0 && looks < Looks::Random && !is_end && last_word != "to")))
-        return false;
-    // "is zeehondje88 and …", "PWD=mandarina.2023;"
-    bool const is_plainly_told = (walk.bond == Bond::Told || walk.is_tight) && digits_at_end(value.text) >= 2;
-    if (value.quote == 0 && (looks <= Looks::Coined || walk.words > 1) && !is_plainly_told
-        && ((!walk.is_tight && !is_end) || is_source_text(m_text, name.begin, value.end)))
+    if (looks < needed_looks(name, walk, value) || (looks == Looks::Word && is_in_sentences(value.text))
+        || !is_in_place(name, walk, value))
         return false;
     // Nobody knows whether the dot behind it is the sentence's.
     bool const has_dot = walk.bond == Bond::Told && value.quote == 0 && m_text.substr(value.end).starts_with('.')
         && ends_line(m_text, value.end + 1);
     return cut({value.begin, value.end + has_dot, value.text, value.quote});
+}
+
+// How much a value must look made up to be the password, as clearly as the text says that it is.
+Looks NamedSecrets::needed_looks(Name const& name, Walk const& walk, WrittenValue const& value) const
+{
+    constexpr size_t FAR = 5; // words
+    bool const is_word = name.kind == SecretKind::Pass;
+    std::string const last_word = text::lower(walk.last_word);
+    if (walk.is_set_off)
+        return Looks::Word;
+    if (walk.bond == Bond::Assigned) {
+        bool const is_for_somebody =
+            is_one_of(last_word, {"wifi", "wi-fi", "wlan"}) || (walk.is_about && !is_one_of(last_word, FOR_EVERYBODY));
+        bool const is_clear = !is_word && name.suffix.empty() && (walk.words == 0 || is_for_somebody);
+        return walk.words > FAR ? Looks::Random : is_clear ? Looks::Word : Looks::Coined;
+    }
+    if (walk.bond != Bond::Beside)
+        return walk.words > FAR ? Looks::Random : Looks::Coined;
+    bool const is_identifier = text::contains(m_text.substr(name.word_begin, name.word_end - name.word_begin), '_');
+    if (walk.words > FAR || (is_word && walk.words > 0) || (is_identifier && !value.is_quoted()))
+        return Looks::Random;
+    if (walk.words == 0 && ends_line(m_text, value.end) && is_below_login(name))
+        return Looks::Word;
+    // "heslo na wifi skolnik123"
+    size_t const digits = walk.is_about || !text::is_ascii(walk.last_word) ? 2 : 3;
+    bool const has_number = digits_at_end(value.text) >= digits && text::is_ascii_lower(value.text[0]);
+    return (walk.words > 0 || is_word) && !has_number ? Looks::MadeUp : Looks::Coined;
+}
+
+// Whether what stands around the value leaves room for its being the password.
+bool NamedSecrets::is_in_place(Name const& name, Walk const& walk, WrittenValue const& value) const
+{
+    Looks const looks = value.looks();
+    bool const is_end = ends_part(m_text, value.end);
+    std::string_view const letters = text::trim_end_chars(value.text, "!?");
+    bool const is_exclaimed = walk.bond == Bond::Told && value.quote == 0 && letters.size() < value.text.size()
+        && std::ranges::all_of(letters, text::is_ascii_lower) && is_end
+        && glyph_at(m_text, value.end).sign != LETTER_WITHOUT_BLANKS; // "is required!"
+    bool const is_of_other = looks == Looks::Coined && is_before_others(walk.last_word); // "of server01"
+    bool const goes_on = walk.words > 0 && looks < Looks::Random && !is_end && walk.last_word != "to";
+    if (is_exclaimed || (walk.bond == Bond::Beside && (is_of_other || goes_on)))
+        return false;
+    // "is zeehondje88 and …", "PWD=mandarina.2023;"
+    bool const is_plainly_told = (walk.bond == Bond::Told || walk.is_tight) && digits_at_end(value.text) >= 2;
+    if (value.quote != 0 || is_plainly_told || (looks > Looks::Coined && walk.words < 2))
+        return true;
+    return (walk.is_tight || is_end) && !is_source_text(m_text, name.begin, value.end);
 }
 
 // "Passphrase: correct horse battery staple", "Password is Summer Rain 9"
@@ -177,12 +200,14 @@ bool NamedSecrets::judge_phrase(Name const& name, Walk const& walk, WrittenValue
         fits = has_digit(words.back()) && capitals > 1 && capitals + 1 >= words.size();
     // "PWD: previous work day counting today"
     auto const is_as_long = [&](std::string_view word) { return word.size() == words[0].size(); };
+    bool const is_phrase = text::ends_with_ignoring_ascii_case(named, "phrase");
+    auto const most = is_phrase && walk.bond == Bond::Assigned ? words.size() / 4 : 0; // "rote Socken im Schnee"
     bool const is_sentence = walk.bond == Bond::Assigned && words.size() > 4 && capitals == 0 && !has_digit(rest)
         && !text::ends_with_ignoring_ascii_case(named, "phrase") && !std::ranges::all_of(words, is_as_long);
     if (is_sentence)
         return false;
-    return fits && std::ranges::none_of(words, is_of_sentence) && !is_source_text(m_text, name.begin, value.end)
-        && cut({value.begin, value.begin + rest.size(), rest, 0});
+    return fits && size_t(std::ranges::count_if(words, is_of_sentence)) <= most
+        && !is_source_text(m_text, name.begin, value.end) && cut({value.begin, value.begin + rest.size(), rest, 0});
 }
 
 // Keys and tokens of programs come out of a dice, or at least have letters and digits.
@@ -219,17 +244,20 @@ bool NamedSecrets::judge_key(Name const& name, Walk const& walk, WrittenValue co
             && !is_source_text(m_text, name.begin, value.end);
         bool const is_clear = walk.bond != Bond::Beside || walk.is_call
             || (walk.words == 0 && name.word_end == name.end && is_random(bare));
-        bool const is_of_network =
-            is_assigned && walk.words == 0 && looks >= Looks::Coined && text::contains_any(before(100), NETWORKS);
+        bool const is_of_network = (is_assigned || ends_line(m_text, value.end)) && walk.words == 0
+            && looks >= Looks::Coined && text::contains_any(before(100), NETWORKS);
         return (is_strong || (is_key && is_clear) || is_of_network) && cut(value);
     }
     bool const is_mixed = has_letter(value.text) && (value.text.size() >= SHORTEST_SECRET || looks == Looks::Random)
         && walk.words == 0
         && ((is_assigned && looks >= Looks::Coined) || (walk.bond == Bond::Told && looks >= Looks::MadeUp));
+    bool const is_said = walk.bond == Bond::Told && walk.words > 0 && looks >= Looks::MadeUp && has_letter(value.text)
+        && value.text.find_first_not_of(LETTERS) != value.text.npos
+        && !is_source_text(m_text, name.begin, value.end); // "the secret of the switch is …"
     bool const is_text = value.is_quoted() || looks == Looks::Random;
     bool const is_beside = walk.bond == Bond::Beside && walk.words == 0 && !walk.is_far
         && m_text[value.begin - 1] == ' ' && looks == Looks::Random && !is_source_text(m_text, name.begin, value.end);
-    return (is_key || is_beside || (is_mixed && (is_text || !is_source_text(m_text, name.begin, value.end))))
+    return (is_key || is_beside || is_said || (is_mixed && (is_text || !is_source_text(m_text, name.begin, value.end))))
         && cut(value);
 }
 

@@ -15,12 +15,16 @@ namespace vembra::rules {
 
 namespace {
 // Words that say of what stands behind them that it's the thing itself.
-constexpr std::string_view IS[] = {"is", "ist", "lautet", "wäre", "sei", "est", "c'est", "es", "è", "é", "e", "er",
-    "är", "on", "jest", "je", "это", "е", "є", "είναι", "adalah", "là", "は", "是", "为", "는", "은", "です", "was",
-    "war", "var", "הוא", "it's"};
+constexpr std::string_view IS[] = {"is", "ist", "lautet", "este", "është", "wäre", "sei", "est", "c'est", "es", "è",
+    "é", "e", "er", "är", "on", "jest", "je", "это", "е", "є", "είναι", "adalah", "là", "は", "是", "为", "는", "은",
+    "です", "was", "war", "var", "הוא", "it's"};
 // The same between a secret and its name, which follows.
 constexpr std::string_view AS[] = {
     "is", "as", "ist", "als", "est", "comme", "es", "como", "è", "é", "er", "är", "jest", "je", "это"};
+// And these stand behind "is", or in its place.
+constexpr std::string_view STILL[] = {"still", "now", "noch", "jetzt", "nun", "wieder", "nu", "nå", "stadig", "nog",
+    "encore", "toujours", "maintenant", "ahora", "sigue", "agora", "adesso", "ora", "ancora", "teraz", "nadal",
+    "теперь", "сейчас", "тепер"};
 // Behind a name these tell what it opens: "password for the wifi: …"
 constexpr std::string_view OF[] = {"of", "for", "to", "on", "von", "vom", "für", "fürs", "zu", "zum", "zur", "der",
     "ins", "pour", "de", "du", "del", "della", "al", "para", "per", "do", "da", "voor", "van", "till", "til", "na", "k",
@@ -31,7 +35,7 @@ constexpr std::string_view ANSWERS[] = {"value", "default", "val", "wert", "cont
 constexpr std::string_view ELEMENTS_IN_TEXT[] = {
     "b", "i", "u", "em", "tt", "strong", "code", "span", "font", "br", "br/", "p", "pre"};
 
-enum WordKind : uint8_t { NONE = 0, SAYS_IS = 1, SAYS_OF = 2, IS_ANSWER = 4 };
+enum WordKind : uint8_t { NONE = 0, SAYS_IS = 1, SAYS_OF = 2, IS_ANSWER = 4, SAYS_STILL = 8 };
 
 uint8_t kind_of_word(std::string_view word)
 {
@@ -39,6 +43,8 @@ uint8_t kind_of_word(std::string_view word)
         std::unordered_map<std::string_view, uint8_t> result;
         for (std::string_view const known : IS)
             result[known] |= SAYS_IS;
+        for (std::string_view const known : STILL)
+            result[known] |= SAYS_STILL;
         for (std::string_view const known : OF)
             result[known] |= SAYS_OF;
         for (std::string_view const known : ANSWERS)
@@ -363,6 +369,9 @@ NamedSecrets::Step NamedSecrets::pass_comma(Name const& name, Walk& walk, TextMa
     walk.at = mark.end;
     if (!name.is_quoted && !walk.is_call) {
         walk.is_far = true;
+        walk.words_before_comma = walk.words;
+        if (walk.bond == Bond::Told)
+            walk.bond = Bond::Beside;
         return Step::Passed;
     }
     walk.bond = std::max(walk.bond, Bond::Told); // "("Password", "…")"
@@ -405,12 +414,13 @@ bool NamedSecrets::pass_known_word(Name const& name, Walk& walk, WrittenValue co
     // "password 7 …", as routers say it
     bool const is_digit = value.text.size() == 1 && text::is_ascii_digit(value.text[0]) && walk.words == 0
         && walk.bond == Bond::Beside && !name.is_number();
+    bool const says_still = (kind & SAYS_STILL) && walk.breaks == 0 && name.kind != SecretKind::Pass;
     if (says_is)
         walk.bond = Bond::Told;
-    if (says_is || is_digit)
+    if (says_is || is_digit || says_still)
         walk.at = value.end;
     walk.is_about |= walk.words == 0 && (kind & SAYS_OF);
-    return says_is || is_digit;
+    return says_is || is_digit || says_still;
 }
 
 NamedSecrets::Step NamedSecrets::read_word(Name const& name, Walk& walk)
@@ -428,10 +438,15 @@ NamedSecrets::Step NamedSecrets::read_word(Name const& name, Walk& walk)
         return Step::Passed;
     Walk judged = walk;
     judged.is_about = was_about;
+    bool const is_behind_comma = name.is_number() && walk.words == walk.words_before_comma; // "the code, 4711, …"
     if (walk.is_far)
-        judged = {.bond = walk.breaks > 0 ? Bond::Below : Bond::Beside,
-            .words = walk.words + BEHIND_COMMA,
+        judged = {.bond = walk.breaks > 0                     ? Bond::Below
+                : name.is_number() && walk.bond == Bond::Told ? Bond::Told // "…, it's now 5840"
+                                                              : Bond::Beside,
+            .words = walk.words + (is_behind_comma ? 0 : BEHIND_COMMA),
             .breaks = walk.breaks,
+            .is_far = is_behind_comma,
+            .is_about = is_behind_comma && was_about,
             .last_word = walk.last_word};
     if (judge(name, judged, value))
         return Step::Found;

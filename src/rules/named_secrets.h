@@ -47,6 +47,7 @@ private:
         size_t words = 0;
         size_t breaks = 0; // of lines
         bool is_far = false; // behind a comma
+        size_t words_before_comma = 0;
         bool is_call = false;
         bool is_argument = false; // behind a quoted name, as in "define('DB_PASSWORD', '…')"
         bool is_tight = false; // "name=value"
@@ -100,11 +101,14 @@ private:
     bool judge(Name const&, Walk const&, WrittenValue const&);
     bool judge_quoted(Name const&, WrittenValue const&);
     bool judge_password(Name const&, Walk const&, WrittenValue const&);
+    Looks needed_looks(Name const&, Walk const&, WrittenValue const&) const;
+    bool is_in_place(Name const&, Walk const&, WrittenValue const&) const;
     bool judge_phrase(Name const&, Walk const&, WrittenValue const&);
     bool judge_key(Name const&, Walk const&, WrittenValue const&);
     bool judge_number(Name const&, Walk const&, WrittenValue const&);
+    bool cut_codes(WrittenValue const& first);
     bool is_pin(Name const&, Walk const&, WrittenNumber const&) const;
-    bool is_mixed_code(Name const&, Walk const&, WrittenValue const&) const;
+    bool is_mixed_code(Name const&, Walk const&, WrittenValue const&, bool is_of_door) const;
     struct CodeWitness {
         bool is_of_door; // "gate code"
         bool has_word_before;

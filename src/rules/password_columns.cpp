@@ -90,6 +90,7 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
     if (columns.empty() || names.size() - size_t(std::ranges::count_if(names, is_empty)) < 2)
         return at;
     size_t done = begin + heading.size();
+    bool is_proven = false; // by a password that's nothing else
     for (size_t row = text.find('\n', done); row < text.size(); row = text.find('\n', row)) {
         std::string_view const line = line_at(text, ++row);
         bool const is_rule = !line.empty() && line.find_first_not_of("|-+: ") == line.npos; // between rows
@@ -105,8 +106,9 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
             if (separator == WIDE_BLANK && (looks_of(cell) < Looks::Coined || text::contains(cell, ' ')))
                 continue;
             bool const is_word = !text::contains(cell, ' ');
-            if (cell.find_first_not_of("-:*.?\u2013\u2022") == cell.npos
-                || (is_word && cell.size() >= 4 && looks_of(cell) == Looks::Other)
+            is_proven |= looks_of(cell) > Looks::Coined;
+            bool const is_other = looks_of(cell) == Looks::Other && (!is_proven || has_any(cell, "${<%/([,"));
+            if (cell.find_first_not_of("-:*.?\u2013\u2022") == cell.npos || (is_word && cell.size() >= 4 && is_other)
                 || text::starts_with_any(cell, {"[REDACTED", "[SECRET"}))
                 continue;
             size_t const from = size_t(cell.data() - text.data());

@@ -201,9 +201,12 @@ constexpr Form FORMS[] = {
         "[REDACTED]"},
     {":5432:|:6432:|:3306:|:*:", R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]"}, // .pgpass
     {"@tcp(|@unix(", R"((\b[A-Za-z0-9_.-]+:)[^\s@:/"']+(@(?:tcp|unix)\())", "[REDACTED]"}, // Go's databases
+    {":3306)/|:5432)/", R"((\b[A-Za-z0-9_.-]+:)[^\s@:/"']+(@\([^\s()]+\)/))", "[REDACTED]"},
     {":aa", R"((\b)[0-9]{8,10}:AA[A-Za-z0-9_-]{30,})", TOKEN_MARK}, // Telegram's bots
     {"to verify |to sign in|to log in|to confirm |to complete ",
         R"((?i)(\buse )\d{3} ?\d{3}( to (?:verify|log|sign|confirm|complete)))", "[REDACTED_CODE]"},
+    {" to unlock | to open the | to get in",
+        R"((?i)(\b(?:use|enter|type|press|dial) )[0-9]{4,8}[#*]?( to (?:unlock|open|get)))", "[REDACTED_CODE]"},
     {"wifi:s:|wifi:t:", R"((WIFI:[^\n]*?P:)[^;\n]+)", "[SECRET_REDACTED]"}, // what the signs with black squares say
     {"verify with ", R"((?i)(\bverify with )\d{3} ?\d{3}\b)", "[REDACTED_CODE]"},
     {"passwords|passwd|pins", R"re((?i)(\b(?:passwords|passwd|pins)["']?\s*[:=]\s*)\{[^{}]+\})re", "[SECRET_REDACTED]",
@@ -305,6 +308,21 @@ void PublishedSecrets::read_token(size_t begin, size_t end, size_t index)
     if (at < m_text.size() && is_word_character(m_text[at]) && is_word_character(m_text[at - 1]))
         return;
     m_cuts.push_back({begin, at, token.prefix.starts_with("LS0") ? "[REDACTED_PRIVATE_KEY]" : TOKEN_MARK});
+    if (token.prefix == "AKIA")
+        read_key_behind(at);
+}
+
+// Those of AWS are written down in pairs: who it is, and behind that the secret one.
+void PublishedSecrets::read_key_behind(size_t at)
+{
+    constexpr size_t FARTHEST = 8;
+    constexpr size_t SIZE = 40;
+    size_t const begin = at + count_first(m_text.substr(at, FARTHEST), " :/,|\t\"'\r\n");
+    std::string_view const letters = m_text.substr(begin, SIZE + 1);
+    auto const is_of_key = [](char c) { return kind_of(c) & (ALNUM | CRYPT); };
+    bool const ends = letters.size() == SIZE || (letters.size() > SIZE && !is_of_key(letters.back()));
+    if (begin > at && ends && std::ranges::all_of(letters.substr(0, SIZE), is_of_key))
+        m_cuts.push_back({begin, begin + SIZE, TOKEN_MARK});
 }
 
 // "//ann:kingfisher@box/", "https://TOKEN@box/"

@@ -24,6 +24,7 @@ public:
 
 private:
     void read_token(size_t begin, size_t end, size_t token);
+    void read_key_behind(size_t at);
     void read_address(size_t end);
     void search(size_t begin, size_t end, size_t form);
 

@@ -21,7 +21,7 @@ static constexpr struct {
         "wpa key|wpa2 key|wpa3 key|wep key|wifi key|wi-fi key|wifi-key|wlan key|network key|router key|wifi code|"
         "wifi-code|wlan-code|code wifi|netzwerkschlüssel|wlan-schlüssel|wifi-schlüssel|netwerksleutel|clé wifi|"
         "clé wi-fi|clé wep|clé wpa|wifi pass|wi-fi pass|wlan pass"},
-    {Kind::Pass, Within::Names, "pass|clave|parole|passe|storepass|keypass|destpass|srcpass|upw|opw|passin|passout"},
+    {Kind::Pass, Within::Names, "pass|lösen|clave|parole|passe|storepass|keypass|destpass|srcpass|upw|opw|passin|passout"},
     {Kind::Secret, Within::Words,
         "secret|token|credential|secretkey|secret_key|secret-key|aws_secret|apikey|api key|api-key|api_key|accesskey|access key|access-key|access_key|privatekey|"
         "private key|private-key|private_key|authkey|auth-key|auth_key|encryptionkey|encryption-key|encryption_key|"
@@ -36,17 +36,18 @@ static constexpr struct {
         "wiederherstellungsschlüssel|sicherungscode|notfallcode|einmalcode|codes de secours|code de secours|"
         "codes de récupération|código de recuperación|códigos de recuperación|códigos de recuperação|"
         "código de recuperação|códigos de respaldo|codici di recupero|codice di recupero|herstelsleutel|herstelcode"},
-    {Kind::Pin, Within::Names, "pin|puk|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
+    {Kind::Pin, Within::Names, "pin|пин|puk|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
     {Kind::Code, Within::Words,
         "code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
-        "暗証番号|验证码|驗證碼|校验码|动态码|取件码|提取码|認証コード|인증번호|steam guard|kombination|combination|"
+        "รหัส|رمز|暗証番号|验证码|驗證碼|校验码|动态码|取件码|提取码|認証コード|인증번호|steam guard|kombination|combination|kombinasjon|kombinasjonen|kombinationen|kombinatie|combinaison|combinación|combinação|combinazione|kombinace|"
+        "schlüsselsafe|schlüsselbox|schlüsseltresor|keysafe|key safe|key box|"
         "zahlenschloss|entsperren|entsperrt"},
     {Kind::Code, Within::Ends, "kod|kód|код|קוד|schloss"},
     {Kind::Code, Within::Names,
-        "kodu|koden|kodunuz|коду|коды|mã|unlock|alarm|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
-        "cadenas|lucchetto|padlock|combo|enter|keypad|front door|digicode"},
+        "kodu|koden|kodunuz|коду|коды|cod|mã|unlock|alarm|alarme|alarma|allarme|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
+        "cadenas|lucchetto|padlock|combo|enter|keypad|front door|digicode|interphone|interfon|intercom|citofono|домофон"},
     {Kind::Login, Within::Words,
-        "login|log-in|wifi|wi-fi|wlan|router|zugangsdaten|anmeldedaten|identifiant|credenciales|credenziali|fritzbox|"
+        "login|log-in|log in as|sign in as|log in with|sign in with|wifi|wi-fi|wlan|router|zugangsdaten|anmeldedaten|identifiant|credenciales|credenziali|fritzbox|"
         "benutzer|username|user name|usuario|utente|gebruiker|brugernavn|användar|логин|用户名|账号|ユーザー|아이디|@"},
     {Kind::Login, Within::Names,
         "user|creds|admin|root|guest|gast|account|konto|server|vpn|nas|ftp|ssh|mail|email|gmail|e-mail|icloud|netflix|"
