@@ -137,8 +137,10 @@ std::optional<std::string> title_from_viewer_window(std::string_view window_titl
     bool const is_address =
         lowered.starts_with("http://") || lowered.starts_with("https://") || lowered.starts_with("file://");
     std::string const name = stem ? alphanumeric_key(*stem) : "";
-    bool const is_file_name =
-        stem && (alphanumeric_key(result) == name || alphanumeric_key(result.substr(0, result.rfind('.'))) == name);
+    bool const is_file_name = stem
+        && (is_one_of(name,
+            {alphanumeric_key(result), alphanumeric_key(result.substr(0, result.rfind('.'))),
+                alphanumeric_key(text::file_name(result))}));
     if (text::char_len(result) <= 4 || is_address || text::contains(result, ":\\")
         || text::starts_with_any(result, {"/", "~/"}) || is_file_name)
         return std::nullopt;

@@ -3,6 +3,7 @@
 #include "base/path_text.h"
 #include "ingestor/folder.h"
 #include "platform/data_folders.h"
+#include "rules/privacy.h"
 #include "storage/activity/work_actions.h"
 #include "support/picture.h"
 #include "support/temporary_storage.h"
@@ -309,6 +310,14 @@ TEST_F(IngestorTest, files_named_in_another_encoding_are_told_apart)
     }
     EXPECT_EQ(count("document_artifacts"), 3);
     EXPECT_EQ(titles[text_of_path(storage.home() / "caf\xe9.txt")], "Café");
+}
+
+TEST_F(IngestorTest, a_rule_for_titles_holds_for_the_title_that_a_document_gives_itself)
+{
+    rules::publish_privacy_rules({{"divorce", rules::PrivacyRuleKind::TitleKeyword}});
+    EXPECT_FALSE(ingest(write("letter.md", "# Divorce\n\nDear Ada")).value());
+    EXPECT_TRUE(ingest(write("plan.md", "# Garden\n\nAfter the divorce")).value());
+    rules::publish_privacy_rules({});
 }
 
 TEST_F(IngestorTest, skips_what_is_no_document)

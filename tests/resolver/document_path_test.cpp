@@ -47,7 +47,7 @@ TEST(DocumentTitle, is_read_out_of_the_window_that_shows_it)
         "Quarterly Results 2024");
     EXPECT_EQ(title_from_viewer_window("\u25cf The  plan - Visual Studio Code", "a"), "The plan");
     for (auto const* window : {"plan.md (~/notes) - gedit", "~/notes/plan.md - Mousepad", "plan.py — KWrite",
-             "*plan.md - /home/ada/notes - Geany", "plan.md — Kate"})
+             "*plan.md - /home/ada/notes - Geany", "plan.md — Kate", "Xpdf: /home/ada/plan.pdf"})
         EXPECT_EQ(title_from_viewer_window(window, "plan"), std::nullopt) << window;
     EXPECT_EQ(title_from_viewer_window("Tide tables — Mozilla Firefox", "tides"), "Tide tables");
     EXPECT_EQ(title_from_viewer_window("report Properties", "a"), std::nullopt);
