@@ -76,6 +76,13 @@ public:
         return platform::Element {std::string(title), ""};
     }
     std::string name_of(platform::Element const&) override { return m_page.window_name; }
+    std::vector<std::string> names_below(platform::Element const& element) override
+    {
+        std::vector<std::string> names;
+        for (platform::Element const& child : m_page.elements[element.object].children)
+            names.push_back(m_page.elements[child.object].text);
+        return names;
+    }
     std::optional<platform::Element> written_in(platform::Element const&) override { return std::nullopt; }
     std::optional<platform::Element> shown_page(platform::Element const& window, uint32_t) override
     {
@@ -495,6 +502,7 @@ TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
 // A password is known by the head of its column, and a value means nothing apart from its name.
 TEST_F(ActivityCollectorTest, reads_a_table_row_by_row)
 {
+    page.is_web = true;
     page.elements.clear();
     int count = 0;
     std::function<platform::Element(std::string, std::vector<platform::Element>, std::string)> const add =
@@ -523,6 +531,12 @@ TEST_F(ActivityCollectorTest, reads_a_table_row_by_row)
         }};
     EXPECT_EQ(collector.capture_viewport(1000)->text,
         "Service\tUser\tPassword\nWifi\t\tlamp oil\nBo\t1980\nAda\t1981\nMenu\n" + story);
+
+    // Further down its head is out of sight.
+    platform::Element const table = page.elements[""].children[0];
+    page.elements[page.elements[table.object].children[0].object].is_showing = false;
+    page.elements[""].children = {table};
+    EXPECT_EQ(collector.capture_viewport(1000)->text, "Service\tUser\tPassword\nWifi\t\tlamp oil");
 }
 
 TEST(RealWindows, are_seen_as_people_see_them)

@@ -112,6 +112,23 @@ public:
         return std::string(text::trim(text::repaired(m_bus.name_of(window))));
     }
 
+    std::vector<std::string> names_below(Element const& element) override
+    {
+        constexpr size_t MOST = 64;
+        std::vector<Element> children = m_bus.children(element);
+        children.resize(std::min(children.size(), MOST));
+        std::vector<Bus::Question> questions;
+        for (Element const& child : children)
+            questions.push_back({target_of(child, "org.freedesktop.DBus.Properties"), "Get",
+                g_variant_new("(ss)", ACCESSIBLE, "Name")});
+        std::vector<std::string> names;
+        for (auto const& answer : m_bus.bus().call_all(questions, AccessibilityBus::PATIENCE)) {
+            auto const name = property_in(answer.get(), G_VARIANT_TYPE_STRING);
+            names.emplace_back(name ? g_variant_get_string(name.get(), nullptr) : "");
+        }
+        return names;
+    }
+
     std::optional<Element> written_in(Element const& window) override
     {
         constexpr int DEEPEST = 24;
