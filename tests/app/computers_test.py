@@ -45,6 +45,9 @@ with Desktop(sys.argv[1]) as office, Desktop(sys.argv[1]) as home:
     other.write("Ask", "When does the lighthouse keeper retire?" + ENTER)
     other.waits_for(NOTE)
 
+    other.click("Shield")
+    other.waits_for("Tell each of them what to leave out.")
+
     page.click("Exchange now")
     wait_until(lambda: "On the other computer, open Settings" not in page.text())
 

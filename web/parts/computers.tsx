@@ -1,5 +1,5 @@
 // The user's other computers: where they share the memory, and how that stands.
-import { signal } from "@preact/signals";
+import { computed, signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useEffect } from "preact/hooks";
 import { call, listen } from "../program";
@@ -68,6 +68,9 @@ function place({ provider, customCloudFolder, localBackupDir, webdavUrl, s3Bucke
 
 const isOfTeam = ({ config }: SyncStatusSnapshot) => config.provider === "enterpriseMesh";
 const others = ({ peerDevices }: SyncStatusSnapshot) => peerDevices.filter((one) => !one.isCurrentDevice);
+export const hasOthers = computed(
+  () => !!sharing.value && !isOfTeam(sharing.value) && others(sharing.value).length > 0,
+);
 
 export function Computers() {
   const now = sharing.value;

@@ -3,6 +3,7 @@
 import { computed, signal } from "@preact/signals";
 import { useEffect } from "preact/hooks";
 import { Beside } from "../parts/beside";
+import { hasOthers, loadSharing } from "../parts/computers";
 import { longDay } from "../parts/dates";
 import { duration, shortTime, timeOfDay } from "../parts/durations";
 import { Line } from "../parts/line";
@@ -115,6 +116,7 @@ const mended = computed(() => {
 export function Shield() {
   useEffect(() => {
     check();
+    loadSharing(false);
   }, []);
   return (
     <>
@@ -302,6 +304,9 @@ function LeftOut({ customRules, timesLeftOut, redactedTokensCount }: PrivacyGate
           {redactedTokensCount > 0 && <small>{number(redactedTokensCount)} secrets taken out of texts</small>}
         </li>
       </ul>
+      {hasOthers.value && (
+        <p class="grey">Your other computers share what they keep. Tell each of them what to leave out.</p>
+      )}
       <form
         onSubmit={(event) => {
           event.preventDefault();
