@@ -19,14 +19,15 @@ constexpr std::string_view PUBLIC[] = {"exit", "error", "area", "zip", "postal",
     "barre", "erro", "reason", "scan", "machine", "language", "byte", "event", "สินค้า", "ไปรษณีย์", "المنتج", "البريدي",
     "المنطقة", "الخطأ"};
 // Without another word these may mean anything.
-constexpr std::string_view PLAIN[] = {"code", "kode", "koodi", "kod", "kód", "код", "código", "codigo", "codice", "cod",
-    "コード", "코드", "كود", "رمز", "รหัส"};
+constexpr std::string_view PLAIN[] = {
+    "code", "kode", "koodi", "kod", "kód", "код", "código", "codigo", "codice", "コード", "코드", "كود", "رمز", "รหัส"};
 // These are things, and have other numbers as well: "the safe operating range is 1200".
-constexpr std::string_view THINGS[] = {"safe", "lock", "alarm", "alarme", "alarma", "allarme", "unlock", "toilet"};
+constexpr std::string_view THINGS[] = {
+    "safe", "lock", "alarm", "alarme", "alarma", "allarme", "alarmanlage", "unlock", "unlocks", "toilet"};
 // They are opened by turning rings: "cadenas 8-2-4"
-constexpr std::string_view WITH_RINGS[] = {"lock", "schloss", "zahlenschloss", "combination", "kombination", "combo",
-    "candado", "cadeado", "cadenas", "lucchetto", "padlock", "safe", "safen", "tresor", "cofre", "sejf", "combinaison",
-    "combinación", "combinação", "combinazione"};
+constexpr std::string_view WITH_RINGS[] = {"lock", "schloss", "zahlenschloss", "cijferslot", "hangslot", "combination",
+    "kombination", "combo", "candado", "cadeado", "cadenas", "lucchetto", "padlock", "safe", "safen", "tresor", "cofre",
+    "sejf", "combinaison", "combinación", "combinação", "combinazione"};
 // "The lock opens with 4711"
 constexpr std::string_view WITH[] = {"with", "mit", "avec", "con", "com", "med", "met", "na", "kodem", "koodilla"};
 // "door code 4711", but not "returns code 4095"
@@ -34,10 +35,15 @@ constexpr std::string_view OPENED[] = {"door", "gate", "garage", "alarm", "lock"
     "safe", "front", "house", "building", "voicemail", "wifi", "login", "verification", "schloss", "tür", "tor", "haus",
     "keller", "box", "shed", "locker", "cancello", "portone", "porta", "portail", "porte", "puerta", "interfon",
     "interphone", "citofono", "allarme", "alarme", "alarma", "digicode", "garagen", "porten", "portone", "poartă",
-    "bramy", "الباب", "البوابة", "الخزنة", "ประตู", "portón", "portão", "deur", "dør", "dörr"};
+    "bramy", "raum", "room", "подъезда", "домофона", "двери", "ворот", "калитки", "الباب", "البوابة", "الخزنة", "ประตู",
+    "portón", "portão", "deur", "dør", "dörr"};
 // "The gate code changes to 4711"
 constexpr std::string_view CHANGED_TO[] = {
     "to", "auf", "zu", "para", "til", "till", "naar", "a", "à", "in", "na", "на"};
+// In the same line they say what the code is for.
+constexpr std::string_view DOORS[] = {"door", "gate ", "gate,", "deur", "tür", "porte ", "puerta", "schlüssel",
+    "sleutel", "lockbox", "key box", "alarm", "garage", "shed", "poart", "lock", "schloss", "tor ", "cadenas",
+    "candado", "lucchetto", "portail"};
 // The sentence goes on, but not with what is counted: "Use code 729184 to sign in".
 constexpr std::string_view GOES_ON[] = {"to", "then", "and", "zum", "zur", "und", "pour", "et", "para", "y", "per", "e",
     "a", "i", "so", "but", "because", "until", "auf", "damit", "aber", "og", "och", "ja", "ve", "и", "та", "है"};
@@ -65,7 +71,7 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
     WrittenNumber const number = number_at(m_text, begin);
     std::string_view const written = m_text.substr(begin, number.end - begin);
     std::string_view const behind = m_text.substr(number.end, 2);
-    bool const goes_on = is_letter(glyph_at(m_text, number.end)) || (!behind.empty() && is_any(behind[0], "%$_"))
+    bool const goes_on = is_letter(glyph_at(m_text, number.end)) || (!behind.empty() && is_any(behind[0], "%$_*"))
         || (behind.size() == 2 && is_any(behind[0], ".,-:%/") && text::is_ascii_letter_or_digit(behind[1]));
     bool const is_number = number.digits >= 3 && number.digits <= 8 && !goes_on;
     bool const is_date = written.size() == 10 && written[4] == '-' && written[7] == '-';
@@ -90,7 +96,11 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
                 text::alphanumeric_runs(m_text.substr(name.word_end, value.begin - name.word_end)), is_opened));
     if (!is_number)
         return is_mixed_code(name, walk, value, is_of_door || prefix == "digi") && cut(value, CODE_MARK);
-    return is_door_code(name, walk, code, {is_of_door || !prefix.empty(), !word.empty()}) && cut_codes(code);
+    constexpr size_t REACH = 60;
+    size_t const line = line_begin(m_text, name.word_begin, REACH);
+    bool const is_at_door = text::contains_any(text::lower(m_text.substr(line, name.word_begin - line)), DOORS);
+    return is_door_code(name, walk, code, {is_of_door || is_at_door || !prefix.empty(), !word.empty()})
+        && cut_codes(code);
 }
 
 // "PIN of the phone: 1958, tablet: 2604"
@@ -146,11 +156,12 @@ bool NamedSecrets::is_mixed_code(Name const& name, Walk const& walk, WrittenValu
     size_t changes = 0;
     for (size_t i = 1; i < value.text.size(); ++i)
         changes += text::is_ascii_digit(value.text[i]) != text::is_ascii_digit(value.text[i - 1]);
-    bool const is_near = walk.words == 0 || (walk.bond != Bond::Beside && walk.is_about)
-        || (walk.bond == Bond::Assigned && walk.words < 3);
     auto const digits = std::ranges::count_if(value.text, text::is_ascii_digit);
-    size_t const needed = is_of_door && digits > 1 ? 1 : 2; // "door code A4512"
-    bool const is_of_thing = is_of_door && digits >= 4;
+    bool const is_near = walk.words == 0 || (walk.is_about && (walk.bond != Bond::Beside || digits >= 4))
+        || (walk.bond == Bond::Assigned && walk.words < 3);
+    bool const is_other_script = !text::is_ascii(m_text.substr(name.begin, 2)) && text::is_ascii(value.text);
+    size_t const needed = (is_of_door || is_other_script) && digits > 1 ? 1 : 2; // "door code A4512"
+    bool const is_of_thing = is_of_door && digits >= (walk.is_about ? 3 : 4);
     bool const is_written_so =
         walk.words == 0 || walk.is_about || std::ranges::none_of(value.text, text::is_ascii_lower);
     return is_near && is_written_so && !walk.is_far && m_text[value.begin - 1] != '#' && value.text.size() <= LONGEST
@@ -174,14 +185,17 @@ bool NamedSecrets::is_door_code(
     bool const is_combination = has_groups && groups.size() > 2 && digits <= 6; // "34-12-78"
     bool const is_long = digits >= 6 || has_sign || has_groups;
     bool const is_of_rings = is_combination && is_one_of(named, WITH_RINGS);
-    if ((digits < 4 && !has_sign && !is_of_rings) || (named == "enter" && walk.words > 0))
+    bool const is_opening =
+        text::contains(named, ' ') && walk.words == 0 && !named.starts_with("cod"); // "… opens with 4711"
+    if ((is_opening && !witness.is_of_door) || (digits < 4 && !has_sign && !is_of_rings)
+        || (named == "enter" && walk.words > 0))
         return false;
 
     bool const is_year = digits == 4 && !name.is_password() && name.word_begin == name.begin
         && is_any(code.text[0], "12") && is_any(code.text[1], "90");
     bool is_clear = false;
     if (walk.bond != Bond::Beside) {
-        bool const is_of_thing = walk.words > 1 && !walk.is_about && is_one_of(named, THINGS);
+        bool const is_of_thing = walk.words > 0 && !walk.is_about && is_one_of(named, THINGS);
         is_clear = !is_of_thing
             && (is_long || witness.is_of_door || witness.has_word_before || walk.words > 0 || !is_one_of(named, PLAIN));
     } else if (walk.words == 0) {
@@ -190,14 +204,16 @@ bool NamedSecrets::is_door_code(
     } else {
         auto const number = text::number<int>(groups[0]);
         bool const is_certain = is_combination && number && *number > 31 && walk.words <= FARTHEST; // not a date
-        bool const is_with = !is_year
-            && ((is_one_of(walk.last_word, WITH) && (is_one_of(named, WITH_RINGS) || is_one_of(named, THINGS)))
-                || (is_one_of(walk.last_word, CHANGED_TO) && witness.is_of_door && is_one_of(named, PLAIN)
-                    && walk.words < 6));
+        bool const is_with =
+            (is_one_of(walk.last_word, WITH) && (is_one_of(named, WITH_RINGS) || is_one_of(named, THINGS)))
+            || (!is_year
+                && (is_one_of(walk.last_word, CHANGED_TO) && (witness.is_of_door || walk.is_about)
+                    && is_one_of(named, PLAIN) && walk.words < 6));
         bool const is_standard = std::ranges::all_of(walk.last_word, text::is_ascii_upper); // "ISO 3166"
         bool const is_of_door = text::ends_with_any(text::lower(walk.last_word), OPENED);
-        bool const is_near =
-            walk.words <= MOST_WORDS && !is_year && (walk.is_about || has_sign || is_of_door || is_of_rings);
+        bool const is_said_densely = name.is_password() && !text::is_ascii(walk.last_word); // "密码改成8023了"
+        bool const is_near = walk.words <= MOST_WORDS && !is_year
+            && (walk.is_about || has_sign || is_of_door || is_of_rings || is_said_densely);
         is_clear =
             is_certain || is_with || (is_near && !is_standard && (digits >= 6 || !is_before_others(walk.last_word)));
     }

@@ -53,8 +53,8 @@ bool is_short_number(std::string_view value)
 
 bool NamedSecrets::judge(Name const& name, Walk const& walk, WrittenValue const& value)
 {
-    bool const is_in_source =
-        value.quote == 0 && (m_text.substr(value.end).starts_with('(') || text::contains(value.text, '\\'));
+    bool const is_called = m_text.substr(value.end).starts_with('(') && text::is_ascii(m_text.substr(value.end, 2));
+    bool const is_in_source = value.quote == 0 && (is_called || text::contains(value.text, '\\'));
     if (value.text.empty() || is_mark(value.text) || is_in_source)
         return false;
     // "şifresi 1453", "密码锁 3306#"
@@ -103,8 +103,10 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
         return cut(value);
     bool const is_result =
         is_word && text::is_ascii_upper(m_text[name.end - 1]) && !walk.is_tight; // "PASS: test_login"
+    bool const is_between_brackets = looks == Looks::Word && name.word_begin > 0 && m_text[name.word_begin - 1] == '('
+        && m_text[value.begin - 1] != ' ' && m_text.substr(value.end).starts_with(')'); // "pam_unix(passwd:chauthtok)"
     bool const is_of_suffix = !name.suffix.empty() && (walk.bond != Bond::Assigned || walk.words > 0 || is_word);
-    if (is_result || is_of_suffix || (is_word && text::contains(value.text, ' '))
+    if (is_result || is_of_suffix || is_between_brackets || (is_word && text::contains(value.text, ' '))
         || (walk.bond == Bond::Below && looks == Looks::Coined && digits == 0))
         return false;
     // "define('DB_PASSWORD', 'kingfisher')", but no list of names
@@ -120,20 +122,53 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
     // Nobody knows whether the dot behind it is the sentence's.
     bool const has_dot = walk.bond == Bond::Told && value.quote == 0 && m_text.substr(value.end).starts_with('.')
         && ends_line(m_text, value.end + 1);
-    return cut({value.begin, value.end + has_dot, value.text, value.quote});
+    cut({value.begin, value.end + has_dot, value.text, value.quote});
+    if (!has_dot && value.quote == 0)
+        cut_further(value.end, walk.bond == Bond::Assigned && name.word_end > name.end ? 2 : 0);
+    return true;
+}
+
+// "passwords: bank Heron_Lake4, mail Heron_Lake5"
+void NamedSecrets::cut_further(size_t at, size_t most_words)
+{
+    size_t words = 0; // that say what it opens
+    bool is_parted = false;
+    while (at < m_text.size() && words <= most_words) {
+        TextMark const mark = mark_at(m_text, at);
+        if (mark.kind == TextMark::Sign && is_any(mark.sign, ",;/&")) {
+            is_parted = true;
+            at = mark.end;
+            continue;
+        }
+        WrittenValue const value = value_at(m_text, mark.begin, false);
+        if (mark.kind != TextMark::Word || value.text.empty())
+            return;
+        at = value.end;
+        ++words;
+        if (!has_digit(value.text))
+            continue;
+        if (!is_parted || value.looks() < Looks::MadeUp || !ends_part(m_text, value.end))
+            return;
+        cut(value);
+        words = 0;
+        is_parted = false;
+    }
 }
 
 // How much a value must look made up to be the password, as clearly as the text says that it is.
 Looks NamedSecrets::needed_looks(Name const& name, Walk const& walk, WrittenValue const& value) const
 {
     constexpr size_t FAR = 5; // words
+    constexpr size_t SHORTEST_WORD = 6;
     bool const is_word = name.kind == SecretKind::Pass;
     std::string const last_word = text::lower(walk.last_word);
     if (walk.is_set_off)
         return Looks::Word;
     if (walk.bond == Bond::Assigned) {
         bool const is_for_somebody =
-            is_one_of(last_word, {"wifi", "wi-fi", "wlan"}) || (walk.is_about && !is_one_of(last_word, FOR_EVERYBODY));
+            text::contains_any(
+                last_word, {"wifi", "wi-fi", "wlan", "netz", "netw", "gast", "guest", "router", "mail", "laptop"})
+            || (walk.is_about && !is_one_of(last_word, FOR_EVERYBODY));
         bool const is_clear = !is_word && name.suffix.empty() && (walk.words == 0 || is_for_somebody);
         return walk.words > FAR ? Looks::Random : is_clear ? Looks::Word : Looks::Coined;
     }
@@ -142,7 +177,10 @@ Looks NamedSecrets::needed_looks(Name const& name, Walk const& walk, WrittenValu
     bool const is_identifier = text::contains(m_text.substr(name.word_begin, name.word_end - name.word_begin), '_');
     if (walk.words > FAR || (is_word && walk.words > 0) || (is_identifier && !value.is_quoted()))
         return Looks::Random;
-    if (walk.words == 0 && ends_line(m_text, value.end) && is_below_login(name))
+    bool const is_plain = value.text.size() >= SHORTEST_WORD && std::ranges::all_of(value.text, text::is_ascii_lower)
+        && ends_part(m_text, value.end) && !m_text.substr(value.end).starts_with('?');
+    if (walk.words == 0
+        && ((ends_line(m_text, value.end) && is_below_login(name)) || (is_plain && is_of_network(name))))
         return Looks::Word;
     // "heslo na wifi skolnik123"
     size_t const digits = walk.is_about || !text::is_ascii(walk.last_word) ? 2 : 3;
@@ -154,7 +192,10 @@ Looks NamedSecrets::needed_looks(Name const& name, Walk const& walk, WrittenValu
 bool NamedSecrets::is_in_place(Name const& name, Walk const& walk, WrittenValue const& value) const
 {
     Looks const looks = value.looks();
-    bool const is_end = ends_part(m_text, value.end);
+    std::string_view const behind = m_text.substr(value.end, 2);
+    bool const is_in_other_script = walk.words == 0 && !text::is_ascii(m_text.substr(name.begin, 1))
+        && text::is_ascii(value.text) && behind.starts_with(' ') && !text::is_ascii(behind); // "पासवर्ड genda123 है"
+    bool const is_end = is_in_other_script || ends_part(m_text, value.end);
     std::string_view const letters = text::trim_end_chars(value.text, "!?");
     bool const is_exclaimed = walk.bond == Bond::Told && value.quote == 0 && letters.size() < value.text.size()
         && std::ranges::all_of(letters, text::is_ascii_lower) && is_end
@@ -193,11 +234,14 @@ bool NamedSecrets::judge_phrase(Name const& name, Walk const& walk, WrittenValue
     std::string_view const named = m_text.substr(name.begin, name.end - name.begin);
     bool fits = false;
     if (walk.bond == Bond::Assigned)
-        fits = walk.words == 0 || walk.is_about;
+        fits = walk.words == 0 || walk.is_about
+            || (walk.words < 4 && text::ends_with_ignoring_ascii_case(named, "phrase"));
     else if (text::ends_with_ignoring_ascii_case(named, "phrase"))
         fits = words.size() >= 4;
     else
-        fits = has_digit(words.back()) && capitals > 1 && capitals + 1 >= words.size();
+        fits = has_digit(words.back())
+            && ((capitals > 1 && capitals + 1 >= words.size())
+                || (words.size() > 2 && words.size() <= 4 && std::ranges::all_of(words.back(), text::is_ascii_digit)));
     // "PWD: previous work day counting today"
     auto const is_as_long = [&](std::string_view word) { return word.size() == words[0].size(); };
     bool const is_phrase = text::ends_with_ignoring_ascii_case(named, "phrase");
@@ -277,6 +321,17 @@ bool NamedSecrets::is_last_argument(WrittenValue const& value) const
     if (behind.starts_with(',')) // "setenv("DB_PASSWORD", "…", 1)"
         behind = text::trim_start_chars(behind, ", 0123456789");
     return behind.empty() || is_any(behind[0], ")\r\n");
+}
+
+// "вай-фай пароль vareniki", but not "wifi password required"
+bool NamedSecrets::is_of_network(Name const& name) const
+{
+    constexpr size_t REACH = 16;
+    static constexpr std::string_view NETWORKS[] = {"wifi", "wi-fi", "wlan", "вай-фай", "вайфай"};
+    std::string_view const named = m_text.substr(name.begin, name.end - name.begin);
+    size_t const begin = text::char_boundary(m_text, name.word_begin - std::min(name.word_begin, REACH));
+    return !text::is_ascii(named.substr(0, 2))
+        && text::contains_any(text::lower(m_text.substr(begin, name.word_begin - begin)), NETWORKS);
 }
 
 // "wifi harbour-guest" and in the next line "pass …"

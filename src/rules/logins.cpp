@@ -54,6 +54,10 @@ bool pass_login_sign(LoginWalk& walk, TextMark const& mark, size_t name_end, boo
     return true;
 }
 
+// "log in as jo with Maple-Syrup-3"
+constexpr std::string_view WITH[] = {
+    "with", "mit", "avec", "con", "com", "med", "met", "and", "und", "et", "y", "och", "og"};
+
 // A word up to a comma, or a quoted text.
 WrittenValue login_value_at(std::string_view text, TextMark const& mark)
 {
@@ -104,6 +108,10 @@ bool NamedSecrets::look_for_login(Name const& name)
             return cut(value);
         if (walk.is_below)
             return false;
+        if (is_one_of(value.text, WITH))
+            walk.separator = '+';
+        else if (walk.separator == '+')
+            walk.separator = 0;
         walk.at = value.end;
     }
     return false;
@@ -123,10 +131,15 @@ bool NamedSecrets::is_login_password(Name const& name, WrittenValue const& value
         return false;
     if (looks == Looks::Random)
         return ends_part(m_text, value.end);
-    if (!is_line)
-        return false;
     std::string const written = text::lower(m_text.substr(name.begin, name.end - name.begin));
     bool const is_login = is_one_of(written, LOGINS);
+    if (place.separator == '+') {
+        bool const goes_on = ends_part(m_text, value.end) || m_text.substr(value.end).starts_with(" and ");
+        return (is_login || text::contains(written, ' ')) && looks >= Looks::MadeUp && has_any(value.text, "-_.!?&$")
+            && goes_on;
+    }
+    if (!is_line)
+        return false;
     bool const is_mail = written == "@";
     // "admin:admin123", "wifi Harbour / seagulls"
     bool const is_admin = place.words == 0 && (written == "admin" || written == "root");
@@ -145,14 +158,22 @@ bool NamedSecrets::is_login_password(Name const& name, WrittenValue const& value
     return is_joined || is_plain || is_mail || is_behind_somebody;
 }
 
-// Whether one of the lines before speaks of signing in.
-bool NamedSecrets::is_below_words_for_login(size_t line) const
+// "Sieben!Zwerge7": nothing else looks so.
+static bool is_striking(std::string_view value)
 {
-    constexpr size_t MOST_LINES = 4;
-    constexpr size_t LONGEST = 80;
-    static constexpr std::string_view WORDS[] = {"login", "passwor", "passwör", "kennw", "zugang", "wifi", "wlan",
-        " pw", "mot de passe", "contraseña", "wachtwoord", " ww ", "lösenord", "hasła", "hasło"};
-    for (size_t i = 0; i < MOST_LINES && line > 0; ++i) {
+    constexpr size_t SHORTEST = 7;
+    return value.size() >= SHORTEST && has_any(value.substr(1, value.size() - 2), "!$&") && has_digit(value)
+        && std::ranges::any_of(value, text::is_ascii_upper) && looks_of(value) >= Looks::MadeUp;
+}
+
+// Whether one of the lines before speaks of signing in.
+bool NamedSecrets::is_below_words_for_login(size_t line, size_t most_lines) const
+{
+    constexpr size_t LONGEST = 100;
+    static constexpr std::string_view WORDS[] = {"login", "logs in", "anmeldung", "passwor", "passwör", "kennw",
+        "zugang", "wifi", "wlan", " pw", "mot de passe", "contraseña", "wachtwoord", " ww ", "lösenord", "hasła",
+        "hasło"};
+    for (size_t i = 0; i < most_lines && line > 0; ++i) {
         size_t const end = line - 1;
         line = line_begin(m_text, end, LONGEST);
         if (end - line >= LONGEST)
@@ -174,9 +195,16 @@ void NamedSecrets::read_mixed(size_t begin, size_t end)
     while (end < m_text.size() && end - begin < LONGEST && !is_any(m_text[end], " \t\r\n,;:\"'`<>()[]{}=|/"))
         ++end;
     bool const is_in_path = begin > 1 && m_text[begin - 1] == '/' && m_text[begin - 2] != ' ';
-    if (begin == 0 || end - begin >= LONGEST || is_in_path || !ends_line(m_text, end))
+    if (begin == 0 || end - begin >= LONGEST || is_in_path)
         return;
     std::string_view const value = m_text.substr(begin, end - begin);
+    if (is_striking(value) && ends_part(m_text, end) && is_any(m_text[begin - 1], " :/\"'`")
+        && is_below_words_for_login(std::min(line_end(m_text, end, LONGEST_LINE) + 1, m_text.size()), 1)) {
+        m_cuts.push_back({begin, end, "[SECRET_REDACTED]"});
+        return;
+    }
+    if (!ends_line(m_text, end))
+        return;
     Looks const looks = looks_of(value);
     bool const has_signs = has_any(value, SIGNS) || std::ranges::any_of(value, text::is_ascii_upper);
     if (looks < Looks::Coined || (looks > Looks::Coined && !has_signs))
@@ -204,7 +232,7 @@ void NamedSecrets::read_mixed(size_t begin, size_t end)
         looks > Looks::Coined && (is_slashed || is_dashed || is_pair || (looks == Looks::Random && is_named));
     bool const may_be_below = looks > Looks::Coined ? !text::contains(value, '.') || has_any(value, SIGNS)
                                                     : is_parted && !parted.ends_with(": ");
-    if (is_clear || (may_be_below && is_below_words_for_login(line)))
+    if (is_clear || (may_be_below && is_below_words_for_login(line, 4)))
         m_cuts.push_back({begin, end, "[SECRET_REDACTED]"});
 }
 

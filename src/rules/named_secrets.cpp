@@ -355,6 +355,8 @@ NamedSecrets::Step NamedSecrets::pass_bracket(Name const& name, Walk& walk, Text
     if (glyph_at(m_text, end).sign != ')')
         return Step::End;
     WrittenValue const inside = value_at(m_text, mark.end, false);
+    if (name.is_number() && number_at(m_text, mark.end).end == end && judge(name, {.words = walk.words}, inside))
+        return Step::Found;
     bool const is_numbered =
         std::ranges::none_of(inside.text, text::is_ascii_lower) && has_letter(inside.text); // "(CVE-2027-4711)"
     if (inside.end == end && walk.words == 0 && !name.is_number()

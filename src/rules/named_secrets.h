@@ -95,7 +95,7 @@ private:
         bool is_below;
     };
     bool is_login_password(Name const&, WrittenValue const&, LoginPlace const&) const;
-    bool is_below_words_for_login(size_t line) const;
+    bool is_below_words_for_login(size_t line, size_t most_lines) const;
 
     // Whether the value is the secret; then it's cut.
     bool judge(Name const&, Walk const&, WrittenValue const&);
@@ -106,6 +106,7 @@ private:
     bool judge_phrase(Name const&, Walk const&, WrittenValue const&);
     bool judge_key(Name const&, Walk const&, WrittenValue const&);
     bool judge_number(Name const&, Walk const&, WrittenValue const&);
+    void cut_further(size_t at, size_t most_words);
     bool cut_codes(WrittenValue const& first);
     bool is_pin(Name const&, Walk const&, WrittenNumber const&) const;
     bool is_mixed_code(Name const&, Walk const&, WrittenValue const&, bool is_of_door) const;
@@ -117,6 +118,7 @@ private:
     bool is_last_argument(WrittenValue const&) const;
     bool is_set_by_call(Name const&) const;
     bool is_below_login(Name const&) const;
+    bool is_of_network(Name const&) const;
     bool cut(WrittenValue const&, std::string_view mark = "[SECRET_REDACTED]");
 
     std::string_view m_text;

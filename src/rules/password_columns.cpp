@@ -109,7 +109,8 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
             is_proven |= looks_of(cell) > Looks::Coined;
             bool const is_other = looks_of(cell) == Looks::Other && (!is_proven || has_any(cell, "${<%/([,"));
             if (cell.find_first_not_of("-:*.?\u2013\u2022") == cell.npos || (is_word && cell.size() >= 4 && is_other)
-                || text::starts_with_any(cell, {"[REDACTED", "[SECRET"}))
+                || text::starts_with_any(cell, {"[REDACTED", "[SECRET", "${", "{{"})
+                || (cell.starts_with('<') && cell.ends_with('>')))
                 continue;
             size_t const from = size_t(cell.data() - text.data());
             cuts.push_back({from, from + cell.size(), "[SECRET_REDACTED]"});

@@ -15,24 +15,24 @@ static constexpr struct {
     Within within;
     std::string_view words;
 } GROUPS[] = {
-    {Kind::Password, Within::Names, "pwd|psw|psk|mdp|ww|p/w|passw0rd|passw0rt"},
+    {Kind::Password, Within::Names, "sandi|pwd|psw|psk|mdp|ww|p/w|passw0rd|passw0rt"},
     {Kind::Password, Within::Ends, "pw|パス"},
     {Kind::Password, Within::Words, // of networks
         "wpa key|wpa2 key|wpa3 key|wep key|wifi key|wi-fi key|wifi-key|wlan key|network key|router key|wifi code|"
-        "wifi-code|wlan-code|code wifi|netzwerkschlüssel|wlan-schlüssel|wifi-schlüssel|netwerksleutel|clé wifi|"
-        "clé wi-fi|clé wep|clé wpa|wifi pass|wi-fi pass|wlan pass"},
-    {Kind::Pass, Within::Names, "pass|lösen|clave|parole|passe|storepass|keypass|destpass|srcpass|upw|opw|passin|passout"},
+        "wifi-code|wlan-code|code wifi|code wi-fi|code du wifi|รหัส wifi|รหัสไวไฟ|netzwerkschlüssel|wlan-schlüssel|wifi-schlüssel|netwerksleutel|clé wifi|"
+        "clé wi-fi|clé wep|clé wpa|isakmp key|pre-shared-key|preshared key|_authtok|wifi pass|wi-fi pass|wlan pass"},
+    {Kind::Pass, Within::Names, "pass|clave|parole|passe|storepass|keypass|destpass|srcpass|upw|opw|passin|passout"},
     {Kind::Secret, Within::Words,
         "secret|token|credential|secretkey|secret_key|secret-key|aws_secret|apikey|api key|api-key|api_key|accesskey|access key|access-key|access_key|privatekey|"
         "private key|private-key|private_key|authkey|auth-key|auth_key|encryptionkey|encryption-key|encryption_key|"
         "sessionid|session_id|signingkey|signing-key|signing_key|sharedkey|shared-key|shared_key|masterkey|master-key|master_key"},
     {Kind::Key, Within::Words, "key|schlüssel|sleutel|nyckel|klucz|klíč|ключ|密钥|密鑰|キー"},
-    {Kind::Key, Within::Names, "clé|chiave|chave|auth|키"},
+    {Kind::Key, Within::Names, "totp|2fa|clé|chiave|chave|auth|키"},
     {Kind::Signature, Within::Names, "sig|signature|session_key"},
     {Kind::Codes, Within::Words,
         "recovery key|recovery code|recovery-key|recovery-code|recovery_code|backup key|backup code|backup-code|"
         "rescue code|emergency code|emergency key|setup key|setup code|reset code|authenticator key|secret key|"
-        "restore key|2fa backup|2fa secret|totp secret|otp secret|2fa key|totp key|wiederherstellungscode|"
+        "restore key|filevault|bitlocker|2fa backup|2fa secret|totp secret|otp secret|2fa key|totp key|wiederherstellungscode|"
         "wiederherstellungsschlüssel|sicherungscode|notfallcode|einmalcode|codes de secours|code de secours|"
         "codes de récupération|código de recuperación|códigos de recuperación|códigos de recuperação|"
         "código de recuperação|códigos de respaldo|codici di recupero|codice di recupero|herstelsleutel|herstelcode"},
@@ -40,11 +40,12 @@ static constexpr struct {
     {Kind::Code, Within::Words,
         "code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
         "รหัส|رمز|暗証番号|验证码|驗證碼|校验码|动态码|取件码|提取码|認証コード|인증번호|steam guard|kombination|combination|kombinasjon|kombinasjonen|kombinationen|kombinatie|combinaison|combinación|combinação|combinazione|kombinace|"
-        "schlüsselsafe|schlüsselbox|schlüsseltresor|keysafe|key safe|key box|"
+        "opens with|öffnet mit|s'ouvre avec|s’ouvre avec|se abre con|si apre con|abre com|deschide cu|åbnes med|åpnes med|"
+        "öppnas med|gaat open met|cod de|cod la|cod interfon|cod poart|cod alarm|schlüsselsafe|schlüsselkasten|alarmanlage|schlüsselbox|schlüsseltresor|keysafe|key safe|key box|"
         "zahlenschloss|entsperren|entsperrt"},
-    {Kind::Code, Within::Ends, "kod|kód|код|קוד|schloss"},
+    {Kind::Code, Within::Ends, "kod|kód|код|קוד|schloss|cijferslot|hangslot"},
     {Kind::Code, Within::Names,
-        "kodu|koden|kodunuz|коду|коды|cod|mã|unlock|alarm|alarme|alarma|allarme|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
+        "kodu|koden|kodunuz|коду|коды|codul|mã|unlock|unlocks|alarm|alarme|alarma|allarme|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
         "cadenas|lucchetto|padlock|combo|enter|keypad|front door|digicode|interphone|interfon|intercom|citofono|домофон"},
     {Kind::Login, Within::Words,
         "login|log-in|log in as|sign in as|log in with|sign in with|wifi|wi-fi|wlan|router|zugangsdaten|anmeldedaten|identifiant|credenciales|credenziali|fritzbox|"
