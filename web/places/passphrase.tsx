@@ -95,8 +95,8 @@ function NewPassphrase() {
         that you make later open with it, too.
       </p>
       <p class="grey">
-        It keeps out who sits at this machine. Who gets hold of your whole account could still find words of your
-        documents.
+        It keeps out who sits at this machine. Who gets hold of your whole account could still read the texts of your
+        documents and the titles of your windows.
       </p>
       <p>Nobody can replace it. A lost passphrase is a lost memory.</p>
       <ChosenPassphrase verb="Set it" onChoose={set} />
