@@ -15,6 +15,7 @@
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 
+#include <fmt/format.h>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <thread>
@@ -209,6 +210,7 @@ TEST_F(Edits, tell_no_line_that_nobody_was_seen_to_write)
     for (auto const& [view, then, told] : std::initializer_list<Case> {
              {View::Seen, "", "Edited a.md (+1/-0 lines)\n@@ -1,0 +2 @@\n+The kingfisher sat there\n"},
              {View::Same, "", "Edited a.md (+1/-0 lines)\n@@ -1,0 +2 @@\n+The kingfisher sat there\n"},
+             {View::Seen, "git commit -qam two\ngit mv a.md b.md"},
              {View::Hidden, ""},
              {View::Hidden, "touch a.md"},
              {View::Hidden, "\necho wick >> a.md", ONLY_WICK},
@@ -218,7 +220,6 @@ TEST_F(Edits, tell_no_line_that_nobody_was_seen_to_write)
              {View::Hidden, "restart\necho wick >> a.md", ONLY_WICK},
              {View::Hidden, "restart\nsed -i 's/sat/stood/; $awick' a.md", "Edited a.md (+2/-0 lines)\n\n"},
              {View::Hidden, "\ngit mv a.md b.md"},
-             {View::Seen, "git commit -qam two\ngit mv a.md b.md"},
              {View::Hidden, "\ncp a.md ../b.md; git rm -qf a.md\nmv ../b.md .; git add b.md"},
              {View::Hidden, "\ncp a.md b.md; git add b.md", "Edited b.md (+2/-0 lines)\n@@ -0,0 +1,2 @@\n+one\n"},
              {View::Hidden, "\ngit checkout -q -b other\ngit checkout -q main"},
@@ -227,6 +228,8 @@ TEST_F(Edits, tell_no_line_that_nobody_was_seen_to_write)
              {View::Hidden, "\ngit commit -qam two\necho wick >> a.md",
                  "Edited a.md (+1/-0 lines)\n@@ -2,0 +3 @@\n+wick\n"},
              {View::Hidden, "\ngit commit -qam two\nsed -i 's/sat/stood/' a.md", "Edited a.md (+1/-1 lines)\n\n"},
+             {View::Hidden, "\ngit commit -qam two\nrestart\nsed -i 's/sat/stood/' a.md",
+                 "Edited a.md (+1/-1 lines)\n\n"},
              {View::Hidden, "\ngit commit -qam two\ngit rebase -q --force-rebase HEAD~1"},
          }) {
         SCOPED_TRACE(then);
@@ -240,11 +243,17 @@ TEST_F(Edits, tell_no_line_that_nobody_was_seen_to_write)
         pass(view);
         repository.write("a.md", "one\nThe kingfisher sat there\n");
         pass(view);
+        auto const readable = [&] {
+            return runtime->work_actions().without_hidden_lines(
+                repository.folder() / "a.md", "one\nThe kingfisher sat there\n");
+        };
+        EXPECT_EQ(readable(), view == View::Hidden ? "" : "one\nThe kingfisher sat there\n");
         std::string all;
         for (std::string_view const commands : text::split(then, "\n")) {
             if (commands == "restart") {
                 restart();
                 all += look();
+                EXPECT_EQ(readable(), "one\n");
                 continue;
             }
             test::output_of("cd '" + repository.folder().string() + "' && export GIT_CONFIG_GLOBAL=/dev/null "
@@ -253,6 +262,22 @@ TEST_F(Edits, tell_no_line_that_nobody_was_seen_to_write)
             all += look();
         }
         EXPECT_EQ(all, told);
+    }
+}
+
+TEST_F(Edits, a_project_is_introduced_only_by_what_may_be_known)
+{
+    runtime->upsert_project_git_metadata("engine", repository.folder());
+    for (auto const& [view, word] : {std::pair(View::Seen, "wren"), {View::Hidden, "kingfisher"}}) {
+        look();
+        pass(view);
+        repository.write("README.md", fmt::format("# Engine\n\nHere a {} turns the old mill each morning.\n", word));
+        pass(view);
+        for (int time = 0; time < 2; ++time) { // before somebody has looked at the edits, and then
+            auto const described = records::serialize(runtime->projects().extract("engine", {}).value());
+            EXPECT_EQ(text::contains(described, word), view == View::Seen) << time;
+            look();
+        }
     }
 }
 

@@ -3,6 +3,7 @@
 #include "base/identifiers.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "crypto/hash.h"
 #include "daemon/runtime/runtime_state.h"
 #include "records/compliance_mode.h"
 #include "resolver/document_path.h"
@@ -13,9 +14,11 @@
 #include "rules/secrets.h"
 #include "storage/activity/work_actions.h"
 #include "storage/documents/documents.h"
+#include "storage/vaults/protected_settings.h"
 #include "storage/vaults/vault_profiles.h"
 
 #include <algorithm>
+#include <cstring>
 #include <fmt/format.h>
 #include <fstream>
 #include <functional>
@@ -58,14 +61,21 @@ static std::optional<std::string> stored_document(
     return (*found)->artifact_id;
 }
 
-// A line stays the same in another layout. One without letters says nothing.
-static size_t hash_of(std::string_view line)
+// A line stays the same in another layout. One without letters says nothing. An odd hash is that of a line which nobody
+// writes twice by chance.
+static uint64_t hash_of(std::string_view line)
 {
-    std::string const words = text::ascii_lower(text::join(text::alphanumeric_runs(line), " "));
-    return words.empty() ? 0 : std::hash<std::string>()(words);
+    constexpr size_t FEWEST_WORDS = 4;
+    uint64_t hash = 0;
+    auto const words = text::alphanumeric_runs(line);
+    if (words.empty())
+        return hash;
+    std::string const text = text::ascii_lower(text::join(words, " "));
+    std::memcpy(&hash, crypto::Blake3().update(text).finish().data(), sizeof hash);
+    return words.size() >= FEWEST_WORDS ? hash | 1 : hash & ~uint64_t(1);
 }
 
-using Hashes = std::unordered_set<size_t>;
+using Hashes = std::unordered_set<uint64_t>;
 
 static Hashes lines_in_patch(ChangedFile const& file, char sign)
 {
@@ -97,7 +107,7 @@ static std::optional<Hashes> lines_in_file(fs::path const& path)
 
 static bool have_common(Hashes const& some, Hashes const& others)
 {
-    return std::ranges::any_of(some, [&](size_t line) { return others.contains(line); });
+    return std::ranges::any_of(some, [&](uint64_t line) { return others.contains(line); });
 }
 
 bool WorkActionRecorder::note_view(SeenTime::View view)
@@ -115,6 +125,54 @@ void WorkActionRecorder::forget()
     }
 }
 
+std::string WorkActionRecorder::without_hidden_lines(fs::path const& file, std::string const& content)
+{
+    auto const written_ms = written_at(file);
+    int64_t const begin_ms = m_seen.begin_ms(); // never in programs that watch nobody
+    if (!written_ms || (begin_ms > 0 && *written_ms > begin_ms && !m_seen.is_seen(*written_ms)))
+        return {};
+    std::lock_guard const lock(m_mutex);
+    load_hidden_lines();
+    if (!m_stored_lines)
+        return {};
+    std::vector<std::string_view> lines = text::split(content, "\n");
+    std::erase_if(lines, [&](std::string_view line) { return m_hidden_lines.contains(hash_of(line)); });
+    return text::join(lines, "\n");
+}
+
+static constexpr std::string_view HIDDEN_LINES = "lines_written_unseen";
+
+void WorkActionRecorder::load_hidden_lines()
+{
+    if (m_stored_lines)
+        return;
+    auto const stored = storage::get_protected_setting(m_daemon.storage(), HIDDEN_LINES);
+    if (!stored) {
+        log::warn(TARGET, "What was written unseen before isn't known: {}", stored.error().message);
+        return;
+    }
+    ByteView const bytes = *stored ? (*stored)->view() : ByteView();
+    for (size_t at = 0; at + sizeof(uint64_t) <= bytes.size(); at += sizeof(uint64_t)) {
+        uint64_t line = 0;
+        std::memcpy(&line, bytes.data() + at, sizeof line);
+        m_hidden_lines.insert(line);
+    }
+    m_strange_lines.insert(m_hidden_lines.begin(), m_hidden_lines.end());
+    m_stored_lines = m_hidden_lines.size();
+}
+
+void WorkActionRecorder::store_hidden_lines()
+{
+    if (!m_stored_lines || *m_stored_lines == m_hidden_lines.size())
+        return;
+    std::vector<uint64_t> const lines(m_hidden_lines.begin(), m_hidden_lines.end());
+    ByteView const bytes(reinterpret_cast<uint8_t const*>(lines.data()), lines.size() * sizeof(uint64_t));
+    if (auto const stored = storage::set_protected_setting(m_daemon.storage(), HIDDEN_LINES, bytes); !stored)
+        log::warn(TARGET, "What was written unseen won't be known later: {}", stored.error().message);
+    else
+        m_stored_lines = lines.size();
+}
+
 struct WorkActionRecorder::Change {
     ChangedFile file;
     fs::path path;
@@ -129,38 +187,40 @@ struct WorkActionRecorder::Interval {
     int64_t end_ms;
     bool brings_old_text; // to files that weren't changed before: out of a stash, or under another name
     Hashes removed_lines; // of files that are gone
+    size_t read_files = 0;
 };
 
 // Nothing when it can't be decided yet.
 std::optional<WorkActionRecorder::KnownFile> WorkActionRecorder::look_at(
-    Change const& change, Interval const& interval, KnownFile const* earlier)
+    Change const& change, Interval& interval, KnownFile const* earlier)
 {
+    constexpr size_t MOST_READ_FILES = 100; // that git doesn't know: somebody may have unpacked thousands
     if (change.written_ms > interval.end_ms && interval.hidden_ms > interval.end_ms)
         return std::nullopt; // who is in front now will be known at the next look
 
     KnownFile file = earlier ? *earlier : KnownFile();
     file.written_ms = change.written_ms;
     bool const is_first_look = interval.begin_ms == 0;
-    std::optional<Hashes> const lines = change.is_tracked ? lines_in_patch(change.file, '+')
-        : is_first_look                                   ? std::nullopt // there may be very many
-                                                          : lines_in_file(change.path);
+    std::optional<Hashes> const lines = change.is_tracked          ? lines_in_patch(change.file, '+')
+        : is_first_look || interval.read_files++ > MOST_READ_FILES ? std::nullopt
+                                                                   : lines_in_file(change.path);
     bool const is_blocked = rules::is_file_blocked(change.path);
     bool const is_hidden = is_blocked || (change.written_ms >= interval.hidden_ms && !is_first_look);
     constexpr int64_t COARSE_MS = 20; // the clock of files goes in steps
     bool const was_there = !earlier && change.written_ms + COARSE_MS <= interval.begin_ms; // and comes out of a commit
     // Who changes such a line writes it anew.
-    bool const has_lost_strange = lines && (std::ranges::any_of(file.strange_lines, [&](size_t line) {
+    bool const has_lost_strange = lines && (std::ranges::any_of(file.strange_lines, [&](uint64_t line) {
         return !lines->contains(line);
     }) || have_common(lines_in_patch(change.file, '-'), m_hidden_lines));
     bool const is_strange = is_hidden || is_first_look || was_there || has_lost_strange || file.is_strange
         || (!earlier && interval.brings_old_text);
-    bool const has_new_lines = !lines || lines->empty() || std::ranges::any_of(*lines, [&](size_t line) {
+    bool const has_new_lines = !lines || lines->empty() || std::ranges::any_of(*lines, [&](uint64_t line) {
         return !m_strange_lines.contains(line) && !interval.removed_lines.contains(line);
     });
     file.is_strange = is_strange && !lines;
     file.strange_lines.clear();
-    for (size_t const line : lines.value_or(Hashes())) {
-        if (is_hidden)
+    for (uint64_t const line : lines.value_or(Hashes())) {
+        if (is_hidden && line % 2 == 1)
             m_hidden_lines.insert(line);
         if (is_strange)
             m_strange_lines.insert(line);
@@ -174,7 +234,7 @@ std::optional<WorkActionRecorder::KnownFile> WorkActionRecorder::look_at(
 }
 
 // Secrets may reach over several lines, so they are looked for before any line is left out.
-static std::string text_of(ChangedFile const& file, std::function<bool(size_t)> const& is_new, bool strict)
+static std::string text_of(ChangedFile const& file, std::function<bool(uint64_t)> const& is_new, bool strict)
 {
     constexpr size_t MOST_LINES = 100;
     constexpr size_t MOST_READ_LINES = 1000;
@@ -236,7 +296,7 @@ std::optional<WorkAction> WorkActionRecorder::tell(
     } else if (!holds_secrets(change.path)) {
         bool const strict = keeps_personal_data_strictly(
             storage::vault_profile_in_force(m_daemon.storage(), place.vault).compliance_mode);
-        auto const is_new = [&](size_t line) {
+        auto const is_new = [&](uint64_t line) {
             return !m_strange_lines.contains(line) && !interval.removed_lines.contains(line);
         };
         if (std::string text = text_of(change.file, is_new, strict); !text.empty())
@@ -275,6 +335,7 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
     if (!repository)
         return {}; // the document in front is read when it changes, and that tells of its edit
     std::lock_guard const lock(m_mutex);
+    load_hidden_lines();
     Repository& known = m_repositories[repository->root];
     int64_t const end_ms = m_seen.end_ms();
     auto const new_files = list_new_files(*repository, known);
@@ -322,6 +383,7 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
     known.files = std::move(files);
     known.looked_at_ms = end_ms;
     known.stashed_at = stash;
+    store_hidden_lines();
 
     std::vector<WorkAction> recorded;
     for (auto& [name, file] : known.files) {

@@ -47,12 +47,15 @@ public:
     bool note_view(SeenTime::View);
     void forget(); // what is written already is nobody's business any more
 
+    // What may be taken out of a file that nobody has in front.
+    std::string without_hidden_lines(std::filesystem::path const& file, std::string const& content);
+
     // Gives what it stored. What fails is logged and tried again the next time.
     std::vector<records::WorkAction> record_work_action(Workplace const&);
 
 private:
     using Lines = std::pair<uint32_t, uint32_t>; // added, removed
-    using Hashes = std::unordered_set<size_t>;
+    using Hashes = std::unordered_set<uint64_t>;
     struct KnownFile {
         int64_t written_ms = 0;
         Lines lines; // at the last edit that was told, or never will be
@@ -66,19 +69,23 @@ private:
         std::optional<std::filesystem::file_time_type> stashed_at;
         std::map<std::string, KnownFile> files; // that aren't as they were committed
     };
+    void load_hidden_lines();
+    void store_hidden_lines();
     struct Change;
     struct Interval;
     std::optional<std::vector<std::string>> list_new_files(resolver::git::RepositoryLocation const&, Repository&);
-    std::optional<KnownFile> look_at(Change const&, Interval const&, KnownFile const* earlier);
+    std::optional<KnownFile> look_at(Change const&, Interval&, KnownFile const* earlier);
     std::optional<records::WorkAction> tell(Change const&, Workplace const&, Interval const&, KnownFile&);
 
     DaemonRuntimeState& m_daemon;
     SeenTime m_seen;
     std::mutex m_mutex;
     std::map<std::filesystem::path, Repository> m_repositories; // by their folders
-    // That nobody was seen to write, in all files, also in earlier ones. Some were there already when the program began.
+    // That nobody was seen to write, in all files, also in earlier ones. Some were there already when the program
+    // began.
     Hashes m_strange_lines;
-    Hashes m_hidden_lines; // the others
+    Hashes m_hidden_lines; // the others, also of earlier starts
+    std::optional<size_t> m_stored_lines; // how many of them are stored
 };
 
 void tell_of_edits(DaemonRuntimeState&); // the user interface reads them anew

@@ -62,8 +62,11 @@ Result<llm::WorkspaceContextBundle> ProjectIntelligence::gather_context(
     if (bundle.root_path && rules::is_file_blocked(path_of_text(*bundle.root_path) / ""))
         bundle.root_path.reset();
     if (std::string const folder(text::trim(bundle.root_path.value_or(""))); !folder.empty()) {
+        bundle.filter = [this](std::filesystem::path const& file, std::string const& content) {
+            return m_daemon.work_actions().without_hidden_lines(file, content);
+        };
         if (m_daemon.may_keep(WayIn::ProjectIntroduction))
-            bundle.introduction = rules::redact_secrets(graph::workspace_introduction(folder));
+            bundle.introduction = rules::redact_secrets(graph::workspace_introduction(folder, bundle.filter));
         bundle.languages = graph::workspace_languages(folder);
     }
     return bundle;

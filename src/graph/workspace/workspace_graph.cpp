@@ -1,7 +1,6 @@
 #include "graph/workspace/workspace_graph.h"
 
 #include "base/text.h"
-#include "graph/workspace/workspace_scan.h"
 
 #include <fmt/format.h>
 
@@ -47,7 +46,7 @@ GraphDraft extract_workspace_graph(VaultId const& vault, WorkspaceFacts const& f
     std::error_code error;
     std::string const folder(text::trim(facts.root_path));
     if (!folder.empty() && std::filesystem::is_directory(folder, error)) {
-        WorkspaceScan const scan = scan_workspace(folder);
+        WorkspaceScan const scan = scan_workspace(folder, facts.filter);
         for (std::string const& package : scan.dependencies)
             add("dep", "Dependency", package, fmt::format("Package dependency in {}", name),
                 {"wdep", "DEPENDS_ON", 1.1f}, project);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "graph/graph_draft.h"
+#include "graph/workspace/workspace_scan.h"
 #include "records/intelligence.h"
 
 namespace vembra::graph {
@@ -9,6 +10,7 @@ struct WorkspaceFacts {
     std::string root_path; // empty when it isn't known
     std::string branch; // that was worked on last
     std::vector<std::string> documents; // titles
+    FileFilter filter = {};
 };
 
 // A project with its parts, what it depends on and the documents that belong to it.

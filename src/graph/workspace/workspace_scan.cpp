@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 static constexpr size_t MOST_FILES = 250;
 
 // Nothing when it can't be read, is too large or no text, and when its user keeps it out.
-static std::optional<std::string> read_source(fs::path const& path)
+static std::optional<std::string> read_source(fs::path const& path, FileFilter const& filter)
 {
     constexpr size_t MOST_BYTES = 262'144;
     std::error_code error;
@@ -34,7 +34,7 @@ static std::optional<std::string> read_source(fs::path const& path)
     text.resize(size_t(file.gcount()));
     if (file.bad() || text.size() > MOST_BYTES || !text::is_valid(text))
         return std::nullopt;
-    return text;
+    return filter ? filter(path, text) : text;
 }
 
 bool is_skipped_dir(std::string_view name)
@@ -134,14 +134,15 @@ namespace {
 
 class Scan {
 public:
-    explicit Scan(fs::path const& folder)
+    Scan(fs::path const& folder, FileFilter const& filter)
         : m_folder(folder)
+        , m_filter(filter)
     {
     }
 
     void read_manifests()
     {
-        if (auto const cargo = read_source(m_folder / "Cargo.toml")) {
+        if (auto const cargo = read_source(m_folder / "Cargo.toml", m_filter)) {
             take(parse_cargo_dependencies(*cargo));
             std::set<fs::path> known;
             for (std::string const& member : parse_cargo_members(*cargo)) {
@@ -151,16 +152,16 @@ public:
                 }
             }
         }
-        if (auto const package = read_source(m_folder / "package.json"))
+        if (auto const package = read_source(m_folder / "package.json", m_filter))
             take(parse_package_json_dependencies(*package));
-        if (auto const project = read_source(m_folder / "pyproject.toml"))
+        if (auto const project = read_source(m_folder / "pyproject.toml", m_filter))
             take(parse_pyproject_dependencies(*project));
     }
 
     void read_modules()
     {
         for (fs::path const& file : files_of(m_folder, is_module_file)) {
-            auto const text = read_source(file);
+            auto const text = read_source(file, m_filter);
             if (!text)
                 continue;
             std::string const path = text::repaired(file.lexically_relative(m_folder).native());
@@ -187,7 +188,7 @@ private:
     }
     void take_cargo(fs::path const& crate)
     {
-        if (auto const manifest = read_source(crate / "Cargo.toml"))
+        if (auto const manifest = read_source(crate / "Cargo.toml", m_filter))
             take(parse_cargo_dependencies(*manifest));
     }
 
@@ -210,15 +211,16 @@ private:
     }
 
     fs::path const& m_folder;
+    FileFilter const& m_filter;
     std::set<std::string> m_taken; // in lower case
     std::map<std::string, size_t> m_modules; // by name in lower case
 };
 
 } // namespace
 
-WorkspaceScan scan_workspace(fs::path const& folder)
+WorkspaceScan scan_workspace(fs::path const& folder, FileFilter const& filter)
 {
-    Scan scan(folder);
+    Scan scan(folder, filter);
     scan.read_manifests();
     scan.read_modules();
     return std::move(scan.result);
@@ -250,7 +252,7 @@ std::vector<std::string> workspace_languages(fs::path const& folder)
     return languages;
 }
 
-std::string workspace_introduction(fs::path const& folder)
+std::string workspace_introduction(fs::path const& folder, FileFilter const& filter)
 {
     constexpr size_t SHORTEST = 40;
     constexpr size_t LONGEST = 400;
@@ -258,7 +260,7 @@ std::string workspace_introduction(fs::path const& folder)
         std::string const name = text::ascii_lower(file.filename().native());
         if (name != "readme" && name != "readme.md" && name != "readme.txt" && name != "readme.rst")
             continue;
-        std::string const source = read_source(file).value_or("");
+        std::string const source = read_source(file, filter).value_or("");
         bool is_code = false;
         for (std::string_view const paragraph : text::split(source, "\n\n")) {
             std::string const said = text::collapse_white_space(paragraph);

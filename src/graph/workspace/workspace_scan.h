@@ -3,8 +3,12 @@
 #include "graph/workspace/source_modules.h"
 
 #include <filesystem>
+#include <functional>
 
 namespace vembra::graph {
+
+// What may be taken out of a file, given what stands in it. All of it without one.
+using FileFilter = std::function<std::string(std::filesystem::path const&, std::string const& content)>;
 
 // What a project's folder tells about its parts.
 struct WorkspaceScan {
@@ -14,13 +18,13 @@ struct WorkspaceScan {
 
 // Reads manifests and source files, of a large project only the first ones. What can't be read is skipped; nothing
 // outside the folder is looked at.
-WorkspaceScan scan_workspace(std::filesystem::path const& folder);
+WorkspaceScan scan_workspace(std::filesystem::path const& folder, FileFilter const& = {});
 
 // What its files are written in, the most of them first.
 std::vector<std::string> workspace_languages(std::filesystem::path const& folder);
 
 // How the project introduces itself: the first paragraph of its README. Empty when there is none.
-std::string workspace_introduction(std::filesystem::path const& folder);
+std::string workspace_introduction(std::filesystem::path const& folder, FileFilter const& = {});
 
 // Equal as long as nothing has changed that a scan could see.
 std::string workspace_fingerprint(std::filesystem::path const& folder);

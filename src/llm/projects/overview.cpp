@@ -117,7 +117,7 @@ bool harvest_workspace_graph(storage::Storage& storage, vector::Embedder* embedd
     constexpr std::string_view TARGET = "vembra_neural";
     std::string const branch(text::trim(bundle.last_branch.value_or("")));
     auto draft = graph::extract_workspace_graph(
-        vault, {bundle.root_path.value_or(""), branch, bundle.document_titles}, record, clock.now_ms());
+        vault, {bundle.root_path.value_or(""), branch, bundle.document_titles, bundle.filter}, record, clock.now_ms());
     size_t const entities = draft.entities.size();
     auto const written = graph::write_graph(storage, vault, std::move(draft.entities), draft.relations, embedder);
     if (!written) {
