@@ -643,6 +643,15 @@ TEST(RealWindows, are_seen_on_wayland_too)
         auto const capture = collector->capture_viewport(1000);
         return capture && text::contains(capture->text, "Mend the lamp");
     }));
+
+    // It says which of its windows is in front only once somebody has listened to it.
+    if (test::DesktopSession::missing({"chromium"}).empty()) {
+        std::ofstream(desktop.home() / "lamps.html") << "<title>Lamps</title><p>How to mend a lamp";
+        desktop.run({"chromium", ::geteuid() == 0 ? "--no-sandbox" : "--no-first-run", "--no-first-run",
+            "--ozone-platform=wayland", "file://" + (desktop.home() / "lamps.html").string()});
+        EXPECT_TRUE(test::wait_until(
+            [&] { return (sample = collector->sample()) && sample->app_name == "chromium"; }, std::chrono::minutes(2)));
+    }
     ::unsetenv("GDK_BACKEND");
 }
 
