@@ -24,6 +24,9 @@ constexpr std::string_view PLAIN[] = {
 // These are things, and have other numbers as well: "the safe operating range is 1200".
 constexpr std::string_view THINGS[] = {
     "safe", "lock", "alarm", "alarme", "alarma", "allarme", "alarmanlage", "unlock", "unlocks", "toilet"};
+// Only "gate: 4711" and "gate 4711#" say how they are opened.
+constexpr std::string_view ENTRANCES[] = {
+    "door", "gate", "garage", "tür", "haustür", "hoftor", "gartentor", "portail", "portone", "cancello"};
 // They are opened by turning rings: "cadenas 8-2-4"
 constexpr std::string_view WITH_RINGS[] = {"lock", "schloss", "zahlenschloss", "cijferslot", "hangslot", "combination",
     "kombination", "combo", "candado", "cadeado", "cadenas", "lucchetto", "padlock", "safe", "safen", "tresor", "cofre",
@@ -36,13 +39,13 @@ constexpr std::string_view OPENED[] = {"door", "gate", "garage", "alarm", "lock"
     "keller", "box", "shed", "locker", "cancello", "portone", "porta", "portail", "porte", "puerta", "interfon",
     "interphone", "citofono", "allarme", "alarme", "alarma", "digicode", "garagen", "porten", "portone", "poartă",
     "bramy", "raum", "room", "подъезда", "домофона", "двери", "ворот", "калитки", "الباب", "البوابة", "الخزنة", "ประตู",
-    "portón", "portão", "deur", "dør", "dörr"};
+    "pintu", "πόρτας", "πόρτα", "portón", "portão", "deur", "dør", "dörr"};
 // "The gate code changes to 4711"
 constexpr std::string_view CHANGED_TO[] = {
     "to", "auf", "zu", "para", "til", "till", "naar", "a", "à", "in", "na", "на"};
 // In the same line they say what the code is for.
 constexpr std::string_view DOORS[] = {"door", "gate ", "gate,", "deur", "tür", "porte ", "puerta", "schlüssel",
-    "sleutel", "lockbox", "key box", "alarm", "garage", "shed", "poart", "lock", "schloss", "tor ", "cadenas",
+    "sleutel", "lockbox", "key box", "alarm", "safe", "garage", "shed", "poart", "lock", "schloss", "tor ", "cadenas",
     "candado", "lucchetto", "portail"};
 // The sentence goes on, but not with what is counted: "Use code 729184 to sign in".
 constexpr std::string_view GOES_ON[] = {"to", "then", "and", "zum", "zur", "und", "pour", "et", "para", "y", "per", "e",
@@ -79,7 +82,7 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
         return false;
     std::string const word = text::lower(word_before(m_text, name.word_begin));
     std::string const prefix = text::lower(m_text.substr(name.word_begin, name.begin - name.word_begin));
-    std::string const next = text::lower(value_at(m_text, std::min(name.word_end + 1, m_text.size()), false).text);
+    std::string const next = text::lower(value_at(m_text, mark_at(m_text, name.word_end).begin, false).text);
     if (is_one_of(word, PUBLIC) || is_one_of(next, PUBLIC) || text::contains_any(prefix, PUBLIC)
         || is_one_of(text::lower(walk.last_word), PUBLIC))
         return false;
@@ -90,17 +93,22 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
     if (is_identifier && (walk.bond != Bond::Assigned || is_source_text(m_text, name.begin, value.end)))
         return false;
     auto const is_opened = [](std::string_view word) { return is_one_of(text::lower(word), OPENED); };
-    bool const is_of_door = text::ends_with_any(word, OPENED)
+    bool const is_named_so = text::ends_with_any(prefix, OPENED); // "Türcode"
+    bool const is_of_door = text::ends_with_any(word, OPENED) || is_named_so
         || (walk.words > 0
             && std::ranges::any_of(
                 text::alphanumeric_runs(m_text.substr(name.word_end, value.begin - name.word_end)), is_opened));
     if (!is_number)
-        return is_mixed_code(name, walk, value, is_of_door || prefix == "digi") && cut(value, CODE_MARK);
+        return !is_one_of(text::lower(m_text.substr(name.begin, name.end - name.begin)), ENTRANCES)
+            && is_mixed_code(name, walk, value, is_of_door || prefix == "digi") && cut(value, CODE_MARK);
     constexpr size_t REACH = 60;
     size_t const line = line_begin(m_text, name.word_begin, REACH);
-    bool const is_at_door = text::contains_any(text::lower(m_text.substr(line, name.word_begin - line)), DOORS);
-    return is_door_code(name, walk, code, {is_of_door || is_at_door || !prefix.empty(), !word.empty()})
-        && cut_codes(code);
+    DoorCode door = door_code_at(name, code);
+    door.is_of_door = is_of_door || !prefix.empty()
+        || text::contains_any(text::lower(m_text.substr(line, name.word_begin - line)), DOORS);
+    door.has_word_before = !word.empty();
+    door.is_named_so = is_named_so;
+    return is_door_code(name, walk, door) && cut_codes(code);
 }
 
 // "PIN of the phone: 1958, tablet: 2604"
@@ -171,61 +179,78 @@ bool NamedSecrets::is_mixed_code(Name const& name, Walk const& walk, WrittenValu
         && ends_part(m_text, value.end) && (!value.is_quoted() || !is_source_text(m_text, name.begin, value.end));
 }
 
-bool NamedSecrets::is_door_code(
-    Name const& name, Walk const& walk, WrittenValue const& code, CodeWitness const& witness) const
+NamedSecrets::DoorCode NamedSecrets::door_code_at(Name const& name, WrittenValue const& number) const
 {
-    constexpr size_t MOST_WORDS = 3;
-    constexpr size_t FARTHEST = 8; // for what can't be anything else
-    std::string const named = text::lower(m_text.substr(name.begin, name.end - name.begin));
-    auto const digits = size_t(std::ranges::count_if(code.text, text::is_ascii_digit));
+    DoorCode code {text::lower(m_text.substr(name.begin, name.end - name.begin)), number.text, number.end,
+        size_t(std::ranges::count_if(number.text, text::is_ascii_digit))};
     auto const groups = text::split(code.text, "-");
     auto const is_short = [](std::string_view group) { return group.size() <= 3; };
-    bool const has_sign = is_any(code.text.back(), "#*");
-    bool const has_groups = groups.size() > 1 && std::ranges::all_of(groups, is_short);
-    bool const is_combination = has_groups && groups.size() > 2 && digits <= 6; // "34-12-78"
-    bool const is_long = digits >= 6 || has_sign || has_groups;
-    bool const is_of_rings = is_combination && is_one_of(named, WITH_RINGS);
-    bool const is_opening =
-        text::contains(named, ' ') && walk.words == 0 && !named.starts_with("cod"); // "… opens with 4711"
-    if ((is_opening && !witness.is_of_door) || (digits < 4 && !has_sign && !is_of_rings)
-        || (named == "enter" && walk.words > 0))
-        return false;
-
-    bool const is_year = digits == 4 && !name.is_password() && name.word_begin == name.begin
+    code.has_sign = is_any(code.text.back(), "#*");
+    code.has_groups = groups.size() > 1 && std::ranges::all_of(groups, is_short);
+    code.is_combination = code.has_groups && groups.size() > 2 && code.digits <= 6;
+    code.is_of_rings = code.is_combination && is_one_of(code.named, WITH_RINGS);
+    code.is_year = code.digits == 4 && !name.is_password() && name.word_begin == name.begin
         && is_any(code.text[0], "12") && is_any(code.text[1], "90");
-    bool is_clear = false;
-    if (walk.bond != Bond::Beside) {
-        bool const is_of_thing = walk.words > 0 && !walk.is_about && is_one_of(named, THINGS);
-        is_clear = !is_of_thing
-            && (is_long || witness.is_of_door || witness.has_word_before || walk.words > 0 || !is_one_of(named, PLAIN));
-    } else if (walk.words == 0) {
-        bool const says_little = is_one_of(named, {"code", "コード", "코드"});
-        is_clear = !is_year && (groups.size() != 2 || !has_groups) && (!says_little || is_long || witness.is_of_door);
-    } else {
-        auto const number = text::number<int>(groups[0]);
-        bool const is_certain = is_combination && number && *number > 31 && walk.words <= FARTHEST; // not a date
-        bool const is_with =
-            (is_one_of(walk.last_word, WITH) && (is_one_of(named, WITH_RINGS) || is_one_of(named, THINGS)))
-            || (!is_year
-                && (is_one_of(walk.last_word, CHANGED_TO) && (witness.is_of_door || walk.is_about)
-                    && is_one_of(named, PLAIN) && walk.words < 6));
-        bool const is_standard = std::ranges::all_of(walk.last_word, text::is_ascii_upper); // "ISO 3166"
-        bool const is_of_door = text::ends_with_any(text::lower(walk.last_word), OPENED);
-        bool const is_said_densely = name.is_password() && !text::is_ascii(walk.last_word); // "密码改成8023了"
-        bool const is_near = walk.words <= MOST_WORDS && !is_year
-            && (walk.is_about || has_sign || is_of_door || is_of_rings || is_said_densely);
-        is_clear =
-            is_certain || is_with || (is_near && !is_standard && (digits >= 6 || !is_before_others(walk.last_word)));
-    }
-    if (!is_clear)
+    return code;
+}
+
+bool NamedSecrets::is_door_code(Name const& name, Walk const& walk, DoorCode const& code) const
+{
+    bool const is_with = is_one_of(walk.last_word, WITH);
+    bool const is_end = ends_part(m_text, code.end);
+    bool const is_opened_so = (walk.words == 0 && is_end && (walk.bond != Bond::Beside || code.text.ends_with('#')));
+    if (is_one_of(code.named, ENTRANCES) && !is_with && !is_opened_so)
         return false;
-    if (ends_part(m_text, code.end) || has_sign || is_combination)
+    bool const is_opening = // "… opens with 4711"
+        text::contains(code.named, ' ') && walk.words == 0 && !code.named.starts_with("cod");
+    if ((is_opening && !code.is_of_door) || (code.digits < 4 && !code.has_sign && !code.is_of_rings)
+        || (code.named == "enter" && walk.words > 0) || !is_told_as_code(name, walk, code))
+        return false;
+    if (is_end || code.has_sign || code.is_combination)
         return true;
     size_t next = code.end;
     while (glyph_at(m_text, next).sign == ' ')
         next += glyph_at(m_text, next).size;
-    return (walk.words == 0 || walk.bond != Bond::Beside || is_one_of(walk.last_word, WITH))
+    return (walk.words == 0 || walk.bond != Bond::Beside || is_with)
         && (glyph_at(m_text, next).sign == '(' || is_one_of(text::lower(value_at(m_text, next, false).text), GOES_ON));
+}
+
+bool NamedSecrets::is_told_as_code(Name const& name, Walk const& walk, DoorCode const& code) const
+{
+    bool const is_long = code.digits >= 6 || code.has_sign || code.has_groups;
+    if (walk.bond != Bond::Beside) {
+        bool const is_of_thing = walk.words > 0 && !walk.is_about && is_one_of(code.named, THINGS);
+        return !is_of_thing
+            && (is_long || code.is_of_door || code.has_word_before || walk.words > 0 || !is_one_of(code.named, PLAIN));
+    }
+    if (walk.words > 0)
+        return is_code_beside(name, walk, code);
+    bool const says_little = is_one_of(code.named, {"code", "コード", "코드"});
+    bool const is_pair = code.has_groups && !code.is_combination && std::ranges::count(code.text, '-') == 1;
+    return !code.is_year && !is_pair && (!says_little || is_long || code.is_of_door);
+}
+
+// Other words stand between the name and the number.
+bool NamedSecrets::is_code_beside(Name const& name, Walk const& walk, DoorCode const& code)
+{
+    constexpr size_t MOST_WORDS = 3;
+    constexpr size_t FARTHEST = 8; // for what can't be anything else
+    auto const first = text::number<int>(code.text.substr(0, code.text.find('-')));
+    if (code.is_combination && first && *first > 31 && walk.words <= FARTHEST) // not a date
+        return true;
+    if (is_one_of(walk.last_word, WITH) && (is_one_of(code.named, WITH_RINGS) || is_one_of(code.named, THINGS)))
+        return true;
+    if (code.is_year)
+        return false;
+    bool const has_changed = is_one_of(walk.last_word, CHANGED_TO) && is_one_of(code.named, PLAIN);
+    if (has_changed && (code.is_of_door || walk.is_about) && walk.words <= FARTHEST)
+        return true;
+    bool const is_standard = std::ranges::all_of(walk.last_word, text::is_ascii_upper); // "ISO 3166"
+    bool const is_of_door = code.is_named_so || text::ends_with_any(text::lower(walk.last_word), OPENED);
+    bool const is_said_densely = name.is_password() && !text::is_ascii(walk.last_word); // "密码改成8023了"
+    return walk.words <= MOST_WORDS && !is_standard
+        && (is_of_door || walk.is_about || code.has_sign || code.is_of_rings || is_said_densely)
+        && (code.digits >= 6 || !is_before_others(walk.last_word));
 }
 
 } // namespace vembra::rules

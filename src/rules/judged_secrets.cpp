@@ -122,7 +122,8 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
     // Nobody knows whether the dot behind it is the sentence's.
     bool const has_dot = walk.bond == Bond::Told && value.quote == 0 && m_text.substr(value.end).starts_with('.')
         && ends_line(m_text, value.end + 1);
-    cut({value.begin, value.end + has_dot, value.text, value.quote});
+    if (!cut({value.begin, value.end + has_dot, value.text, value.quote}))
+        return false;
     if (!has_dot && value.quote == 0)
         cut_further(value.end, walk.bond == Bond::Assigned && name.word_end > name.end ? 2 : 0);
     return true;
@@ -183,7 +184,9 @@ Looks NamedSecrets::needed_looks(Name const& name, Walk const& walk, WrittenValu
         && ((ends_line(m_text, value.end) && is_below_login(name)) || (is_plain && is_of_network(name))))
         return Looks::Word;
     // "heslo na wifi skolnik123"
-    size_t const digits = walk.is_about || !text::is_ascii(walk.last_word) ? 2 : 3;
+    bool const is_of_brand = walk.words == 1 && !walk.last_word.empty()
+        && text::is_ascii_upper(walk.last_word[0]); // "mdp Netflix tournesol77"
+    size_t const digits = walk.is_about || is_of_brand || !text::is_ascii(walk.last_word) ? 2 : 3;
     bool const has_number = digits_at_end(value.text) >= digits && text::is_ascii_lower(value.text[0]);
     return (walk.words > 0 || is_word) && !has_number ? Looks::MadeUp : Looks::Coined;
 }

@@ -18,7 +18,7 @@ constexpr CharacterSet SIGNS = "!#$%&*+?^~@";
 constexpr std::string_view NO_LOGINS[] = {"id", "license", "licence", "lizenz", "firmware", "fw", "ref", "sha",
     "sha256", "fingerprint", "donations", "btc", "eth", "wallet", "commit", "model", "modell", "serial", "version",
     "build", "hash", "part", "sn", "type", "typ", "art", "isbn", "imei", "mac", "uuid", "key", "rev", "tag", "nr", "no",
-    "video", "http", "https"};
+    "video", "http", "https", "session"};
 
 bool is_of_no_login(std::string_view word)
 {
@@ -31,6 +31,7 @@ bool is_of_no_login(std::string_view word)
 struct LoginWalk {
     size_t at;
     size_t words = 0;
+    std::string_view last_word;
     char separator = 0; // the last one
     bool is_call = false;
     bool is_below = false; // in the next line
@@ -104,10 +105,13 @@ bool NamedSecrets::look_for_login(Name const& name)
             return false;
         bool const is_call = walk.is_call && text::ends_with_ignoring_ascii_case(m_text.substr(0, name.end), "login");
         if (is_login_password(name, value, {walk.words - 1, walk.separator, walk.is_below})
+            && (walk.separator == '+' || !is_before_others(walk.last_word)
+                || value.looks() == Looks::Random) // "fails on Android14"
             && (is_call || !is_source_text(m_text, name.begin, value.end)))
             return cut(value);
         if (walk.is_below)
             return false;
+        walk.last_word = value.text;
         if (is_one_of(value.text, WITH))
             walk.separator = '+';
         else if (walk.separator == '+')
@@ -121,7 +125,8 @@ bool NamedSecrets::is_login_password(Name const& name, WrittenValue const& value
 {
     static constexpr std::string_view LOGINS[] = {
         "login", "log-in", "creds", "zugangsdaten", "anmeldedaten", "identifiant", "credenciales", "credenziali"};
-    static constexpr std::string_view NETWORKS[] = {"wifi", "wi-fi", "wlan", "network"};
+    static constexpr std::string_view NETWORKS[] = {
+        "wifi", "wi-fi", "wlan", "network", "와이파이", "вай-фай", "вайфай", "واي فاي", "ไวไฟ", "ワイファイ"};
     constexpr size_t SHORTEST_OF_NETWORK = 8;
     if (place.separator != '/' && std::ranges::all_of(value.text, text::is_ascii_letter))
         return false;
@@ -162,8 +167,11 @@ bool NamedSecrets::is_login_password(Name const& name, WrittenValue const& value
 static bool is_striking(std::string_view value)
 {
     constexpr size_t SHORTEST = 7;
-    return value.size() >= SHORTEST && has_any(value.substr(1, value.size() - 2), "!$&") && has_digit(value)
-        && std::ranges::any_of(value, text::is_ascii_upper) && looks_of(value) >= Looks::MadeUp;
+    constexpr size_t LONGEST = 16; // longer ones name something to programs
+    if (value.size() < SHORTEST || std::ranges::none_of(value, text::is_ascii_upper))
+        return false;
+    bool const has_sign = has_any(value.substr(1, value.size() - 2), "!$&") && has_digit(value);
+    return (has_sign || value.size() <= LONGEST) && looks_of(value) >= (has_sign ? Looks::MadeUp : Looks::Random);
 }
 
 // Whether one of the lines before speaks of signing in.
@@ -184,6 +192,20 @@ bool NamedSecrets::is_below_words_for_login(size_t line, size_t most_lines) cons
     return false;
 }
 
+// "remember … for the wifi", "… <- password": in a line that speaks of signing in, and named as nothing else.
+bool NamedSecrets::is_said_beside_login(size_t begin, size_t end) const
+{
+    constexpr size_t LONGEST_LINE = 100;
+    bool const begins = begin == 0 || is_any(m_text[begin - 1], "\n :/\"'`");
+    if (!begins || (!ends_part(m_text, end) && m_text[end] != ' '))
+        return false;
+    size_t const line = line_begin(m_text, begin, LONGEST_LINE);
+    std::string_view const before = m_text.substr(line, begin - line);
+    auto const words = text::alphanumeric_runs(before);
+    bool const is_other = has_any(before, "<=") || (!words.empty() && is_of_no_login(words.back()));
+    return !is_other && is_below_words_for_login(std::min(line_end(m_text, end, LONGEST_LINE) + 1, m_text.size()), 1);
+}
+
 // "ann:…", "icloud - ann - …", "staging: ann / …": nothing says what it is but the form and what stands there.
 void NamedSecrets::read_mixed(size_t begin, size_t end)
 {
@@ -195,15 +217,14 @@ void NamedSecrets::read_mixed(size_t begin, size_t end)
     while (end < m_text.size() && end - begin < LONGEST && !is_any(m_text[end], " \t\r\n,;:\"'`<>()[]{}=|/"))
         ++end;
     bool const is_in_path = begin > 1 && m_text[begin - 1] == '/' && m_text[begin - 2] != ' ';
-    if (begin == 0 || end - begin >= LONGEST || is_in_path)
+    if (end - begin >= LONGEST || is_in_path)
         return;
     std::string_view const value = m_text.substr(begin, end - begin);
-    if (is_striking(value) && ends_part(m_text, end) && is_any(m_text[begin - 1], " :/\"'`")
-        && is_below_words_for_login(std::min(line_end(m_text, end, LONGEST_LINE) + 1, m_text.size()), 1)) {
+    if (is_striking(value) && is_said_beside_login(begin, end)) {
         m_cuts.push_back({begin, end, "[SECRET_REDACTED]"});
         return;
     }
-    if (!ends_line(m_text, end))
+    if (begin == 0 || !ends_line(m_text, end))
         return;
     Looks const looks = looks_of(value);
     bool const has_signs = has_any(value, SIGNS) || std::ranges::any_of(value, text::is_ascii_upper);

@@ -28,7 +28,7 @@ constexpr std::string_view STILL[] = {"still", "now", "noch", "jetzt", "nun", "w
 // Behind a name these tell what it opens: "password for the wifi: …"
 constexpr std::string_view OF[] = {"of", "for", "to", "on", "von", "vom", "für", "fürs", "zu", "zum", "zur", "der",
     "ins", "pour", "de", "du", "del", "della", "al", "para", "per", "do", "da", "voor", "van", "till", "til", "na", "k",
-    "ke", "för", "от", "для", "від", "до", "за", "ng", "în"};
+    "ke", "för", "от", "для", "від", "до", "за", "της", "του", "για", "untuk", "ng", "în"};
 // In settings and tables, the secret stands behind one of these.
 constexpr std::string_view ANSWERS[] = {"value", "default", "val", "wert", "content"};
 // Inside of these, a text goes on as if they weren't there.
@@ -277,7 +277,8 @@ NamedSecrets::Step NamedSecrets::pass_sign(Name const& name, Walk& walk, TextMar
         }
         return walk.pass(size);
     default:
-        return is_any(mark.sign, ";.?\\") ? Step::End : walk.pass(size);
+        return is_any(mark.sign, ";?\\") || (mark.sign == '.' && (size < 3 || !mark.is_alone())) ? Step::End
+                                                                                                 : walk.pass(size);
     }
 }
 
@@ -344,6 +345,14 @@ NamedSecrets::Step NamedSecrets::pass_bracket(Name const& name, Walk& walk, Text
     bool const is_at_name = mark.begin == name.word_end;
     if (mark.sign == ')')
         return is_at_name ? Step::End : walk.pass(mark.end - mark.begin); // the argument of something
+    size_t const remark = is_at_name && (name.word_begin == 0 || m_text[name.word_begin - 1] == '\n')
+        ? m_text.substr(mark.end, LONGEST).find("):")
+        : m_text.npos;
+    if (remark != m_text.npos
+        && std::ranges::all_of(m_text.substr(mark.end, remark), text::is_ascii_letter)) { // "Passwort(neu): …"
+        walk.at = mark.end + remark + 1;
+        return Step::Passed;
+    }
     if (is_at_name) {
         walk.is_call = true;
         walk.bond = Bond::Told;
@@ -410,8 +419,8 @@ bool NamedSecrets::pass_known_word(Name const& name, Walk& walk, WrittenValue co
         return true;
     }
     // In Finnish and Estonian, "on" says "is".
-    std::string const named = text::lower(m_text.substr(name.begin, name.end - name.begin));
-    bool const is_place = value.text == "on" && !is_one_of(named, {"salasana", "koodi", "parool"});
+    bool const is_place = value.text == "on"
+        && !is_one_of(text::lower(m_text.substr(name.begin, name.end - name.begin)), {"salasana", "koodi", "parool"});
     bool const says_is = (kind & SAYS_IS) && walk.bond < Bond::Told && !is_place;
     // "password 7 …", as routers say it
     bool const is_digit = value.text.size() == 1 && text::is_ascii_digit(value.text[0]) && walk.words == 0

@@ -95,6 +95,7 @@ private:
         bool is_below;
     };
     bool is_login_password(Name const&, WrittenValue const&, LoginPlace const&) const;
+    bool is_said_beside_login(size_t begin, size_t end) const;
     bool is_below_words_for_login(size_t line, size_t most_lines) const;
 
     // Whether the value is the secret; then it's cut.
@@ -110,11 +111,25 @@ private:
     bool cut_codes(WrittenValue const& first);
     bool is_pin(Name const&, Walk const&, WrittenNumber const&) const;
     bool is_mixed_code(Name const&, Walk const&, WrittenValue const&, bool is_of_door) const;
-    struct CodeWitness {
-        bool is_of_door; // "gate code"
-        bool has_word_before;
+    // A number that may open something, and what is said of it.
+    struct DoorCode {
+        std::string named; // the word that it stands behind
+        std::string_view text;
+        size_t end;
+        size_t digits;
+        bool is_of_door = false; // "gate code"
+        bool has_word_before = false;
+        bool is_named_so = false; // "Türcode"
+        bool has_sign = false; // "4711#"
+        bool has_groups = false; // "34-12"
+        bool is_combination = false; // "34-12-78"
+        bool is_of_rings = false; // which are turned to open a lock
+        bool is_year = false;
     };
-    bool is_door_code(Name const&, Walk const&, WrittenValue const& code, CodeWitness const&) const;
+    DoorCode door_code_at(Name const&, WrittenValue const& number) const;
+    bool is_door_code(Name const&, Walk const&, DoorCode const&) const;
+    bool is_told_as_code(Name const&, Walk const&, DoorCode const&) const;
+    static bool is_code_beside(Name const&, Walk const&, DoorCode const&);
     bool is_last_argument(WrittenValue const&) const;
     bool is_set_by_call(Name const&) const;
     bool is_below_login(Name const&) const;

@@ -62,6 +62,17 @@ std::vector<std::string_view> cells_of(std::string_view line, char separator)
     }
     return cells;
 }
+
+// "-", "••••", "<see vault>", "$PASSWORD", and what names something in source text unless other rows have passwords.
+bool stands_for_none(std::string_view cell, bool is_among_passwords)
+{
+    constexpr size_t SHORTEST = 4;
+    bool const is_other = cell.size() >= SHORTEST && !text::contains(cell, ' ') && looks_of(cell) == Looks::Other
+        && (!is_among_passwords || has_any(cell, "${<%/([,"));
+    return is_other || cell.find_first_not_of("-:*.?\u2013\u2022") == cell.npos
+        || text::starts_with_any(cell, {"[REDACTED", "[SECRET", "${", "{{"})
+        || (cell.starts_with('<') && cell.ends_with('>'));
+}
 } // namespace
 
 size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& cuts)
@@ -105,12 +116,8 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
                 column < cells.size() ? text::trim_chars(text::trim(cells[column]), "\"`") : "";
             if (separator == WIDE_BLANK && (looks_of(cell) < Looks::Coined || text::contains(cell, ' ')))
                 continue;
-            bool const is_word = !text::contains(cell, ' ');
             is_proven |= looks_of(cell) > Looks::Coined;
-            bool const is_other = looks_of(cell) == Looks::Other && (!is_proven || has_any(cell, "${<%/([,"));
-            if (cell.find_first_not_of("-:*.?\u2013\u2022") == cell.npos || (is_word && cell.size() >= 4 && is_other)
-                || text::starts_with_any(cell, {"[REDACTED", "[SECRET", "${", "{{"})
-                || (cell.starts_with('<') && cell.ends_with('>')))
+            if (stands_for_none(cell, is_proven))
                 continue;
             size_t const from = size_t(cell.data() - text.data());
             cuts.push_back({from, from + cell.size(), "[SECRET_REDACTED]"});

@@ -15,6 +15,9 @@ static constexpr struct {
     Within within;
     std::string_view words;
 } GROUPS[] = {
+    {Kind::Password, Within::Words,
+        "pasword|passwrd|pswd|paswoord|paswort|passwrt|psswd|pssword|passwod|kenwort|pass word|pass-wort"},
+    {Kind::Pass, Within::Words, "🔑|🔐|🗝"},
     {Kind::Password, Within::Names, "sandi|pwd|psw|psk|mdp|ww|p/w|passw0rd|passw0rt"},
     {Kind::Password, Within::Ends, "pw|パス"},
     {Kind::Password, Within::Words, // of networks
@@ -36,7 +39,7 @@ static constexpr struct {
         "wiederherstellungsschlüssel|sicherungscode|notfallcode|einmalcode|codes de secours|code de secours|"
         "codes de récupération|código de recuperación|códigos de recuperación|códigos de recuperação|"
         "código de recuperação|códigos de respaldo|codici di recupero|codice di recupero|herstelsleutel|herstelcode"},
-    {Kind::Pin, Within::Names, "pin|пин|puk|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
+    {Kind::Pin, Within::Names, "pin|пин|пин-код|пинкод|puk|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
     {Kind::Code, Within::Words,
         "code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
         "รหัส|رمز|暗証番号|验证码|驗證碼|校验码|动态码|取件码|提取码|認証コード|인증번호|steam guard|kombination|combination|kombinasjon|kombinasjonen|kombinationen|kombinatie|combinaison|combinación|combinação|combinazione|kombinace|"
@@ -46,12 +49,12 @@ static constexpr struct {
     {Kind::Code, Within::Ends, "kod|kód|код|קוד|schloss|cijferslot|hangslot"},
     {Kind::Code, Within::Names,
         "kodu|koden|kodunuz|коду|коды|codul|mã|unlock|unlocks|alarm|alarme|alarma|allarme|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
-        "cadenas|lucchetto|padlock|combo|enter|keypad|front door|digicode|interphone|interfon|intercom|citofono|домофон"},
+        "cadenas|lucchetto|padlock|combo|enter|keypad|door|gate|garage|tür|haustür|hoftor|gartentor|portail|portone|cancello|digicode|interphone|interfon|intercom|citofono|домофон"},
     {Kind::Login, Within::Words,
-        "login|log-in|log in as|sign in as|log in with|sign in with|wifi|wi-fi|wlan|router|zugangsdaten|anmeldedaten|identifiant|credenciales|credenziali|fritzbox|"
+        "와이파이|вай-фай|вайфай|واي فاي|ไวไฟ|ワイファイ|login|log-in|log in as|sign in as|log in with|sign in with|wifi|wi-fi|wlan|router|zugangsdaten|anmeldedaten|identifiant|credenciales|credenziali|fritzbox|"
         "benutzer|username|user name|usuario|utente|gebruiker|brugernavn|användar|логин|用户名|账号|ユーザー|아이디|@"},
     {Kind::Login, Within::Names,
-        "user|creds|admin|root|guest|gast|account|konto|server|vpn|nas|ftp|ssh|mail|email|gmail|e-mail|icloud|netflix|"
+        "user|cred|creds|admin|root|guest|gast|account|konto|server|vpn|nas|ftp|ssh|mail|email|gmail|e-mail|icloud|netflix|"
         "apple id|network"},
 };
 // clang-format on
