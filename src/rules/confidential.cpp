@@ -113,19 +113,20 @@ constexpr std::string_view WORK_ABOUT_THEM[] = {"blog", "news", "magazin", "maga
     "forum", "jobs", "karriere", "careers", "docs", "developer", "developers", "dev", "status", "jira", "gitlab",
     "github", "git", "redmine", "tracker", "issues", "help", "helpcenter"};
 
-// In labels and in the names that pages give their fields, which are English nearly everywhere.
-constexpr std::string_view FIELDS_OF_MONEY_AND_HEALTH[] = {"cardnumber", "card number", "card_number", "card-number",
-    "cc-number", "ccnumber", "cc_number", "creditcard", "credit card", "credit-card", "credit_card", "cvv", "cvc",
-    "cc-csc", "security code", "iban", "bic/swift", "sort code", "sortcode", "routing number", "routingnumber",
-    "account number", "accountnumber", "account_number", "account-number", "kontonummer", "bankleitzahl",
-    "kartennummer", "prufziffer", "pruefziffer", "numero de carte", "numero de compte", "cryptogramme",
-    "numero de tarjeta", "numero de cuenta", "numero della carta", "numero di carta", "codice di sicurezza",
-    "numero do cartao", "kaartnummer", "rekeningnummer", "kortnummer", "kortin numero", "tilinumero", "numer karty",
-    "numer konta", "cislo karty", "cislo uctu", "kart numarasi", "номер карты", "номер счета", "卡号", "カード番号",
-    "口座番号", "카드 번호", "계좌번호", "patientid", "patient id", "patient_id", "patient-id", "patient name",
-    "patientname", "patient's", "medical record number", "insurance number", "insurancenumber", "versichertennummer",
-    "krankenkasse", "diagnosis", "diagnose", "medication", "medikamente", "symptoms", "symptome",
-    "numero de securite sociale", "codice fiscale"};
+// In labels and in the names that pages give their fields, which are English nearly everywhere. Offices and shops ask
+// for some of them, too.
+constexpr std::string_view FIELDS_OF_MONEY[] = {"cardnumber", "card number", "card_number", "card-number", "cc-number",
+    "ccnumber", "cc_number", "creditcard", "credit card", "credit-card", "credit_card", "cvv", "cvc", "cc-csc",
+    "security code", "iban", "bic/swift", "sort code", "sortcode", "routing number", "routingnumber", "account number",
+    "accountnumber", "account_number", "account-number", "kontonummer", "bankleitzahl", "kartennummer", "prufziffer",
+    "pruefziffer", "numero de carte", "numero de compte", "cryptogramme", "numero de tarjeta", "numero de cuenta",
+    "numero della carta", "numero di carta", "codice di sicurezza", "numero do cartao", "kaartnummer", "rekeningnummer",
+    "kortnummer", "kortin numero", "tilinumero", "numer karty", "numer konta", "cislo karty", "cislo uctu",
+    "kart numarasi", "номер карты", "номер счета", "卡号", "カード番号", "口座番号", "카드 번호", "계좌번호",
+    "insurance number", "insurancenumber", "numero de securite sociale", "codice fiscale"};
+constexpr std::string_view FIELDS_OF_HEALTH[] = {"patientid", "patient id", "patient_id", "patient-id", "patient name",
+    "patientname", "patient's", "medical record number", "versichertennummer", "krankenkasse", "diagnosis", "diagnose",
+    "medication", "medikamente", "symptoms", "symptome"};
 
 constexpr std::string_view FIELDS_OF_SECRETS[] = {"credential", "mnemonic", "seed phrase", "seedphrase", "seed-phrase",
     "seed_phrase", "recovery", "private key", "private-key", "privatekey", "private_key", "secret", "api key",
@@ -168,15 +169,15 @@ bool is_work_on_programs(std::string_view address)
                               "|/(?:blob|tree|issues?|browse|pull|merge_requests|wiki|docs?|api)/");
     return WORK.found_in(address);
 }
+} // namespace
 
-bool is_patients_address(std::string_view address) // "http://emr.local/patient/7"
+bool is_patients_address(std::string_view address)
 {
     static Pattern const PATIENT(
         "(?i)/(?:patient|pacient|pazient|pasient|patsient|encounter)[a-z]*/[\\w-]*\\d|/patient_file/"
         "|[?&](?:patient_?id|mrn)=\\w*\\d");
     return PATIENT.found_in(address);
 }
-} // namespace
 
 bool is_money_or_health_site(std::string_view address)
 {
@@ -187,8 +188,8 @@ bool is_money_or_health_site(std::string_view address)
 bool is_confidential_page(std::string_view address, std::string_view title)
 {
     std::string const shown = text::folded(title);
-    bool const seems_so = holds_any(shown, PAGES) || (holds_any(shown, PLACES) && holds_any(shown, OWN))
-        || is_patients_address(address);
+    bool const seems_so =
+        holds_any(shown, PAGES) || (holds_any(shown, PLACES) && holds_any(shown, OWN)) || is_patients_address(address);
     return (seems_so && !is_work_on_programs(address)) || is_money_or_health_site(address);
 }
 
@@ -203,9 +204,14 @@ void tell_place_only(std::string& title, std::string& address)
     address.resize(std::min(address.size(), address.find('/', address.find("://") + 3)));
 }
 
-bool asks_for_money_or_health(std::string_view field)
+bool asks_for_money(std::string_view field)
 {
-    return text::contains_any(text::folded(field), FIELDS_OF_MONEY_AND_HEALTH);
+    return text::contains_any(text::folded(field), FIELDS_OF_MONEY);
+}
+
+bool asks_for_health(std::string_view field)
+{
+    return text::contains_any(text::folded(field), FIELDS_OF_HEALTH);
 }
 
 bool asks_for_secrets(std::string_view field)

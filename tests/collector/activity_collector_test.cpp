@@ -57,6 +57,7 @@ struct Page {
     bool is_web = false;
     std::optional<std::string> address = "https://example.org/lamps";
     std::vector<std::string> frames; // their addresses
+    std::string frame; // the address of the element "part"
     std::string window_name;
     std::map<std::string, platform::ElementContent> elements {
         {"", {.role = "document web", .is_showing = true, .text = "How to mend a lamp"}}};
@@ -89,7 +90,10 @@ public:
         return m_page.is_web ? std::optional(window) : std::nullopt;
     }
     std::vector<std::string> frame_addresses(platform::Element const&) override { return m_page.frames; }
-    std::optional<std::string> page_address(platform::Element const&) override { return m_page.address; }
+    std::optional<std::string> page_address(platform::Element const& element) override
+    {
+        return element.object == "part" ? m_page.frame : m_page.address;
+    }
     std::span<platform::Element const> shown_among(std::span<platform::Element const> children,
         platform::Element const&, size_t most, std::chrono::milliseconds) override
     {
@@ -391,6 +395,18 @@ TEST_F(ActivityCollectorTest, tells_only_the_place_of_a_page_that_shows_a_patien
     EXPECT_EQ(sample.browser_url, "https://example.org");
     EXPECT_FALSE(collector.snapshot_window(7, sample.app_name, scene.title, 1000));
     EXPECT_FALSE(collector.take_withdrawn_page());
+
+    // A form's labels say what stands in its fields, and programs for clinics are made of frames.
+    for (platform::ElementContent const& part :
+        {platform::ElementContent {.role = "entry", .is_showing = true, .is_field = true, .name = "Diagnosis"},
+            platform::ElementContent {.role = "document web", .is_showing = true, .text = "Allergies"}}) {
+        scene.title += "'s page";
+        page.frame = "https://example.org/patient_file/summary.php";
+        page.elements["part"] = part;
+        page.elements[""] = {.role = "section", .is_showing = true, .children = {{"", "part"}}};
+        EXPECT_EQ(collector.sample().value().title, "example.org") << part.role;
+    }
+    page.elements[""] = {.role = "document web", .is_showing = true};
 
     // What was told until then is taken back, unless somebody has read the page for long.
     for (int64_t const minutes : {1, 10}) {

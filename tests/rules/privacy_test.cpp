@@ -160,9 +160,10 @@ TEST(Confidential, is_who_says_so_in_any_language_and_who_is_known)
         {"Riverbank café notes", "Bank - Wikipedia", "Hospital opens new wing", "How food banks work - 5 min read",
             "Bank account validation fails · Issue #3 · lamp/shop", "Test results - build 4711"})
         EXPECT_FALSE(is_confidential_page("https://example.org/", title)) << title;
-    EXPECT_TRUE(asks_for_money_or_health("Numéro de carte id=cc1"));
-    EXPECT_TRUE(asks_for_money_or_health("html-input-name=cardNumber"));
-    EXPECT_FALSE(asks_for_money_or_health("Your comment id=comment"));
+    EXPECT_TRUE(asks_for_money("Numéro de carte id=cc1"));
+    EXPECT_TRUE(asks_for_money("html-input-name=cardNumber"));
+    EXPECT_TRUE(asks_for_health("Diagnose id=dx"));
+    EXPECT_FALSE(asks_for_money("Your comment id=comment") || asks_for_health("Your comment id=comment"));
     for (auto const* confidential : {"Available balance $3,482.11", "Solde 3 482,11 EUR, virement loyer",
              "Cholesterin 5,2 mmol/l\nPatientin Ada", "血糖 5.4 mmol/L 患者"})
         EXPECT_TRUE(is_confidential_page("https://example.org/", "", confidential)) << confidential;
