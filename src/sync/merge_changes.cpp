@@ -77,6 +77,7 @@ private:
 
     // All records of one kind.
     template <typename T> Result<uint64_t> merge(RecordKind, std::vector<T>);
+    Result<void> remember_refused(std::vector<crdt::Version> const& relations);
     Result<void> merge(MeetingDetailPayload);
 
     Result<void> look_at_deleted();
@@ -234,6 +235,18 @@ template <> Result<uint64_t> Merging::write(std::vector<DocumentChunkV2> const& 
 // Sessions and threads have columns that are this computer's own.
 template <typename T> constexpr bool IS_WHOLE = !std::is_same_v<T, ActivitySession> && !std::is_same_v<T, ChatThread>;
 
+// It went with its document. An earlier version, of another one, may come yet.
+Result<void> Merging::remember_refused(std::vector<crdt::Version> const& relations)
+{
+    for (crdt::Version const& relation : relations) {
+        auto const stamp = protocol::parse_hlc(relation.stamp.value_or(""));
+        if (stamp)
+            TRY(storage::write_tombstone(m_db, vault(), storage::name_of(RecordKind::KgRelation), relation.id,
+                {*relation.stamp, "dev_" + stamp->node, "remote_sync", m_storage.clock().now_ms()}));
+    }
+    return {};
+}
+
 template <typename T> Result<uint64_t> Merging::merge(RecordKind kind, std::vector<T> records)
 {
     if (records.empty())
@@ -252,6 +265,8 @@ template <typename T> Result<uint64_t> Merging::merge(RecordKind kind, std::vect
         TRY(storage::sync::load_tombstones_by_entity_ids(m_db, vault(), with_parents)), m_storage.clock().now_ms());
     for (std::string const& id : plan.deletions)
         TRY(storage::erase_record(m_db, vault(), kind, id));
+    if (kind == RecordKind::KgRelation)
+        TRY(remember_refused(plan.refused));
     std::vector<T> fitting;
     for (T& record : plan.upserts) {
         if (TRY(fit(record)))

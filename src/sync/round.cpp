@@ -126,7 +126,7 @@ public:
         , m_device(context.storage.hlc().device_id())
         , m_sent_setting("sync_sent_" + context.vault.text() + "_" + m_device)
         , m_waiting_setting("sync_waiting_" + context.vault.text())
-        , m_batches_setting("sync_batches_" + context.vault.text())
+        , m_batches_setting(storage::sync::sent_batches_setting(context.vault))
         , m_used_setting(used_setting(context.vault))
         , m_checks_own_files(context.checks_own_files)
     {
@@ -152,7 +152,7 @@ private:
     }
     Result<std::vector<std::string>> load_seen(std::string const& device);
     Result<void> pull(std::string const& device, std::vector<std::string> const& known);
-    Result<void> note_right_clock(std::string const& device, std::vector<RemoteSegment> const&);
+    Result<void> note_right_clocks();
     Result<bool> take_over(std::string const& device, RemoteSegment const&); // whether it is done with
     Result<void> take_over_waiting();
     Result<void> look_again_for(WaitingFile const&);
@@ -191,6 +191,7 @@ private:
     std::string const m_used_setting;
     bool m_checks_own_files;
     bool m_is_restored = false;
+    bool m_reads_own_files = false; // what is here may be older than what lies there
     bool m_is_store_empty = false;
     std::vector<std::string> m_others; // whose files lie in the store
     std::vector<SecretBytes> m_keys; // the first seals
@@ -258,8 +259,10 @@ Result<void> Round::note_restored_vault()
 {
     auto const batches =
         TRY(m_storage.read(m_vault, [&](Connection& db) { return storage::get_setting(db, m_batches_setting); }));
-    m_is_restored = batches && text::number<uint64_t>(*batches).value_or(0) < m_sent.batches;
-    m_checks_own_files |= m_is_restored;
+    bool const was_ahead = batches == storage::sync::READ_AGAIN;
+    m_is_restored = batches && !was_ahead && text::number<uint64_t>(*batches).value_or(0) < m_sent.batches;
+    m_reads_own_files = m_is_restored || was_ahead;
+    m_checks_own_files |= m_reads_own_files;
     return {};
 }
 
@@ -512,18 +515,27 @@ Result<std::vector<std::string>> Round::load_seen(std::string const& device)
 
 // While this computer's clock was ahead, it has taken over what another one wrote when that one's was. That one has
 // replaced it since, and is no witness any more that it is later than this clock says.
-Result<void> Round::note_right_clock(std::string const& device, std::vector<RemoteSegment> const& segments)
+Result<void> Round::note_right_clocks()
 {
     int64_t const now = m_storage.clock().now_ms();
-    auto const last = TRY(
-        m_storage.read(m_vault, [&](Connection& db) { return storage::sync::read_peer_cursor(db, device, m_vault); }));
-    if (!last || !protocol::is_far_future(*last, now) || segments.empty()
-        || std::ranges::any_of(
-            segments, [&](RemoteSegment const& segment) { return protocol::is_far_future(segment.hlc, now); }))
+    auto const is_later = [&](std::string_view stamp) { return protocol::is_far_future(stamp, now); };
+    bool has_found = false;
+    for (SyncPeer const& peer : TRY(list_sync_peers(m_storage, m_vault))) {
+        if (!is_later(peer.last_seen_hlc) || !is_one_of(peer.device_id, m_others))
+            continue;
+        auto const files =
+            ask([&](SyncProvider& store) { return store.list_segments(m_vault.text(), peer.device_id); });
+        if (!files || files->empty() || std::ranges::any_of(*files, is_later, &RemoteSegment::hlc))
+            continue;
+        TRY(m_storage.write(m_vault, [&](Connection& db) {
+            return storage::sync::upsert_peer_cursor(db, peer.device_id, m_vault, files->back().hlc, now);
+        }));
+        has_found = true;
+    }
+    if (!has_found)
         return {};
-    return m_storage.write(m_vault, [&](Connection& db) {
-        return storage::sync::upsert_peer_cursor(db, device, m_vault, segments.back().hlc, now);
-    });
+    TRY(storage::sync::bring_back_future_stamps(m_storage));
+    return note_restored_vault();
 }
 
 Result<void> Round::pull(std::string const& device, std::vector<std::string> const& known)
@@ -533,8 +545,6 @@ Result<void> Round::pull(std::string const& device, std::vector<std::string> con
     if (!segments)
         return fail(segments.error().prefixed(fmt::format("Failed to list segments for peer {}: ", device)));
 
-    if (device != m_device)
-        TRY(note_right_clock(device, *segments));
     std::vector<std::string> present; // of those that are done with; the store has dropped the others
     for (RemoteSegment const& segment : *segments) {
         if (is_one_of(segment.file_name, seen) || is_one_of(segment.file_name, known))
@@ -667,7 +677,7 @@ Result<void> Round::check_own_files()
     }
     std::vector<std::string> known = m_sent.replaced;
     for (SentFile& file : m_sent.files) {
-        if (!m_is_restored)
+        if (!m_reads_own_files)
             known.push_back(file.name);
         if (is_there(file) && TRY(is_whole(file)))
             continue;
@@ -675,7 +685,7 @@ Result<void> Round::check_own_files()
         m_sent.again_from = std::min(m_sent.again_from.value_or(file.start_hlc), file.start_hlc);
     }
     TRY(pull(m_device, known));
-    if (m_is_restored)
+    if (m_reads_own_files)
         TRY(m_storage.write(m_vault, [&](Connection& db) {
             return storage::set_setting(db, m_batches_setting, std::to_string(m_sent.batches));
         }));
@@ -846,6 +856,7 @@ Result<RoundOutcome> Round::run()
         m_outcome.failure = refused.error();
         return std::move(m_outcome);
     }
+    TRY(note_right_clocks());
     for (std::string const& device : m_others) {
         auto const pulled = pull(device, {});
         if (!pulled && pulled.error().code == ErrorCode::Cancelled)

@@ -501,6 +501,12 @@ TEST_F(TwoComputers, forget_a_relation_with_the_document_that_told_it_last)
     told.kg_relations = {again};
     ASSERT_TRUE(vembra::sync::merge_changes(*desk.storage, {}, told));
     EXPECT_EQ(desk.all("SELECT relation_id FROM kg_relations"), "") << "who read it in time has forgotten it, too";
+    told = {};
+    again.origin_artifact_id.reset();
+    again.hlc_timestamp = protocol::format_hlc(uint64_t(clock.ms - 1), 0, "0a0a0a0a");
+    told.kg_relations = {again};
+    ASSERT_TRUE(vembra::sync::merge_changes(*desk.storage, {}, told));
+    EXPECT_EQ(desk.all("SELECT relation_id FROM kg_relations"), "") << "an old file came late";
 }
 
 TEST_F(TwoComputers, keep_a_thing_that_one_deleted_and_the_other_related_since)
@@ -566,10 +572,16 @@ TEST_F(TwoComputers, share_what_one_wrote_while_its_clock_was_years_ahead)
         EXPECT_EQ(ahead.sync(), "1 sent, 0 taken over");
         EXPECT_THAT(desk.sync(), testing::HasSubstr("was ahead"));
         EXPECT_EQ(desk.documents(), "Ferries Piers ");
+        // The store has a copy that seems to be of today.
+        std::string const stamp = protocol::format_hlc(uint64_t(clock.ms), 0, "0a0a0a0a");
+        fs::copy_file(
+            files().back(), files().back().parent_path() / vembra::sync::new_segment_file_name(stamp, 7).value());
+        fast.ms += DAY_MS;
+        EXPECT_THAT(ahead.sync(), testing::HasSubstr("1 taken over"));
 
         // The clock is set right while the program runs.
         fast.ms = clock.ms += HOUR_MS;
-        EXPECT_EQ(ahead.sync(), "1 sent, 0 taken over");
+        EXPECT_EQ(ahead.sync(), "1 sent, 1 taken over") << "its own file of before may have something newer now";
     }
     EXPECT_EQ(desk.sync(), "0 sent, 1 taken over");
     EXPECT_EQ(desk.documents(), "Gulls Harbours again Piers ");
@@ -696,14 +708,38 @@ TEST_F(TwoComputers, whose_clocks_were_ahead_one_after_the_other_go_on_from_the_
     EXPECT_EQ(second.sync(), "0 sent, 1 taken over");
     second.add_document("doc_3", "Harbours");
     at_laptop.ms = clock.ms += HOUR_MS;
-    EXPECT_EQ(first.sync(), "1 sent, 0 taken over");
+    EXPECT_THAT(first.sync(), testing::StartsWith("1 sent"));
     EXPECT_EQ(second.sync(), "1 sent, 1 taken over");
     at_desk.ms = clock.ms.load();
-    second.sync(); // sees that the laptop is no witness any more
-    EXPECT_THAT(second.sync(), testing::StartsWith("1 sent"));
+    EXPECT_THAT(second.sync(), testing::StartsWith("1 sent")) << "the laptop is no witness any more";
     EXPECT_EQ(first.sync(), "0 sent, 1 taken over");
     for (Computer* computer : {&first, &second})
         EXPECT_EQ(computer->documents(), "Ferries Gulls Harbours ");
+}
+
+TEST_F(TwoComputers, neither_lose_nor_get_back_anything_by_old_files_read_while_a_clock_is_wrong)
+{
+    laptop.add_document("doc_1", "Ferries");
+    join();
+    desk.add_document("doc_2", "Gulls");
+    EXPECT_EQ(desk.sync(), "1 sent, 0 taken over");
+    EXPECT_EQ(laptop.sync(), "0 sent, 1 taken over");
+    auto const read_old_file = [&](std::string const& id, std::string const& title, int64_t time) {
+        records::VbzPayload told;
+        told.document_artifacts = {test::artifact(id, title)};
+        told.document_artifacts.front().hlc_timestamp =
+            protocol::format_hlc(uint64_t(time), 0, desk.storage->hlc().node());
+        ASSERT_TRUE(vembra::sync::merge_changes(*laptop.storage, {}, told));
+    };
+    int64_t const before = clock.ms;
+    clock.ms += 4 * 365 * DAY_MS;
+    laptop.erase(RecordKind::Document, "doc_2");
+    read_old_file("doc_1", "Piers", clock.ms); // of when the desk's clock was ahead, too
+    clock.ms = before + HOUR_MS;
+    read_old_file("doc_2", "Gulls", before);
+    EXPECT_EQ(laptop.documents(), "Gulls Piers ");
+    laptop.sync();
+    EXPECT_EQ(laptop.documents(), "Ferries ");
 }
 
 TEST_F(TwoComputers, keep_few_files_however_often_they_meet)

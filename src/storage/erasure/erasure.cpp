@@ -24,15 +24,14 @@ static constexpr std::string_view ON_EARLIER_TOMBSTONE =
     "purged_at_ms = excluded.purged_at_ms WHERE excluded.hlc_timestamp > sync_tombstones.hlc_timestamp";
 
 // A relation goes with the document that told it last. Other computers may know it from an earlier one, and some never
-// hear that it was told again. So what was told here is covered by a tombstone of the same stamp; whatever is newer
+// hear that it was told again. So each version that goes is covered by a tombstone of its own stamp; whatever is newer
 // stays.
 static std::string const COVER_EARLIER_RELATIONS =
     "INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, origin_device_id, reason, "
     "purged_at_ms) SELECT r.relation_id, 'kgRelation', r.vault_id, r.hlc_timestamp, "
     "'dev_' || substr(r.hlc_timestamp, 19), '', c.updated_at_ms FROM kg_relations r JOIN sync_outbound_cursors c "
     "ON c.vault_id = r.vault_id AND c.entity_kind = 'kg_relations' "
-    "WHERE r.origin_artifact_id IN doomed AND substr(r.hlc_timestamp, 19) NOT IN "
-    "(SELECT substr(peer_device_id, 5, 8) FROM sync_cursors)"
+    "WHERE r.origin_artifact_id IN doomed"
     + std::string(ON_EARLIER_TOMBSTONE);
 
 namespace {

@@ -34,6 +34,7 @@ bool local_wins(Version const& local, Version const& remote, int64_t now_ms);
 template <typename T> struct MergePlan {
     std::vector<T> upserts;
     std::vector<std::string> deletions;
+    std::vector<Version> refused; // they were deleted since
 };
 
 // With which of them a record goes, although no tombstone names it.
@@ -83,6 +84,7 @@ MergePlan<T> merge_records(std::vector<T> const& local, std::vector<T> const& re
         Version const version = version_of(record);
         auto const known = stored.find(version.id);
         if (is_deleted(record, version)) {
+            plan.refused.push_back(version);
             // What was stored again since its deletion stays. An earlier version that nobody deleted doesn't: where
             // this one came in time it took that one's place, and went.
             if (known != stored.end()) {

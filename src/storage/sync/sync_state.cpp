@@ -107,14 +107,22 @@ Result<std::optional<std::string>> read_peer_cursor(
 }
 
 static constexpr std::string_view SEEN_FILES = "sync_peer_seen_";
+static constexpr std::string_view SENT_BATCHES = "sync_batches_";
 
 std::string seen_files_setting(VaultId const& vault, std::string_view device_id)
 {
     return fmt::format("{}{}_{}", SEEN_FILES, vault.text(), device_id);
 }
 
+std::string sent_batches_setting(VaultId const& vault)
+{
+    return std::string(SENT_BATCHES) + vault.text();
+}
+
 Result<void> read_all_files_again(Connection& db)
 {
+    TRY(db.run("UPDATE daemon_kv_settings SET setting_value = ?2 WHERE setting_key GLOB ?1",
+        std::string(SENT_BATCHES) + "*", READ_AGAIN));
     TRY(db.run(
         "UPDATE daemon_kv_settings SET setting_value = '[]' WHERE setting_key GLOB ?1", std::string(SEEN_FILES) + "*"));
     return {};

@@ -32,7 +32,11 @@ Result<std::optional<std::string>> read_peer_cursor(Connection&, std::string_vie
 // Which of another device's files have been taken over. It lies in the vault's own database, where it can't say more
 // than the vault holds.
 std::string seen_files_setting(VaultId const&, std::string_view device_id);
-Result<void> read_all_files_again(Connection&);
+// How many files this device had sent when the vault was last written for that, or READ_AGAIN: they hold later versions
+// than the vault does.
+std::string sent_batches_setting(VaultId const&);
+inline constexpr std::string_view READ_AGAIN = "read again";
+Result<void> read_all_files_again(Connection&); // the other devices' and this one's
 
 // What a vault has still to tell: entries of the operation log that no other device has, and deletions, sent or not.
 struct PendingChanges {
