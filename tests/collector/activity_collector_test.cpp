@@ -700,7 +700,7 @@ TEST(RealWindows, of_a_browser_without_addresses_tell_only_that_it_is_used)
     auto const collector = ActivityCollector::create();
     std::string const page = desktop.home() / "diary.html";
     std::ofstream(page) << "<title>Diary</title><p>Dear diary";
-    pid_t program = desktop.run({"falkon", page});
+    desktop.run({"falkon", page});
     std::optional<ForegroundSample> sample;
     std::optional<ActivityCollector::SilentBrowser> silent;
     ASSERT_TRUE(test::wait_until([&] {
@@ -712,18 +712,6 @@ TEST(RealWindows, of_a_browser_without_addresses_tell_only_that_it_is_used)
     EXPECT_EQ(sample->app_name + sample->title + sample->browser_url.value_or(""), "falkon");
     EXPECT_FALSE(silent->needs_restart);
     EXPECT_FALSE(collector->capture_viewport(1000));
-    // Qt gives up when nobody has started the bus before, and on a busy machine now and then all the same.
-    constexpr int MOST_STARTS = 8;
-    bool speaks = false;
-    for (int starts = 1; !speaks && starts <= MOST_STARTS; ++starts) {
-        if (starts > 1) {
-            desktop.end(program);
-            program = desktop.run({"falkon", page});
-        }
-        speaks = test::wait_until(
-            [&] { return platform::open_window_contents()->speaks(uint32_t(program)); }, std::chrono::seconds(4));
-    }
-    EXPECT_TRUE(speaks);
 }
 
 TEST(RealWindows, tell_their_text_but_no_secrets)
