@@ -168,7 +168,7 @@ static void parse_changed_files(std::string_view patch, std::vector<ChangedFile>
                 continue; // "\ No newline at end of file"
             (line[0] == '-' ? removed : added) -= 1;
             if (file)
-                file->patch.push_back(text::repaired(line));
+                file->patch.push_back(text::repaired(text::trim_end_chars(line, "\r")));
         } else if (line.starts_with("diff --git ")) {
             file = nullptr;
             was_committed = true;

@@ -188,7 +188,7 @@ TEST_F(Edits, of_a_project_are_told_once)
     pass(View::Seen);
     repository.write("bitwarden.c", "one\ntwo --password=hunter2\nthree\n");
     EXPECT_EQ(look(), "Edited bitwarden.c (+2/-0 lines)\n\n") << "Too early to tell what is new";
-    repository.write("bitwarden.c", "one\ntwo --password=hunter2\nthree\nfour\n");
+    repository.write("bitwarden.c", "one\ntwo --password=hunter2\nthree\nfour\r\n");
     EXPECT_EQ(look(), "Edited bitwarden.c (+3/-0 lines)\n@@ -1,0 +2,3 @@\n+four\n");
     restart();
     EXPECT_EQ(look(), "");
