@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
@@ -42,5 +43,26 @@ constexpr size_t count_first(std::string_view text, CharacterSet set)
         ++count;
     return count;
 }
+
+// Tells cheaply of most words that they are none of those in a list.
+class WordFilter {
+public:
+    template <typename Words> explicit WordFilter(Words const& words)
+    {
+        for (std::string_view const word : words)
+            m_lengths[uint8_t(word[0])] |= uint64_t(1) << word.size();
+    }
+    bool may_have(std::string_view word) const // in any case
+    {
+        if (word.empty() || word.size() >= 64)
+            return false;
+        uint8_t const first = uint8_t(word[0]);
+        bool const is_capital = first >= 'A' && first <= 'Z';
+        return first >= 0x80 || (m_lengths[is_capital ? first + 32 : first] >> word.size() & 1);
+    }
+
+private:
+    std::array<uint64_t, 256> m_lengths {}; // of the words that begin so, a bit each
+};
 
 } // namespace vembra::rules

@@ -38,8 +38,9 @@ constexpr std::string_view OPENED[] = {"door", "gate", "garage", "alarm", "lock"
     "safe", "front", "house", "building", "voicemail", "wifi", "login", "verification", "schloss", "tür", "tor", "haus",
     "keller", "box", "shed", "locker", "cancello", "portone", "porta", "portail", "porte", "puerta", "interfon",
     "interphone", "citofono", "allarme", "alarme", "alarma", "digicode", "garagen", "porten", "portone", "poartă",
-    "bramy", "raum", "room", "подъезда", "домофона", "двери", "ворот", "калитки", "الباب", "البوابة", "الخزنة", "ประตู",
-    "pintu", "πόρτας", "πόρτα", "portón", "portão", "deur", "dør", "dörr"};
+    "bramy", "raum", "room", "kopierer", "copier", "drucker", "printer", "aufzug", "lift", "elevator", "schrank",
+    "spind", "подъезда", "домофона", "двери", "ворот", "калитки", "الباب", "البوابة", "الخزنة", "ประตู", "pintu",
+    "πόρτας", "πόρτα", "portón", "portão", "deur", "dør", "dörr"};
 // "The gate code changes to 4711"
 constexpr std::string_view CHANGED_TO[] = {
     "to", "auf", "zu", "para", "til", "till", "naar", "a", "à", "in", "na", "на"};
@@ -49,7 +50,8 @@ constexpr std::string_view DOORS[] = {"door", "gate ", "gate,", "deur", "tür", 
     "candado", "lucchetto", "portail"};
 // The sentence goes on, but not with what is counted: "Use code 729184 to sign in".
 constexpr std::string_view GOES_ON[] = {"to", "then", "and", "zum", "zur", "und", "pour", "et", "para", "y", "per", "e",
-    "a", "i", "so", "but", "because", "until", "auf", "damit", "aber", "og", "och", "ja", "ve", "и", "та", "है"};
+    "a", "i", "so", "within", "binnen", "innerhalb", "but", "because", "until", "auf", "damit", "aber", "og", "och",
+    "ja", "ve", "и", "та", "है"};
 
 // The word that ends at `end`, behind blanks.
 std::string_view word_before(std::string_view text, size_t end)
@@ -188,7 +190,8 @@ NamedSecrets::DoorCode NamedSecrets::door_code_at(Name const& name, WrittenValue
     code.has_sign = is_any(code.text.back(), "#*");
     code.has_groups = groups.size() > 1 && std::ranges::all_of(groups, is_short);
     code.is_combination = code.has_groups && groups.size() > 2 && code.digits <= 6;
-    code.is_of_rings = code.is_combination && is_one_of(code.named, WITH_RINGS);
+    code.is_of_rings =
+        (code.is_combination || (code.digits == 3 && code.text[0] == '0')) && is_one_of(code.named, WITH_RINGS);
     code.is_year = code.digits == 4 && !name.is_password() && name.word_begin == name.begin
         && is_any(code.text[0], "12") && is_any(code.text[1], "90");
     return code;

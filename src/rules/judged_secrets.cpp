@@ -57,8 +57,10 @@ bool NamedSecrets::judge(Name const& name, Walk const& walk, WrittenValue const&
     bool const is_in_source = value.quote == 0 && (is_called || text::contains(value.text, '\\'));
     if (value.text.empty() || is_mark(value.text) || is_in_source)
         return false;
+    constexpr size_t MOST_WORDS = 5;
     // "şifresi 1453", "密码锁 3306#"
-    bool const is_near = walk.words == 0 || walk.is_about || (walk.words == 1 && !text::is_ascii(walk.last_word));
+    bool const is_near = walk.words == 0 || (walk.is_about && walk.words <= MOST_WORDS)
+        || (walk.words == 1 && !text::is_ascii(walk.last_word));
     bool const is_of_door = name.kind == SecretKind::Password && is_near && walk.breaks == 0;
     if (name.is_number() || (is_of_door && is_short_number(value.text)))
         return judge_number(name, walk, value);

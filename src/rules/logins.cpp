@@ -22,9 +22,9 @@ constexpr std::string_view NO_LOGINS[] = {"id", "license", "licence", "lizenz", 
 
 bool is_of_no_login(std::string_view word)
 {
-    constexpr size_t LONGEST = 12;
+    static WordFilter const filter(NO_LOGINS);
     static auto const& words = *new std::unordered_set<std::string_view>(std::begin(NO_LOGINS), std::end(NO_LOGINS));
-    return word.size() <= LONGEST && words.contains(text::ascii_lower(word));
+    return filter.may_have(word) && words.contains(text::ascii_lower(word));
 }
 
 // What was passed on the way from the name to a value.
@@ -150,8 +150,10 @@ bool NamedSecrets::is_login_password(Name const& name, WrittenValue const& value
     bool const is_admin = place.words == 0 && (written == "admin" || written == "root");
     bool const is_joined = is_admin && place.separator == ':' && m_text[value.begin - 1] == ':';
     bool const is_plain = is_admin && has_digit(value.text) && (!place.separator || m_text[value.begin - 1] == ' ');
-    bool const is_of_network = place.separator == '/' && place.words > 0 && value.text.size() >= SHORTEST_OF_NETWORK
-        && is_one_of(written, NETWORKS);
+    auto const digits = std::ranges::count_if(value.text, text::is_ascii_digit);
+    bool const is_parted = place.separator == '/' || (place.separator == '-' && digits > 1);
+    bool const is_of_network =
+        is_parted && place.words > 0 && value.text.size() >= SHORTEST_OF_NETWORK && is_one_of(written, NETWORKS);
     if (looks == Looks::Word)
         return is_of_network;
     if (looks == Looks::Coined) {

@@ -9,6 +9,7 @@
 #include "rules/shell_words.h"
 
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 
 namespace vembra::rules {
@@ -51,8 +52,10 @@ uint8_t kind_of_word(std::string_view word)
             result[known] |= IS_ANSWER;
         return result;
     }());
-    constexpr size_t LONGEST = 12;
-    auto const known = word.size() <= LONGEST ? kinds.find(text::lower(word)) : kinds.end();
+    static WordFilter const filter(std::views::keys(kinds));
+    if (!filter.may_have(word))
+        return NONE;
+    auto const known = kinds.find(text::lower(word));
     return known == kinds.end() ? uint8_t(NONE) : known->second;
 }
 

@@ -16,7 +16,7 @@ static constexpr struct {
     std::string_view words;
 } GROUPS[] = {
     {Kind::Password, Within::Words,
-        "pasword|passwrd|pswd|paswoord|paswort|passwrt|psswd|pssword|passwod|kenwort|pass word|pass-wort"},
+        "codewort|losungswort|security word|pasword|passwrd|pswd|paswoord|paswort|passwrt|psswd|pssword|passwod|kenwort|pass word|pass-wort"},
     {Kind::Pass, Within::Words, "🔑|🔐|🗝"},
     {Kind::Password, Within::Names, "sandi|pwd|psw|psk|mdp|ww|p/w|passw0rd|passw0rt"},
     {Kind::Password, Within::Ends, "pw|パス"},
@@ -24,7 +24,7 @@ static constexpr struct {
         "wpa key|wpa2 key|wpa3 key|wep key|wifi key|wi-fi key|wifi-key|wlan key|network key|router key|wifi code|"
         "wifi-code|wlan-code|code wifi|code wi-fi|code du wifi|รหัส wifi|รหัสไวไฟ|netzwerkschlüssel|wlan-schlüssel|wifi-schlüssel|netwerksleutel|clé wifi|"
         "clé wi-fi|clé wep|clé wpa|isakmp key|pre-shared-key|preshared key|_authtok|wifi pass|wi-fi pass|wlan pass"},
-    {Kind::Pass, Within::Names, "pass|clave|parole|passe|storepass|keypass|destpass|srcpass|upw|opw|passin|passout"},
+    {Kind::Pass, Within::Names, "pass|wpa|wpa2|wpa3|clave|parole|passe|storepass|keypass|destpass|srcpass|upw|opw|passin|passout"},
     {Kind::Secret, Within::Words,
         "secret|token|credential|secretkey|secret_key|secret-key|aws_secret|apikey|api key|api-key|api_key|accesskey|access key|access-key|access_key|privatekey|"
         "private key|private-key|private_key|authkey|auth-key|auth_key|encryptionkey|encryption-key|encryption_key|"

@@ -500,7 +500,14 @@ constexpr std::string_view LINES[] = {
     "와이파이: happycafe / «coffee1234»",
     "Kode pintu «8812»",
     "If the VPN asks: ann / «Quokka!Smile2».",
+    "Hoi! Nieuwe huurders: alarm uitzetten met «3390» binnen 30 sec",
+    "luggage lock «073»",
+    "WPA2: «Sauerkraut-Saft-3»",
+    "wlan haus3 - «sauerkraut33»",
+    "Lehrerzimmer Kopierer Code «4512»",
+    "Liebe Eltern, für das digitale Klassenbuch: Benutzer eltern7b / Kennwort «Biene.Maja.7b»",
     // Numbers, names and messages
+
     "login via session 4f7K2mQ9xLp from Berlin",
     "yt id dQw4w9WgXcQ, how to fix the wifi",
     "Ticket aB3dE9f: login fails on Android14",
