@@ -586,11 +586,12 @@ bool NamedSecrets::take_parameter(Name const& name)
     if (m_text.substr(name.word_end, 1) != "=" || name.word_end != name.end || !is_secret)
         return false;
     size_t const begin = name.word_end + 1;
+    if (text::starts_with_any(m_text.substr(begin), {"$", "{", "..."}) || is_mark(m_text.substr(begin)))
+        return true;
     size_t end = begin;
     while (end < m_text.size() && !is_any(m_text[end], "&# \t\r\n\"'`<>"))
         ++end;
-    if (end > begin && !is_mark(m_text.substr(begin))
-        && !text::starts_with_any(m_text.substr(begin), {"$", "{", "..."})) {
+    if (end > begin) {
         m_cuts.push_back({begin, end, "[REDACTED]"});
         m_done = end;
     }
