@@ -52,6 +52,14 @@ TEST_F(Documents, a_second_save_keeps_what_only_the_first_one_knew)
     EXPECT_EQ(stored("doc_1"), expected);
 }
 
+TEST_F(Documents, a_passage_that_is_told_twice_at_once_is_stored_as_it_was_told_last)
+{
+    ASSERT_TRUE(save_document_artifact(*storage, artifact("doc_1")));
+    ASSERT_TRUE(save_document_chunks_v2(*storage, {chunk("doc_1", 0, "ferry"), chunk("doc_1", 0, "harbour")}));
+    EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'harbour'"), 1);
+    EXPECT_EQ(count("document_chunks_fts_v2 WHERE document_chunks_fts_v2 MATCH 'ferry'"), 0);
+}
+
 TEST_F(Documents, passages_are_sealed_and_read_back_in_order)
 {
     DocumentChunkV2 first = chunk("doc_1", 0, "enc:v1:a page about our own format");

@@ -42,7 +42,7 @@ static Result<void> insert_chunks(
     TRY(db.execute("CREATE TEMP TABLE IF NOT EXISTS passages_to_index (row INTEGER PRIMARY KEY, artifact_id TEXT, "
                    "section_heading TEXT, raw_text TEXT); DELETE FROM temp.passages_to_index"));
     for (DocumentChunkV2 const* chunk : chunks)
-        TRY(db.run("INSERT INTO temp.passages_to_index VALUES (?1, ?2, ?3, ?4)", TRY(upsert(db, cipher, *chunk)),
+        TRY(db.run("REPLACE INTO temp.passages_to_index VALUES (?1, ?2, ?3, ?4)", TRY(upsert(db, cipher, *chunk)),
             chunk->artifact_id, chunk->section_heading, chunk->raw_text));
     TRY(db.run("REPLACE INTO document_chunks_fts_v2 (rowid, title, path, section_heading, raw_text) "
                "SELECT p.row, a.title, a.file_path_or_url, p.section_heading, p.raw_text FROM temp.passages_to_index p "
