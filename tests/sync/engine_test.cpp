@@ -23,6 +23,7 @@
 #include "support/stopped_clock.h"
 #include "support/temporary_home.h"
 #include "sync/merge_changes.h"
+#include "sync/outbound.h"
 #include "sync/stores/folder.h"
 #include "sync/stores/segment_names.h"
 #include "vector/local_embedding_engine.h"
@@ -543,6 +544,26 @@ TEST_F(TwoComputers, keep_a_thing_that_one_deleted_and_the_other_related_since)
         EXPECT_EQ(computer->all("SELECT entity_id FROM kg_entities ORDER BY entity_id"), "ferry isle pier ");
         EXPECT_EQ(computer->all("SELECT relation_id FROM kg_relations ORDER BY relation_id"), "pier-isle ");
     }
+}
+
+TEST_F(TwoComputers, keep_things_whose_relations_are_still_on_their_way_while_one_forgets)
+{
+    laptop.add_document("doc_1", "Ferries");
+    laptop.add_document("doc_2", "Harbours");
+    relate(laptop, "pier", "doc_1");
+    // A large memory comes in several files, and the things lie in an earlier one than what relates them.
+    auto first = vembra::sync::read_outbound_changes(*laptop.storage, {}, "dev_laptop", SIZE_MAX).value();
+    first.payload.kg_relations.clear();
+    ASSERT_TRUE(vembra::sync::merge_changes(*desk.storage, {}, first.payload));
+    clock.ms += MINUTE_MS;
+    ASSERT_TRUE(forget_record(*desk.storage, {}, RecordKind::Document, "doc_2"));
+    ASSERT_TRUE(put_archive_key_under_passphrase(*laptop.storage, {}, PASSPHRASE));
+    laptop.sync();
+    ASSERT_TRUE(desk.engine.join({}, PASSPHRASE));
+    for (Computer* computer : {&desk, &laptop, &desk})
+        computer->sync();
+    for (Computer* computer : {&laptop, &desk})
+        EXPECT_EQ(computer->all("SELECT relation_id FROM kg_relations"), "pier ");
 }
 
 TEST_F(TwoComputers, share_what_one_wrote_while_its_clock_was_years_ahead)

@@ -246,7 +246,8 @@ Result<void> Forgetting::name_thread_anew(std::string const& thread)
 }
 
 // Those that are known from elsewhere, too, may have been described after what is gone. What an earlier version of a
-// document named is known from nothing any more. Records have entities of their own.
+// document named is known from nothing any more; but what another computer has told may still wait for its relations.
+// Records have entities of their own.
 Result<void> Forgetting::erase_lonely_entities()
 {
     constexpr std::string_view KNOWN = "SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations";
@@ -257,9 +258,9 @@ Result<void> Forgetting::erase_lonely_entities()
         KNOWN, RECORDS)));
     if (m_cipher)
         TRY(m_db.run(fmt::format("INSERT OR IGNORE INTO temp.doomed SELECT entity_id FROM kg_entities "
-                                 "WHERE vault_id = ?1 AND entity_type NOT IN {}",
+                                 "WHERE vault_id = ?1 AND substr(updated_at_hlc, 19) = ?2 AND entity_type NOT IN {}",
                          RECORDS),
-            m_cipher->vault().text()));
+            m_cipher->vault().text(), TRY(m_db.stamp()).substr(18)));
     TRY(m_db.run(fmt::format("DELETE FROM temp.doomed WHERE id IN ({} UNION SELECT entity_id FROM kg_entities "
                              "WHERE entity_type = 'Project')",
         KNOWN)));
