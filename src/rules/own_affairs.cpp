@@ -61,7 +61,7 @@ constexpr Sign SIGNS[] = {
     {Health, Place::Text, 1, 3, 1, "\\d[^\\n\\t]{0,14}[\\n\\t (]+[<>]?\\d+(?:[.,]\\d+)? ?[-–] ?\\d+(?:[.,]\\d+)?(?:[^\\d./-]|$)"},
     {Health, Place::Text, 1, 2, 1,
         "\\b(?:wbc|rbc|hgb|hb|hct|plt|mcv|crp|esr|tsh|ft4|t4|ldl|hdl|alt|ast|ggt|hba1c|egfr|psa|inr|ferritin|feritin\\w*"
-        "|creatinine?|kreatinin|gluco?se|glukose|glicemi\\w+|ha?emoglobin|cholesterol|cholesterin|vitamina? d|phq-9|gad-7|bp"
+        "|creatinine?|kreatinin|gluco?se|glukose|glicemi\\w+|ha?emoglobin|cholesterol|cholesterin|vitamina? d|phq-9|gad-7|bdi|bp"
         "|rr|spo2|bmi|fhr|ahi|leu[ck]o[cz]yt\\w+|trombocyt\\w+)\\b[^\\n\\d]{0,14}\\d"},
     {Health, Place::Text, 1, 2, 1,
         "\\d ?(?:[mµμnp]?mol/l|[mµμnp]g/[dm]?l|g/d?l|[kmµμ]?[iu]?u/m?l|mmhg|ммоль/л|г/л|мкмоль/л|ед/л)(?:[^a-z]|$)"},
@@ -102,11 +102,12 @@ constexpr Sign SIGNS[] = {
         "(?:\\p{Lu}\\pL*[., ]+)?\\p{Lu}\\pL+[,.\\n\\t]"},
     {Patient, Place::Names, 1, 1, 2, "\\p{Lu}\\pL+,? \\p{Lu}\\pL+[, ]+[*(]?" DAY_YEARS_AGO},
     {Patient, Place::Text, 1, 1, 4, BORN "(?:[^\\n\\d]{0,12}" DAY_YEARS_AGO "|[^\\n\\d]{0,2}" YEARS_AGO "\\b)"},
+    {Patient, Place::Names, 2, 1, 2, "\\n\\d?\\d[:.]\\d\\d[\\t ]+\\p{Lu}\\pL+\\.?,? \\p{Lu}"}, // who comes when
     {Patient, Place::Text, 2, 1, 2, "\\t" DAY_YEARS_AGO},
-    {Patient, Place::Names, 2, 1, 2, CELL("\\p{Lu}[\\pL'-]+, \\p{Lu}[\\pL'.-]*") "|[\\n\\t ]\\p{Lu}\\pL+ \\p{Lu}\\.[:,\\n\\t]"},
+    {Patient, Place::Names, 2, 1, 2, CELL("\\p{Lu}[\\pL'-]+, \\p{Lu}[\\pL'.-]*") "|[\\n\\t ]\\p{Lu}\\pL+\\.? \\p{Lu}\\.[:,\\n\\t]"},
     {Patient, Place::Text, 1, 1, 1, "\\b(?:1[01]\\d|\\d{1,2}) ?" AGE "(?:[^a-zа-я]|$)"},
     {Patient, Place::Text, 1, 1, 2,
-        "\\b(?:woman|man|male|female|frau|mann|herr|femme|homme|mujer|hombre|varon|donna|uomo|vrouw|kvinde|mand|kvinne|kvinna"
+        "\\b(?:woman|man|male|female|weiblich|mannlich|feminina|femenino|masculino|mulher|homem|frau|mann|herr|femme|homme|mujer|hombre|varon|donna|uomo|vrouw|kvinde|mand|kvinne|kvinna"
         "|nainen|mies|kobieta|zena|muz|ferfi|femeie|barbat|kadın|erkek)[, ]+\\d{1,3}\\b|(?:мужчина|женщина|жінка|чоловік)[, ]+\\d"
         "|, \\d{1,3} (?:months|monate|mois|meses|mesi|maanden|måneder|manader|kuukautta|miesiec|mesicu|honap|luni|ay)\\b"
         "|\\b(?:she/her|he/him|they/them)\\b"
@@ -337,10 +338,15 @@ bool shows_money_or_health_of_somebody(std::string_view address, std::string_vie
     int const of_reader = std::min(reader, MOST_FOR_ONE);
     int const of_one = std::min(reader + patient, MOST_FOR_ONE);
     int const bills = money + sums + (reader > 1 && sums > 0 ? health : 0); // also those of a doctor
-    bool const is_known_whose = reader > 0 || everybody == 0;
-    bool const tells_money = bills >= 2 && (bills > sums || reader >= 4) && is_known_whose
+
+    // Amounts alone are about anything, unless the page is clearly somebody's own. Without a reader it takes what only
+    // accounts have.
+    bool const is_own = reader >= 4;
+    bool const is_account = is_own ? bills > 0 : bills >= 2 && bills > sums;
+    bool const tells_money = is_account && (reader > 0 || (money >= 3 && everybody == 0))
         && of_reader + bills - everybody - business >= ENOUGH;
-    bool const tells_health = health >= 2 && (of_one > 0 || everybody == 0) && of_one + health - everybody >= ENOUGH;
+    bool const tells_health =
+        health >= (reader >= 3 ? 1 : 2) && (of_one > 0 || everybody == 0) && of_one + health - everybody >= ENOUGH;
     return tells_money || tells_health;
 }
 

@@ -40,9 +40,9 @@ inline constexpr std::string_view GREETINGS =
 // In titles.
 inline constexpr std::string_view MINE =
     "my|mein|meine|mon|ma|mes|mi|mis|meu|meus|minha|minhas|il mio|la mia|i miei|le mie|els meus|mijn|min|mine|mina"
-    "|mitt|minu|moj|moja|moje|moji|mój|můj|mano|manas|mani|oma|omat|benim|мои|мой|моя|моё|мое|мої|мій|μου|שלי|मेरी|मेरा"
-    "|मेरे|saya|your|dein|deine|ihr|ihre|votre|vos|tu|tus|seu|sua|jouw|uw|din|dit|ditt|dina|dine|twój|twoje|twoja|váš"
-    "|vaše";
+    "|mitt|minu|moj|moja|moje|moji|mój|můj|mano|mans|mana|manas|mani|oma|omat|benim|мои|мой|моя|моё|мое|мої|мій|μου"
+    "|שלי|मेरी|मेरा|मेरे|saya|your|dein|deine|ihr|ihre|votre|vos|tu|tus|seu|sua|jouw|uw|din|dit|ditt|dina|dine|twój|twoje"
+    "|twoja|váš|vaše";
 inline constexpr std::string_view BALANCES =
     "balance|available|kontostand|saldo|guthaben|verfügbar|solde|disponible|disponibles|disponibile|disponível"
     "|liquidités|beschikbaar|til rådighed|disponibelt|tillgängligt|käytettävissä|dostępne|środki|zůstatek|zostatok"
@@ -78,8 +78,9 @@ inline constexpr std::string_view MONEY_OF_PEOPLE =
     "|inversion|investiment|vermögen|patrimoine|patrimonio|patrimônio|net worth|fond_|fondet|pensjon|pensija|pensij"
     "|sparing_|sparen_|polis_|eigen risico|налог|податк|данък|порез|porez|podatek|podatk|daň_|daně_|adó_|adóm|impôts"
     "|impuestos|impostos|skatten|skatteår|mokesč|nodokļ|belasting|verot|φόρο|ضرائب|מס_|कर_|ภาษี|thuế|pajak|纳税|税金"
-    "|세금|formue|krankengeld|sick pay|parental|elterngeld|kindergeld|wohngeld|rückzahlung|instalment|installment"
-    "|rata_|raty_|splátk|részlet|owed|you owe";
+    "|세금|formue|kredit|mirovin|pokojnin|draudim|apdrošin|kindlustus|osiguran|zavarov|осигур|застрах|borrowed"
+    "|to repay|zu zahlen|dluh|dług_|długi|dolg_|skola_|võlg|parād|долг_|борг_|χρέος|borç|krankengeld|sick pay|parental"
+    "|elterngeld|kindergeld|wohngeld|rückzahlung|instalment|installment|rata_|raty_|splátk|részlet|owed|you owe";
 inline constexpr std::string_view MOVING_MONEY =
     "transfer|überweisung|virement|transferenc|transferir|bonifico|overboek|overførsel|overføring|överföring"
     "|tilisiirto|siirto|przelew|převod|prevod|utalás|virament|havale|перевод|переказ|μεταφορά|تحويل|העבר|भुगतान|โอน"
@@ -122,52 +123,55 @@ inline constexpr std::string_view CARE =
     "dr_|dra_|mudr|md_|gp_|д-р_|doctor|physician|arzt|ärzt|læge|lege_|legen_|läkar|lääkär|læknir|arst_|ārst|gydytoj"
     "|lekarz|lékař|lekár|orvos|medico|médico|médica|medic_|médecin|лекар_|врач|лікар_|ιατρ|γιατρ|ljekar|liječnik"
     "|zdravnik|doktor|hekim|طبيب|دكتور|پزشک|دکتر|רופא|डॉक्टर|แพทย์|หมอ|bác sĩ|dokter|医生|医师|医師|의사|전문의|nurse"
-    "|pflege|infirmi|enfermer|infermier|verpleeg|sygepl|sykepl|sköters|hoitaja|pielęgn|sestr|ápoló|медсест|midwi"
-    "|hebamme|jordemo|barnmorska|clinic|klini|hospital|spital|krankenh|sygehus|sykehus|sjukhus|sairaala|szpital"
+    "|pflege|infirmi|enfermer|enfermeir|infermier|verpleeg|sygepl|sykepl|sköters|hoitaja|pielęgn|sestr|ápoló|медсест"
+    "|midwi|hebamme|jordemo|barnmorska|clinic|klini|hospital|spital|krankenh|sygehus|sykehus|sjukhus|sairaala|szpital"
     "|nemocnic|kórház|hastane|больниц|поликлиник|лікарн|νοσοκομ|병원|医院|病院|クリニック|مستشفى|بیمارستان|בית חולים"
     "|अस्पताल|โรงพยาบาล|bệnh viện|rumah sakit|surgery|therap|terapi|psycholog|psykolog|psicólog|psiholog|psychiat"
     "|dermatolog|cardiolog|kardiolog|neurolog|ginecolog|ginekolog|gynækolog|gynäkolog|gynekolog|gynaecolog|physio"
-    "|fysio|fisio|dentist|zahn|stomatolog|referral|remiss_|skierowan|lähet|beutaló|направлени|treatment|behandl"
-    "|traitement|tratamient|tratament|trattament|tractament|behandeling|leczeni|léčb|liečb|kezelés|tedavi|лечени"
-    "|лікуван|θεραπ|治疗|治療|치료|진료|علاج|درمان|טיפול|इलाज|รักษา|điều trị|perawatan";
+    "|fysio|fisio|dentist|zahn|stomatolog|emergency|urgência|urgences|urgencias|notaufnahme|spoedeisend"
+    "|pronto soccorso|referral|remiss_|skierowan|lähet|beutaló|направлени|treatment|behandl|traitement|tratamient"
+    "|tratament|trattament|tractament|behandeling|leczeni|léčb|liečb|kezelés|tedavi|лечени|лікуван|θεραπ|治疗|治療"
+    "|치료|진료|علاج|درمان|טיפול|इलाज|รักษา|điều trị|perawatan";
 inline constexpr std::string_view APPOINTMENTS =
-    "appointment|rendez-vous|termin_|termine_|arzttermin|cita_|citas_|consulta_|consultas|turno_|appuntament|afspra"
-    "|aftaler|timebestilling|boka tid|ajanvaraus|vastaanotto|wizyt|návštěv|termín|objednán|időpont|programări"
+    "appointment|rendez-vous|arzttermin|cita_|citas_|consulta_|consultas|turno_|appuntament|afspra|aftaler"
+    "|timebestilling|boka tid|ajanvaraus|vastaanotto|wizyt|návštěv|termín_|termíny_|objednán|időpont|programări"
     "|programare|randevu|приём|прием_|записаться|запись к|прийом|ραντεβού|予約|예약|预约|挂号|موعد|مواعيد|نوبت|תורים"
     "|תור_|अपॉइंटमेंट|นัดหมาย|lịch hẹn|janji temu|visita_|visitas_|vizit|vizitas|consultation|next visit";
 // Their names come from Greek and Latin in most languages.
 inline constexpr std::string_view ILLNESSES =
-    "pcr_|sars|dialy|virus|viral_|bacteri|bakteri|chlamyd|klamyd|gonorr|syphil|sífil|herpes|hiv_|cd4_|covid|immuni"
-    "|imuni|nodul|nódul|cyst|anamne|psych|psyk|psik|psic|cardi|kardi|neuro|gastr|derma|gyna|gyne|ginec|ginek|onkolog"
-    "|oncolog|radiolog|ortop|orthop|urolog|endokrin|endocrin|pneumo|pulmon|bronch|bronk|bronqu|hepat|nephr|nefr|arthr"
-    "|artri|artro|osteo|diabet|insulin|hyperten|hyperton|hiperten|hiperton|hypoth|hypoty|hipoti|thyro|tiro|asthm|astma"
-    "|asma_|allerg|alerg|infect|infekt|infecc|infekc|inflam|vaccin|vakcin|vaksin|trombo|thromb|hæmo|haemo|hämo|hemo"
-    "|cholest|kolest|colest|glicem|glykæm|glykem|glycem|glycæm|tumor|tumour|carcin|karcin|karzin|depress|depresi|anxi"
-    "|epilep|migrän|migræn|migren|migrain|arrhyt|arytm|aritm|infarct|infarkt|abdom|trauma|fractur|fraktur|chirurg"
-    "|cirug|kirurg|biops|endosc|endosk|tomogra|mammogra|hormon|antibio|antigen|antibod|antikör|serolog|urin|leuco"
-    "|leuko|erythro|eritro|lymph|limfo|gravid|obstetr|pediatr|pädiatr|pædiatr|geriatr|suicid|selvmord|selbstmord"
-    "|självmord|dental|zahn|tooth|teeth|zub_|кардио|кардіо|невро|гастро|дермат|гинеко|гінеко|онколог|ортопед|уролог"
-    "|эндокрин|ендокрин|диабет|діабет|инсулин|інсулін|гиперто|гіперто|астм|аллерг|алерг|инфекц|інфекц|вакцин|тромб"
-    "|гемо|холестер|опухол|пухлин|депресс|депресі|эпилеп|мигрен|мігрен|инфаркт|інфаркт|травм|перелом|операци|операці"
-    "|хирург|хірург|биопс|томогра|гормон|антиген|антител|терап|спонди|протруз|διαβητ|υπέρτασ|καρδι|αλλεργ|λοίμωξ|糖尿"
-    "|高血压|高血圧|感染|癌|당뇨|고혈압|감염|암_|سكري|ضغط الدم|سرطان|סוכרת|סרטן|मधुमेह|कैंसर|เบาหวาน|ความดัน|มะเร็ง"
-    "|tiểu đường|huyết áp|ung thư|kencing manis|kanker";
+    "prolaps|prothes|protes_|prótesis|protesi|lithium|litium|ivf_|embryo|follic|follik|suizid|suïcid|masennu|ahdistu"
+    "|depres|dioptr|cyl_|sph_|pcr_|sars|dialy|virus|viral_|bacteri|bakteri|chlamyd|klamyd|gonorr|syphil|sífil|herpes"
+    "|hiv_|cd4_|covid|immuni|imuni|nodul|nódul|cyst|anamne|psych|psyk|psik|psic|cardi|kardi|neuro|gastr|derma|gyna"
+    "|gyne|ginec|ginek|onkolog|oncolog|radiolog|ortop|orthop|urolog|endokrin|endocrin|pneumo|pulmon|bronch|bronk"
+    "|bronqu|hepat|nephr|nefr|arthr|artri|artro|osteo|diabet|insulin|hyperten|hyperton|hiperten|hiperton|hypoth|hypoty"
+    "|hipoti|thyro|tiro|asthm|astma|asma_|allerg|alerg|infect|infekt|infecc|infekc|inflam|vaccin|vakcin|vaksin|trombo"
+    "|thromb|hæmo|haemo|hämo|hemo|cholest|kolest|colest|glicem|glykæm|glykem|glycem|glycæm|tumor|tumour|carcin|karcin"
+    "|karzin|depress|depresi|anxi|epilep|migrän|migræn|migren|migrain|arrhyt|arytm|aritm|infarct|infarkt|abdom|trauma"
+    "|fractur|fraktur|chirurg|cirug|kirurg|biops|endosc|endosk|tomogra|mammogra|hormon|antibio|antigen|antibod|antikör"
+    "|serolog|urin|leuco|leuko|erythro|eritro|lymph|limfo|gravid|obstetr|pediatr|pädiatr|pædiatr|geriatr|suicid"
+    "|selvmord|selbstmord|självmord|dental|zahn|tooth|teeth|zub_|кардио|кардіо|невро|гастро|дермат|гинеко|гінеко"
+    "|онколог|ортопед|уролог|эндокрин|ендокрин|диабет|діабет|инсулин|інсулін|гиперто|гіперто|астм|аллерг|алерг|инфекц"
+    "|інфекц|вакцин|тромб|гемо|холестер|опухол|пухлин|депресс|депресі|эпилеп|мигрен|мігрен|инфаркт|інфаркт|травм"
+    "|перелом|операци|операці|хирург|хірург|биопс|томогра|гормон|антиген|антител|терап|спонди|протруз|διαβητ|υπέρτασ"
+    "|καρδι|αλλεργ|λοίμωξ|糖尿|高血压|高血圧|感染|癌|당뇨|고혈압|감염|암_|سكري|ضغط الدم|سرطان|סוכרת|סרטן|मधुमेह|कैंसर"
+    "|เบาหวาน|ความดัน|มะเร็ง|tiểu đường|huyết áp|ung thư|kencing manis|kanker";
 // What hurts, and where.
 inline constexpr std::string_view COMPLAINTS =
-    "pain_|ache_|headache|schmerz|kopfweh|douleur|dolor_|dolore_|pijn_|smerte|smärta|värk|kipu|särky|valu_|sāp|skausm"
-    "|ból_|bóle|bolest|bol_|fájd|durere|ağrı|боль_|боли_|болит_|біль_|болк|πόνο|ألم|درد_|כאב|दर्द|ปวด|đau|nyeri|sakit"
-    "|pusing|疼|痛|통증|복통|두통|fever|fieber|fièvre|fiebre|febbre|febre|koorts|feber|kuume|palavik|gorączk|horečk"
-    "|láz_|febră|ateş_|температур|лихорад|πυρετ|حمى|बुखार|ไข้|sốt_|demam|发烧|发热|発熱|발열|cough|husten|toux|tos_"
-    "|tosse|hoest|hoste|hosta|yskä|köha|kaszel|kašel|kašeľ|köhög|öksür|кашел|βήχ|سعال|سرفه|שיעול|खांसी|batuk|咳|기침"
-    "|blood_|blut|sang_|sangre|sangue|bloed|blod|verens|krew|krwi|krev_|krvn|vérnyom|vércuk|sânge|кров|αίμα|دم_|خون"
-    "|דם_|रक्त|เลือด|máu_|darah|血|혈|sleep|schlaf|sommeil|sueño|sonno_|slaap|sov_|sömn|søvn|insomni|nausea|übelkeit"
-    "|dizz|schwindel|yrsel|rash_|wound|wunde|knee|knie_|hip_|hüft|spine|wirbel|rygg|lung|keuhko|heart_|herz_|liver_"
-    "|leber_|kidney|niere|thyroid|schilddr|schildkl|sköldk|pregnan|schwanger|embaraz|enceinte|incinta|grávida|gravid"
-    "|zwanger|raskau|ciąż|těhot|tehot|terhes|gebelik|беремен|вагітн|έγκυ|حمل_|הריון|गर्भ|ตั้งครรภ์|mang thai|hamil|妊娠"
-    "|임신|怀孕|mood_|panic|anxi|angst|thoughts|cried|crying|bleed|blutung|saignement|sangrado|sanguinamento|blødning"
-    "|blödning|krwaw|krvác|vérzés|кровотеч|fell_|gestürzt|sturz_|chute_|caída|caduta|faldt_|falt_|föll_|upadek|upadł"
-    "|pád_|padla|elesett|упал|bruise|swollen|geschwollen|gonflé|hinchad|breech|contraction|wehen_|attacks_"
-    "|therapy session|mobilis|mobility|dement|demens|smoker|smoking|rauch|detected|nachgewiesen|reactive";
+    "pain_|ache_|dor_|dores|headache|schmerz|kopfweh|douleur|dolor_|dolore_|pijn_|smerte|smärta|värk|kipu|särky|valu_"
+    "|sāp|skausm|ból_|bóle|bolest|bol_|fájd|durere|ağrı|боль_|боли_|болит_|біль_|болк|πόνο|ألم|درد_|כאב|दर्द|ปวด|đau"
+    "|nyeri|sakit|pusing|疼|痛|통증|복통|두통|fever|fieber|fièvre|fiebre|febbre|febre|koorts|feber|kuume|palavik"
+    "|gorączk|horečk|láz_|febră|ateş_|температур|лихорад|πυρετ|حمى|बुखार|ไข้|sốt_|demam|发烧|发热|発熱|발열|cough|husten"
+    "|toux|tos_|tosse|hoest|hoste|hosta|yskä|köha|kaszel|kašel|kašeľ|köhög|öksür|кашел|βήχ|سعال|سرفه|שיעול|खांसी|batuk"
+    "|咳|기침|blood_|blut|sang_|sangre|sangue|bloed|blod|verens|krew|krwi|krev_|krvn|vérnyom|vércuk|sânge|кров|αίμα"
+    "|دم_|خون|דם_|रक्त|เลือด|máu_|darah|血|혈|sleep|schlaf|sommeil|sueño|sonno_|slaap|sov_|sömn|søvn|insomni|nausea"
+    "|übelkeit|dizz|schwindel|yrsel|rash_|wound|wunde|knee|knie_|hip_|shoulder|schulter|skulder|épaule|hombro|spalla"
+    "|hüft|spine|wirbel|rygg|lung|keuhko|heart_|herz_|liver_|leber_|kidney|niere|thyroid|schilddr|schildkl|sköldk"
+    "|pregnan|schwanger|embaraz|enceinte|incinta|grávida|gravid|zwanger|raskau|ciąż|těhot|tehot|terhes|gebelik|беремен"
+    "|вагітн|έγκυ|حمل_|הריון|गर्भ|ตั้งครรภ์|mang thai|hamil|妊娠|임신|怀孕|mood_|panic|anxi|angst|thoughts|cried|crying"
+    "|bleed|blutung|saignement|sangrado|sanguinamento|blødning|blödning|krwaw|krvác|vérzés|кровотеч|fell_|gestürzt"
+    "|sturz_|chute_|caída|caduta|faldt_|falt_|föll_|upadek|upadł|pád_|padla|elesett|упал|bruise|swollen|geschwollen"
+    "|gonflé|hinchad|breech|contraction|wehen_|attacks_|therapy session|mobilis|mobility|dement|demens|smoker|smoking"
+    "|rauch|detected|nachgewiesen|reactive";
 // Before a colon, or above a column of names.
 inline constexpr std::string_view LABELS_OF_PERSONS =
     "patient|patientin|patsient|pasien|pasient|paciente|pacient|pacientas|pacients|paziente|potilas|beteg|hasta"
@@ -183,13 +187,13 @@ inline constexpr std::string_view PUBLIC_TALK =
     "|similar articles|関連記事|min read|answers_|antworten_|replies|newsletter|redaktion|redaktor|редакц|編集部"
     "|编辑：|기자_|last edited|redigerades|bibliograf|abstract_|аннотац|literaturverz|encyclop|wikipedia|podcast";
 inline constexpr std::string_view LESSONS =
-    "lesson|course_|courses_|quiz|exercise|lektion|kurs_|kurse_|übung|leçon|lección|ejercicio|lezione|esercizi|oppgave"
-    "|uppgift|opgave|tehtäv|lekcja|lekce|cvičení|feladat|ders_|урок|курс_|课程|レッスン|강의";
+    "lesson|course_|courses_|quiz|lektion|kurs_|kurse_|leçon|lección|lezione|oppgave|uppgift|opgave|tehtäv|lekcja"
+    "|lekce|cvičení|feladat|ders_|урок|курс_|课程|レッスン|강의";
 inline constexpr std::string_view WORK_ON_PROGRAMS =
     "assignee|reporter_|pull request|issue #|issues_|sprint|milestone|backlog|api_|latency|dashboards_|repository"
     "|commit_|commits_|staging|changelog|release_|releases_|bug_|in progress|json|wireframe|translation|glossary"
-    "|console.|hot reload|show code|storybook|prototype|merge request|pipelines|unit test|zugewiesen an|steps to"
-    "|user story|reference_|component_";
+    "|console.|hot reload|show code|storybook|prototype|merge request|pipelines|unit test|campaign|keyword_|clicks_"
+    "|impressions_|survey_|backers|zugewiesen an|steps to|user story|reference_|component_";
 inline constexpr std::string_view BUSINESS =
     "vat_|mwst|ust_|umsatzsteuer|tva_|iva_|btw_|moms_|mva_|alv_|dph_|áfa_|kdv_|ндс_|пдв_|ддс_|ddv_|pdv_|pvm_|pvn_|gst_"
     "|φπα|消費税|増値税|增值税|부가세|invoice|rechnung|facture_|factures_|fattur|factura_|facturas_|faktur|lasku_"
@@ -201,7 +205,8 @@ inline constexpr std::string_view SHOPS =
     "warenkorb|zur kasse|cart_|checkout|add to|basket|panier_|carrito|cesta_|carrello|winkelwagen|indkøbskurv|kurv_"
     "|varukorg|handlekurv|ostoskori|koszyk|košík|kosár_|coș de|sepet|корзин|кошик|καλάθι|购物车|カート|장바구니"
     "|shipping|versand|livraison|envío|spedizione|bezorg|levering_|leverans|dostawa|doprava_|szállítás|kargo_|доставк"
-    "|bestell|auftrag_|commande_|pedido|ordine_|zamówien|objednávk|ticket|row_|seat_|sitz_|check-in";
+    "|bestell|auftrag_|commande_|pedido|ordine_|zamówien|objednávk|to ship|listings|for sale|ticket|row_|seat_|sitz_"
+    "|check-in";
 // clang-format on
 
 } // namespace vembra::rules::page_words
