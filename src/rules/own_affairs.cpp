@@ -86,6 +86,7 @@ constexpr Sign SIGNS[] = {
         "(?:^|[.-])(?:my\\w*|me|mein|meine|mijn|min[a-z]?|mon|mes|mi|mis|moj[aei]?|oma\\w*|lk|online|secure|portal|portaal"
         "|eportal|members?|mitglied|clients?|clientes?|kunde\\w*|klient\\w*|ebank\\w*|ibank\\w*|netbank\\w*|direct|konto|accounts?"
         "|wallet|home)[.-]"},
+    {Reader, Place::Path, 1, 1, 1, "/(?:my|me|mein|mon|mi|accounts?|konto|konten|cuentas?|conta|conto|comptes?)/"},
     // Machines of one's own network.
     {Reader, Place::Host, 1, 1, 1,
         "^[^.]+$|\\.(?:local|lan|intern|internal|intra|intranet|corp|home|localdomain|arpa)(?::\\d+)?$|^10\\.[\\d.]+|^192\\.168\\."
@@ -123,6 +124,10 @@ constexpr Sign SIGNS[] = {
     {Everybody, Place::Path, 1, 1, 3,
         "/(?:browse|issues?|pull|blob|tree|docs?|projects?|boards?|b|d|releases?|merge_requests|commit|document|spreadsheets)/"
         "|#inbox|/inbox\\b"},
+    {Everybody, Place::Host, 1, 1, 1, "^www\\."},
+    {Everybody, Place::Text, 1, 2, 1, "[^\\n\\t]{12,}[?？]\\n"}, // headlines
+    {Everybody, Place::Names, 1, 1, 2,
+        "\\n(?:By|Von|Par|Por|Di|Door|Av|Af|Text:|Foto:|Photo:|Autor:|Автор:?) \\p{Lu}\\pL+ \\p{Lu}\\pL+\\n"},
     {Everybody, Place::Names, 3, 1, 3, "\\b[A-TV-Z]\\d\\d\\.\\d\\b"}, // a list of illnesses
     {Everybody, Place::Text, 1, 4, 2, // sentences
         "\\n(?:[^\\n\\t ]+ ){11,}[^\\n\\t ]+[.!?»\"”।]\\n|\\n[^\\n\\t]{25,}(?:。|다\\.)\\n"},
@@ -345,8 +350,8 @@ bool shows_money_or_health_of_somebody(std::string_view address, std::string_vie
     bool const is_account = is_own ? bills > 0 : bills >= 2 && bills > sums;
     bool const tells_money = is_account && (reader > 0 || (money >= 3 && everybody == 0))
         && of_reader + bills - everybody - business >= ENOUGH;
-    bool const tells_health =
-        health >= (reader >= 3 ? 1 : 2) && (of_one > 0 || everybody == 0) && of_one + health - everybody >= ENOUGH;
+    bool const tells_health = health >= (reader >= 3 ? 1 : 2) && (of_one > 0 || (everybody == 0 && health >= 5))
+        && of_one + health - everybody >= ENOUGH;
     return tells_money || tells_health;
 }
 

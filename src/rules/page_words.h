@@ -184,8 +184,9 @@ inline constexpr std::string_view PUBLIC_TALK =
     "comment_|comments|kommentar|commentaire|comentario|comentário|commenti_|reacties|коментар|комментари|评论"
     "|コメント|댓글|share this|artikel teilen|partager cette|compartir|partilhar|les også|läs också|lesen sie auch"
     "|lire aussi|leia também|lee también|leggi anche|lees ook|lue myös|czytaj też|czytaj także|related articles"
-    "|similar articles|関連記事|min read|answers_|antworten_|replies|newsletter|redaktion|redaktor|редакц|編集部"
-    "|编辑：|기자_|last edited|redigerades|bibliograf|abstract_|аннотац|literaturverz|encyclop|wikipedia|podcast";
+    "|similar articles|関連記事|min read|views_|up next|medically reviewed|standings|fantasy|playoffs|lineup|line-up"
+    "|player_|players_|answers_|antworten_|replies|newsletter|redaktion|redaktor|редакц|編集部|编辑：|기자_"
+    "|last edited|redigerades|bibliograf|abstract_|аннотац|literaturverz|encyclop|wikipedia|podcast";
 inline constexpr std::string_view LESSONS =
     "lesson|course_|courses_|quiz|lektion|kurs_|kurse_|leçon|lección|lezione|oppgave|uppgift|opgave|tehtäv|lekcja"
     "|lekce|cvičení|feladat|ders_|урок|курс_|课程|レッスン|강의";
@@ -205,8 +206,8 @@ inline constexpr std::string_view SHOPS =
     "warenkorb|zur kasse|cart_|checkout|add to|basket|panier_|carrito|cesta_|carrello|winkelwagen|indkøbskurv|kurv_"
     "|varukorg|handlekurv|ostoskori|koszyk|košík|kosár_|coș de|sepet|корзин|кошик|καλάθι|购物车|カート|장바구니"
     "|shipping|versand|livraison|envío|spedizione|bezorg|levering_|leverans|dostawa|doprava_|szállítás|kargo_|доставк"
-    "|bestell|auftrag_|commande_|pedido|ordine_|zamówien|objednávk|to ship|listings|for sale|ticket|row_|seat_|sitz_"
-    "|check-in";
+    "|bestell|auftrag_|commande_|pedido|ordine_|zamówien|objednávk|vergleich|compare offers|comparison|comparat"
+    "|zum anbieter|to ship|listings|for sale|ticket|row_|seat_|sitz_|check-in";
 // clang-format on
 
 } // namespace vembra::rules::page_words
