@@ -434,6 +434,7 @@ TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
     page.elements["tabs"] = {.role = "tool bar", .is_showing = true, .children = {{"", "mark"}}};
     page.elements["mark"] = {.role = "label", .is_showing = true, .attributes = "class=toolbarbutton "};
     Page const open = page;
+    scene.window->window_class = "Chromium";
     struct Case {
         char const* shown;
         char const* told;
@@ -446,6 +447,8 @@ TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
              {"Lampen - Chromium", "Lampen - Chromium (Inkognito)", "", true},
              {"ランプ - Chromium", "ランプ - Chromium（シークレット）", "", true},
              {"Lampen", "Lampen (Inkognito)", "", true}, // a window without bars
+             {"Lampen - Chromium (anonym)", "Lampen - Chromium (anonym)", "", true}, // on Wayland
+             {"Lampen - Chromium - Ada (Werkstatt)", "Lampen - Chromium - Ada (Werkstatt)", "", false},
              {"Lampen — Mozilla Firefox", "Lampen — Mozilla Firefox", "", false},
              {"Lampen — Mozilla Firefox Privater Modus", "Lampen — Mozilla Firefox Privater Modus",
                  "class=private-browsing-indicator-label ", true},
