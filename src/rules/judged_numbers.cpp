@@ -38,9 +38,9 @@ constexpr std::string_view OPENED[] = {"door", "gate", "garage", "alarm", "lock"
     "safe", "front", "house", "building", "voicemail", "wifi", "login", "verification", "schloss", "tür", "tor", "haus",
     "keller", "box", "shed", "locker", "cancello", "portone", "porta", "portail", "porte", "puerta", "interfon",
     "interphone", "citofono", "allarme", "alarme", "alarma", "digicode", "garagen", "porten", "portone", "poartă",
-    "bramy", "raum", "room", "kopierer", "copier", "drucker", "printer", "aufzug", "lift", "elevator", "schrank",
-    "spind", "подъезда", "домофона", "двери", "ворот", "калитки", "الباب", "البوابة", "الخزنة", "ประตู", "pintu",
-    "πόρτας", "πόρτα", "portón", "portão", "deur", "dør", "dörr"};
+    "bramy", "immobiliser", "manager", "tablet", "ipad", "handy", "raum", "room", "kopierer", "copier", "drucker",
+    "printer", "aufzug", "lift", "elevator", "schrank", "spind", "подъезда", "домофона", "двери", "ворот", "калитки",
+    "الباب", "البوابة", "الخزنة", "ประตู", "pintu", "πόρτας", "πόρτα", "portón", "portão", "deur", "dør", "dörr"};
 // "The gate code changes to 4711"
 constexpr std::string_view CHANGED_TO[] = {
     "to", "auf", "zu", "para", "til", "till", "naar", "a", "à", "in", "na", "на"};
@@ -77,7 +77,8 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
     std::string_view const written = m_text.substr(begin, number.end - begin);
     std::string_view const behind = m_text.substr(number.end, 2);
     bool const goes_on = is_letter(glyph_at(m_text, number.end)) || (!behind.empty() && is_any(behind[0], "%$_*"))
-        || (behind.size() == 2 && is_any(behind[0], ".,-:%/") && text::is_ascii_letter_or_digit(behind[1]));
+        || (behind.size() == 2 && is_any(behind[0], ".,-:%/") && text::is_ascii_letter_or_digit(behind[1])
+            && !(behind[0] == ',' && glyph_before(m_text, name.end).sign == LETTER_WITHOUT_BLANKS));
     bool const is_number = number.digits >= 3 && number.digits <= 8 && !goes_on;
     bool const is_date = written.size() == 10 && written[4] == '-' && written[7] == '-';
     if (is_date || (walk.breaks > 0 && !ends_line(m_text, is_number ? number.end : value.end)))
@@ -193,7 +194,7 @@ NamedSecrets::DoorCode NamedSecrets::door_code_at(Name const& name, WrittenValue
     code.is_of_rings =
         (code.is_combination || (code.digits == 3 && code.text[0] == '0')) && is_one_of(code.named, WITH_RINGS);
     code.is_year = code.digits == 4 && !name.is_password() && name.word_begin == name.begin
-        && is_any(code.text[0], "12") && is_any(code.text[1], "90");
+        && text::starts_with_any(code.text, {"19", "20"});
     return code;
 }
 
@@ -229,7 +230,8 @@ bool NamedSecrets::is_told_as_code(Name const& name, Walk const& walk, DoorCode 
     if (walk.words > 0)
         return is_code_beside(name, walk, code);
     bool const says_little = is_one_of(code.named, {"code", "コード", "코드"});
-    bool const is_pair = code.has_groups && !code.is_combination && std::ranges::count(code.text, '-') == 1;
+    bool const is_pair = code.has_groups && !code.is_combination && std::ranges::count(code.text, '-') == 1
+        && !(code.digits == 6 && code.is_of_door); // "SMS-Code 482-913"
     return !code.is_year && !is_pair && (!says_little || is_long || code.is_of_door);
 }
 

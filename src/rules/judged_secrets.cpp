@@ -20,6 +20,8 @@ constexpr std::string_view IN_SENTENCES[] = {"the", "a", "an", "to", "of", "for"
     "ask", "same", "siehe", "im", "vom", "beim", "wie", "voir", "vedi", "zie", "there", "here", "below", "above", "now",
     "later", "none", "der", "die", "das", "ein", "eine", "und", "oder", "nicht", "zu", "für", "ist", "wird", "muss",
     "le", "la", "les", "et", "ou", "pour", "est", "el", "los", "y", "o", "para", "es", "per", "di", "il", "non"};
+// "changed the password from … to …"
+constexpr std::string_view SET_TO[] = {"to", "auf", "from", "von"};
 // "the password of the day"
 constexpr std::string_view FOR_EVERYBODY[] = {"day", "tages", "jour", "giorno", "día"};
 
@@ -103,8 +105,8 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
     auto const digits = size_t(std::ranges::count_if(value.text, text::is_ascii_digit));
     if (!is_word && is_said && digits >= LONG_NUMBER && value.text.find_first_not_of("0123456789-") == value.text.npos)
         return cut(value);
-    bool const is_result =
-        is_word && text::is_ascii_upper(m_text[name.end - 1]) && !walk.is_tight; // "PASS: test_login"
+    bool const is_result = is_word && text::is_ascii_upper(m_text[name.end - 1]) && !walk.is_tight
+        && !is_sent_to_server(name); // "PASS: test_login"
     bool const is_between_brackets = looks == Looks::Word && name.word_begin > 0 && m_text[name.word_begin - 1] == '('
         && m_text[value.begin - 1] != ' ' && m_text.substr(value.end).starts_with(')'); // "pam_unix(passwd:chauthtok)"
     bool const is_of_suffix = !name.suffix.empty() && (walk.bond != Bond::Assigned || walk.words > 0 || is_word);
@@ -147,6 +149,10 @@ void NamedSecrets::cut_further(size_t at, size_t most_words)
         if (mark.kind != TextMark::Word || value.text.empty())
             return;
         at = value.end;
+        if (is_one_of(value.text, SET_TO)) {
+            is_parted = true;
+            continue;
+        }
         ++words;
         if (!has_digit(value.text))
             continue;
@@ -162,7 +168,6 @@ void NamedSecrets::cut_further(size_t at, size_t most_words)
 Looks NamedSecrets::needed_looks(Name const& name, Walk const& walk, WrittenValue const& value) const
 {
     constexpr size_t FAR = 5; // words
-    constexpr size_t SHORTEST_WORD = 6;
     bool const is_word = name.kind == SecretKind::Pass;
     std::string const last_word = text::lower(walk.last_word);
     if (walk.is_set_off)
@@ -177,20 +182,32 @@ Looks NamedSecrets::needed_looks(Name const& name, Walk const& walk, WrittenValu
     }
     if (walk.bond != Bond::Beside)
         return walk.words > FAR ? Looks::Random : Looks::Coined;
+    return walk.words > FAR ? Looks::Random : needed_beside(name, walk, value);
+}
+
+// Nothing between them says that it's the password: "heslo na wifi skolnik123"
+Looks NamedSecrets::needed_beside(Name const& name, Walk const& walk, WrittenValue const& value) const
+{
+    constexpr size_t SHORTEST_WORD = 6;
+    constexpr size_t LONGEST_LINE = 80;
+    bool const is_word = name.kind == SecretKind::Pass;
     bool const is_identifier = text::contains(m_text.substr(name.word_begin, name.word_end - name.word_begin), '_');
-    if (walk.words > FAR || (is_word && walk.words > 0) || (is_identifier && !value.is_quoted()))
+    if ((is_word && walk.words > 0) || (is_identifier && !value.is_quoted()))
         return Looks::Random;
+    bool const is_line = ends_line(m_text, value.end);
+    if (walk.words == 0 && is_line && (is_below_login(name) || is_sent_to_server(name)))
+        return Looks::Word;
     bool const is_plain = value.text.size() >= SHORTEST_WORD && std::ranges::all_of(value.text, text::is_ascii_lower)
         && ends_part(m_text, value.end) && !m_text.substr(value.end).starts_with('?');
-    if (walk.words == 0
-        && ((ends_line(m_text, value.end) && is_below_login(name)) || (is_plain && is_of_network(name))))
+    if (walk.words == 0 && is_plain && is_of_network(name))
         return Looks::Word;
-    // "heslo na wifi skolnik123"
-    bool const is_of_brand = walk.words == 1 && !walk.last_word.empty()
-        && text::is_ascii_upper(walk.last_word[0]); // "mdp Netflix tournesol77"
+    size_t const line = line_begin(m_text, name.word_begin, LONGEST_LINE);
+    bool const is_behind_mail = is_word && is_line && has_digit(value.text)
+        && text::contains(m_text.substr(line, name.word_begin - line), '@'); // "ann@lamps.example pass kiwi8"
+    bool const is_of_brand = walk.words == 1 && !walk.last_word.empty() && text::is_ascii_upper(walk.last_word[0]);
     size_t const digits = walk.is_about || is_of_brand || !text::is_ascii(walk.last_word) ? 2 : 3;
     bool const has_number = digits_at_end(value.text) >= digits && text::is_ascii_lower(value.text[0]);
-    return (walk.words > 0 || is_word) && !has_number ? Looks::MadeUp : Looks::Coined;
+    return (walk.words > 0 || is_word) && !has_number && !is_behind_mail ? Looks::MadeUp : Looks::Coined;
 }
 
 // Whether what stands around the value leaves room for its being the password.
@@ -206,12 +223,14 @@ bool NamedSecrets::is_in_place(Name const& name, Walk const& walk, WrittenValue 
         && std::ranges::all_of(letters, text::is_ascii_lower) && is_end
         && glyph_at(m_text, value.end).sign != LETTER_WITHOUT_BLANKS; // "is required!"
     bool const is_of_other = looks == Looks::Coined && is_before_others(walk.last_word); // "of server01"
-    bool const goes_on = walk.words > 0 && looks < Looks::Random && !is_end && walk.last_word != "to";
+    bool const is_set = is_one_of(walk.last_word, SET_TO) && has_digit(value.text)
+        && (walk.words == 1 || has_any(value.text, "_-.!?#$&@"));
+    bool const goes_on = walk.words > 0 && looks < Looks::Random && !is_end && !is_set;
     if (is_exclaimed || (walk.bond == Bond::Beside && (is_of_other || goes_on)))
         return false;
     // "is zeehondje88 and …", "PWD=mandarina.2023;"
     bool const is_plainly_told = (walk.bond == Bond::Told || walk.is_tight) && digits_at_end(value.text) >= 2;
-    if (value.quote != 0 || is_plainly_told || (looks > Looks::Coined && walk.words < 2))
+    if (value.quote != 0 || is_plainly_told || (looks > Looks::Coined && walk.words < (is_set ? 5 : 2)))
         return true;
     return (walk.is_tight || is_end) && !is_source_text(m_text, name.begin, value.end);
 }
@@ -337,6 +356,15 @@ bool NamedSecrets::is_of_network(Name const& name) const
     size_t const begin = text::char_boundary(m_text, name.word_begin - std::min(name.word_begin, REACH));
     return !text::is_ascii(named.substr(0, 2))
         && text::contains_any(text::lower(m_text.substr(begin, name.word_begin - begin)), NETWORKS);
+}
+
+// "USER ann", "331 Password required" and in the next line "PASS …"
+bool NamedSecrets::is_sent_to_server(Name const& name) const
+{
+    constexpr size_t LONGEST = 60;
+    if (name.word_begin < 2 || m_text[name.word_begin - 1] != '\n')
+        return false;
+    return text::starts_with_any(m_text.substr(line_begin(m_text, name.word_begin - 1, LONGEST)), {"USER ", "331 "});
 }
 
 // "wifi harbour-guest" and in the next line "pass …"

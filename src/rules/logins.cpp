@@ -148,7 +148,10 @@ bool NamedSecrets::is_login_password(Name const& name, WrittenValue const& value
     bool const is_mail = written == "@";
     // "admin:admin123", "wifi Harbour / seagulls"
     bool const is_admin = place.words == 0 && (written == "admin" || written == "root");
-    bool const is_joined = is_admin && place.separator == ':' && m_text[value.begin - 1] == ':';
+    bool const begins_line =
+        name.word_begin == 0 || m_text[name.word_begin - 1] == '\n'; // "ann@lamps.example:…" in a list
+    bool const is_joined = (is_admin || (is_mail && place.words == 0 && begins_line)) && place.separator == ':'
+        && m_text[value.begin - 1] == ':' && !has_any(value.text, "./");
     bool const is_plain = is_admin && has_digit(value.text) && (!place.separator || m_text[value.begin - 1] == ' ');
     auto const digits = std::ranges::count_if(value.text, text::is_ascii_digit);
     bool const is_parted = place.separator == '/' || (place.separator == '-' && digits > 1);
@@ -162,7 +165,10 @@ bool NamedSecrets::is_login_password(Name const& name, WrittenValue const& value
     }
     bool const is_behind_somebody = place.words > 0 ? place.separator || is_login || place.is_below
                                                     : !place.separator && has_any(value.text, SIGNS);
-    return is_joined || is_plain || is_mail || is_behind_somebody;
+    bool const is_room = !has_any(value.text, SIGNS)
+        && (place.separator == ','
+            || (place.separator == ':' && m_text[value.begin - 1] == ' ')); // "ann@lamps.example, Room2B"
+    return is_joined || is_plain || (is_mail && !is_room) || (is_behind_somebody && !(is_mail && is_room));
 }
 
 // "Sieben!Zwerge7": nothing else looks so.

@@ -161,8 +161,8 @@ bool is_name_in_source_text(std::string_view word, Shape const& shape)
     if (shape.count[Sign] > 0 || has_any(word, "- "))
         return false;
     bool const is_made_of_names = shape.count[Digit] == 0 || shape.count[Upper] == 0; // unlike "Biene.Maja.7b"
-    if ((std::ranges::count(word, '.') > 1 && is_made_of_names) || std::ranges::count(word, '_') > 2
-        || word.ends_with("_t"))
+    if ((std::ranges::count(word, '.') > 1 && is_made_of_names)
+        || (std::ranges::count(word, '_') > 2 && is_made_of_names) || word.ends_with("_t"))
         return true;
     if (shape.count[Digit] > 0)
         return shape.has_digit_within && std::ranges::count(word, '_') > 1; // "parse_smtlib2_file"

@@ -280,8 +280,9 @@ NamedSecrets::Step NamedSecrets::pass_sign(Name const& name, Walk& walk, TextMar
         }
         return walk.pass(size);
     default:
-        return is_any(mark.sign, ";?\\") || (mark.sign == '.' && (size < 3 || !mark.is_alone())) ? Step::End
-                                                                                                 : walk.pass(size);
+        return is_any(mark.sign, ";?\\") || (mark.sign == '.' && (size < 3 || (!mark.is_alone() && mark.next != ':')))
+            ? Step::End
+            : walk.pass(size);
     }
 }
 
@@ -433,7 +434,8 @@ bool NamedSecrets::pass_known_word(Name const& name, Walk& walk, WrittenValue co
         walk.bond = Bond::Told;
     if (says_is || is_digit || says_still)
         walk.at = value.end;
-    walk.is_about |= walk.words == 0 && (kind & SAYS_OF);
+    walk.is_about |= walk.words == 0
+        && ((kind & SAYS_OF) || (name.is_quoted && value.text == "with")); // "fill in "Password" with …"
     return says_is || is_digit || says_still;
 }
 

@@ -103,11 +103,13 @@ private:
     bool judge_quoted(Name const&, WrittenValue const&);
     bool judge_password(Name const&, Walk const&, WrittenValue const&);
     Looks needed_looks(Name const&, Walk const&, WrittenValue const&) const;
+    Looks needed_beside(Name const&, Walk const&, WrittenValue const&) const;
     bool is_in_place(Name const&, Walk const&, WrittenValue const&) const;
     bool judge_phrase(Name const&, Walk const&, WrittenValue const&);
     bool judge_key(Name const&, Walk const&, WrittenValue const&);
     bool judge_number(Name const&, Walk const&, WrittenValue const&);
     void cut_further(size_t at, size_t most_words);
+
     bool cut_codes(WrittenValue const& first);
     bool is_pin(Name const&, Walk const&, WrittenNumber const&) const;
     bool is_mixed_code(Name const&, Walk const&, WrittenValue const&, bool is_of_door) const;
@@ -133,6 +135,7 @@ private:
     bool is_last_argument(WrittenValue const&) const;
     bool is_set_by_call(Name const&) const;
     bool is_below_login(Name const&) const;
+    bool is_sent_to_server(Name const&) const;
     bool is_of_network(Name const&) const;
     bool cut(WrittenValue const&, std::string_view mark = "[SECRET_REDACTED]");
 

@@ -136,6 +136,11 @@ bool is_random_part(std::string_view match)
     return is_random(match.substr(match.find_last_of("/=") + 1));
 }
 
+bool is_coined(std::string_view match)
+{
+    return looks_of(text::words(match).back()) >= Looks::Coined;
+}
+
 // In C, only what is quoted is a text: "#define NO_SECRET OPTION_BIT(0)".
 bool is_defined(std::string_view match)
 {
@@ -207,6 +212,7 @@ constexpr Form FORMS[] = {
         R"((?i)(\buse )\d{3} ?\d{3}( to (?:verify|log|sign|confirm|complete)))", "[REDACTED_CODE]"},
     {" to unlock | to open the | to get in",
         R"((?i)(\b(?:use|enter|type|press|dial) )[0-9]{4,8}[#*]?( to (?:unlock|open|get)))", "[REDACTED_CODE]"},
+    {"nickserv", R"((?i)(\bnickserv\s+:?identify\s+(?:\S+\s+)?)\S+)", "[REDACTED]", is_coined}, // in chats
     {"wifi:s:|wifi:t:", R"((WIFI:[^\n]*?P:)[^;\n]+)", "[SECRET_REDACTED]"}, // what the signs with black squares say
     {"verify with ", R"((?i)(\bverify with )\d{3} ?\d{3}\b)", "[REDACTED_CODE]"},
     {"passwords|passwd|pins", R"re((?i)(\b(?:passwords|passwd|pins)["']?\s*[:=]\s*)\{[^{}]+\})re", "[SECRET_REDACTED]",
