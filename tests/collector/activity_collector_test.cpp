@@ -481,7 +481,11 @@ TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
         {"bar", {.role = "menu bar", .is_showing = true, .text = "File"}},
         {"title", {.role = "heading", .is_showing = true, .name = "How to mend a lamp"}},
         {"text",
-            {.role = "paragraph", .is_showing = true, .text = "Take the \ufffc out.", .children = children({"link"})}},
+            {.role = "paragraph",
+                .is_showing = true,
+                .text = "Take the \ufffc\ufffc out.",
+                .children = children({"link", "next"})}},
+        {"next", {.role = "link", .is_showing = true, .text = "[1]"}},
         {"link", {.role = "link", .is_showing = true, .text = "old \u200bwick"}},
         {"form",
             {.role = "panel", .is_showing = true, .children = children({"gone", "typed", "shown", "words", "typed"})}},
@@ -498,7 +502,7 @@ TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
         {"hidden", {.role = "paragraph", .text = "another page"}},
     };
     auto const capture = collector.capture_viewport(1000).value();
-    EXPECT_EQ(capture.text, "How to mend a lamp\nTake the old wick out.\ntyped by me");
+    EXPECT_EQ(capture.text, "How to mend a lamp\nTake the old wick [1] out.\ntyped by me");
     EXPECT_EQ(capture.heading, "How to mend a lamp");
     rules::publish_privacy_rules({{"mend", rules::PrivacyRuleKind::TitleKeyword}}); // a mail's subject, in a list
     EXPECT_FALSE(collector.capture_viewport(1000));
@@ -790,7 +794,8 @@ TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
         ::setenv("LANGUAGE", "de", 1);
         ::setenv("WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS", "1", 1); // a test may be root
         std::string const page = desktop.home() / "lamps.html";
-        std::ofstream(page) << "<title>Lampen</title><h1>Lampen</h1><p>Der Docht";
+        std::ofstream(page) << "<title>Lampen</title><h1>Lampen</h1><p>Der <b>Do</b>cht"
+                               "<div style='display:flex'><span>Glas</span><span>12 Euro</span></div>";
         auto const collector = ActivityCollector::create();
         auto const open_page = [&](std::vector<std::string> command, std::string const& file) {
             command.insert(command.begin(), program);
@@ -809,6 +814,15 @@ TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
             START_OF_A_BROWSER))
             << program;
         uint64_t const seen = sample.value_or(ForegroundSample()).window;
+        // WebKit says nothing of parts beside each other.
+        std::string const expected = program == "epiphany" ? "Lampen\nDer Docht" : "Lampen\nDer Docht\nGlas\n12 Euro";
+        std::string text;
+        test::wait_until([&] {
+            auto const capture = collector->capture_viewport(1000);
+            text = capture ? capture->text : "";
+            return text == expected;
+        });
+        EXPECT_EQ(text, expected) << program;
         auto const desk = platform::open_desktop();
 
         // What a page shows in a frame counts as well. Chromium keeps this machine's servers out of pages that are

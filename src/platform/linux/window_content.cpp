@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <map>
 #include <ranges>
 
@@ -290,10 +291,89 @@ public:
         answers = m_bus.bus().call_all(questions, std::max(left, std::chrono::milliseconds(1)));
         for (size_t n = 0; n < asked.size(); ++n)
             asked[n].second(*asked[n].first, answers[n].get());
+        part_words(elements, contents, end);
         return contents;
     }
 
 private:
+    // Where a part of an element begins, with no blank before it.
+    struct Seam {
+        size_t element;
+        size_t at; // in its text
+        int character;
+    };
+    static void find_seams(
+        size_t element, std::string_view text, std::span<Owned<GVariant> const> lengths, std::vector<Seam>& seams)
+    {
+        constexpr char32_t PART = 0xfffc;
+        constexpr char32_t FIRST_IDEOGRAPH = 0x2e80; // from there on, scripts have no blanks between words
+        auto const is_word = [](char32_t c) { return c == PART || (c < FIRST_IDEOGRAPH && !text::is_white_space(c)); };
+        int character = 0;
+        int part_begins = 0;
+        size_t part = 0;
+        char32_t before = ' ';
+        for (text::Character const& now : text::characters(text)) {
+            if (character == part_begins) {
+                if (part == lengths.size())
+                    return;
+                if (is_word(before) && is_word(now.value))
+                    seams.push_back({element, now.at, character});
+                auto const length = property_in(lengths[part++].get(), G_VARIANT_TYPE_INT32);
+                part_begins += length && now.value != PART ? std::max(1, g_variant_get_int32(length.get())) : 1;
+            }
+            before = now.value;
+            ++character;
+        }
+    }
+
+    // Chromium puts nothing between the words of parts that stand beside or below each other: "Total12".
+    void part_words(std::span<Element const> elements, std::span<std::optional<ElementContent>> contents,
+        std::chrono::steady_clock::time_point end)
+    {
+        constexpr size_t MOST_PARTS = 100; // of one element
+        constexpr size_t MOST_SEAMS = 200;
+        constexpr uint32_t LINE = 3;
+        auto const ask = [&](std::vector<Bus::Question> const& questions) {
+            auto const left =
+                std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+            return m_bus.bus().call_all(questions, std::max(left, std::chrono::milliseconds(1)));
+        };
+        std::vector<size_t> joined;
+        std::vector<Bus::Question> questions;
+        for (size_t i = 0; i < elements.size(); ++i) {
+            if (!contents[i] || contents[i]->text.empty())
+                continue;
+            size_t const parts = contents[i]->children.size();
+            if (parts < 2 || parts > MOST_PARTS || parts < text::split(contents[i]->text, "\ufffc").size())
+                continue; // none of them is told by the text itself
+            joined.push_back(i);
+            for (Element const& part : contents[i]->children)
+                questions.push_back({target_of(part, "org.freedesktop.DBus.Properties"), "Get",
+                    g_variant_new("(ss)", TEXT, "CharacterCount")});
+        }
+        auto const lengths = ask(questions);
+        std::vector<Seam> seams;
+        size_t first = 0;
+        for (size_t const i : joined) {
+            size_t const parts = contents[i]->children.size();
+            find_seams(i, contents[i]->text, std::span(lengths).subspan(first, parts), seams);
+            first += parts;
+        }
+        seams.resize(std::min(seams.size(), MOST_SEAMS));
+        questions.clear();
+        for (Seam const& seam : seams)
+            questions.push_back({target_of(elements[seam.element], TEXT), "GetStringAtOffset",
+                g_variant_new("(iu)", seam.character, LINE)});
+        auto const lines = ask(questions);
+        for (size_t n = seams.size(); n-- > 0;) { // from the end on, so that the places stay right
+            int32_t line_begins = -1;
+            if (lines[n] && g_variant_is_of_type(lines[n].get(), G_VARIANT_TYPE("(sii)")))
+                g_variant_get_child(lines[n].get(), 1, "i", &line_begins);
+            if (line_begins == seams[n].character)
+                contents[seams[n].element]->text.insert(seams[n].at, "\n");
+        }
+    }
+
     std::vector<bool> are_showing(std::span<Element const> elements, std::chrono::milliseconds patience)
     {
         std::vector<Bus::Question> questions;
