@@ -10,6 +10,7 @@
 #include "storage/documents/documents.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/privacy_rules.h"
+#include "storage/vaults/protected_settings.h"
 #include "storage/vaults/vault_profiles.h"
 #include "support/git_repository.h"
 #include "support/stopped_clock.h"
@@ -263,6 +264,26 @@ TEST_F(Edits, tell_no_line_that_nobody_was_seen_to_write)
         }
         EXPECT_EQ(all, told);
     }
+}
+
+// It would fill the memory and the database.
+TEST_F(Edits, of_much_data_that_was_written_unseen_are_told_without_its_lines)
+{
+    repository.write("run.csv", "");
+    repository.git("add .");
+    repository.git("commit -qm one");
+    look();
+    std::string data;
+    for (int line = 0; line < 20'000; ++line)
+        data += fmt::format("{} kingfishers sat there\n", line);
+    pass(View::Hidden);
+    repository.write("run.csv", data);
+    repository.write("new.csv", data);
+    pass(View::Hidden);
+    EXPECT_EQ(look(), "");
+    EXPECT_FALSE(storage::get_protected_setting(runtime->storage(), "lines_written_unseen").value());
+    repository.write("run.csv", data + "wick\n");
+    EXPECT_EQ(look(), "Edited run.csv (+20001/-0 lines)\n\n");
 }
 
 TEST_F(Edits, a_project_is_introduced_only_by_what_may_be_known)

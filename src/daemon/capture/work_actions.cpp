@@ -77,6 +77,9 @@ static uint64_t hash_of(std::string_view line)
 
 using Hashes = std::unordered_set<uint64_t>;
 
+// A file with more is made by programs, and only its name is told.
+static constexpr size_t MOST_LINES_OF_FILE = 10'000;
+
 static Hashes lines_in_patch(ChangedFile const& file, char sign)
 {
     Hashes lines;
@@ -86,6 +89,11 @@ static Hashes lines_in_patch(ChangedFile const& file, char sign)
     }
     lines.erase(0);
     return lines;
+}
+
+static std::optional<Hashes> new_lines_in_patch(ChangedFile const& file)
+{
+    return file.lines_added > MOST_LINES_OF_FILE ? std::nullopt : std::optional(lines_in_patch(file, '+'));
 }
 
 // Nothing for a file that is too long to be read each time.
@@ -98,6 +106,8 @@ static std::optional<Hashes> lines_in_file(fs::path const& path)
     if (!stream.eof())
         return std::nullopt;
     content.resize(size_t(stream.gcount()));
+    if (size_t(std::ranges::count(content, '\n')) > MOST_LINES_OF_FILE)
+        return std::nullopt;
     Hashes lines;
     for (std::string_view const line : text::split(content, "\n"))
         lines.insert(hash_of(line));
@@ -105,9 +115,22 @@ static std::optional<Hashes> lines_in_file(fs::path const& path)
     return lines;
 }
 
-static bool have_common(Hashes const& some, Hashes const& others)
+void WorkActionRecorder::ManyLines::add(uint64_t line)
 {
-    return std::ranges::any_of(some, [&](uint64_t line) { return others.contains(line); });
+    constexpr size_t MOST = 200'000;
+    if (has(line))
+        return;
+    if (m_last.size() == MOST / 2)
+        m_earlier = std::exchange(m_last, {});
+    m_last.insert(line);
+    ++m_count_added;
+}
+
+std::vector<uint64_t> WorkActionRecorder::ManyLines::all() const
+{
+    std::vector<uint64_t> lines(m_earlier.begin(), m_earlier.end());
+    lines.insert(lines.end(), m_last.begin(), m_last.end());
+    return lines;
 }
 
 bool WorkActionRecorder::note_view(SeenTime::View view)
@@ -136,7 +159,7 @@ std::string WorkActionRecorder::without_hidden_lines(fs::path const& file, std::
     if (!m_stored_lines)
         return {};
     std::vector<std::string_view> lines = text::split(content, "\n");
-    std::erase_if(lines, [&](std::string_view line) { return m_hidden_lines.contains(hash_of(line)); });
+    std::erase_if(lines, [&](std::string_view line) { return m_hidden_lines.has(hash_of(line)); });
     return text::join(lines, "\n");
 }
 
@@ -155,22 +178,22 @@ void WorkActionRecorder::load_hidden_lines()
     for (size_t at = 0; at + sizeof(uint64_t) <= bytes.size(); at += sizeof(uint64_t)) {
         uint64_t line = 0;
         std::memcpy(&line, bytes.data() + at, sizeof line);
-        m_hidden_lines.insert(line);
+        m_hidden_lines.add(line);
+        m_strange_lines.add(line);
     }
-    m_strange_lines.insert(m_hidden_lines.begin(), m_hidden_lines.end());
-    m_stored_lines = m_hidden_lines.size();
+    m_stored_lines = m_hidden_lines.count_added();
 }
 
 void WorkActionRecorder::store_hidden_lines()
 {
-    if (!m_stored_lines || *m_stored_lines == m_hidden_lines.size())
+    if (!m_stored_lines || *m_stored_lines == m_hidden_lines.count_added())
         return;
-    std::vector<uint64_t> const lines(m_hidden_lines.begin(), m_hidden_lines.end());
+    std::vector<uint64_t> const lines = m_hidden_lines.all();
     ByteView const bytes(reinterpret_cast<uint8_t const*>(lines.data()), lines.size() * sizeof(uint64_t));
     if (auto const stored = storage::set_protected_setting(m_daemon.storage(), HIDDEN_LINES, bytes); !stored)
         log::warn(TARGET, "What was written unseen won't be known later: {}", stored.error().message);
     else
-        m_stored_lines = lines.size();
+        m_stored_lines = m_hidden_lines.count_added();
 }
 
 struct WorkActionRecorder::Change {
@@ -188,6 +211,7 @@ struct WorkActionRecorder::Interval {
     bool brings_old_text; // to files that weren't changed before: out of a stash, or under another name
     Hashes removed_lines; // of files that are gone
     size_t read_files = 0;
+    size_t read_lines = 0;
 };
 
 // Nothing when it can't be decided yet.
@@ -195,36 +219,42 @@ std::optional<WorkActionRecorder::KnownFile> WorkActionRecorder::look_at(
     Change const& change, Interval& interval, KnownFile const* earlier)
 {
     constexpr size_t MOST_READ_FILES = 100; // that git doesn't know: somebody may have unpacked thousands
+    constexpr size_t MOST_READ_LINES = 50'000; // in them
     if (change.written_ms > interval.end_ms && interval.hidden_ms > interval.end_ms)
         return std::nullopt; // who is in front now will be known at the next look
 
     KnownFile file = earlier ? *earlier : KnownFile();
     file.written_ms = change.written_ms;
     bool const is_first_look = interval.begin_ms == 0;
-    std::optional<Hashes> const lines = change.is_tracked          ? lines_in_patch(change.file, '+')
-        : is_first_look || interval.read_files++ > MOST_READ_FILES ? std::nullopt
-                                                                   : lines_in_file(change.path);
+    std::optional<Hashes> const lines = change.is_tracked ? new_lines_in_patch(change.file)
+        : is_first_look || interval.read_files++ > MOST_READ_FILES || interval.read_lines > MOST_READ_LINES
+        ? std::nullopt
+        : lines_in_file(change.path);
+    if (lines && !change.is_tracked)
+        interval.read_lines += lines->size();
     bool const is_blocked = rules::is_file_blocked(change.path);
     bool const is_hidden = is_blocked || (change.written_ms >= interval.hidden_ms && !is_first_look);
     constexpr int64_t COARSE_MS = 20; // the clock of files goes in steps
     bool const was_there = !earlier && change.written_ms + COARSE_MS <= interval.begin_ms; // and comes out of a commit
     // Who changes such a line writes it anew.
-    bool const has_lost_strange = lines && (std::ranges::any_of(file.strange_lines, [&](uint64_t line) {
-        return !lines->contains(line);
-    }) || have_common(lines_in_patch(change.file, '-'), m_hidden_lines));
+    bool const has_lost_strange = lines
+        && (std::ranges::any_of(file.strange_lines, [&](uint64_t line) { return !lines->contains(line); })
+            || std::ranges::any_of(
+                lines_in_patch(change.file, '-'), [&](uint64_t line) { return m_hidden_lines.has(line); }));
     bool const is_strange = is_hidden || is_first_look || was_there || has_lost_strange || file.is_strange
         || (!earlier && interval.brings_old_text);
+    Hashes const strange_before = std::exchange(file.strange_lines, {});
+    auto const was_strange = [&](uint64_t line) { return m_strange_lines.has(line) || strange_before.contains(line); };
     bool const has_new_lines = !lines || lines->empty() || std::ranges::any_of(*lines, [&](uint64_t line) {
-        return !m_strange_lines.contains(line) && !interval.removed_lines.contains(line);
+        return !was_strange(line) && !interval.removed_lines.contains(line);
     });
     file.is_strange = is_strange && !lines;
-    file.strange_lines.clear();
     for (uint64_t const line : lines.value_or(Hashes())) {
         if (is_hidden && line % 2 == 1)
-            m_hidden_lines.insert(line);
+            m_hidden_lines.add(line);
         if (is_strange)
-            m_strange_lines.insert(line);
-        if (m_strange_lines.contains(line))
+            m_strange_lines.add(line);
+        if (was_strange(line))
             file.strange_lines.insert(line);
     }
     file.has_news = has_new_lines && !is_blocked && !was_there && m_seen.is_seen(change.written_ms);
@@ -292,12 +322,16 @@ std::optional<WorkAction> WorkActionRecorder::tell(
     std::tie(action.lines_added, action.lines_removed) = lines;
     action.timestamp_ms = place.now_ms;
     if (!keeps_text) {
-        m_strange_lines.merge(lines_in_patch(change.file, '+')); // nor later
-    } else if (!holds_secrets(change.path)) {
+        auto const lines = new_lines_in_patch(change.file);
+        file.is_strange |= !lines;
+        for (uint64_t const line : lines.value_or(Hashes())) // nor later
+            m_strange_lines.add(line);
+    } else if (!file.is_strange && !holds_secrets(change.path)) {
         bool const strict = keeps_personal_data_strictly(
             storage::vault_profile_in_force(m_daemon.storage(), place.vault).compliance_mode);
         auto const is_new = [&](uint64_t line) {
-            return !m_strange_lines.contains(line) && !interval.removed_lines.contains(line);
+            return !m_strange_lines.has(line) && !file.strange_lines.contains(line)
+                && !interval.removed_lines.contains(line);
         };
         if (std::string text = text_of(change.file, is_new, strict); !text.empty())
             action.diff_patch = std::move(text);

@@ -56,11 +56,24 @@ public:
 private:
     using Lines = std::pair<uint32_t, uint32_t>; // added, removed
     using Hashes = std::unordered_set<uint64_t>;
+    // The last ones that were added: programs write more than anybody could remember.
+    class ManyLines {
+    public:
+        bool has(uint64_t line) const { return m_last.contains(line) || m_earlier.contains(line); }
+        void add(uint64_t line);
+        std::vector<uint64_t> all() const; // the earlier ones first
+        size_t count_added() const { return m_count_added; } // also what is forgotten
+
+    private:
+        Hashes m_last;
+        Hashes m_earlier;
+        size_t m_count_added = 0;
+    };
     struct KnownFile {
         int64_t written_ms = 0;
         Lines lines; // at the last edit that was told, or never will be
         bool has_news = false; // an edit that hasn't been told
-        bool is_strange = false; // nobody was seen to write it, and its lines aren't known
+        bool is_strange = false; // nobody was seen to write it, and its lines aren't known; none of them is told
         Hashes strange_lines; // of those that are in it
     };
     struct Repository {
@@ -83,9 +96,9 @@ private:
     std::map<std::filesystem::path, Repository> m_repositories; // by their folders
     // That nobody was seen to write, in all files, also in earlier ones. Some were there already when the program
     // began.
-    Hashes m_strange_lines;
-    Hashes m_hidden_lines; // the others, also of earlier starts
-    std::optional<size_t> m_stored_lines; // how many of them are stored
+    ManyLines m_strange_lines;
+    ManyLines m_hidden_lines; // the others, also of earlier starts
+    std::optional<size_t> m_stored_lines; // how many had been added to them when they were stored
 };
 
 void tell_of_edits(DaemonRuntimeState&); // the user interface reads them anew
