@@ -76,6 +76,8 @@ constexpr Sign SIGNS[] = {
     {Health, Place::Text, 1, 2, 1,
         "\\b(?:weight|height|length|gewicht|grosse|poids|taille|peso|altezza|vikt|vægt|vekt|paino|pituus|waga|wzrost|hmotnost"
         "|percentile|perzentile)\\b[^\\n\\d]{0,10}\\d|\\d ?bpm\\b"},
+    {Health, Place::Text, 1, 2, 1,
+        "\\b[a-z]{3,}(?:itis|itida|algi[ae]s?|ectom[iy]\\w*|ektomi\\w*|[ns]copi[ae]|skopi[ae]?|plegi\\w*|olios[ei]\\w*)\\b"},
     {Health, Place::Names, 1, 1, 1, "\\bD?[A-TV-Z]\\d[0-9A-Z]\\.\\d{1,2}\\b"}, // an illness in all countries
 
     // Numbers of which only the end is shown to whom they belong.
@@ -124,6 +126,7 @@ constexpr Sign SIGNS[] = {
     {Everybody, Place::Path, 1, 1, 3,
         "/(?:browse|issues?|pull|blob|tree|docs?|projects?|boards?|b|d|releases?|merge_requests|commit|document|spreadsheets)/"
         "|#inbox|/inbox\\b"},
+    {Everybody, Place::Text, 1, 1, 3, R"(\n[{}\[\]]+[,;]?\n|"[a-z_]+": |\(\);)"}, // source text
     {Everybody, Place::Host, 1, 1, 1, "^www\\."},
     {Everybody, Place::Text, 1, 2, 1, "[^\\n\\t]{12,}[?？]\\n"}, // headlines
     {Everybody, Place::Names, 1, 1, 2,
@@ -253,8 +256,11 @@ std::string cells_apart(std::string_view text)
     std::string result = "\n";
     for (std::string_view const line : text::each_line(text)) {
         std::vector<std::string> cells;
-        for (std::string_view const cell : text::split(line, "\t"))
+        for (std::string_view cell : text::split(line, "\t")) {
+            if (text::starts_with_any(cell, {"• ", "◦ ", "▪ ", "‣ ", "· "})) // of a list
+                cell.remove_prefix(cell.find(' '));
             cells.push_back(text::collapse_white_space(cell));
+        }
         (result += text::join(cells, "\t\t")) += "\n\n";
     }
     return result;
@@ -348,10 +354,10 @@ bool shows_money_or_health_of_somebody(std::string_view address, std::string_vie
     // accounts have.
     bool const is_own = reader >= 4;
     bool const is_account = is_own ? bills > 0 : bills >= 2 && bills > sums;
-    bool const tells_money = is_account && (reader > 0 || (money >= 3 && everybody == 0))
+    bool const tells_money = is_account && (reader > 0 || (money >= 3 && everybody <= 1))
         && of_reader + bills - everybody - business >= ENOUGH;
-    bool const tells_health = health >= (reader >= 3 ? 1 : 2) && (of_one > 0 || (everybody == 0 && health >= 5))
-        && of_one + health - everybody >= ENOUGH;
+    bool const tells_health = health >= (reader >= 3 || patient >= 4 ? 1 : 2)
+        && (of_one > 0 || (everybody == 0 && health >= 5)) && of_one + health - everybody >= ENOUGH;
     return tells_money || tells_health;
 }
 

@@ -117,8 +117,8 @@ inline constexpr std::string_view MEDICINES =
     "|recepta|receptu|receptai|rezept|ricetta|ricette|receta_|recetas_|receita|resept|resep_|retsept|reçete|рецепт"
     "|συνταγ|处方|処方|처방|وصفة|מרשם|ใบสั่ง|đơn thuốc|tablet|tabl_|kapsel|kapsul|capsul|comprim|compresse|pastill|pill_"
     "|pills_|дозировк|dosage|dosering|dosierung|posolog|dawkow|allerg|alerg|аллерг|алерг|αλλεργ|过敏|アレルギー"
-    "|알레르기|حساسية|אלרגי|แพ้ยา|dị ứng|vaccin|vakcin|vaksin|impf|szczepi|očkov|aşı_|aşılar|вакцин|прививк|щеплен"
-    "|εμβόλ|ワクチン|予防接種|疫苗|백신|접종|تطعيم|חיסונ|टीका|วัคซีน|tiêm chủng";
+    "|알레르기|حساسية|אלרגי|แพ้ยา|dị ứng|vaccin|vakcin|vaksin|rokot|impf|szczepi|očkov|aşı_|aşılar|вакцин|прививк"
+    "|щеплен|εμβόλ|ワクチン|予防接種|疫苗|백신|접종|تطعيم|חיסונ|टीका|วัคซีน|tiêm chủng";
 inline constexpr std::string_view CARE =
     "dr_|dra_|mudr|md_|gp_|д-р_|doctor|physician|arzt|ärzt|læge|lege_|legen_|läkar|lääkär|læknir|arst_|ārst|gydytoj"
     "|lekarz|lékař|lekár|orvos|medico|médico|médica|medic_|médecin|лекар_|врач|лікар_|ιατρ|γιατρ|ljekar|liječnik"
@@ -164,14 +164,14 @@ inline constexpr std::string_view COMPLAINTS =
     "|toux|tos_|tosse|hoest|hoste|hosta|yskä|köha|kaszel|kašel|kašeľ|köhög|öksür|кашел|βήχ|سعال|سرفه|שיעול|खांसी|batuk"
     "|咳|기침|blood_|blut|sang_|sangre|sangue|bloed|blod|verens|krew|krwi|krev_|krvn|vérnyom|vércuk|sânge|кров|αίμα"
     "|دم_|خون|דם_|रक्त|เลือด|máu_|darah|血|혈|sleep|schlaf|sommeil|sueño|sonno_|slaap|sov_|sömn|søvn|insomni|nausea"
-    "|übelkeit|dizz|schwindel|yrsel|rash_|wound|wunde|knee|knie_|hip_|shoulder|schulter|skulder|épaule|hombro|spalla"
-    "|hüft|spine|wirbel|rygg|lung|keuhko|heart_|herz_|liver_|leber_|kidney|niere|thyroid|schilddr|schildkl|sköldk"
-    "|pregnan|schwanger|embaraz|enceinte|incinta|grávida|gravid|zwanger|raskau|ciąż|těhot|tehot|terhes|gebelik|беремен"
-    "|вагітн|έγκυ|حمل_|הריון|गर्भ|ตั้งครรภ์|mang thai|hamil|妊娠|임신|怀孕|mood_|panic|anxi|angst|thoughts|cried|crying"
-    "|bleed|blutung|saignement|sangrado|sanguinamento|blødning|blödning|krwaw|krvác|vérzés|кровотеч|fell_|gestürzt"
-    "|sturz_|chute_|caída|caduta|faldt_|falt_|föll_|upadek|upadł|pád_|padla|elesett|упал|bruise|swollen|geschwollen"
-    "|gonflé|hinchad|breech|contraction|wehen_|attacks_|therapy session|mobilis|mobility|dement|demens|smoker|smoking"
-    "|rauch|detected|nachgewiesen|reactive";
+    "|übelkeit|dizz|schwindel|yrsel|rash_|wound|wunde|pansement|dressing|verband_|knee|knie_|hip_|shoulder|schulter"
+    "|skulder|épaule|hombro|spalla|hüft|spine|wirbel|rygg|lung|keuhko|heart_|herz_|liver_|leber_|kidney|niere|thyroid"
+    "|schilddr|schildkl|sköldk|pregnan|schwanger|embaraz|enceinte|incinta|grávida|gravid|zwanger|raskau|ciąż|těhot"
+    "|tehot|terhes|gebelik|беремен|вагітн|έγκυ|حمل_|הריון|गर्भ|ตั้งครรภ์|mang thai|hamil|妊娠|임신|怀孕|mood_|panic|anxi"
+    "|angst|thoughts|cried|crying|bleed|blutung|saignement|sangrado|sanguinamento|blødning|blödning|krwaw|krvác|vérzés"
+    "|кровотеч|fell_|gestürzt|sturz_|chute_|caída|caduta|faldt_|falt_|föll_|upadek|upadł|pád_|padla|elesett|упал"
+    "|bruise|swollen|geschwollen|gonflé|hinchad|breech|contraction|wehen_|attacks_|therapy session|mobilis|mobility"
+    "|dement|demens|smoker|smoking|rauch|detected|nachgewiesen|reactive";
 // Before a colon, or above a column of names.
 inline constexpr std::string_view LABELS_OF_PERSONS =
     "patient|patientin|patsient|pasien|pasient|paciente|pacient|pacientas|pacients|paziente|potilas|beteg|hasta"
