@@ -64,6 +64,13 @@ std::string_view word_before(std::string_view text, size_t end)
         begin -= glyph_before(text, begin).size;
     return text.substr(begin, end - begin);
 }
+// "…, and the other one is"
+bool goes_on(std::string_view text, size_t at)
+{
+    while (glyph_at(text, at).sign == ' ')
+        at += glyph_at(text, at).size;
+    return glyph_at(text, at).sign == '(' || is_one_of(text::lower(value_at(text, at, false).text), GOES_ON);
+}
 } // namespace
 
 bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue const& value)
@@ -76,10 +83,10 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
     WrittenNumber const number = number_at(m_text, begin);
     std::string_view const written = m_text.substr(begin, number.end - begin);
     std::string_view const behind = m_text.substr(number.end, 2);
-    bool const goes_on = is_letter(glyph_at(m_text, number.end)) || (!behind.empty() && is_any(behind[0], "%$_*"))
+    bool const is_part = is_letter(glyph_at(m_text, number.end)) || (!behind.empty() && is_any(behind[0], "%$_*"))
         || (behind.size() == 2 && is_any(behind[0], ".,-:%/") && text::is_ascii_letter_or_digit(behind[1])
             && !(behind[0] == ',' && glyph_before(m_text, name.end).sign == LETTER_WITHOUT_BLANKS));
-    bool const is_number = number.digits >= 3 && number.digits <= 8 && !goes_on;
+    bool const is_number = number.digits >= 3 && number.digits <= 8 && !is_part;
     bool const is_date = written.size() == 10 && written[4] == '-' && written[7] == '-';
     if (is_date || (walk.breaks > 0 && !ends_line(m_text, is_number ? number.end : value.end)))
         return false;
@@ -169,7 +176,7 @@ bool NamedSecrets::is_mixed_code(Name const& name, Walk const& walk, WrittenValu
         changes += text::is_ascii_digit(value.text[i]) != text::is_ascii_digit(value.text[i - 1]);
     auto const digits = std::ranges::count_if(value.text, text::is_ascii_digit);
     bool const is_near = walk.words == 0 || (walk.is_about && (walk.bond != Bond::Beside || digits >= 4))
-        || (walk.bond == Bond::Assigned && walk.words < 3);
+        || (walk.bond == Bond::Assigned && walk.words < 3) || (is_of_door && walk.words == 1 && digits >= 4);
     bool const is_other_script = !text::is_ascii(m_text.substr(name.begin, 2)) && text::is_ascii(value.text);
     size_t const needed = (is_of_door || is_other_script) && digits > 1 ? 1 : 2; // "door code A4512"
     bool const is_of_thing = is_of_door && digits >= (walk.is_about ? 3 : 4);
@@ -179,7 +186,8 @@ bool NamedSecrets::is_mixed_code(Name const& name, Walk const& walk, WrittenValu
         && has_letter(value.text) && !has_any(value.text, "/+.=")
         && (changes >= needed || text::contains(value.text, '-'))
         && (value.looks() >= Looks::Coined || (is_of_thing && text::is_ascii_upper(value.text.back())))
-        && ends_part(m_text, value.end) && (!value.is_quoted() || !is_source_text(m_text, name.begin, value.end));
+        && (ends_part(m_text, value.end) || (walk.bond == Bond::Told && goes_on(m_text, value.end)))
+        && (!value.is_quoted() || !is_source_text(m_text, name.begin, value.end));
 }
 
 NamedSecrets::DoorCode NamedSecrets::door_code_at(Name const& name, WrittenValue const& number) const
@@ -212,11 +220,7 @@ bool NamedSecrets::is_door_code(Name const& name, Walk const& walk, DoorCode con
         return false;
     if (is_end || code.has_sign || code.is_combination)
         return true;
-    size_t next = code.end;
-    while (glyph_at(m_text, next).sign == ' ')
-        next += glyph_at(m_text, next).size;
-    return (walk.words == 0 || walk.bond != Bond::Beside || is_with)
-        && (glyph_at(m_text, next).sign == '(' || is_one_of(text::lower(value_at(m_text, next, false).text), GOES_ON));
+    return (walk.words == 0 || walk.bond != Bond::Beside || is_with) && goes_on(m_text, code.end);
 }
 
 bool NamedSecrets::is_told_as_code(Name const& name, Walk const& walk, DoorCode const& code) const

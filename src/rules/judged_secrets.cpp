@@ -21,7 +21,7 @@ constexpr std::string_view IN_SENTENCES[] = {"the", "a", "an", "to", "of", "for"
     "later", "none", "der", "die", "das", "ein", "eine", "und", "oder", "nicht", "zu", "für", "ist", "wird", "muss",
     "le", "la", "les", "et", "ou", "pour", "est", "el", "los", "y", "o", "para", "es", "per", "di", "il", "non"};
 // "changed the password from … to …"
-constexpr std::string_view SET_TO[] = {"to", "auf", "from", "von"};
+constexpr std::string_view SET_TO[] = {"to", "auf", "from", "von", "van", "naar", "från", "till", "fra", "til"};
 // "the password of the day"
 constexpr std::string_view FOR_EVERYBODY[] = {"day", "tages", "jour", "giorno", "día"};
 
@@ -41,6 +41,26 @@ bool is_message(std::string_view value)
 size_t digits_at_end(std::string_view value)
 {
     return value.size() - (value.find_last_not_of("0123456789") + 1);
+}
+
+// "MZXW 6YTB OI2G K43U", from which programs make codes: where it ends, or else `begin`.
+size_t end_of_groups(std::string_view text, size_t begin)
+{
+    constexpr size_t SIZE = 4;
+    constexpr size_t FEWEST = 4;
+    auto const is_base32 = [](char c) { return text::is_ascii_letter(c) || (c >= '2' && c <= '7'); };
+    size_t groups = 0, mixed = 0, end = begin;
+    for (size_t at = begin; at + SIZE <= text.size(); at = end + 1) {
+        std::string_view const group = text.substr(at, SIZE);
+        if (!std::ranges::all_of(group, is_base32) || is_in_name(glyph_at(text, at + SIZE)))
+            break;
+        mixed += has_digit(group) && has_letter(group);
+        ++groups;
+        end = at + SIZE;
+        if (glyph_at(text, end).sign != ' ')
+            break;
+    }
+    return groups >= FEWEST && mixed > 0 ? end : begin;
 }
 
 // "4711#"
@@ -67,6 +87,8 @@ bool NamedSecrets::judge(Name const& name, Walk const& walk, WrittenValue const&
     if (name.is_number() || (is_of_door && is_short_number(value.text)))
         return judge_number(name, walk, value);
 
+    if (size_t const end = name.is_key() ? end_of_groups(m_text, value.begin) : value.begin; end > value.begin)
+        return cut({value.begin, end, m_text.substr(value.begin, end - value.begin), 0});
     bool const has_blank = text::contains(value.text, ' ');
     if (walk.breaks > 0 && (value.is_quoted() || has_blank || !ends_line(m_text, value.end)))
         return false; // in another line it stands alone
@@ -89,8 +111,8 @@ bool NamedSecrets::judge_quoted(Name const& name, WrittenValue const& value)
         return false;
     Looks const looks = value.looks();
     bool const is_variable = looks == Looks::Other
-        && (text::starts_with_any(value.text, {"$", "{", "<", "%", "/", "(?", "[", "^"})
-            || text::contains(value.text, "::"));
+        && (text::starts_with_any(value.text, {"$", "{", "<", "%", "/", "(?", "[", "^", "#", "_"})
+            || text::contains_any(value.text, {"::", "://"}));
     bool const is_description = !name.suffix.empty() && looks <= Looks::Word; // "password_hint"
     return !is_variable && !is_description && cut(value);
 }
@@ -99,8 +121,12 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
 {
     constexpr size_t SHORTEST_QUOTED = 6;
     constexpr size_t LONG_NUMBER = 12; // the key of a network
+    constexpr size_t LONGEST_LINE = 100;
     Looks const looks = value.looks();
     bool const is_word = name.kind == SecretKind::Pass; // which means other things as well
+    size_t const next_line = line_end(m_text, value.end, LONGEST_LINE) + 1;
+    if (next_line < m_text.size() && text::starts_with_any(m_text.substr(next_line), {"group:", "shadow:"}))
+        return false; // where a system looks for its users
     bool const is_said = walk.bond >= Bond::Told;
     auto const digits = size_t(std::ranges::count_if(value.text, text::is_ascii_digit));
     if (!is_word && is_said && digits >= LONG_NUMBER && value.text.find_first_not_of("0123456789-") == value.text.npos)
@@ -128,7 +154,7 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
         && ends_line(m_text, value.end + 1);
     if (!cut({value.begin, value.end + has_dot, value.text, value.quote}))
         return false;
-    if (!has_dot && value.quote == 0)
+    if (!has_dot && (value.quote == 0 || is_one_of(walk.last_word, SET_TO)))
         cut_further(value.end, walk.bond == Bond::Assigned && name.word_end > name.end ? 2 : 0);
     return true;
 }
@@ -138,6 +164,7 @@ void NamedSecrets::cut_further(size_t at, size_t most_words)
 {
     size_t words = 0; // that say what it opens
     bool is_parted = false;
+    bool is_set = false;
     while (at < m_text.size() && words <= most_words) {
         TextMark const mark = mark_at(m_text, at);
         if (mark.kind == TextMark::Sign && is_any(mark.sign, ",;/&")) {
@@ -145,18 +172,19 @@ void NamedSecrets::cut_further(size_t at, size_t most_words)
             at = mark.end;
             continue;
         }
-        WrittenValue const value = value_at(m_text, mark.begin, false);
-        if (mark.kind != TextMark::Word || value.text.empty())
+        bool const is_quoted = mark.kind == TextMark::Quoted;
+        WrittenValue const value = is_quoted ? quoted_at(m_text, mark.begin) : value_at(m_text, mark.begin, false);
+        if (mark.kind > TextMark::Quoted || value.text.empty())
             return;
         at = value.end;
         if (is_one_of(value.text, SET_TO)) {
-            is_parted = true;
+            is_parted = is_set = true;
             continue;
         }
         ++words;
         if (!has_digit(value.text))
             continue;
-        if (!is_parted || value.looks() < Looks::MadeUp || !ends_part(m_text, value.end))
+        if (!is_parted || value.looks() < Looks::MadeUp || (!is_set && !ends_part(m_text, value.end)))
             return;
         cut(value);
         words = 0;
@@ -181,7 +209,7 @@ Looks NamedSecrets::needed_looks(Name const& name, Walk const& walk, WrittenValu
         return walk.words > FAR ? Looks::Random : is_clear ? Looks::Word : Looks::Coined;
     }
     if (walk.bond != Bond::Beside)
-        return walk.words > FAR ? Looks::Random : Looks::Coined;
+        return walk.words > FAR ? Looks::Random : is_word && walk.words > 2 ? Looks::MadeUp : Looks::Coined;
     return walk.words > FAR ? Looks::Random : needed_beside(name, walk, value);
 }
 
@@ -224,8 +252,8 @@ bool NamedSecrets::is_in_place(Name const& name, Walk const& walk, WrittenValue 
         && glyph_at(m_text, value.end).sign != LETTER_WITHOUT_BLANKS; // "is required!"
     bool const is_of_other = looks == Looks::Coined && is_before_others(walk.last_word); // "of server01"
     bool const is_set = is_one_of(walk.last_word, SET_TO) && has_digit(value.text)
-        && (walk.words == 1 || has_any(value.text, "_-.!?#$&@"));
-    bool const goes_on = walk.words > 0 && looks < Looks::Random && !is_end && !is_set;
+        && (walk.words <= 2 || has_any(value.text, "_-.!?#$&@"));
+    bool const goes_on = walk.words > 0 && looks < Looks::Random && !is_end && !is_set && value.quote == 0;
     if (is_exclaimed || (walk.bond == Bond::Beside && (is_of_other || goes_on)))
         return false;
     // "is zeehondje88 and …", "PWD=mandarina.2023;"
@@ -281,8 +309,8 @@ bool NamedSecrets::judge_phrase(Name const& name, Walk const& walk, WrittenValue
 // Keys and tokens of programs come out of a dice, or at least have letters and digits.
 bool NamedSecrets::judge_key(Name const& name, Walk const& walk, WrittenValue const& value)
 {
-    static constexpr std::string_view NO_SECRETS[] = {
-        "pub", "host", "cache", "sort", "primary", "foreign", "idempot", "finger", "ssh", "sha"};
+    static constexpr std::string_view NO_SECRETS[] = {"pub", "host", "cache", "sort", "primary", "foreign", "idempot",
+        "finger", "ssh", "sha1", "sha2", "sha5", "sha-"};
     static constexpr std::string_view NETWORKS[] = {"wifi", "wi-fi", "wlan", "ssid"};
     constexpr std::string_view LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=_-";
     constexpr size_t SHORTEST_KEY = 20;
@@ -301,8 +329,11 @@ bool NamedSecrets::judge_key(Name const& name, Walk const& walk, WrittenValue co
         || text::contains_any(before(12), NO_SECRETS))
         return false;
     std::string_view const bare = value.text.substr(value.text.starts_with("base64:") ? 7 : 0);
+    auto const is_base32_in = [&](auto const& is_letter) {
+        return std::ranges::all_of(bare, [&](char c) { return is_letter(c) || (c >= '2' && c <= '7'); });
+    };
     bool const is_base32 = bare.size() >= SHORTEST_BASE32
-        && std::ranges::all_of(bare, [](char c) { return text::is_ascii_upper(c) || (c >= '2' && c <= '7'); });
+        && (is_base32_in(text::is_ascii_upper) || (bare.size() % 8 == 0 && is_base32_in(text::is_ascii_lower)));
     bool const is_key = is_base32
         || (bare.size() >= SHORTEST_KEY && is_random_key(bare) && bare.find_first_not_of(LETTERS) == bare.npos);
     Looks const looks = value.looks();
@@ -323,8 +354,9 @@ bool NamedSecrets::judge_key(Name const& name, Walk const& walk, WrittenValue co
         && value.text.find_first_not_of(LETTERS) != value.text.npos
         && !is_source_text(m_text, name.begin, value.end); // "the secret of the switch is …"
     bool const is_text = value.is_quoted() || looks == Looks::Random;
-    bool const is_beside = walk.bond == Bond::Beside && walk.words == 0 && !walk.is_far
-        && m_text[value.begin - 1] == ' ' && looks == Looks::Random && !is_source_text(m_text, name.begin, value.end);
+    bool const is_beside = (walk.bond == Bond::Beside || walk.bond == Bond::Below) && walk.words == 0 && !walk.is_far
+        && is_any(m_text[value.begin - 1], " \n") && looks == Looks::Random
+        && !is_source_text(m_text, name.begin, value.end);
     return (is_key || is_beside || is_said || (is_mixed && (is_text || !is_source_text(m_text, name.begin, value.end))))
         && cut(value);
 }
@@ -341,9 +373,9 @@ bool NamedSecrets::is_set_by_call(Name const& name) const
 
 bool NamedSecrets::is_last_argument(WrittenValue const& value) const
 {
-    std::string_view behind = text::trim_start_chars(m_text.substr(value.end, 8), " ");
+    std::string_view const behind = text::trim_start_chars(m_text.substr(value.end, 8), " ");
     if (behind.starts_with(',')) // "setenv("DB_PASSWORD", "…", 1)"
-        behind = text::trim_start_chars(behind, ", 0123456789");
+        return text::trim_start_chars(behind, ", 0123456789").starts_with(')');
     return behind.empty() || is_any(behind[0], ")\r\n");
 }
 

@@ -18,7 +18,7 @@ constexpr CharacterSet SIGNS = "!#$%&*+?^~@";
 constexpr std::string_view NO_LOGINS[] = {"id", "license", "licence", "lizenz", "firmware", "fw", "ref", "sha",
     "sha256", "fingerprint", "donations", "btc", "eth", "wallet", "commit", "model", "modell", "serial", "version",
     "build", "hash", "part", "sn", "type", "typ", "art", "isbn", "imei", "mac", "uuid", "key", "rev", "tag", "nr", "no",
-    "video", "http", "https", "session"};
+    "name", "video", "http", "https", "session"};
 
 bool is_of_no_login(std::string_view word)
 {
@@ -59,6 +59,15 @@ bool pass_login_sign(LoginWalk& walk, TextMark const& mark, size_t name_end, boo
 constexpr std::string_view WITH[] = {
     "with", "mit", "avec", "con", "com", "med", "met", "and", "und", "et", "y", "och", "og"};
 
+// "ops@billing-3", as in "ssh ops@billing-3"
+bool is_account(std::string_view word)
+{
+    size_t const at = word.find('@');
+    return at != word.npos && at > 0 && std::ranges::all_of(word, [](char c) {
+        return text::is_ascii_lower(c) || text::is_ascii_digit(c) || is_any(c, "@-_.");
+    });
+}
+
 // A word up to a comma, or a quoted text.
 WrittenValue login_value_at(std::string_view text, TextMark const& mark)
 {
@@ -94,6 +103,10 @@ bool NamedSecrets::look_for_login(Name const& name)
             continue;
         }
         ++walk.words;
+        if (walk.words == 1 && is_account(value.text)) {
+            walk.at = value.end;
+            continue;
+        }
         size_t const part = value.quote == 0 ? value.text.find_first_of("/:=") : value.text.npos;
         if (part != value.text.npos) { // "ann/…"
             if (part == 0 || value.text[part] == '=' || has_any(value.text.substr(part + 1), "/:"))
@@ -143,11 +156,14 @@ bool NamedSecrets::is_login_password(Name const& name, WrittenValue const& value
         return (is_login || text::contains(written, ' ')) && looks >= Looks::MadeUp && has_any(value.text, "-_.!?&$")
             && goes_on;
     }
+    // "admin:admin123", "wifi Harbour / seagulls"
+    bool const is_admin = place.words == 0 && (written == "admin" || written == "root");
+    if (is_admin && looks == Looks::MadeUp && ends_part(m_text, value.end)
+        && (m_text[value.begin - 1] == '/' || has_any(value.text, SIGNS)))
+        return true; // "admin/kiwi7Lemon, http://…", "(root, Sonnenhut!7)"
     if (!is_line)
         return false;
     bool const is_mail = written == "@";
-    // "admin:admin123", "wifi Harbour / seagulls"
-    bool const is_admin = place.words == 0 && (written == "admin" || written == "root");
     bool const begins_line =
         name.word_begin == 0 || m_text[name.word_begin - 1] == '\n'; // "ann@lamps.example:…" in a list
     bool const is_joined = (is_admin || (is_mail && place.words == 0 && begins_line)) && place.separator == ':'
@@ -155,8 +171,9 @@ bool NamedSecrets::is_login_password(Name const& name, WrittenValue const& value
     bool const is_plain = is_admin && has_digit(value.text) && (!place.separator || m_text[value.begin - 1] == ' ');
     auto const digits = std::ranges::count_if(value.text, text::is_ascii_digit);
     bool const is_parted = place.separator == '/' || (place.separator == '-' && digits > 1);
-    bool const is_of_network =
-        is_parted && place.words > 0 && value.text.size() >= SHORTEST_OF_NETWORK && is_one_of(written, NETWORKS);
+    bool const is_behind_sign = text::trim_end(m_text.substr(0, value.begin)).ends_with(place.separator);
+    bool const is_of_network = is_behind_sign && is_parted && place.words > 0
+        && value.text.size() >= SHORTEST_OF_NETWORK && is_one_of(written, NETWORKS);
     if (looks == Looks::Word)
         return is_of_network;
     if (looks == Looks::Coined) {
@@ -220,7 +237,8 @@ void NamedSecrets::read_mixed(size_t begin, size_t end)
     constexpr size_t LONGEST = 32;
     constexpr size_t LONGEST_LINE = 100;
     constexpr size_t MOST_WORDS = 6;
-    while (begin > 0 && end - begin < LONGEST && !is_any(m_text[begin - 1], " \t\n:/|,\"'`<>()[]{}="))
+    while (begin > 0 && end - begin < LONGEST && !is_any(m_text[begin - 1], " \t\n:/|,\"'`<>()[]{}=")
+        && glyph_before(m_text, begin).sign != ' ')
         --begin;
     while (end < m_text.size() && end - begin < LONGEST && !is_any(m_text[end], " \t\r\n,;:\"'`<>()[]{}=|/"))
         ++end;

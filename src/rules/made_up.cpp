@@ -77,8 +77,11 @@ constexpr std::string_view TECHNICAL[] = {"sha1", "sha2", "sha3", "sha5", "md5",
 bool is_variable(std::string_view word) // or something else that is filled in:
                                         // "$PASSWORD", "%d", "YOUR_PASSWORD"
 {
-    if (text::starts_with_any(word, {"${", "$(", "%(", "%{", "{", "<", "[", "(", "&", "*", "@{"}))
+    if (text::starts_with_any(word, {"${", "$(", "%(", "%{", "{", "<", "[", "(", "&", "*", "@{"})
+        || text::contains(word, '\x1b')) // a terminal's colours
         return true;
+    if (word.size() == 7 && word[0] == '#' && is_all(word.substr(1), "0123456789abcdefABCDEF"))
+        return true; // a colour
     size_t const name = count_first(word, "abcdefghijklmnopqrstuvwxyz_");
     if (name > 1 && name + 1 < word.size() && word[name] == '=' && word[name + 1] != '=') // "shape=None"
         return true;
@@ -92,8 +95,7 @@ bool is_variable(std::string_view word) // or something else that is filled in:
 
 bool is_address_or_path(std::string_view word)
 {
-    if (word.starts_with('_') || text::contains_any(word, {"://", "::", "|", "&#", "\\"})
-
+    if (word.starts_with('_') || text::contains_any(word, {"://", "%3A%2F", "::", "|", "&#", "\\"})
         || text::starts_with_any(word, {"/", "~/", "./", "../", "\\\\", "www."}))
         return true;
     size_t const at = word.find('@');
@@ -118,6 +120,16 @@ bool is_file(std::string_view word)
     size_t const dot = word.rfind('.');
     return dot != word.npos && dot > 0 && word.size() - dot > 1 && word.size() - dot <= 8 && !has_any(word, SIGNS)
         && std::ranges::all_of(word.substr(dot + 1), text::is_ascii_lower);
+}
+
+// "gtk+-3.0"
+bool is_release(std::string_view word)
+{
+    size_t const joint = word.rfind('-');
+    if (joint == word.npos || joint == 0)
+        return false;
+    std::string_view const version = word.substr(joint + 1);
+    return text::contains(version, '.') && is_all(version, "0123456789.");
 }
 
 // "12V", "1920x1080", "3rd", "2.0.1-beta3", "v2", "10:15"
@@ -164,9 +176,12 @@ bool is_name_in_source_text(std::string_view word, Shape const& shape)
     if ((std::ranges::count(word, '.') > 1 && is_made_of_names)
         || (std::ranges::count(word, '_') > 2 && is_made_of_names) || word.ends_with("_t"))
         return true;
-    if (shape.count[Digit] > 0)
-        return shape.has_digit_within && std::ranges::count(word, '_') > 1; // "parse_smtlib2_file"
     bool const is_one_case = shape.count[Upper] == 0 || shape.count[Lower] == 0;
+    if (shape.count[Digit] > 0) { // "parse_smtlib2_file", but not "Kestrel_41_Moss"
+        auto const changes = [](char a, char b) { return text::is_ascii_letter(a) && text::is_ascii_digit(b); };
+        return shape.has_digit_within && std::ranges::count(word, '_') > 1
+            && (is_one_case || std::ranges::adjacent_find(word, changes) != word.end());
+    }
     bool const is_joined = text::is_ascii_lower(word[0]) && shape.has_capital_within;
     return (shape.count[Joint] > 0 && (is_one_case || text::contains(word, '.')))
         || (is_joined && !is_unspeakable(word, shape));
@@ -239,11 +254,15 @@ Looks looks_of(std::string_view word)
         return Looks::Other; // numbers and powers, in source text
     Looks const looks = looks_of(word, shape);
     bool const has_signs = shape.count[Sign] + shape.count[Joint] > 0;
-    if ((has_signs && (is_variable(word) || is_address_or_path(word) || is_file(word))) || is_measure(word)
-        || is_name_in_source_text(word, shape) || (word[0] == word[1] && word.find_first_not_of(word[0]) == word.npos))
+    if ((has_signs && (is_variable(word) || is_address_or_path(word) || is_file(word) || is_release(word)))
+        || is_measure(word) || is_name_in_source_text(word, shape)
+        || (word[0] == word[1] && word.find_first_not_of(word[0]) == word.npos))
         return Looks::Other;
     constexpr size_t LONGEST_KNOWN = 16;
     if (shape.letters() == word.size() && word.size() >= LONGEST_KNOWN)
+        return looks;
+    static WordFilter const values(VALUES);
+    if (shape.letters() == word.size() && !values.may_have(word))
         return looks;
     std::string const lower = text::ascii_lower(word.substr(0, LONGEST_KNOWN));
     bool const is_known = shape.letters() == word.size() ? is_one_of(lower, VALUES)

@@ -18,7 +18,7 @@ namespace {
 // Words that say of what stands behind them that it's the thing itself.
 constexpr std::string_view IS[] = {"is", "ist", "lautet", "este", "është", "wäre", "sei", "est", "c'est", "es", "è",
     "é", "e", "er", "är", "on", "jest", "je", "это", "е", "є", "είναι", "adalah", "là", "は", "是", "为", "는", "은",
-    "です", "was", "war", "var", "הוא", "it's"};
+    "です", "was", "war", "var", "הוא", "هي", "هو", "siendo", "it's"};
 // The same between a secret and its name, which follows.
 constexpr std::string_view AS[] = {
     "is", "as", "ist", "als", "est", "comme", "es", "como", "è", "é", "er", "är", "jest", "je", "это"};
@@ -69,6 +69,26 @@ bool is_whole(std::string_view text, size_t begin, size_t end, Within within)
     bool const ends = !is_letter(glyph_at(text, end)) || text::is_ascii_digit(behind)
         || (text::is_ascii_upper(behind) && !text::is_ascii_upper(last));
     return (begins || within != Within::Names) && ends;
+}
+
+// "/etc/passwd", but not "user/password"
+bool is_in_path(std::string_view text, size_t begin)
+{
+    constexpr size_t LONGEST = 100;
+    if (begin == 0 || text[begin - 1] != '/')
+        return false;
+    size_t const end = begin;
+    while (begin > 0 && end - begin < LONGEST
+        && (text::is_ascii_letter_or_digit(text[begin - 1]) || is_any(text[begin - 1], "/~._-")))
+        --begin;
+    return is_any(text[begin], "/~.") && end - begin > 1;
+}
+
+bool is_time(std::string_view word) // "10:03"
+{
+    size_t const colon = word.find(':');
+    return colon != word.npos && colon > 0 && colon + 2 < word.size() && text::is_ascii_digit(word[colon - 1])
+        && text::is_ascii_digit(word[colon + 1]);
 }
 
 // "password: >-" and the text in the next line: where that begins, or else `at`.
@@ -165,7 +185,8 @@ bool NamedSecrets::is_other(Name const& name, SecretName const& known) const
 bool NamedSecrets::read_columns(Name const& name)
 {
     constexpr CharacterSet AROUND = " \"*`_";
-    if (!name.is_password() || name.word_begin < m_table_end)
+    bool const may_have_column = name.is_password() || name.kind == SecretKind::Secret || name.kind == SecretKind::Pin;
+    if (!may_have_column || name.word_begin < m_table_end)
         return false;
     size_t begin = name.word_begin, end = name.word_end;
     while (begin > 0 && AROUND.has(m_text[begin - 1]))
@@ -195,8 +216,9 @@ void NamedSecrets::read(size_t begin, size_t end, SecretName const& known)
         look_for_login(name);
     else if (name.kind == SecretKind::Codes)
         take_codes(name);
-    else if (name.kind != SecretKind::Signature && !look_behind(name))
-        look_before(name);
+    else if (name.kind != SecretKind::Signature && !is_in_path(m_text, name.word_begin) && !look_behind(name)
+        && !look_before(name) && !look_in_answer(name))
+        look_for_shown_once(name);
 }
 
 // Goes on from the name, over signs and words, until something looks enough like the secret.
@@ -206,6 +228,8 @@ bool NamedSecrets::look_behind(Name const& name)
     constexpr size_t FARTHEST = 400;
     if (name.suffix.starts_with('.') && !text::contains(name.suffix, '_'))
         return false; // "password.txt", "token.length"
+    if (name.is_key() && !name.suffix.empty() && text::is_ascii_lower(name.suffix[0]))
+        return false; // "tokenize", "keyboard"
     Walk walk {.at = name.word_end};
     for (size_t i = 0; i < MOST_STEPS && walk.at < m_text.size() && walk.at - name.word_end < FARTHEST; ++i) {
         TextMark const mark = mark_at(m_text, walk.at);
@@ -230,7 +254,8 @@ NamedSecrets::Step NamedSecrets::pass_line(Name const& name, Walk& walk) const
     if (walk.at == m_text.size() || ++walk.breaks > 2 || (walk.words > MOST_WORDS && !is_told_in_sentences)
         || (walk.is_far && name.kind != SecretKind::Key))
         return Step::End;
-    walk.is_set_off = walk.bond == Bond::Assigned && m_text.substr(walk.at + 1).starts_with("    ");
+    walk.is_set_off = walk.bond == Bond::Assigned && m_text.substr(walk.at + 1).starts_with("    ")
+        && !is_source_text(m_text, name.word_begin, walk.at); // "if not password:"
     walk.bond = Bond::Below;
     return walk.pass(1);
 }
@@ -291,12 +316,15 @@ NamedSecrets::Step NamedSecrets::pass_assignment(Name const& name, Walk& walk, T
     constexpr size_t LONGEST = 400;
     bool const is_next_setting =
         walk.bond == Bond::Assigned || walk.breaks > 0 || (mark.sign == '=' && walk.words > 0 && mark.before != ' ');
-    bool const is_doubled = mark.next == mark.sign && mark.end - mark.begin == 1; // "==", "::"
+    bool const is_arrow = m_text.substr(mark.begin).starts_with("==>");
+    bool const is_doubled = mark.next == mark.sign && mark.end - mark.begin == 1 && !is_arrow; // "==", "::"
     if (is_doubled || mark.next == '~' || is_next_setting)
         return Step::End;
     walk.bond = Bond::Assigned;
     walk.is_tight = mark.sign == '=' && !mark.is_alone() && mark.before != ' ';
     walk.at = mark.end + is_any(mark.next, "=>");
+    if (is_arrow)
+        walk.at = mark.begin + 3;
     size_t const block = text_block(m_text, walk.at);
     if (block == walk.at)
         return Step::Passed;
@@ -401,6 +429,10 @@ NamedSecrets::Step NamedSecrets::read_quoted(Name const& name, Walk& walk)
         walk.at = value.begin;
         return Step::Passed;
     }
+    if (value.text.starts_with("{{") && mark_at(value.text, 2).kind == TextMark::Quoted) { // "{{ '…' | hash }}"
+        walk.at = size_t(value.text.data() - m_text.data()) + mark_at(value.text, 2).begin;
+        return read_quoted(name, walk);
+    }
     if ((kind_of_word(value.text) & IS_ANSWER) && m_text.substr(value.end, 1) == ":")
         return walk.restart(value.end); // {"name": "token", "value": "…"}
     bool const is_between = !value.text.empty() && is_any(value.text[0], ",;)+. "); // two quoted texts
@@ -474,7 +506,9 @@ NamedSecrets::Step NamedSecrets::read_word(Name const& name, Walk& walk)
 // It isn't the secret, but that may still come.
 NamedSecrets::Step NamedSecrets::pass_word(Name const& name, Walk& walk, WrittenValue const& value) const
 {
-    size_t const most_words = name.is_key() || name.is_number() ? 16 : name.kind == SecretKind::Pass ? 2 : 7;
+    size_t const most_words = name.is_key() || name.is_number() ? 16
+        : name.kind == SecretKind::Pass && !walk.is_about       ? 2
+                                                                : 7;
     bool const is_assigned = walk.bond == Bond::Assigned;
     bool const is_called = m_text.substr(value.end).starts_with('(');
     if (walk.bond == Bond::Below || (is_assigned && (walk.is_far || is_called)))
@@ -528,6 +562,66 @@ bool NamedSecrets::look_before(Name const& name)
     return false;
 }
 
+// "what's the wifi password?", and below it "Mia: sunflower99" or "Mia 10:03" and "sunflower99"
+bool NamedSecrets::look_in_answer(Name const& name)
+{
+    constexpr size_t LONGEST = 100;
+    constexpr size_t MOST_LINES = 3;
+    constexpr size_t MOST_WORDS = 4;
+    if (name.is_key() || name.kind == SecretKind::Pass)
+        return false;
+    size_t end = line_end(m_text, name.word_end, LONGEST);
+    if (glyph_before(m_text, end).sign != '?')
+        return false;
+    bool is_somebody = false;
+    for (size_t line = 0; line < MOST_LINES && end < m_text.size() && is_any(m_text[end], "\r\n"); ++line) {
+        size_t begin = end + 1 + m_text.substr(end).starts_with("\r\n");
+        end = line_end(m_text, begin, LONGEST);
+        std::string_view answer = m_text.substr(begin, end - begin);
+        size_t const speaker = answer.rfind(": ");
+        if (speaker != answer.npos)
+            answer.remove_prefix(speaker + 2);
+        auto const words = text::words(answer);
+        if (words.size() > MOST_WORDS)
+            return false;
+        if (!words.empty() && (is_somebody || speaker != answer.npos)) {
+            WrittenValue const value = value_at(m_text, size_t(words.back().data() - m_text.data()), true);
+            std::string_view const next = value_at(m_text, mark_at(m_text, name.word_end).begin, false).text;
+            bool const is_plain = !name.is_number() || next.empty() || (kind_of_word(next) & SAYS_OF); // no "code page"
+            Bond const bond = is_plain ? Bond::Told : Bond::Beside;
+            return has_digit(value.text)
+                && judge(name, {.bond = bond, .words = 1, .is_about = is_plain, .last_word = "is"}, value);
+        }
+        is_somebody = !words.empty() && is_time(words.back());
+    }
+    return false;
+}
+
+// "Your new token. Copy it now, you won't see it again." and the token
+bool NamedSecrets::look_for_shown_once(Name const& name)
+{
+    constexpr size_t REACH = 160;
+    constexpr size_t SHORTEST = 12;
+    constexpr std::string_view LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-.+/=";
+    if (!name.is_key() || name.word_end != name.end || name.word_begin != name.begin)
+        return false;
+    size_t const first = line_begin(m_text, name.word_begin, REACH);
+    size_t const last = name.word_end + std::min(m_text.size() - name.word_end, REACH);
+    if (!text::contains_any(m_text.substr(first, last - first), {"opy ", "opi"})) // in most languages
+        return false;
+    for (size_t line = name.word_end; line < last; ++line) {
+        size_t const end = line_end(m_text, line, REACH);
+        std::string_view const rest = text::trim_end(m_text.substr(line, end - line));
+        std::string_view const word = rest.substr(rest.find_last_of(" \t") + 1);
+        size_t const begin = size_t(word.data() - m_text.data());
+        if (word.size() >= SHORTEST && word.find_first_not_of(LETTERS) == word.npos && looks_of(word) == Looks::Random
+            && !is_source_text(m_text, begin, end))
+            return cut({begin, begin + word.size(), word, 0});
+        line = end;
+    }
+    return false;
+}
+
 // "--password kingfisher", "-storepass=…", "-passin pass:…"
 bool NamedSecrets::take_option(Name const& name)
 {
@@ -541,6 +635,9 @@ bool NamedSecrets::take_option(Name const& name)
     size_t const begin = name.word_begin - (name.word_begin > 1 && m_text[name.word_begin - 2] == '-' ? 2 : 1);
     if (!is_any(glyph_before(m_text, begin).sign, " \n\"'`([|,=*"))
         return false;
+    bool const begins_line = begin == 0 || m_text[begin - 1] == '\n';
+    if (begins_line && is_any(mark_at(m_text, name.word_end).sign, ":=") && m_text.substr(name.word_end, 1) != "=")
+        return false; // a line that was taken out: "-password: …"
     bool const takes_secret =
         name.kind == SecretKind::Password || name.kind == SecretKind::Pass || name.kind == SecretKind::Secret;
     if (name.word_end != name.end || !takes_secret)

@@ -84,6 +84,8 @@ private:
     bool pass_known_word(Name const&, Walk&, WrittenValue const&) const;
     Step pass_word(Name const&, Walk&, WrittenValue const&) const;
     bool look_before(Name const&);
+    bool look_in_answer(Name const&);
+    bool look_for_shown_once(Name const&);
     bool take_option(Name const&);
     bool take_parameter(Name const&);
     bool take_codes(Name const&);

@@ -75,6 +75,14 @@ bool stands_for_none(std::string_view cell, bool is_among_passwords)
 }
 } // namespace
 
+// "secret" may be many things, and a "PIN" one of a plug.
+static bool is_secret_of_login(std::string_view cell, bool is_pin)
+{
+    if (is_pin)
+        return cell.size() >= 4 && cell.size() <= 8 && std::ranges::all_of(cell, text::is_ascii_digit);
+    return looks_of(cell) >= Looks::Coined && !text::contains(cell, ' ');
+}
+
 size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& cuts)
 {
     constexpr size_t LONGEST_HEADING = 400;
@@ -90,12 +98,21 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
             return at;
     }
     std::vector<size_t> columns;
+    size_t unsure = text.npos; // one of them, which is called something else
+    bool is_pin = false;
     auto const names = cells_of(heading, separator);
     bool const has_logins = text::contains_any(text::ascii_lower(heading), {"login", "user", "benutzer", "mail"});
     for (size_t i = 0; i < names.size(); ++i) {
         std::string_view const name = text::trim_chars(text::trim(names[i]), "\"*`");
         if (is_column_of_passwords(name) || (has_logins && text::equals_ignoring_ascii_case(name, "pass")))
             columns.push_back(i);
+        else if (name.data() == text.data() + at && !text::contains(name, ' ')) {
+            is_pin = text::equals_ignoring_ascii_case(name, "pin");
+            if (!has_logins && !is_pin)
+                continue;
+            columns.push_back(i);
+            unsure = i;
+        }
     }
     auto const is_empty = [](std::string_view name) { return text::trim(name).empty(); };
     if (columns.empty() || names.size() - size_t(std::ranges::count_if(names, is_empty)) < 2)
@@ -115,6 +132,8 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
             std::string_view const cell =
                 column < cells.size() ? text::trim_chars(text::trim(cells[column]), "\"`") : "";
             if (separator == WIDE_BLANK && (looks_of(cell) < Looks::Coined || text::contains(cell, ' ')))
+                continue;
+            if (column == unsure && (is_pin || !is_proven) && !is_secret_of_login(cell, is_pin))
                 continue;
             is_proven |= looks_of(cell) > Looks::Coined;
             if (stands_for_none(cell, is_proven))

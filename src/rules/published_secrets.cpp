@@ -141,6 +141,12 @@ bool is_coined(std::string_view match)
     return looks_of(text::words(match).back()) >= Looks::Coined;
 }
 
+bool is_typed_password(std::string_view match) // "send "…\r""
+{
+    size_t const begin = match.find('"') + 1;
+    return looks_of(match.substr(begin, match.find('\\') - begin)) >= Looks::MadeUp;
+}
+
 // In C, only what is quoted is a text: "#define NO_SECRET OPTION_BIT(0)".
 bool is_defined(std::string_view match)
 {
@@ -197,6 +203,7 @@ constexpr Form FORMS[] = {
     {"insert into", R"((?i)(\binsert\s+into\b[^;()]*\([^()]*passw[^()]*\)\s*values\s*)\([^;\n]*)", "[REDACTED]"},
     {"send \"|send -- \"", R"re((?i)(assword:?\s*["'}][^\n]*\n?[^\n]*\bsend\s+(?:--\s+)?")[^"\\\n]+)re",
         "[REDACTED]"}, // expect's scripts
+    {"send \"|send -- \"", R"re((\bsend\s+(?:--\s+)?")[^"\\\s]+(\\r"))re", "[REDACTED]", is_typed_password},
     {".fill(|.type(|.send_keys(|.sendkeys(",
         R"re((?i)(passw[^\n()]{0,40}\)\.(?:fill|type|send_?keys)\()["'][^"'\n]+["'])re",
         "\"[SECRET_REDACTED]\""}, // tests of pages

@@ -3,6 +3,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rules/character_set.h"
 
 #include <algorithm>
 #include <vector>
@@ -33,10 +34,13 @@ bool is_label(std::string_view token)
     return is_one_of(token, {"phrase", "seed", "mnemonic"});
 }
 
-bool is_number(std::string_view token) // "7", "7.", "7)"
+// "7.marble" as well
+std::string_view without_number(std::string_view token)
 {
-    token = text::trim_end_chars(token, ".):");
-    return !token.empty() && token.size() <= 2 && std::ranges::all_of(token, text::is_ascii_digit);
+    if (token.empty() || !text::is_ascii_digit(token[0]))
+        return token;
+    size_t const digits = count_first(token, "0123456789");
+    return digits > 2 ? token : token.substr(digits + count_first(token.substr(digits), ".):"));
 }
 
 struct Run {
@@ -45,6 +49,22 @@ struct Run {
     size_t words = 0;
     size_t numbers = 0;
 };
+
+// Of the words that phrases are made of, no two have the same four letters first, and hardly any is a plural.
+bool has_other_words(std::string_view text)
+{
+    constexpr size_t BEGINNING = 4;
+    auto words = text::words(text);
+    auto const is_plural = [](std::string_view word) {
+        return word.ends_with('s') && !text::ends_with_any(word, {"ss", "us", "is"});
+    };
+    if (std::ranges::count_if(words, is_plural) > 1)
+        return true;
+    std::ranges::sort(words);
+    return std::ranges::adjacent_find(words, [](std::string_view a, std::string_view b) {
+        return a != b && a.size() >= BEGINNING && a.substr(0, BEGINNING) == b.substr(0, BEGINNING);
+    }) != words.end();
+}
 
 // Lines of source text begin with the same word: "import math".
 bool repeats_words(std::string_view text)
@@ -60,7 +80,8 @@ bool repeats_words(std::string_view text)
 bool is_phrase(std::string_view text, Run const& run)
 {
     if (run.words < FEWEST || run.words > MOST || run.words % 3 != 0
-        || (run.numbers == 0 && repeats_words(text.substr(run.begin, run.end - run.begin))))
+        || (run.numbers == 0 && repeats_words(text.substr(run.begin, run.end - run.begin)))
+        || has_other_words(text.substr(run.begin, run.end - run.begin)))
         return false;
     std::string_view const before = text::trim_end_chars(text.substr(0, run.begin), " \t");
     std::string_view const behind = text::trim_start_chars(text.substr(run.end), " \t");
@@ -92,16 +113,20 @@ static uint32_t cut_phrases(std::string_view all, size_t begin, size_t end_of_al
         size_t const from = std::min(all.find_first_not_of(" \t\r\n", at), all.size());
         size_t const end = std::min(all.find_first_of(" \t\r\n", from), all.size());
         std::string_view const token = all.substr(from, end - from);
+        std::string_view const word = without_number(token);
         at = end;
-        bool const is_numbered = is_number(token);
-        if (!is_numbered && !is_word(token)) {
+        bool const has_number = word.size() < token.size();
+        if ((!has_number || !word.empty()) && !is_word(word)) {
             end_run();
             continue;
         }
-        if (runs.empty() || (is_behind_label && runs.size() < MOST))
+        bool const is_first =
+            has_number && text::trim_end_chars(token.substr(0, token.size() - word.size()), ".):") == "1";
+        if (runs.empty() || ((is_behind_label || is_first) && runs.size() < MOST))
             runs.push_back({.begin = from});
         for (Run& run : runs) {
-            ++(is_numbered ? run.numbers : run.words);
+            run.numbers += has_number;
+            run.words += !word.empty();
             run.end = end;
         }
         is_behind_label = is_label(token);
@@ -113,10 +138,11 @@ static uint32_t cut_phrases(std::string_view all, size_t begin, size_t end_of_al
 // Whether a phrase may have it, but for words of sentences.
 static bool may_belong(std::string_view token)
 {
-    if (token.empty() || token.size() > 8)
+    token = without_number(token);
+    if (token.empty())
+        return true;
+    if (token.size() > 8)
         return false;
-    if (text::is_ascii_digit(token[0]))
-        return is_number(token);
     return token.size() >= 3 && std::ranges::all_of(token, text::is_ascii_lower);
 }
 

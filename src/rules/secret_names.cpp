@@ -16,17 +16,17 @@ static constexpr struct {
     std::string_view words;
 } GROUPS[] = {
     {Kind::Password, Within::Words,
-        "codewort|losungswort|security word|pasword|passwrd|pswd|paswoord|paswort|passwrt|psswd|pssword|passwod|kenwort|pass word|pass-wort"},
+        "codewort|losungswort|parola d'ordine|parola d’ordine|security word|pasword|passwrd|pswd|paswoord|paswort|passwrt|psswd|pssword|passwod|kenwort|pass word|pass-wort"},
     {Kind::Pass, Within::Words, "🔑|🔐|🗝"},
-    {Kind::Password, Within::Names, "sandi|pwd|psw|psk|mdp|ww|p/w|passw0rd|passw0rt"},
+    {Kind::Password, Within::Names, "sandi|pwd|psw|psk|mdp|ww|p/w|passw0rd|passw0rt|пасс"},
     {Kind::Password, Within::Ends, "pw|パス"},
     {Kind::Password, Within::Words, // of networks
         "wpa key|wpa2 key|wpa3 key|wep key|wifi key|wi-fi key|wifi-key|wlan key|network key|router key|wifi code|"
         "wifi-code|wlan-code|code wifi|code wi-fi|code du wifi|รหัส wifi|รหัสไวไฟ|netzwerkschlüssel|wlan-schlüssel|wifi-schlüssel|netwerksleutel|clé wifi|"
-        "clé wi-fi|clé wep|clé wpa|isakmp key|pre-shared-key|preshared key|_authtok|wifi pass|wi-fi pass|wlan pass"},
+        "clé wi-fi|clé wep|clé wpa|isakmp key|pre-shared-key|preshared key|presharedkey|preshared_key|_authtok|wifi pass|wi-fi pass|wlan pass"},
     {Kind::Pass, Within::Names, "pass|wpa|wpa2|wpa3|clave|parole|passe|storepass|keypass|destpass|srcpass|upw|opw|passin|passout"},
     {Kind::Secret, Within::Words,
-        "secret|token|credential|secretkey|secret_key|secret-key|aws_secret|apikey|api key|api-key|api_key|accesskey|access key|access-key|access_key|privatekey|"
+        "secret|token|jeton|credential|secretkey|secret_key|secret-key|aws_secret|apikey|api key|api-key|api_key|accesskey|access key|access-key|access_key|privatekey|"
         "private key|private-key|private_key|authkey|auth-key|auth_key|encryptionkey|encryption-key|encryption_key|"
         "sessionid|session_id|signingkey|signing-key|signing_key|sharedkey|shared-key|shared_key|masterkey|master-key|master_key"},
     {Kind::Key, Within::Words, "key|schlüssel|sleutel|nyckel|klucz|klíč|ключ|密钥|密鑰|キー"},
