@@ -426,6 +426,29 @@ TEST_F(ActivityCollectorTest, tells_only_the_place_of_a_page_that_shows_a_patien
     }
 }
 
+TEST_F(ActivityCollectorTest, takes_back_each_of_two_pages_that_turn_out_so_at_once)
+{
+    page.is_web = true;
+    scene.title = "News";
+    page.address = "https://news.example/";
+    ASSERT_TRUE(collector.sample());
+    scene.title = "Ada Wick";
+    page.address = "https://records.example/";
+    page.elements[""].text = "Choose one of the records on the left";
+    std::string const browser = collector.sample().value().app_name;
+    page.elements[""].text = "DOB 1980-02-03\nDiagnosis: F32.1\nMedication: sertraline 50 mg";
+    EXPECT_FALSE(collector.snapshot_window(7, browser, scene.title, 1000)); // beside the loop
+    clock.ms += SECOND_MS;
+    scene.title = "News";
+    page.address = "https://news.example/";
+    page.frames = {"https://vault.bitwarden.com/"};
+    EXPECT_FALSE(collector.sample());
+    std::string withdrawn;
+    while (auto const taken = collector.take_withdrawn_page())
+        withdrawn += taken->url + " ";
+    EXPECT_EQ(withdrawn, "https://records.example/ https://news.example/ ");
+}
+
 // What a browser's window tells of itself is the same in all languages.
 TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
 {
