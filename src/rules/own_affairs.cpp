@@ -25,7 +25,7 @@ enum class Place { Host, Path, Title, Text, Names }; // names are looked for in 
 #define CURRENCY \
     "(?:r\\$|[€$£¥₹₺₽₴₩₪฿₫₦₱₸₾]|\\b(?:eur|usd|gbp|chf|pln|czk|sek|nok|dkk|isk|huf|ron|bgn|rsd|try|rub|uah|jpy|cny|inr" \
     "|brl|mxn|cad|aud|nzd|sgd|hkd|zar|aed|sar|egp|ils|krw|thb|vnd|idr|myr|php|pkr|kes|ngn|btc|eth|kr|kc|ft|lei|tl|rs|rp" \
-    "|rm|ksh|din)\\b|zł|лв|руб|грн|ден|元|円|원|درهم|ريال|ریال|جنيه|دينار|تومان|บาท|रु)"
+    "|rm|ksh|din|kroner|kronor|euros?|dollars?)\\b|zł|лв|руб|грн|ден|元|円|원|درهم|ريال|ریال|جنيه|دينار|تومان|บาท|रु)"
 #define NUMBER "(?:\\d{1,3}(?:[., '’٬]\\d{3})+(?:[.,]\\d\\d)?|\\d+(?:[.,]\\d+)?)"
 #define AMOUNT "(?:" CURRENCY " ?" NUMBER "|\\b" NUMBER " ?" CURRENCY ")"
 #define DECIMALS "(?:\\d{1,3}(?:[., '’٬]\\d{3})+(?:[.,]\\d\\d)?|\\d+[.,]\\d\\d)"
@@ -89,6 +89,9 @@ constexpr Sign SIGNS[] = {
         "|eportal|members?|mitglied|clients?|clientes?|kunde\\w*|klient\\w*|ebank\\w*|ibank\\w*|netbank\\w*|direct|konto|accounts?"
         "|wallet|home)[.-]"},
     {Reader, Place::Path, 1, 1, 1, "/(?:my|me|mein|mon|mi|accounts?|konto|konten|cuentas?|conta|conto|comptes?)/"},
+    {Reader, Place::Text, 1, 1, 1,
+        "\\b(?:owes you|you owe|you told us|your (?:next )?(?:payment|account|claim|results?|loan|balance|period|dose)"
+        "|ihre? (?:befund|konto|zahlung|ergebnis|blutwerte)|votre (?:compte|resultat|pret)|su (?:cuenta|resultado))"},
     // Machines of one's own network.
     {Reader, Place::Host, 1, 1, 1,
         "^[^.]+$|\\.(?:local|lan|intern|internal|intra|intranet|corp|home|localdomain|arpa)(?::\\d+)?$|^10\\.[\\d.]+|^192\\.168\\."
@@ -106,6 +109,7 @@ constexpr Sign SIGNS[] = {
     {Patient, Place::Names, 1, 1, 2, "\\p{Lu}\\pL+,? \\p{Lu}\\pL+[, ]+[*(]?" DAY_YEARS_AGO},
     {Patient, Place::Text, 1, 1, 4, BORN "(?:[^\\n\\d]{0,12}" DAY_YEARS_AGO "|[^\\n\\d]{0,2}" YEARS_AGO "\\b)"},
     {Patient, Place::Names, 2, 1, 2, "\\n\\d?\\d[:.]\\d\\d[\\t ]+\\p{Lu}\\pL+\\.?,? \\p{Lu}"}, // who comes when
+    {Patient, Place::Names, 2, 1, 2, "\\b(?:Mr|Mrs|Ms|Miss|Mme|Hr|Fr|Herr|Frau|Fam|Dhr|Mw|Fru|Sr|Sra|Pan|Pani)\\.? \\p{Lu}"},
     {Patient, Place::Text, 2, 1, 2, "\\t" DAY_YEARS_AGO},
     {Patient, Place::Names, 2, 1, 2, CELL("\\p{Lu}[\\pL'-]+, \\p{Lu}[\\pL'.-]*") "|[\\n\\t ]\\p{Lu}\\pL+\\.? \\p{Lu}\\.[:,\\n\\t]"},
     {Patient, Place::Text, 1, 1, 1, "\\b(?:1[01]\\d|\\d{1,2}) ?" AGE "(?:[^a-zа-я]|$)"},
@@ -333,7 +337,7 @@ Points points_of(Page const& page)
         points[sign.side] += sign.each * std::max(0, found - sign.from + 1);
     }
     points[Money] += 3 * BALANCE.found_in(page.text);
-    points[Reader] += GREETING.found_in(page.text) + TITLE_OF_ONES_OWN.found_in(page.title);
+    points[Reader] += 2 * GREETING.found_in(page.text) + TITLE_OF_ONES_OWN.found_in(page.title);
     points[Reader] += 2 * has_cell_of(log_out, page.text);
     points[Everybody] += 2 * has_cell_of(log_in, page.text);
     points[Patient] += 2 * LABELLED.found_in(page.text);

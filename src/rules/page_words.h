@@ -79,7 +79,8 @@ inline constexpr std::string_view MONEY_OF_PEOPLE =
     "|sparing_|sparen_|polis_|eigen risico|налог|податк|данък|порез|porez|podatek|podatk|daň_|daně_|adó_|adóm|impôts"
     "|impuestos|impostos|skatten|skatteår|mokesč|nodokļ|belasting|verot|φόρο|ضرائب|מס_|कर_|ภาษี|thuế|pajak|纳税|税金"
     "|세금|formue|kredit|mirovin|pokojnin|draudim|apdrošin|kindlustus|osiguran|zavarov|осигур|застрах|borrowed"
-    "|to repay|zu zahlen|dluh|dług_|długi|dolg_|skola_|võlg|parād|долг_|борг_|χρέος|borç|krankengeld|sick pay|parental"
+    "|to repay|zu zahlen|dluh|dług_|długi|dolg_|skola_|võlg|parād|долг_|борг_|χρέος|borç|rate fällig|raten_"
+    "|ratenzahlung|offener betrag|overdrawn|overdraft|owes you|universal credit|krankengeld|sick pay|parental"
     "|elterngeld|kindergeld|wohngeld|rückzahlung|instalment|installment|rata_|raty_|splátk|részlet|owed|you owe";
 inline constexpr std::string_view MOVING_MONEY =
     "transfer|überweisung|virement|transferenc|transferir|bonifico|overboek|overførsel|overføring|överföring"
@@ -139,7 +140,9 @@ inline constexpr std::string_view APPOINTMENTS =
     "|תור_|अपॉइंटमेंट|นัดหมาย|lịch hẹn|janji temu|visita_|visitas_|vizit|vizitas|consultation|next visit";
 // Their names come from Greek and Latin in most languages.
 inline constexpr std::string_view ILLNESSES =
-    "prolaps|prothes|protes_|prótesis|protesi|lithium|litium|ivf_|embryo|follic|follik|suizid|suïcid|masennu|ahdistu"
+    "genet|heredit|pathogen|cancer|cáncer|krebs|kræft|kreft|igg_|igm_|borreli|boreli|neumol|neumól|hörtest|hörverlust"
+    "|audiogr|hearing test|sober_|relapse|craving|rückfall|prep_|undetectable|cramps|pregnancy test|unprotected"
+    "|prolaps|prothes|protes_|prótesis|protesi|lithium|litium|ivf_|embryo|follic|follik|suizid|suïcid|masennu|ahdistu"
     "|depres|dioptr|cyl_|sph_|pcr_|sars|dialy|virus|viral_|bacteri|bakteri|chlamyd|klamyd|gonorr|syphil|sífil|herpes"
     "|hiv_|cd4_|covid|immuni|imuni|nodul|nódul|cyst|anamne|psych|psyk|psik|psic|cardi|kardi|neuro|gastr|derma|gyna"
     "|gyne|ginec|ginek|onkolog|oncolog|radiolog|ortop|orthop|urolog|endokrin|endocrin|pneumo|pulmon|bronch|bronk"
@@ -176,9 +179,9 @@ inline constexpr std::string_view COMPLAINTS =
 inline constexpr std::string_view LABELS_OF_PERSONS =
     "patient|patientin|patsient|pasien|pasient|paciente|pacient|pacientas|pacients|paziente|potilas|beteg|hasta"
     "|пациент|пацієнт|ασθενής|患者|환자|مريض|المريض|בעל הפוליסה|מטופל|मरीज|ผู้ป่วย|bệnh nhân|client|klient|klientin"
-    "|utente|assistito|resident|bewohner|name|full name|nome|nombre|nom|naam|navn|namn|nimi|imię|imię i nazwisko|jméno"
-    "|meno|név|nume|ad soyad|фио|имя|ім'я|піб|име|όνομα|ονοματεπώνυμο|الاسم|שם|नाम|ชื่อ|họ tên|họ và tên|nama|姓名|氏名"
-    "|이름|성명|vardas|vārds";
+    "|utente|assistito|resident|bewohner|name|full name|prepared for|nome|nombre|nom|naam|navn|namn|nimi|imię"
+    "|imię i nazwisko|jméno|meno|név|nume|ad soyad|фио|имя|ім'я|піб|име|όνομα|ονοματεπώνυμο|الاسم|שם|नाम|ชื่อ|họ tên"
+    "|họ và tên|nama|姓名|氏名|이름|성명|vardas|vārds";
 // What goes with what is written for everybody.
 inline constexpr std::string_view PUBLIC_TALK =
     "comment_|comments|kommentar|commentaire|comentario|comentário|commenti_|reacties|коментар|комментари|评论"
@@ -201,13 +204,14 @@ inline constexpr std::string_view BUSINESS =
     "|laskut_|számla_|számlák|soll_|debit_|débit_|debe_|dare_|ledger|bookkeep|journal de|exercice|customer|kunden_"
     "|receivable|payable_|purchase order|supplier|lieferant|fournisseur|proveedor|fornitor|leverancier|revenue"
     "|gross volume|payout|profit|laba bersih|penjualan|pembelian|ventes_|achats_|ventas_|compras_|vendite_|acquisti_"
-    "|sprzedaż|zakupy_|prodej|nákup_|expense report|angebot_|angebote_|tenant|mieter_|employees|payroll run|forecast";
+    "|sprzedaż|zakupy_|prodej|nákup_|expense report|angebot_|angebote_|tenant|mieter_|commune_|municipal"
+    "|compte administratif|gemeinderat|council_|employees|payroll run|forecast";
 inline constexpr std::string_view SHOPS =
     "warenkorb|zur kasse|cart_|checkout|add to|basket|panier_|carrito|cesta_|carrello|winkelwagen|indkøbskurv|kurv_"
-    "|varukorg|handlekurv|ostoskori|koszyk|košík|kosár_|coș de|sepet|корзин|кошик|καλάθι|购物车|カート|장바구니"
+    "|varukorg|handlekurv|ostoskori|koszyk|košík|kosár_|coș de|sepet|корзин|кошик|καλάθι|购物车|買い物かご|장바구니"
     "|shipping|versand|livraison|envío|spedizione|bezorg|levering_|leverans|dostawa|doprava_|szállítás|kargo_|доставк"
     "|bestell|auftrag_|commande_|pedido|ordine_|zamówien|objednávk|vergleich|compare offers|comparison|comparat"
-    "|zum anbieter|to ship|listings|for sale|ticket|row_|seat_|sitz_|check-in";
+    "|zum anbieter|order placed|your orders|buy it again|to ship|listings|for sale|ticket|row_|seat_|sitz_|check-in";
 // clang-format on
 
 } // namespace vembra::rules::page_words

@@ -347,6 +347,20 @@ TEST_F(ActivityCollectorTest, notes_when_a_browser_was_used_that_never_tells_its
     EXPECT_FALSE(collector.sample());
 }
 
+TEST_F(ActivityCollectorTest, keeps_no_mail_of_a_bank)
+{
+    test::TemporaryHome const home;
+    std::filesystem::copy_file("/bin/sleep", home.path() / "thunderbird");
+    test::ServerProcess const mail(home.path() / "thunderbird", {"60"});
+    scene.window->pid = uint32_t(mail.id());
+    scene.title = "Your statement - Mozilla Thunderbird";
+    ASSERT_TRUE(
+        test::wait_until([&] { return platform::process_identity(scene.window->pid).app_name == "thunderbird"; }));
+    EXPECT_TRUE(collector.capture_viewport(1000));
+    page.elements[""].text = "Hello Ada\nAvailable balance $3,482.11";
+    EXPECT_FALSE(collector.capture_viewport(1000));
+}
+
 // Frames come late, and what was told of the page by then is taken back.
 TEST_F(ActivityCollectorTest, takes_back_a_page_that_turns_out_to_hold_a_forbidden_one)
 {
