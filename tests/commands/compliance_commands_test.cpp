@@ -10,6 +10,7 @@
 #include "support/command_test.h"
 #include "support/documents.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -174,6 +175,38 @@ TEST_F(ComplianceCommands, work_that_goes_on_brings_back_nothing_erased)
     EXPECT_EQ(described, 1);
     EXPECT_EQ(answer("list_all_project_intelligence", "{}").value(), "[]");
     EXPECT_EQ(storage::list_sessions_overlapping(daemon->storage(), {}, 0, now_ms(), 9)->size(), 0U);
+}
+
+TEST_F(ComplianceCommands, a_project_is_described_anew_once_a_document_of_it_is_forgotten)
+{
+    std::filesystem::path const folder = home.path() / "harbour";
+    std::filesystem::create_directory(folder);
+    std::ofstream(folder / "package.json") << R"({"dependencies": {"anchor": "1"}})";
+    store_session("s1");
+    daemon->upsert_project_git_metadata("Harbour", folder);
+    records::DocumentArtifact plan = test::artifact("doc_1", "Plan");
+    plan.project_name = "Harbour";
+    ASSERT_TRUE(storage::save_document_artifact(daemon->storage(), plan));
+    auto const dependencies = [&] {
+        return daemon->storage()
+            .read({},
+                [](storage::Connection& db) {
+                    return db.one<int64_t>("SELECT COUNT(*) FROM kg_relations WHERE relation_type = 'DEPENDS_ON'");
+                })
+            .value();
+    };
+    int described = 0;
+    auto const describe = [&] { daemon->projects().extract_all([&](auto const&) { ++described; }, {}); };
+    describe();
+    describe();
+    EXPECT_EQ(described, 1);
+    int64_t const known = dependencies();
+    EXPECT_GT(known, 0);
+    ASSERT_TRUE(storage::forget_record(daemon->storage(), {}, storage::RecordKind::Document, "doc_1"));
+    describe();
+    describe();
+    EXPECT_EQ(described, 2);
+    EXPECT_EQ(dependencies(), known);
 }
 
 TEST_F(ComplianceCommands, work_that_began_before_an_erasure_ended_has_lost_its_key)

@@ -120,11 +120,15 @@ Result<NeuralWorkspaceIntelligence> ProjectIntelligence::extract_in(
         record = llm::synthesize_deterministic(bundle, m_daemon.clock().now_ms());
 
     storage::Storage& storage = m_daemon.storage();
+    // With something that belonged to it all goes that was found out about a project.
+    bool const is_known = TRY(storage.read(vault, [&](storage::Connection& db, storage::ColumnCipher const& cipher) {
+        return storage::get_project_intelligence(db, cipher, name);
+    })).has_value();
     TRY(llm::publish_workspace_intelligence(storage, &m_daemon.embedder(), m_daemon.clock(), vault, *record));
     std::string const folder(text::trim(bundle.root_path.value_or("")));
     std::string const key = fmt::format("{}::{}::{}", vault.text(), name, folder);
     std::string const fingerprint = folder.empty() ? "" : graph::workspace_fingerprint(folder);
-    bool const is_unchanged = !folder.empty() && m_fingerprints.find(key) == fingerprint;
+    bool const is_unchanged = is_known && !folder.empty() && m_fingerprints.find(key) == fingerprint;
     if (!is_unchanged
         && llm::harvest_workspace_graph(storage, &m_daemon.embedder(), m_daemon.clock(), vault, bundle, *record))
         m_fingerprints.put(key, fingerprint);
@@ -148,7 +152,7 @@ void ProjectIntelligence::extract_all(
     for (size_t i = 0; projects && i < projects->size() && goes_on(); ++i) {
         records::ProjectRecord const& project = (*projects)[i];
         std::string const key = fmt::format("{}::{}", vault.text(), project.name);
-        if (m_described.find(key) == project.total_duration_seconds)
+        if (project.neural_metadata_json && m_described.find(key) == project.total_duration_seconds)
             continue;
         auto const record = extract_in(open, project.name, stop);
         if (!record && record.error().code == ErrorCode::Invalid) // what a window names may be no project
