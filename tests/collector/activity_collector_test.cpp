@@ -59,6 +59,7 @@ struct Page {
     std::vector<std::string> frames; // their addresses
     std::string frame; // the address of the element "part"
     std::string window_name;
+    std::string program_name = "Chromium";
     std::map<std::string, platform::ElementContent> elements {
         {"", {.role = "document web", .is_showing = true, .text = "How to mend a lamp"}}};
     std::function<void()> while_read = [] {};
@@ -77,6 +78,7 @@ public:
         return platform::Element {std::string(title), ""};
     }
     std::string name_of(platform::Element const&) override { return m_page.window_name; }
+    std::string program_name_of(platform::Element const&) override { return m_page.program_name; }
     std::vector<std::string> names_below(platform::Element const& element) override
     {
         std::vector<std::string> names;
@@ -309,6 +311,16 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
         EXPECT_FALSE(collector.capture_viewport(1000)) << address;
     }
 
+    // Without its bars, a window has no other mark.
+    for (auto const* mode : {" Privater Modus", " — Navigation privée", ""}) {
+        page = lamps;
+        page.program_name = "Firefox";
+        page.window_name = scene.title = before.title + mode;
+        ++scene.window->id;
+        EXPECT_EQ(title().has_value(), !*mode) << mode;
+    }
+    scene = before;
+
     for (auto const& [what, change] : std::initializer_list<std::pair<char const*, std::function<void()>>> {
              {"another window", [&] { scene.window->id = 8; }},
              {"another page", [&] { scene.title = "My bank — Mozilla Firefox"; }},
@@ -471,7 +483,6 @@ TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
     page.elements["tabs"] = {.role = "tool bar", .is_showing = true, .children = {{"", "mark"}}};
     page.elements["mark"] = {.role = "label", .is_showing = true, .attributes = "class=toolbarbutton "};
     Page const open = page;
-    scene.window->window_class = "Chromium";
     struct Case {
         char const* shown;
         char const* told;

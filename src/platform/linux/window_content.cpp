@@ -130,6 +130,11 @@ public:
         return names;
     }
 
+    std::string program_name_of(Element const& window) override
+    {
+        return name_of({window.program, "/org/a11y/atspi/accessible/root"});
+    }
+
     std::optional<Element> written_in(Element const& window) override
     {
         constexpr int DEEPEST = 24;

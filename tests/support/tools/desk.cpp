@@ -112,6 +112,7 @@ public:
     bool speaks(uint32_t) override { return true; }
     std::optional<platform::Element> find_window(uint32_t, std::string_view) override { return WINDOW; }
     std::string name_of(platform::Element const&) override { return {}; }
+    std::string program_name_of(platform::Element const&) override { return {}; }
     std::vector<std::string> names_below(platform::Element const&) override { return {}; }
     std::optional<platform::Element> written_in(platform::Element const&) override { return std::nullopt; }
     std::optional<platform::Element> shown_page(platform::Element const&, uint32_t) override { return std::nullopt; }
