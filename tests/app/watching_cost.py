@@ -44,7 +44,7 @@ PAGES = {
         let count = 0;
         function add() {{
             const line = document.createElement("div");
-            line.innerHTML = `<b>Keeper ${{count % 7}}</b> <time>12:${{count % 60}}</time><p>{SENTENCE * 2}${{++count}}`;
+            line.innerHTML = `<b>Keeper ${{count % 7}}</b> <p>{SENTENCE * 2}${{++count}}`;
             lines.append(line);
             if (lines.children.length > 300) lines.firstChild.remove();
             lines.scrollTop = 1e9;
