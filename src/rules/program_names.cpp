@@ -82,7 +82,11 @@ constexpr OtherName OTHER_NAMES[] = {
     {"inkscape", "illustrator"},
     {"figma-linux", "figma"},
     {"telegram-desktop", "telegram"},
+    {"thunderbird-bin", "thunderbird"},
     {"evolution", "outlook"},
+    {"claws-mail", "outlook"},
+    {"geary", "outlook"},
+    {"kmail", "outlook"},
     {"mpv", "vlc"},
     {"totem", "vlc"},
 

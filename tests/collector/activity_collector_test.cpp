@@ -362,12 +362,12 @@ TEST_F(ActivityCollectorTest, notes_when_a_browser_was_used_that_never_tells_its
 TEST_F(ActivityCollectorTest, keeps_no_mail_of_a_bank)
 {
     test::TemporaryHome const home;
-    std::filesystem::copy_file("/bin/sleep", home.path() / "thunderbird");
-    test::ServerProcess const mail(home.path() / "thunderbird", {"60"});
+    std::filesystem::copy_file("/bin/sleep", home.path() / "thunderbird-bin");
+    test::ServerProcess const mail(home.path() / "thunderbird-bin", {"60"});
     scene.window->pid = uint32_t(mail.id());
     scene.title = "Your statement - Mozilla Thunderbird";
     ASSERT_TRUE(
-        test::wait_until([&] { return platform::process_identity(scene.window->pid).app_name == "thunderbird"; }));
+        test::wait_until([&] { return platform::process_identity(scene.window->pid).app_name == "thunderbird-bin"; }));
     EXPECT_TRUE(collector.capture_viewport(1000));
     page.elements[""].text = "Hello Ada\nAvailable balance $3,482.11";
     EXPECT_FALSE(collector.capture_viewport(1000));

@@ -301,6 +301,23 @@ public:
     }
 
 private:
+    // Whether parts that the text itself tells may stand beside others without a blank. In most paragraphs none does.
+    static bool may_lack_blanks(std::string_view text, size_t parts)
+    {
+        auto const pieces = text::split(text, "\ufffc");
+        size_t const plain = parts - std::min(parts, pieces.size() - 1);
+        size_t filled = 0;
+        bool touches_other = false;
+        for (size_t i = 0; i < pieces.size(); ++i) {
+            if (pieces[i].empty())
+                continue;
+            ++filled;
+            touches_other |= (i > 0 && text::is_ascii_letter_or_digit(pieces[i].front()))
+                || (i + 1 < pieces.size() && text::is_ascii_letter_or_digit(pieces[i].back()));
+        }
+        return plain > filled || (plain > 0 && touches_other);
+    }
+
     // Where a part of an element begins, with no blank before it.
     struct Seam {
         size_t element;
@@ -346,11 +363,9 @@ private:
         std::vector<size_t> joined;
         std::vector<Bus::Question> questions;
         for (size_t i = 0; i < elements.size(); ++i) {
-            if (!contents[i] || contents[i]->text.empty())
+            if (!contents[i] || contents[i]->text.empty() || contents[i]->children.size() > MOST_PARTS
+                || !may_lack_blanks(contents[i]->text, contents[i]->children.size()))
                 continue;
-            size_t const parts = contents[i]->children.size();
-            if (parts < 2 || parts > MOST_PARTS || parts < text::split(contents[i]->text, "\ufffc").size())
-                continue; // none of them is told by the text itself
             joined.push_back(i);
             for (Element const& part : contents[i]->children)
                 questions.push_back({target_of(part, "org.freedesktop.DBus.Properties"), "Get",
