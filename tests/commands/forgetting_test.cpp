@@ -112,3 +112,22 @@ TEST_F(Forgetting, of_a_projects_last_document_leaves_no_word_of_the_project)
     EXPECT_TRUE(call("delete_document", {{"artifactId", document["artifactId"]}}).is_null());
     EXPECT_THAT(kept("quagga"), IsEmpty());
 }
+
+TEST_F(Forgetting, of_an_hour_leaves_the_project_as_it_was_before)
+{
+    folder.write("plan.md", "# The heronplan\n\nHerons fish at the weir each morning.\n");
+    folder.git("add .");
+    folder.git("commit -qm plan");
+    time_ms -= 5 * HOUR_MS;
+    see((folder.folder() / "plan.md").native() + " - Mousepad", "mousepad");
+    ASSERT_TRUE(daemon->storage().write({}, [&](storage::Connection& db) {
+        return db.run("UPDATE document_artifacts SET first_seen_ms = ?1, last_accessed_ms = ?1", time_ms);
+    }));
+    time_ms = begin_ms;
+    work();
+    ASSERT_FALSE(call("gdpr_purge_data", {{"sinceMs", begin_ms - HOUR_MS}}).is_string());
+    for (std::string const word : {"quaggafile", "quaggatext", "quaggaauthor", "quaggachange", "heronwindow"})
+        EXPECT_THAT(kept(word), IsEmpty()) << word;
+    EXPECT_THAT(kept("heronplan"), Not(IsEmpty()));
+    EXPECT_THAT(kept("quaggafolder"), Not(IsEmpty()));
+}

@@ -250,20 +250,22 @@ Result<void> Forgetting::name_thread_anew(std::string const& thread)
 // Records have entities of their own.
 Result<void> Forgetting::erase_lonely_entities()
 {
-    constexpr std::string_view KNOWN = "SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations";
-    constexpr std::string_view RECORDS = "('Document', 'Decision', 'Meeting')";
+    constexpr std::string_view IS_LONELY = "entity_type <> 'Project' "
+                                           "AND NOT EXISTS (SELECT 1 FROM kg_relations WHERE source_id = entity_id) "
+                                           "AND NOT EXISTS (SELECT 1 FROM kg_relations WHERE target_id = entity_id)";
+    constexpr std::string_view IS_RECORD = "entity_type IN ('Document', 'Decision', 'Meeting')";
     TRY(m_erasure.choose(std::vector<std::string>(m_entities.begin(), m_entities.end())));
-    TRY(m_db.run(fmt::format("UPDATE kg_entities SET summary = NULL, embedding_int8 = NULL "
-                             "WHERE entity_id IN doomed AND entity_id IN ({}) AND entity_type NOT IN {}",
-        KNOWN, RECORDS)));
+    TRY(m_db.run(
+        fmt::format("UPDATE kg_entities SET summary = NULL, embedding_int8 = NULL WHERE entity_id IN doomed AND NOT {}",
+            IS_RECORD)));
+    TRY(m_db.run(fmt::format("DELETE FROM temp.doomed WHERE id NOT IN "
+                             "(SELECT entity_id FROM kg_entities WHERE entity_id IN doomed AND {})",
+        IS_LONELY)));
     if (m_cipher)
         TRY(m_db.run(fmt::format("INSERT OR IGNORE INTO temp.doomed SELECT entity_id FROM kg_entities "
-                                 "WHERE vault_id = ?1 AND substr(updated_at_hlc, 19) = ?2 AND entity_type NOT IN {}",
-                         RECORDS),
+                                 "WHERE vault_id = ?1 AND substr(updated_at_hlc, 19) = ?2 AND NOT {} AND {}",
+                         IS_RECORD, IS_LONELY),
             m_cipher->vault().text(), TRY(m_db.stamp()).substr(18)));
-    TRY(m_db.run(fmt::format("DELETE FROM temp.doomed WHERE id IN ({} UNION SELECT entity_id FROM kg_entities "
-                             "WHERE entity_type = 'Project')",
-        KNOWN)));
     TRY(m_erasure.erase(RecordKind::KgEntity));
     return {};
 }
