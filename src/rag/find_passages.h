@@ -3,6 +3,7 @@
 #include "base/time.h"
 #include "rag/result.h"
 
+#include <filesystem>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -37,6 +38,8 @@ struct RagEngineContext {
     vector::CrossEncoder* reranker = nullptr; // without one, nobody has read whether they answer
     // Hears how long each stage of a question took.
     std::function<void(std::string_view stage, int64_t nanoseconds)> on_stage = {};
+    // What may be told of a file's changes that aren't committed; all of them without one.
+    std::function<std::string(std::filesystem::path const&, std::string const& changes)> filter = {};
 
     EmbedText embed_text() const; // empty without a model
 };

@@ -9,6 +9,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <shared_mutex>
 #include <string>
@@ -49,6 +50,8 @@ public:
         std::chrono::steady_clock::time_point at;
     };
     SharedCache<Changes> changes {512}; // by root
+    // What may be told of a changed file, given its changes; all of them without one.
+    std::function<std::string(std::filesystem::path const&, std::string const& changes)> filter = {};
 
 private:
     friend std::optional<RepositoryInfo> inspect_repository(ResolverCaches&, std::filesystem::path const&);

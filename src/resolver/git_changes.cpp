@@ -138,6 +138,19 @@ std::vector<GitFileDiffStat> without_kept_out(fs::path const& root, std::vector<
 }
 } // namespace
 
+static std::vector<GitFileDiffStat> filtered(
+    ResolverCaches const& caches, fs::path const& root, std::vector<GitFileDiffStat> files)
+{
+    files = without_kept_out(root, std::move(files));
+    for (GitFileDiffStat& file : files) {
+        if (caches.filter && file.diff_snippet)
+            file.diff_snippet = caches.filter(root / file.file_path, *file.diff_snippet);
+        if (file.diff_snippet && file.diff_snippet->empty())
+            file.diff_snippet.reset();
+    }
+    return files;
+}
+
 std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches& caches, fs::path const& path)
 {
     auto const repository = find_repository(path);
@@ -148,10 +161,10 @@ std::optional<std::vector<GitFileDiffStat>> cached_repo_context(ResolverCaches& 
     auto const now = std::chrono::steady_clock::now();
     if (auto known = caches.changes.find(repository->root);
         known && known->staged_at == staged_at && now - known->at < REUSE_FOR)
-        return without_kept_out(repository->root, std::move(known->files));
+        return filtered(caches, repository->root, std::move(known->files));
     auto files = staged_diff_numstat(repository->root);
     caches.changes.put(repository->root, {files, staged_at, now});
-    return without_kept_out(repository->root, std::move(files));
+    return filtered(caches, repository->root, std::move(files));
 }
 
 // What a hunk holds is told by its first line: its own lines may look like anything.

@@ -5,6 +5,7 @@
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/workstation_lock.h"
 #include "records/record.h"
+#include "resolver/git_changes.h"
 #include "storage/activity/work_actions.h"
 #include "storage/databases/connection.h"
 #include "storage/documents/documents.h"
@@ -286,8 +287,11 @@ TEST_F(Edits, of_much_data_that_was_written_unseen_are_told_without_its_lines)
     EXPECT_EQ(look(), "Edited run.csv (+20001/-0 lines)\n\n");
 }
 
-TEST_F(Edits, a_project_is_introduced_only_by_what_may_be_known)
+TEST_F(Edits, a_project_and_its_changes_are_described_only_by_what_may_be_known)
 {
+    repository.write("README.md", "# Engine\n");
+    repository.git("add .");
+    repository.git("commit -qm one");
     runtime->upsert_project_git_metadata("engine", repository.folder());
     for (auto const& [view, word] : {std::pair(View::Seen, "wren"), {View::Hidden, "kingfisher"}}) {
         look();
@@ -297,6 +301,9 @@ TEST_F(Edits, a_project_is_introduced_only_by_what_may_be_known)
         for (int time = 0; time < 2; ++time) { // before somebody has looked at the edits, and then
             auto const described = records::serialize(runtime->projects().extract("engine", {}).value());
             EXPECT_EQ(text::contains(described, word), view == View::Seen) << time;
+            runtime->resolver_caches().changes.put(repository.folder(), {});
+            auto const changes = resolver::git::cached_repo_context(runtime->resolver_caches(), repository.folder());
+            EXPECT_EQ(text::contains(changes.value().at(0).diff_snippet.value_or(""), word), view == View::Seen);
             look();
         }
     }

@@ -368,15 +368,18 @@ std::vector<WorkAction> WorkActionRecorder::record_work_action(Workplace const& 
     auto const repository = resolver::git::find_repository(place.workspace);
     if (!repository)
         return {}; // the document in front is read when it changes, and that tells of its edit
-    std::lock_guard const lock(m_mutex);
+    std::lock_guard const looking(m_looking);
+    std::unique_lock lock(m_mutex);
     load_hidden_lines();
     Repository& known = m_repositories[repository->root];
+    lock.unlock();
     int64_t const end_ms = m_seen.end_ms();
     auto const new_files = list_new_files(*repository, known);
     auto tracked = resolver::git::read_changed_files(*repository);
     if (!tracked)
         return {};
 
+    lock.lock();
     std::map<std::string, Change> changes;
     Interval interval {
         .begin_ms = known.looked_at_ms, .hidden_ms = m_seen.first_hidden_after(known.looked_at_ms), .end_ms = end_ms};

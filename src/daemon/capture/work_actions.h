@@ -47,7 +47,7 @@ public:
     bool note_view(SeenTime::View);
     void forget(); // what is written already is nobody's business any more
 
-    // What may be taken out of a file that nobody has in front.
+    // What may be taken out of a file that nobody has in front, or out of its changes.
     std::string without_hidden_lines(std::filesystem::path const& file, std::string const& content);
 
     // Gives what it stored. What fails is logged and tried again the next time.
@@ -92,7 +92,8 @@ private:
 
     DaemonRuntimeState& m_daemon;
     SeenTime m_seen;
-    std::mutex m_mutex;
+    std::mutex m_looking; // one look at a time
+    std::mutex m_mutex; // of what follows; nobody asks git meanwhile
     std::map<std::filesystem::path, Repository> m_repositories; // by their folders
     // That nobody was seen to write, in all files, also in earlier ones. Some were there already when the program
     // began.

@@ -84,6 +84,9 @@ DaemonRuntimeState::DaemonRuntimeState(std::shared_ptr<storage::Storage> storage
     else if (m_active_vault.missing_key)
         log::warn(TARGET, "The key of the active vault '{}' can't be read: {}", m_active_vault.id.text(),
             m_active_vault.missing_key->message);
+    m_resolver_caches.filter = [this](std::filesystem::path const& file, std::string const& changes) {
+        return m_work_actions.without_hidden_lines(file, changes);
+    };
     m_ingestor.on_stored([this](std::string const& artifact_id) { m_overviews.post_ingest(artifact_id); });
     m_embedder->downloads().on_installed([this] { embed_missing_documents(); });
     m_embedding.start([this](std::stop_token stop) { // looking for them takes long, and somebody may have a question

@@ -77,7 +77,11 @@ public:
     DaemonWorker& worker() { return m_worker; } // for what takes longer than a tick
     rag::RagEngineContext rag_engine()
     {
-        return {.storage = *m_storage, .clock = m_clock, .embedder = m_embedder.get(), .reranker = &m_reranker};
+        return {.storage = *m_storage,
+            .clock = m_clock,
+            .embedder = m_embedder.get(),
+            .reranker = &m_reranker,
+            .filter = m_resolver_caches.filter};
     }
 
     int64_t started_at_ms() const { return m_started_at_ms; }

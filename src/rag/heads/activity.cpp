@@ -196,6 +196,7 @@ void find_uncommitted_changes(Search& search)
         || (!contains_any_phrase_bounded(question.text, CUES) && !is_handoff_query(question.text)))
         return;
     resolver::git::ResolverCaches caches;
+    caches.filter = search.engine.filter;
     bool const is_strict = keeps_personal_data_strictly(
         storage::vault_profile_in_force(search.engine.storage, search.vault.vault()).compliance_mode);
     std::vector<RetrievalCandidate> found;
