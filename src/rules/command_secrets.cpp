@@ -216,7 +216,8 @@ void CommandSecrets::read(size_t begin, size_t end, size_t index)
                 read_option(words, option, command->place);
         }
     }
-    m_done = words.back().end;
+    if (program.name != "sudo")
+        m_done = words.back().end;
 }
 
 // "echo … | sudo -S ls"

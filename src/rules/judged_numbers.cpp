@@ -15,9 +15,9 @@ namespace {
 constexpr std::string_view PUBLIC[] = {"exit", "error", "area", "zip", "postal", "post", "country", "order", "article",
     "artikel", "product", "produto", "producto", "promo", "discount", "status", "return", "fare", "stop", "bar", "qr",
     "sort", "source", "key", "gpio", "char", "color", "colour", "dress", "postleit", "vor", "länder", "fehler",
-    "rabatt", "gutschein", "errore", "erreur", "buku", "type", "op", "http", "response", "result", "version", "barras",
-    "barre", "erro", "reason", "scan", "machine", "language", "byte", "event", "สินค้า", "ไปรษณีย์", "المنتج", "البريدي",
-    "المنطقة", "الخطأ"};
+    "rabatt", "gutschein", "errore", "erreur", "buku", "type", "op", "http", "response", "result", "version", "farb",
+    "tuote", "artikla", "barras", "barre", "erro", "reason", "scan", "machine", "language", "byte", "event", "สินค้า",
+    "ไปรษณีย์", "المنتج", "البريدي", "المنطقة", "الخطأ"};
 // Without another word these may mean anything.
 constexpr std::string_view PLAIN[] = {
     "code", "kode", "koodi", "kod", "kód", "код", "código", "codigo", "codice", "コード", "코드", "كود", "رمز", "รหัส"};
@@ -40,7 +40,8 @@ constexpr std::string_view OPENED[] = {"door", "gate", "garage", "alarm", "lock"
     "interphone", "citofono", "allarme", "alarme", "alarma", "digicode", "garagen", "porten", "portone", "poartă",
     "bramy", "immobiliser", "manager", "tablet", "ipad", "handy", "raum", "room", "kopierer", "copier", "drucker",
     "printer", "aufzug", "lift", "elevator", "schrank", "spind", "подъезда", "домофона", "двери", "ворот", "калитки",
-    "الباب", "البوابة", "الخزنة", "ประตู", "pintu", "πόρτας", "πόρτα", "portón", "portão", "deur", "dør", "dörr"};
+    "الباب", "البوابة", "الخزنة", "ประตู", "pintu", "ukse", "téléphone", "πόρτας", "πόρτα", "portón", "portão", "deur",
+    "dør", "dörr"};
 // "The gate code changes to 4711"
 constexpr std::string_view CHANGED_TO[] = {
     "to", "auf", "zu", "para", "til", "till", "naar", "a", "à", "in", "na", "на"};
@@ -50,8 +51,8 @@ constexpr std::string_view DOORS[] = {"door", "gate ", "gate,", "deur", "tür", 
     "candado", "lucchetto", "portail"};
 // The sentence goes on, but not with what is counted: "Use code 729184 to sign in".
 constexpr std::string_view GOES_ON[] = {"to", "then", "and", "zum", "zur", "und", "pour", "et", "para", "y", "per", "e",
-    "a", "i", "so", "within", "binnen", "innerhalb", "but", "because", "until", "auf", "damit", "aber", "og", "och",
-    "ja", "ve", "и", "та", "है"};
+    "a", "i", "so", "within", "binnen", "innerhalb", "innen", "but", "because", "until", "auf", "damit", "aber", "og",
+    "och", "ja", "ve", "и", "та", "है"};
 
 // The word that ends at `end`, behind blanks.
 std::string_view word_before(std::string_view text, size_t end)
@@ -64,6 +65,16 @@ std::string_view word_before(std::string_view text, size_t end)
         begin -= glyph_before(text, begin).size;
     return text.substr(begin, end - begin);
 }
+bool names_door(std::string_view text)
+{
+    auto const is_opened = [](std::string_view word) { return is_one_of(text::lower(word), OPENED); };
+    auto const begins_so = [](std::string_view word) { // "ประตูหน้า"
+        return glyph_at(word, 0).sign == LETTER_WITHOUT_BLANKS && text::starts_with_any(word, OPENED);
+    };
+    return std::ranges::any_of(text::alphanumeric_runs(text), is_opened)
+        || std::ranges::any_of(text::words(text), begins_so);
+}
+
 // "…, and the other one is"
 bool goes_on(std::string_view text, size_t at)
 {
@@ -102,20 +113,18 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
     bool const is_identifier = text::contains(prefix, '_') || has_digit(prefix);
     if (is_identifier && (walk.bond != Bond::Assigned || is_source_text(m_text, name.begin, value.end)))
         return false;
-    auto const is_opened = [](std::string_view word) { return is_one_of(text::lower(word), OPENED); };
     bool const is_named_so = text::ends_with_any(prefix, OPENED); // "Türcode"
     bool const is_of_door = text::ends_with_any(word, OPENED) || is_named_so
-        || (walk.words > 0
-            && std::ranges::any_of(
-                text::alphanumeric_runs(m_text.substr(name.word_end, value.begin - name.word_end)), is_opened));
-    if (!is_number)
-        return !is_one_of(text::lower(m_text.substr(name.begin, name.end - name.begin)), ENTRANCES)
-            && is_mixed_code(name, walk, value, is_of_door || prefix == "digi") && cut(value, CODE_MARK);
+        || (walk.words > 0 && names_door(m_text.substr(name.word_end, value.begin - name.word_end)));
     constexpr size_t REACH = 60;
     size_t const line = line_begin(m_text, name.word_begin, REACH);
+    bool const is_behind_door = text::contains_any(text::lower(m_text.substr(line, name.word_begin - line)), DOORS);
+    if (!is_number)
+        return !is_one_of(text::lower(m_text.substr(name.begin, name.end - name.begin)), ENTRANCES)
+            && is_mixed_code(name, walk, value, is_of_door || is_behind_door || prefix == "digi")
+            && cut(value, CODE_MARK);
     DoorCode door = door_code_at(name, code);
-    door.is_of_door = is_of_door || !prefix.empty()
-        || text::contains_any(text::lower(m_text.substr(line, name.word_begin - line)), DOORS);
+    door.is_of_door = is_of_door || !prefix.empty() || is_behind_door;
     door.has_word_before = !word.empty();
     door.is_named_so = is_named_so;
     return is_door_code(name, walk, door) && cut_codes(code);
@@ -161,7 +170,7 @@ bool NamedSecrets::cut_codes(WrittenValue const& first)
 
 bool NamedSecrets::is_pin(Name const& name, Walk const& walk, WrittenNumber const& number) const
 {
-    size_t const most_words = walk.bond == Bond::Beside ? 3 : 6;
+    size_t const most_words = walk.bond != Bond::Beside ? 6 : walk.is_about ? 4 : 3;
     bool const is_of_card = text::ascii_lower(m_text[name.begin]) == 'c'; // "CVV 739"
     bool const is_clear = walk.bond != Bond::Beside || (walk.words == 0 && !text::is_ascii_lower(m_text[name.begin]));
     return (number.digits > 3 || is_of_card) && walk.words <= most_words && (is_clear || ends_part(m_text, number.end));
@@ -227,7 +236,7 @@ bool NamedSecrets::is_told_as_code(Name const& name, Walk const& walk, DoorCode 
 {
     bool const is_long = code.digits >= 6 || code.has_sign || code.has_groups;
     if (walk.bond != Bond::Beside) {
-        bool const is_of_thing = walk.words > 0 && !walk.is_about && is_one_of(code.named, THINGS);
+        bool const is_of_thing = walk.words > 0 && !walk.is_about && !code.has_sign && is_one_of(code.named, THINGS);
         return !is_of_thing
             && (is_long || code.is_of_door || code.has_word_before || walk.words > 0 || !is_one_of(code.named, PLAIN));
     }
@@ -255,7 +264,7 @@ bool NamedSecrets::is_code_beside(Name const& name, Walk const& walk, DoorCode c
     if (has_changed && (code.is_of_door || walk.is_about) && walk.words <= FARTHEST)
         return true;
     bool const is_standard = std::ranges::all_of(walk.last_word, text::is_ascii_upper); // "ISO 3166"
-    bool const is_of_door = code.is_named_so || text::ends_with_any(text::lower(walk.last_word), OPENED);
+    bool const is_of_door = code.is_named_so || text::ends_with_any(text::lower(walk.last_word), OPENED) || names_door(walk.last_word);
     bool const is_said_densely = name.is_password() && !text::is_ascii(walk.last_word); // "密码改成8023了"
     return walk.words <= MOST_WORDS && !is_standard
         && (is_of_door || walk.is_about || code.has_sign || code.is_of_rings || is_said_densely)

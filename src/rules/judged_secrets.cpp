@@ -25,6 +25,8 @@ constexpr std::string_view SET_TO[] = {"to", "auf", "from", "von", "van", "naar"
 // "the password of the day"
 constexpr std::string_view FOR_EVERYBODY[] = {"day", "tages", "jour", "giorno", "día"};
 
+constexpr std::string_view LETTERS_OF_KEYS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=_-";
+
 bool is_in_sentences(std::string_view word)
 {
     return is_one_of(text::lower(word), IN_SENTENCES);
@@ -43,24 +45,20 @@ size_t digits_at_end(std::string_view value)
     return value.size() - (value.find_last_not_of("0123456789") + 1);
 }
 
-// "MZXW 6YTB OI2G K43U", from which programs make codes: where it ends, or else `begin`.
-size_t end_of_groups(std::string_view text, size_t begin)
+// "Q3IT-T7LV-RBWG"
+bool is_in_groups(std::string_view value)
 {
-    constexpr size_t SIZE = 4;
-    constexpr size_t FEWEST = 4;
-    auto const is_base32 = [](char c) { return text::is_ascii_letter(c) || (c >= '2' && c <= '7'); };
-    size_t groups = 0, mixed = 0, end = begin;
-    for (size_t at = begin; at + SIZE <= text.size(); at = end + 1) {
-        std::string_view const group = text.substr(at, SIZE);
-        if (!std::ranges::all_of(group, is_base32) || is_in_name(glyph_at(text, at + SIZE)))
-            break;
-        mixed += has_digit(group) && has_letter(group);
-        ++groups;
-        end = at + SIZE;
-        if (glyph_at(text, end).sign != ' ')
-            break;
-    }
-    return groups >= FEWEST && mixed > 0 ? end : begin;
+    constexpr size_t FEWEST = 3;
+    constexpr size_t SHORTEST = 4;
+    if (value.size() < FEWEST * SHORTEST || std::ranges::count(value, '-') + 1 < ptrdiff_t(FEWEST))
+        return false;
+    auto const groups = text::split(value, "-");
+    bool const is_one_case =
+        std::ranges::none_of(value, text::is_ascii_lower) || std::ranges::none_of(value, text::is_ascii_upper);
+    return is_one_case && std::ranges::all_of(groups, [&](std::string_view group) {
+        return group.size() == groups[0].size() && group.size() >= SHORTEST
+            && std::ranges::all_of(group, text::is_ascii_letter_or_digit);
+    });
 }
 
 // "4711#"
@@ -87,7 +85,7 @@ bool NamedSecrets::judge(Name const& name, Walk const& walk, WrittenValue const&
     if (name.is_number() || (is_of_door && is_short_number(value.text)))
         return judge_number(name, walk, value);
 
-    if (size_t const end = name.is_key() ? end_of_groups(m_text, value.begin) : value.begin; end > value.begin)
+    if (size_t const end = name.is_key() ? end_of_grouped_key(m_text, value.begin) : value.begin; end > value.begin)
         return cut({value.begin, end, m_text.substr(value.begin, end - value.begin), 0});
     bool const has_blank = text::contains(value.text, ' ');
     if (walk.breaks > 0 && (value.is_quoted() || has_blank || !ends_line(m_text, value.end)))
@@ -106,10 +104,14 @@ bool NamedSecrets::judge_quoted(Name const& name, WrittenValue const& value)
 {
     constexpr size_t SHORTEST = 6;
     constexpr size_t LONGEST_NAME = 3; // in words; "expiredToken": "You have to sign in again"
-    if (value.text.size() < SHORTEST || is_message(value.text)
+    std::string_view const prefix = m_text.substr(name.word_begin, name.begin - name.word_begin);
+    if (value.text.size() < SHORTEST || is_message(value.text) || prefix == "existing"
         || (name.kind == SecretKind::Secret && text::words(value.text).size() > LONGEST_NAME))
         return false;
     Looks const looks = value.looks();
+    std::string_view const named = m_text.substr(name.begin, name.end - name.begin);
+    if (looks == Looks::Word && text::equals_ignoring_ascii_case(named, "token"))
+        return false; // of a language: "identifier"
     bool const is_variable = looks == Looks::Other
         && (text::starts_with_any(value.text, {"$", "{", "<", "%", "/", "(?", "[", "^", "#", "_"})
             || text::contains_any(value.text, {"::", "://"}));
@@ -117,16 +119,24 @@ bool NamedSecrets::judge_quoted(Name const& name, WrittenValue const& value)
     return !is_variable && !is_description && cut(value);
 }
 
+// "passwd: files systemd" tells where a system looks for its users.
+bool NamedSecrets::is_of_system(Name const& name, WrittenValue const& value) const
+{
+    constexpr size_t LONGEST_LINE = 100;
+    if (m_text.substr(name.begin, name.word_end - name.begin) != "passwd")
+        return false;
+    size_t const next = line_end(m_text, value.end, LONGEST_LINE) + 1;
+    return next < m_text.size() && text::starts_with_any(m_text.substr(next), {"group:", "shadow:"});
+}
+
 bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenValue const& value)
 {
     constexpr size_t SHORTEST_QUOTED = 6;
     constexpr size_t LONG_NUMBER = 12; // the key of a network
-    constexpr size_t LONGEST_LINE = 100;
     Looks const looks = value.looks();
     bool const is_word = name.kind == SecretKind::Pass; // which means other things as well
-    size_t const next_line = line_end(m_text, value.end, LONGEST_LINE) + 1;
-    if (next_line < m_text.size() && text::starts_with_any(m_text.substr(next_line), {"group:", "shadow:"}))
-        return false; // where a system looks for its users
+    if (is_of_system(name, value))
+        return false;
     bool const is_said = walk.bond >= Bond::Told;
     auto const digits = size_t(std::ranges::count_if(value.text, text::is_ascii_digit));
     if (!is_word && is_said && digits >= LONG_NUMBER && value.text.find_first_not_of("0123456789-") == value.text.npos)
@@ -142,7 +152,9 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
     // "define('DB_PASSWORD', 'kingfisher')", but no list of names
     bool const is_text = value.quote != 0 && !walk.is_call && !walk.is_far && !is_message(value.text)
         && (!walk.is_argument || is_last_argument(value));
-    if (looks == Looks::Word && is_said && !is_word && name.suffix.empty() && is_text)
+    bool const is_setting = walk.words == 0 && value.is_quoted() && name.word_begin < name.begin
+        && ends_line(m_text, value.end); // "storePassword "kingfisher""
+    if (looks == Looks::Word && (is_said || is_setting) && !is_word && name.suffix.empty() && is_text)
         return value.text.size() >= SHORTEST_QUOTED && cut(value);
     if (is_said && !walk.is_tight && value.quote == 0 && looks <= Looks::Coined && judge_phrase(name, walk, value))
         return true;
@@ -206,7 +218,9 @@ Looks NamedSecrets::needed_looks(Name const& name, Walk const& walk, WrittenValu
                 last_word, {"wifi", "wi-fi", "wlan", "netz", "netw", "gast", "guest", "router", "mail", "laptop"})
             || (walk.is_about && !is_one_of(last_word, FOR_EVERYBODY));
         bool const is_clear = !is_word && name.suffix.empty() && (walk.words == 0 || is_for_somebody);
-        return walk.words > FAR ? Looks::Random : is_clear ? Looks::Word : Looks::Coined;
+        return walk.words > FAR ? (walk.is_about ? Looks::MadeUp : Looks::Random)
+            : is_clear          ? Looks::Word
+                                : Looks::Coined;
     }
     if (walk.bond != Bond::Beside)
         return walk.words > FAR ? Looks::Random : is_word && walk.words > 2 ? Looks::MadeUp : Looks::Coined;
@@ -233,7 +247,7 @@ Looks NamedSecrets::needed_beside(Name const& name, Walk const& walk, WrittenVal
     bool const is_behind_mail = is_word && is_line && has_digit(value.text)
         && text::contains(m_text.substr(line, name.word_begin - line), '@'); // "ann@lamps.example pass kiwi8"
     bool const is_of_brand = walk.words == 1 && !walk.last_word.empty() && text::is_ascii_upper(walk.last_word[0]);
-    size_t const digits = walk.is_about || is_of_brand || !text::is_ascii(walk.last_word) ? 2 : 3;
+    size_t const digits = walk.is_about || is_of_brand || !text::is_ascii(walk.last_word) || is_line ? 2 : 3;
     bool const has_number = digits_at_end(value.text) >= digits && text::is_ascii_lower(value.text[0]);
     return (walk.words > 0 || is_word) && !has_number && !is_behind_mail ? Looks::MadeUp : Looks::Coined;
 }
@@ -271,7 +285,9 @@ bool NamedSecrets::judge_phrase(Name const& name, Walk const& walk, WrittenValue
     size_t const end = line_end(m_text, value.begin, LONGEST);
     if (end - value.begin == LONGEST || !name.suffix.empty())
         return false;
-    std::string_view const rest = text::trim_end_chars(m_text.substr(value.begin, end - value.begin), " \t.");
+    std::string_view const line = m_text.substr(value.begin, end - value.begin);
+    std::string_view const part = line.substr(0, line.find(", ")); // "… ist Otter frisst Fisch 3x, bitte ändern"
+    std::string_view const rest = text::trim_end_chars(has_digit(part) ? part : line, " \t.");
     auto const words = text::words(rest);
     if (words.size() < 2 || words.size() > MOST_WORDS || has_any(rest, ",;:.()<>\"=|")
         || looks_of(words[0]) == Looks::Other || text::contains_any(text::lower(rest), PASSWORD_NAMES))
@@ -306,27 +322,48 @@ bool NamedSecrets::judge_phrase(Name const& name, Walk const& walk, WrittenValue
         && !is_source_text(m_text, name.begin, value.end) && cut({value.begin, value.begin + rest.size(), rest, 0});
 }
 
+constexpr std::string_view NETWORKS[] = {"wifi", "wi-fi", "wlan", "ssid", "network:"};
+
+// The text up to the end of the name.
+static std::string lower_before(std::string_view text, size_t begin, size_t end, size_t reach)
+{
+    begin -= std::min(begin, reach);
+    return text::ascii_lower(text.substr(begin, end - begin));
+}
+
+// What is the secret whatever it looks like: "<secret>…</secret>", "secret = kingfisher" in settings, "Q3IT-T7LV-RBWG"
+bool NamedSecrets::is_plain_secret(Name const& name, Walk const& walk, WrittenValue const& value) const
+{
+    constexpr size_t LONGEST_INDENT = 40;
+    constexpr size_t SHORTEST = 8;
+    if (walk.words > 0 || !name.suffix.empty())
+        return false;
+    if (is_in_groups(value.text))
+        return has_digit(value.text)
+            || text::contains_any(lower_before(m_text, name.word_begin, name.word_end, 100), NETWORKS);
+    if (name.kind != SecretKind::Secret || value.looks() == Looks::Other)
+        return false;
+    if (value.begin == name.word_end + 1 && m_text[name.word_end] == '>')
+        return m_text.substr(value.end).starts_with("</");
+    if (!text::equals_ignoring_ascii_case(m_text.substr(name.begin, name.word_end - name.begin), "secret"))
+        return false;
+    size_t const line = line_begin(m_text, name.word_begin, LONGEST_INDENT);
+    return value.quote == 0 && value.text.size() >= SHORTEST && !has_any(value.text, "_.")
+        && text::trim(m_text.substr(line, name.word_begin - line)).empty() && ends_line(m_text, value.end)
+        && text::trim(m_text.substr(name.word_end, value.begin - name.word_end)) == "=";
+}
+
 // Keys and tokens of programs come out of a dice, or at least have letters and digits.
 bool NamedSecrets::judge_key(Name const& name, Walk const& walk, WrittenValue const& value)
 {
     static constexpr std::string_view NO_SECRETS[] = {"pub", "host", "cache", "sort", "primary", "foreign", "idempot",
         "finger", "ssh", "sha1", "sha2", "sha5", "sha-"};
-    static constexpr std::string_view NETWORKS[] = {"wifi", "wi-fi", "wlan", "ssid"};
-    constexpr std::string_view LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=_-";
     constexpr size_t SHORTEST_KEY = 20;
     constexpr size_t SHORTEST_BASE32 = 16; // for codes that change every minute
-    constexpr size_t SHORTEST_SECRET = 8;
-    auto const before = [&](size_t reach) {
-        size_t const begin = name.word_begin - std::min(name.word_begin, reach);
-        return text::ascii_lower(m_text.substr(begin, name.word_end - begin));
-    };
-    bool const is_element = value.begin == name.word_end + 1 && m_text[name.word_end] == '>'
-        && name.kind == SecretKind::Secret && value.looks() != Looks::Other
-        && m_text.substr(value.end).starts_with("</"); // <secret>…</secret>
-    if (is_element && name.suffix.empty())
+    if (is_plain_secret(name, walk, value))
         return cut(value);
     if (!has_digit(value.text) || (walk.is_argument && !is_last_argument(value))
-        || text::contains_any(before(12), NO_SECRETS))
+        || text::contains_any(lower_before(m_text, name.word_begin, name.word_end, 12), NO_SECRETS))
         return false;
     std::string_view const bare = value.text.substr(value.text.starts_with("base64:") ? 7 : 0);
     auto const is_base32_in = [&](auto const& is_letter) {
@@ -335,30 +372,46 @@ bool NamedSecrets::judge_key(Name const& name, Walk const& walk, WrittenValue co
     bool const is_base32 = bare.size() >= SHORTEST_BASE32
         && (is_base32_in(text::is_ascii_upper) || (bare.size() % 8 == 0 && is_base32_in(text::is_ascii_lower)));
     bool const is_key = is_base32
-        || (bare.size() >= SHORTEST_KEY && is_random_key(bare) && bare.find_first_not_of(LETTERS) == bare.npos);
+        || (bare.size() >= SHORTEST_KEY && is_random_key(bare) && bare.find_first_not_of(LETTERS_OF_KEYS) == bare.npos);
+    bool const is_secret = name.kind == SecretKind::Key ? is_called_key(name, walk, value, is_key)
+                                                        : is_called_secret(name, walk, value, is_key);
+    bool const is_public = is_secret // "key fingerprint is SHA256:…"
+        && text::contains_any(m_text.substr(name.word_end, value.begin - name.word_end), {"finger", "SHA256:", "MD5:"});
+    return is_secret && !is_public && cut(value);
+}
+
+// Much else is called so.
+bool NamedSecrets::is_called_key(Name const& name, Walk const& walk, WrittenValue const& value, bool is_key) const
+{
     Looks const looks = value.looks();
     bool const is_assigned = walk.bond == Bond::Assigned;
-    if (name.kind == SecretKind::Key) { // much else is called so
-        bool const is_strong = is_assigned && name.suffix.empty() && looks == Looks::Random && !value.is_quoted()
-            && !is_source_text(m_text, name.begin, value.end);
-        bool const is_clear = walk.bond != Bond::Beside || walk.is_call
-            || (walk.words == 0 && name.word_end == name.end && is_random(bare));
-        bool const is_of_network = (is_assigned || ends_line(m_text, value.end)) && walk.words == 0
-            && looks >= Looks::Coined && text::contains_any(before(100), NETWORKS);
-        return (is_strong || (is_key && is_clear) || is_of_network) && cut(value);
-    }
-    bool const is_mixed = has_letter(value.text) && (value.text.size() >= SHORTEST_SECRET || looks == Looks::Random)
-        && walk.words == 0
-        && ((is_assigned && looks >= Looks::Coined) || (walk.bond == Bond::Told && looks >= Looks::MadeUp));
-    bool const is_said = walk.bond == Bond::Told && walk.words > 0 && looks >= Looks::MadeUp && has_letter(value.text)
-        && value.text.find_first_not_of(LETTERS) != value.text.npos
-        && !is_source_text(m_text, name.begin, value.end); // "the secret of the switch is …"
-    bool const is_text = value.is_quoted() || looks == Looks::Random;
+    bool const is_clear = walk.bond != Bond::Beside || walk.is_call
+        || (walk.words == 0 && name.word_end == name.end && is_random(value.text));
+    if (is_key && is_clear)
+        return true;
+    if (is_assigned && name.suffix.empty() && looks == Looks::Random && !value.is_quoted()
+        && !is_source_text(m_text, name.begin, value.end))
+        return true;
+    return (is_assigned || ends_line(m_text, value.end)) && walk.words == 0 && looks >= Looks::Coined
+        && text::contains_any(lower_before(m_text, name.word_begin, name.word_end, 100), NETWORKS);
+}
+
+bool NamedSecrets::is_called_secret(Name const& name, Walk const& walk, WrittenValue const& value, bool is_key) const
+{
+    constexpr size_t SHORTEST = 8;
+    Looks const looks = value.looks();
+    if (is_key)
+        return true;
+    bool const is_told = walk.bond == Bond::Told && looks >= Looks::MadeUp && has_letter(value.text);
+    bool const is_mixed = has_letter(value.text) && (value.text.size() >= SHORTEST || looks == Looks::Random)
+        && walk.words == 0 && ((walk.bond == Bond::Assigned && looks >= Looks::Coined) || is_told);
+    if (is_mixed && (value.is_quoted() || looks == Looks::Random))
+        return true;
+    bool const is_said = is_told && walk.words > 0
+        && value.text.find_first_not_of(LETTERS_OF_KEYS) != value.text.npos; // "the secret of the switch is …"
     bool const is_beside = (walk.bond == Bond::Beside || walk.bond == Bond::Below) && walk.words == 0 && !walk.is_far
-        && is_any(m_text[value.begin - 1], " \n") && looks == Looks::Random
-        && !is_source_text(m_text, name.begin, value.end);
-    return (is_key || is_beside || is_said || (is_mixed && (is_text || !is_source_text(m_text, name.begin, value.end))))
-        && cut(value);
+        && is_any(m_text[value.begin - 1], " \n") && looks == Looks::Random;
+    return (is_mixed || is_said || is_beside) && !is_source_text(m_text, name.begin, value.end);
 }
 
 // "setenv("API_KEY", …)", "define('DB_PASSWORD', …)"

@@ -77,8 +77,7 @@ constexpr std::string_view TECHNICAL[] = {"sha1", "sha2", "sha3", "sha5", "md5",
 bool is_variable(std::string_view word) // or something else that is filled in:
                                         // "$PASSWORD", "%d", "YOUR_PASSWORD"
 {
-    if (text::starts_with_any(word, {"${", "$(", "%(", "%{", "{", "<", "[", "(", "&", "*", "@{"})
-        || text::contains(word, '\x1b')) // a terminal's colours
+    if (text::starts_with_any(word, {"${", "$(", "%(", "%{", "{", "<", "[", "(", "&", "*", "@{"}))
         return true;
     if (word.size() == 7 && word[0] == '#' && is_all(word.substr(1), "0123456789abcdefABCDEF"))
         return true; // a colour
@@ -95,8 +94,9 @@ bool is_variable(std::string_view word) // or something else that is filled in:
 
 bool is_address_or_path(std::string_view word)
 {
-    if (word.starts_with('_') || text::contains_any(word, {"://", "%3A%2F", "::", "|", "&#", "\\"})
-        || text::starts_with_any(word, {"/", "~/", "./", "../", "\\\\", "www."}))
+    constexpr std::string_view INSIDE[] = {"://", "%3A%2F", "::", "|", "&#", "\\", "\x1b"}; // the last is a terminal's
+    bool const has_sign = has_any(word, ":%|&\\\x1b") && text::contains_any(word, INSIDE);
+    if (word.starts_with('_') || has_sign || text::starts_with_any(word, {"/", "~/", "./", "../", "\\\\", "www."}))
         return true;
     size_t const at = word.find('@');
     if (at != word.npos && at > 0) {
@@ -265,8 +265,9 @@ Looks looks_of(std::string_view word)
     if (shape.letters() == word.size() && !values.may_have(word))
         return looks;
     std::string const lower = text::ascii_lower(word.substr(0, LONGEST_KNOWN));
+    auto const begins = [&](std::string_view known) { return known[0] == lower[0] && lower.starts_with(known); };
     bool const is_known = shape.letters() == word.size() ? is_one_of(lower, VALUES)
-        : shape.count[Digit] > 0                         ? text::starts_with_any(lower, TECHNICAL)
+        : shape.count[Digit] > 0                         ? std::ranges::any_of(TECHNICAL, begins)
                                                          : text::starts_with_any(lower, {"your_", "your-"});
     return is_known ? Looks::Other : looks;
 }

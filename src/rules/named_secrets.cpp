@@ -28,8 +28,8 @@ constexpr std::string_view STILL[] = {"still", "now", "noch", "jetzt", "nun", "w
     "теперь", "сейчас", "тепер"};
 // Behind a name these tell what it opens: "password for the wifi: …"
 constexpr std::string_view OF[] = {"of", "for", "to", "on", "von", "vom", "für", "fürs", "zu", "zum", "zur", "der",
-    "ins", "pour", "de", "du", "del", "della", "al", "para", "per", "do", "da", "voor", "van", "till", "til", "na", "k",
-    "ke", "för", "от", "для", "від", "до", "за", "της", "του", "για", "untuk", "ng", "în"};
+    "ins", "pour", "de", "du", "del", "della", "al", "para", "per", "do", "od", "da", "voor", "van", "till", "til",
+    "na", "k", "ke", "för", "от", "для", "від", "до", "за", "της", "του", "για", "untuk", "ng", "în"};
 // In settings and tables, the secret stands behind one of these.
 constexpr std::string_view ANSWERS[] = {"value", "default", "val", "wert", "content"};
 // Inside of these, a text goes on as if they weren't there.
@@ -193,8 +193,10 @@ bool NamedSecrets::read_columns(Name const& name)
         --begin;
     while (end < m_text.size() && AROUND.has(m_text[end]))
         ++end;
-    bool const begins_cell = begin == 0 || is_any(m_text[begin - 1], "\n|\t;,") || m_text[begin] == ' ';
-    bool const ends_cell = end == m_text.size() || is_any(m_text[end], "\r\n|\t;,") || m_text[end - 1] == ' ';
+    bool const has_blanks = name.is_password(); // which may part the columns, too
+    bool const begins_cell = begin == 0 || is_any(m_text[begin - 1], "\n|\t;,") || (has_blanks && m_text[begin] == ' ');
+    bool const ends_cell =
+        end == m_text.size() || is_any(m_text[end], "\r\n|\t;,") || (has_blanks && m_text[end - 1] == ' ');
     if (!begins_cell || !ends_cell)
         return false;
     size_t const known = m_cuts.size();
@@ -425,6 +427,8 @@ NamedSecrets::Step NamedSecrets::pass_comma(Name const& name, Walk& walk, TextMa
 NamedSecrets::Step NamedSecrets::read_quoted(Name const& name, Walk& walk)
 {
     WrittenValue const value = quoted_at(m_text, walk.at);
+    if (value.quote == 0 && walk.bond == Bond::Assigned && glyph_at(m_text, value.begin).sign == ' ')
+        return Step::End; // it closes another: "read -p "Password: " answer"
     if (value.quote == 0) { // it's never closed
         walk.at = value.begin;
         return Step::Passed;
@@ -475,7 +479,9 @@ NamedSecrets::Step NamedSecrets::read_word(Name const& name, Walk& walk)
 {
     constexpr size_t BEHIND_COMMA = 2; // counts as so many words
     constexpr size_t LONG = 200; // for a word; names within it aren't read again
-    WrittenValue const value = value_at(m_text, walk.at, walk.bond == Bond::Assigned);
+    WrittenValue value = value_at(m_text, walk.at, walk.bond == Bond::Assigned);
+    if (walk.bond == Bond::Told && walk.words == 0 && m_text.substr(value.end).starts_with('='))
+        value = value_at(m_text, walk.at, true); // "is Wombat=99"
     std::string_view const named = m_text.substr(name.begin, name.end - name.begin);
     if (walk.is_call || text::equals_ignoring_ascii_case(value.text, named)) // which tells it again, from there
         return Step::End;
@@ -562,20 +568,34 @@ bool NamedSecrets::look_before(Name const& name)
     return false;
 }
 
-// "what's the wifi password?", and below it "Mia: sunflower99" or "Mia 10:03" and "sunflower99"
+// "what's the wifi password?", unlike "Forgot your password?" and "Password manager: which one do you use?"
+bool NamedSecrets::is_asked_for(Name const& name, size_t line_end) const
+{
+    constexpr size_t REACH = 100;
+    constexpr size_t FEWEST_WORDS = 3; // beside the name
+    size_t const most_behind = name.is_number() ? 0 : 2;
+    if (glyph_before(m_text, line_end).sign != '?')
+        return false;
+    size_t const line = line_begin(m_text, name.word_begin, REACH);
+    std::string_view const rest = m_text.substr(name.word_end, line_end - name.word_end);
+    auto const before = text::alphanumeric_runs(m_text.substr(line, name.word_begin - line));
+    auto const behind = text::alphanumeric_runs(rest);
+    return before.size() + behind.size() >= FEWEST_WORDS && !text::contains(rest, '=') // "WHERE password = ?"
+        && (behind.size() <= most_behind || (kind_of_word(behind[0]) & SAYS_OF));
+}
+
+// The answer to that: "Mia: sunflower99", or "Mia 10:03" and below it "sunflower99"
 bool NamedSecrets::look_in_answer(Name const& name)
 {
     constexpr size_t LONGEST = 100;
     constexpr size_t MOST_LINES = 3;
     constexpr size_t MOST_WORDS = 4;
-    if (name.is_key() || name.kind == SecretKind::Pass)
-        return false;
     size_t end = line_end(m_text, name.word_end, LONGEST);
-    if (glyph_before(m_text, end).sign != '?')
+    if (name.is_key() || name.kind == SecretKind::Pass || !is_asked_for(name, end))
         return false;
     bool is_somebody = false;
     for (size_t line = 0; line < MOST_LINES && end < m_text.size() && is_any(m_text[end], "\r\n"); ++line) {
-        size_t begin = end + 1 + m_text.substr(end).starts_with("\r\n");
+        size_t const begin = end + 1 + m_text.substr(end).starts_with("\r\n");
         end = line_end(m_text, begin, LONGEST);
         std::string_view answer = m_text.substr(begin, end - begin);
         size_t const speaker = answer.rfind(": ");
@@ -586,11 +606,8 @@ bool NamedSecrets::look_in_answer(Name const& name)
             return false;
         if (!words.empty() && (is_somebody || speaker != answer.npos)) {
             WrittenValue const value = value_at(m_text, size_t(words.back().data() - m_text.data()), true);
-            std::string_view const next = value_at(m_text, mark_at(m_text, name.word_end).begin, false).text;
-            bool const is_plain = !name.is_number() || next.empty() || (kind_of_word(next) & SAYS_OF); // no "code page"
-            Bond const bond = is_plain ? Bond::Told : Bond::Beside;
             return has_digit(value.text)
-                && judge(name, {.bond = bond, .words = 1, .is_about = is_plain, .last_word = "is"}, value);
+                && judge(name, {.bond = Bond::Told, .words = 1, .is_about = true, .last_word = "is"}, value);
         }
         is_somebody = !words.empty() && is_time(words.back());
     }
@@ -607,7 +624,9 @@ bool NamedSecrets::look_for_shown_once(Name const& name)
         return false;
     size_t const first = line_begin(m_text, name.word_begin, REACH);
     size_t const last = name.word_end + std::min(m_text.size() - name.word_end, REACH);
-    if (!text::contains_any(m_text.substr(first, last - first), {"opy ", "opi"})) // in most languages
+    std::string_view const around = m_text.substr(first, last - first);
+    bool const may_say_copy = text::contains_any(around, {"py ", "pie", "pia"}); // "o" is frequent
+    if (!may_say_copy || !text::contains_any(around, {"opy ", "opie", "opia"})) // in most languages
         return false;
     for (size_t line = name.word_end; line < last; ++line) {
         size_t const end = line_end(m_text, line, REACH);

@@ -84,6 +84,7 @@ private:
     bool pass_known_word(Name const&, Walk&, WrittenValue const&) const;
     Step pass_word(Name const&, Walk&, WrittenValue const&) const;
     bool look_before(Name const&);
+    bool is_asked_for(Name const&, size_t line_end) const;
     bool look_in_answer(Name const&);
     bool look_for_shown_once(Name const&);
     bool take_option(Name const&);
@@ -109,6 +110,10 @@ private:
     bool is_in_place(Name const&, Walk const&, WrittenValue const&) const;
     bool judge_phrase(Name const&, Walk const&, WrittenValue const&);
     bool judge_key(Name const&, Walk const&, WrittenValue const&);
+    bool is_plain_secret(Name const&, Walk const&, WrittenValue const&) const;
+    bool is_called_key(Name const&, Walk const&, WrittenValue const&, bool is_key) const;
+    bool is_called_secret(Name const&, Walk const&, WrittenValue const&, bool is_key) const;
+    bool is_of_system(Name const&, WrittenValue const&) const;
     bool judge_number(Name const&, Walk const&, WrittenValue const&);
     void cut_further(size_t at, size_t most_words);
 

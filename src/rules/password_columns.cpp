@@ -78,8 +78,8 @@ bool stands_for_none(std::string_view cell, bool is_among_passwords)
 // "secret" may be many things, and a "PIN" one of a plug.
 static bool is_secret_of_login(std::string_view cell, bool is_pin)
 {
-    if (is_pin)
-        return cell.size() >= 4 && cell.size() <= 8 && std::ranges::all_of(cell, text::is_ascii_digit);
+    if (is_pin) // longer ones are India's postal codes
+        return cell.size() >= 4 && cell.size() <= 5 && std::ranges::all_of(cell, text::is_ascii_digit);
     return looks_of(cell) >= Looks::Coined && !text::contains(cell, ' ');
 }
 

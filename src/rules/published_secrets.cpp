@@ -205,7 +205,7 @@ constexpr Form FORMS[] = {
         "[REDACTED]"}, // expect's scripts
     {"send \"|send -- \"", R"re((\bsend\s+(?:--\s+)?")[^"\\\s]+(\\r"))re", "[REDACTED]", is_typed_password},
     {".fill(|.type(|.send_keys(|.sendkeys(",
-        R"re((?i)(passw[^\n()]{0,40}\)\.(?:fill|type|send_?keys)\()["'][^"'\n]+["'])re",
+        R"re((?i)((?:passw|["'#]pass["'])[^\n()]{0,40}\)\.(?:fill|type|send_?keys)\()["'][^"'\n]+["'])re",
         "\"[SECRET_REDACTED]\""}, // tests of pages
     {"auth(|login(|sign_in(|signin(|authenticate(|credential(|credentials(|"
      "getconnection(|wifi.begin(|auth=(|auth = (",

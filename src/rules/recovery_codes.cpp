@@ -68,6 +68,9 @@ bool NamedSecrets::take_codes(Name const& name)
             at += glyph.size;
             continue;
         }
+        size_t const key_end = groups == 0 ? end_of_grouped_key(m_text, at) : at;
+        if (key_end > at)
+            return cut({at, key_end, m_text.substr(at, key_end - at), 0});
         size_t const next = at + group.text.size();
         bool const is_counter = group.text.size() <= 2 && group.digits > 0 && is_any(glyph_at(m_text, next).sign, ".)");
         bool const is_short = group.text.size() == width && width <= 5; // "EsTc 8vKq yMnV"

@@ -43,6 +43,12 @@ std::string_view without_number(std::string_view token)
     return digits > 2 ? token : token.substr(digits + count_first(token.substr(digits), ".):"));
 }
 
+// Or another sign behind the last word.
+std::string_view without_comma(std::string_view token)
+{
+    return token.size() > 3 && is_any(token.back(), ",;.") ? token.substr(0, token.size() - 1) : token;
+}
+
 struct Run {
     size_t begin = 0;
     size_t end = 0;
@@ -88,7 +94,9 @@ bool is_phrase(std::string_view text, Run const& run)
     bool const begins_line = before.empty() || before.back() == '\n';
     bool const ends_line = behind.empty() || behind.front() == '\n' || behind.front() == '\r';
     return run.numbers + 1 >= run.words || text::trim_end(before).ends_with(':')
-        || is_label(before.substr(before.find_last_of(" \t\n") + 1)) || (begins_line && ends_line);
+        || is_label(before.substr(before.find_last_of(" \t\n") + 1))
+        || (begins_line && ends_line
+            && !std::ranges::is_sorted(text::words(text.substr(run.begin, run.end - run.begin))));
 }
 } // namespace
 
@@ -112,7 +120,7 @@ static uint32_t cut_phrases(std::string_view all, size_t begin, size_t end_of_al
     for (size_t at = begin; at < end_of_all;) {
         size_t const from = std::min(all.find_first_not_of(" \t\r\n", at), all.size());
         size_t const end = std::min(all.find_first_of(" \t\r\n", from), all.size());
-        std::string_view const token = all.substr(from, end - from);
+        std::string_view const token = without_comma(all.substr(from, end - from));
         std::string_view const word = without_number(token);
         at = end;
         bool const has_number = word.size() < token.size();
@@ -120,16 +128,18 @@ static uint32_t cut_phrases(std::string_view all, size_t begin, size_t end_of_al
             end_run();
             continue;
         }
-        bool const is_first =
-            has_number && text::trim_end_chars(token.substr(0, token.size() - word.size()), ".):") == "1";
+        std::string_view const number = token.substr(0, token.size() - word.size());
+        bool const is_first = has_number && text::trim_chars(number, "0.):") == "1" && !number.starts_with("10");
         if (runs.empty() || ((is_behind_label || is_first) && runs.size() < MOST))
             runs.push_back({.begin = from});
         for (Run& run : runs) {
             run.numbers += has_number;
             run.words += !word.empty();
-            run.end = end;
+            run.end = from + token.size();
         }
         is_behind_label = is_label(token);
+        if (from + token.size() < end)
+            end_run();
     }
     end_run();
     return count;
@@ -138,12 +148,16 @@ static uint32_t cut_phrases(std::string_view all, size_t begin, size_t end_of_al
 // Whether a phrase may have it, but for words of sentences.
 static bool may_belong(std::string_view token)
 {
-    token = without_number(token);
-    if (token.empty())
-        return true;
-    if (token.size() > 8)
+    constexpr size_t LONGEST = 8;
+    if (text::is_ascii_digit(token[0]))
+        token = without_number(token);
+    if (token.size() > LONGEST + 1)
         return false;
-    return token.size() >= 3 && std::ranges::all_of(token, text::is_ascii_lower);
+    size_t letters = 0;
+    while (letters < token.size() && text::is_ascii_lower(token[letters]))
+        ++letters;
+    bool const is_whole = letters == token.size() || (letters + 1 == token.size() && is_any(token.back(), ",;."));
+    return token.empty() || (is_whole && letters >= 3 && letters <= LONGEST);
 }
 
 // Stretches that are long enough for a phrase and have nothing else. Hardly any text has one, so all else can be done

@@ -16,7 +16,7 @@ static constexpr struct {
     std::string_view words;
 } GROUPS[] = {
     {Kind::Password, Within::Words,
-        "codewort|losungswort|parola d'ordine|parola d’ordine|security word|pasword|passwrd|pswd|paswoord|paswort|passwrt|psswd|pssword|passwod|kenwort|pass word|pass-wort"},
+        "codewort|losungswort|pass phrase|pass-phrase|nenosiri|šifr|رمز وای فای|رمز وای‌فای|parola d'ordine|parola d’ordine|security word|pasword|passwrd|pswd|paswoord|paswort|passwrt|psswd|pssword|passwod|kenwort|pass word|pass-wort"},
     {Kind::Pass, Within::Words, "🔑|🔐|🗝"},
     {Kind::Password, Within::Names, "sandi|pwd|psw|psk|mdp|ww|p/w|passw0rd|passw0rt|пасс"},
     {Kind::Password, Within::Ends, "pw|パス"},
@@ -44,9 +44,9 @@ static constexpr struct {
         "code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
         "รหัส|رمز|暗証番号|验证码|驗證碼|校验码|动态码|取件码|提取码|認証コード|인증번호|steam guard|kombination|combination|kombinasjon|kombinasjonen|kombinationen|kombinatie|combinaison|combinación|combinação|combinazione|kombinace|"
         "opens with|öffnet mit|s'ouvre avec|s’ouvre avec|se abre con|si apre con|abre com|deschide cu|åbnes med|åpnes med|"
-        "öppnas med|gaat open met|cod de|cod la|cod interfon|cod poart|cod alarm|schlüsselsafe|schlüsselkasten|alarmanlage|schlüsselbox|schlüsseltresor|keysafe|key safe|key box|"
+        "öppnas med|gaat open met|cod de|cod la|cod interfon|cod poart|cod alarm|schlüsselsafe|schlüsselkasten|alarmanlage|schlüsselbox|nøkkelboks|nøgleboks|nyckelbox|schlüsseltresor|keysafe|key safe|key box|"
         "zahlenschloss|entsperren|entsperrt"},
-    {Kind::Code, Within::Ends, "kod|kód|код|קוד|schloss|cijferslot|hangslot"},
+    {Kind::Code, Within::Ends, "kod|kood|kód|код|קוד|schloss|cijferslot|hangslot"},
     {Kind::Code, Within::Names,
         "kodu|koden|kodunuz|коду|коды|codul|mã|unlock|unlocks|alarm|alarme|alarma|allarme|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
         "cadenas|lucchetto|padlock|combo|enter|keypad|door|gate|garage|tür|haustür|hoftor|gartentor|portail|portone|cancello|digicode|interphone|interfon|intercom|citofono|домофон"},
