@@ -312,12 +312,14 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     }
 
     // Without its bars, a window has no other mark.
-    for (auto const* mode : {" Privater Modus", " — Navigation privée", ""}) {
+    for (auto const& [name, is_told] : {std::pair("Lamps — Mozilla Firefox Privater Modus", false),
+             {"Lamps — Mozilla Firefox — Navigation privée", false}, {"Lamps — גלישה פרטית של Mozilla Firefox", false},
+             {"Lamps — Mozilla Firefox", true}}) {
         page = lamps;
         page.program_name = "Firefox";
-        page.window_name = scene.title = before.title + mode;
+        page.window_name = scene.title = name;
         ++scene.window->id;
-        EXPECT_EQ(title().has_value(), !*mode) << mode;
+        EXPECT_EQ(title().has_value(), is_told) << name;
     }
     scene = before;
 
