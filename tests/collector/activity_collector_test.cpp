@@ -572,6 +572,24 @@ TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)
     EXPECT_TRUE(end.starts_with("paragraph 485\n") && end.ends_with("\nparagraph 499")) << end;
 }
 
+TEST_F(ActivityCollectorTest, reads_what_the_parts_of_a_page_are_called_that_can_be_opened)
+{
+    page.is_web = true;
+    page.elements = {
+        {"",
+            {.role = "document web",
+                .is_showing = true,
+                .children = {{"", "question"}, {"", "answer"}, {"", "details"}, {"", "send"}}}},
+        {"question", {.role = "heading", .is_showing = true, .text = "\ufffc", .children = {{"", "opener"}}}},
+        {"opener", {.role = "push button", .is_showing = true, .text = "How long does a wick last?"}},
+        {"answer", {.role = "paragraph", .is_showing = true, .text = "A month."}},
+        {"details", {.role = "panel", .is_showing = true, .children = {{"", "summary"}, {"", "send"}}}},
+        {"summary", {.role = "toggle button", .is_showing = true, .text = "Which oil?"}},
+        {"send", {.role = "push button", .is_showing = true, .text = "Send"}},
+    };
+    EXPECT_EQ(collector.capture_viewport(1000)->text, "How long does a wick last?\nA month.\nWhich oil?");
+}
+
 // A password is known by the head of its column, and a value means nothing apart from its name.
 TEST_F(ActivityCollectorTest, reads_a_table_row_by_row)
 {
