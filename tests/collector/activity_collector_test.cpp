@@ -454,6 +454,32 @@ TEST_F(ActivityCollectorTest, tells_only_the_place_of_a_page_that_shows_a_patien
     }
 }
 
+// A browser that loads a page may answer nothing in between.
+TEST_F(ActivityCollectorTest, tells_nothing_of_an_unread_page_while_its_browser_is_busy)
+{
+    page.is_web = true;
+    scene.title = "Ada Wick";
+    page.elements[""].text = "";
+    EXPECT_FALSE(collector.sample());
+    page.address.reset();
+    for (int second = 0; second < 10; ++second, clock.ms += SECOND_MS)
+        EXPECT_FALSE(collector.sample()) << second;
+}
+
+TEST_F(ActivityCollectorTest, counts_the_time_until_a_page_without_text_is_told)
+{
+    page.is_web = true;
+    page.elements[""].text = "";
+    int64_t told = 0;
+    for (int second = 0; second < 60; ++second, clock.ms += SECOND_MS) {
+        page.address = "https://example.org/" + std::to_string(second / 5);
+        scene.title = "Photo " + std::string(size_t(second / 5 + 1), 'x');
+        auto const sample = collector.sample();
+        told += sample ? sample->seconds : 0;
+    }
+    EXPECT_EQ(told, 60);
+}
+
 TEST_F(ActivityCollectorTest, takes_back_each_of_two_pages_that_turn_out_so_at_once)
 {
     page.is_web = true;
