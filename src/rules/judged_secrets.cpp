@@ -82,16 +82,18 @@ bool NamedSecrets::judge(Name const& name, Walk const& walk, WrittenValue const&
     bool const is_near = walk.words == 0 || (walk.is_about && walk.words <= MOST_WORDS)
         || (walk.words == 1 && !text::is_ascii(walk.last_word));
     bool const is_of_door = name.kind == SecretKind::Password && is_near && walk.breaks == 0;
+    bool const may_be_grouped = name.is_key() || (name.is_password() && walk.bond >= Bond::Told);
+    if (size_t const end = may_be_grouped ? end_of_grouped_key(m_text, value.begin) : value.begin; end > value.begin)
+        return cut({value.begin, end, m_text.substr(value.begin, end - value.begin), 0});
     if (name.is_number() || (is_of_door && is_short_number(value.text)))
         return judge_number(name, walk, value);
 
-    if (size_t const end = name.is_key() ? end_of_grouped_key(m_text, value.begin) : value.begin; end > value.begin)
-        return cut({value.begin, end, m_text.substr(value.begin, end - value.begin), 0});
     bool const has_blank = text::contains(value.text, ' ');
     if (walk.breaks > 0 && (value.is_quoted() || has_blank || !ends_line(m_text, value.end)))
         return false; // in another line it stands alone
     bool const is_plain = walk.words > 0 && std::ranges::all_of(value.text, text::is_ascii_letter);
-    if (walk.bond == Bond::Beside && (is_plain || value.text.starts_with('-') || text::contains(value.text, ',')))
+    bool const is_option = value.text.starts_with('-') && (walk.words > 0 || walk.bond == Bond::Beside);
+    if (is_option || (walk.bond == Bond::Beside && (is_plain || text::contains(value.text, ','))))
         return false;
     bool const is_set = (walk.bond == Bond::Assigned && walk.words == 0) || (walk.is_argument && is_set_by_call(name));
     if (value.is_quoted() && is_set && name.kind != SecretKind::Key)
@@ -110,11 +112,14 @@ bool NamedSecrets::judge_quoted(Name const& name, WrittenValue const& value)
         return false;
     Looks const looks = value.looks();
     std::string_view const named = m_text.substr(name.begin, name.end - name.begin);
-    if (looks == Looks::Word && text::equals_ignoring_ascii_case(named, "token"))
-        return false; // of a language: "identifier"
+    bool const is_of_language =
+        looks == Looks::Word && text::equals_ignoring_ascii_case(named, "token"); // "identifier"
+    bool const is_state = looks == Looks::Other && std::ranges::all_of(value.text, text::is_ascii_lower); // "required"
+    if (is_of_language || is_state)
+        return false;
     bool const is_variable = looks == Looks::Other
         && (text::starts_with_any(value.text, {"$", "{", "<", "%", "/", "(?", "[", "^", "#", "_"})
-            || text::contains_any(value.text, {"::", "://"}));
+            || text::contains_any(value.text, {"::", "://", "(?", "[^", "\\s", ".*"}));
     bool const is_description = !name.suffix.empty() && looks <= Looks::Word; // "password_hint"
     return !is_variable && !is_description && cut(value);
 }
@@ -127,6 +132,15 @@ bool NamedSecrets::is_of_system(Name const& name, WrittenValue const& value) con
         return false;
     size_t const next = line_end(m_text, value.end, LONGEST_LINE) + 1;
     return next < m_text.size() && text::starts_with_any(m_text.substr(next), {"group:", "shadow:"});
+}
+
+// "storePassword "kingfisher"", a line by itself
+bool NamedSecrets::is_quoted_setting(Name const& name, WrittenValue const& value) const
+{
+    constexpr size_t LONGEST_INDENT = 40;
+    size_t const line = line_begin(m_text, name.word_begin, LONGEST_INDENT);
+    return value.is_quoted() && name.word_begin < name.begin && ends_line(m_text, value.end)
+        && text::trim(m_text.substr(line, name.word_begin - line)).empty();
 }
 
 bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenValue const& value)
@@ -152,9 +166,8 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
     // "define('DB_PASSWORD', 'kingfisher')", but no list of names
     bool const is_text = value.quote != 0 && !walk.is_call && !walk.is_far && !is_message(value.text)
         && (!walk.is_argument || is_last_argument(value));
-    bool const is_setting = walk.words == 0 && value.is_quoted() && name.word_begin < name.begin
-        && ends_line(m_text, value.end); // "storePassword "kingfisher""
-    if (looks == Looks::Word && (is_said || is_setting) && !is_word && name.suffix.empty() && is_text)
+    if (looks == Looks::Word && (is_said || (walk.words == 0 && is_quoted_setting(name, value))) && !is_word
+        && name.suffix.empty() && is_text)
         return value.text.size() >= SHORTEST_QUOTED && cut(value);
     if (is_said && !walk.is_tight && value.quote == 0 && looks <= Looks::Coined && judge_phrase(name, walk, value))
         return true;

@@ -143,24 +143,28 @@ bool NamedSecrets::is_login_password(Name const& name, WrittenValue const& value
     constexpr size_t SHORTEST_OF_NETWORK = 8;
     if (place.separator != '/' && std::ranges::all_of(value.text, text::is_ascii_letter))
         return false;
+    bool const is_end = ends_part(m_text, value.end);
+    if (!is_end && !m_text.substr(value.end).starts_with(" and "))
+        return false;
     Looks const looks = value.looks();
     bool const is_line = ends_line(m_text, value.end);
     if (looks == Looks::Other || (place.is_below && (!is_line || looks < Looks::MadeUp)))
         return false;
     if (looks == Looks::Random)
-        return ends_part(m_text, value.end);
+        return is_end;
     std::string const written = text::lower(m_text.substr(name.begin, name.end - name.begin));
     bool const is_login = is_one_of(written, LOGINS);
     if (place.separator == '+') {
-        bool const goes_on = ends_part(m_text, value.end) || m_text.substr(value.end).starts_with(" and ");
-        return (is_login || text::contains(written, ' ')) && looks >= Looks::MadeUp && has_any(value.text, "-_.!?&$")
-            && goes_on;
+        return (is_login || text::contains(written, ' ')) && looks >= Looks::MadeUp && has_any(value.text, "-_.!?&$");
     }
     // "admin:admin123", "wifi Harbour / seagulls"
     bool const is_admin = place.words == 0 && (written == "admin" || written == "root");
-    if (is_admin && looks == Looks::MadeUp && ends_part(m_text, value.end)
-        && (m_text[value.begin - 1] == '/' || has_any(value.text, SIGNS)))
+    if (is_admin && looks == Looks::MadeUp && is_end
+        && (m_text[value.begin - 1] == '/' || (place.separator == ',' && has_any(value.text, SIGNS))))
         return true; // "admin/kiwi7Lemon, http://…", "(root, Sonnenhut!7)"
+    if (value.is_quoted() && place.words == 1 && looks == Looks::MadeUp && m_text.substr(value.end).starts_with(')')
+        && m_text[value.begin - 1] == ' ')
+        return true; // "admin (currently "kiwi7Lemon")"
     if (!is_line)
         return false;
     bool const is_mail = written == "@";

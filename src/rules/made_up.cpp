@@ -94,8 +94,8 @@ bool is_variable(std::string_view word) // or something else that is filled in:
 
 bool is_address_or_path(std::string_view word)
 {
-    constexpr std::string_view INSIDE[] = {"://", "%3A%2F", "::", "|", "&#", "\\", "\x1b"}; // the last is a terminal's
-    bool const has_sign = has_any(word, ":%|&\\\x1b") && text::contains_any(word, INSIDE);
+    constexpr std::string_view INSIDE[] = {"://", "%3A%2F", "::", "|", "&#", "${", "\\", "\x1b"}; // the last is a terminal's
+    bool const has_sign = has_any(word, ":%|&$\\\x1b") && text::contains_any(word, INSIDE);
     if (word.starts_with('_') || has_sign || text::starts_with_any(word, {"/", "~/", "./", "../", "\\\\", "www."}))
         return true;
     size_t const at = word.find('@');

@@ -590,8 +590,10 @@ bool NamedSecrets::look_in_answer(Name const& name)
     constexpr size_t LONGEST = 100;
     constexpr size_t MOST_LINES = 3;
     constexpr size_t MOST_WORDS = 4;
+    if (name.is_key() || name.kind == SecretKind::Pass)
+        return false;
     size_t end = line_end(m_text, name.word_end, LONGEST);
-    if (name.is_key() || name.kind == SecretKind::Pass || !is_asked_for(name, end))
+    if (!is_asked_for(name, end))
         return false;
     bool is_somebody = false;
     for (size_t line = 0; line < MOST_LINES && end < m_text.size() && is_any(m_text[end], "\r\n"); ++line) {

@@ -31,6 +31,21 @@ bool is_column_of_passwords(std::string_view name)
 namespace {
 constexpr char WIDE_BLANK = ' '; // two blanks and more part the cells
 
+constexpr char ONE_BLANK = '_'; // as in the text of a PDF
+
+// "Service User Password Note"
+bool has_titles(std::string_view line)
+{
+    constexpr size_t FEWEST = 3;
+    constexpr size_t LONGEST = 100;
+    size_t const first = line.find_first_not_of(' ');
+    if (line.size() > LONGEST || first == line.npos || !text::is_ascii_upper(line[first]))
+        return false;
+    auto const words = text::words(line);
+    return words.size() >= FEWEST
+        && std::ranges::all_of(words, [](std::string_view word) { return text::is_ascii_upper(word[0]); });
+}
+
 std::string_view line_at(std::string_view text, size_t begin)
 {
     std::string_view const line = text.substr(begin, text.find('\n', begin) - begin);
@@ -48,11 +63,15 @@ char separator_in(std::string_view line)
     bool const has_names = line.find_first_of(NO_NAMES) == line.npos;
     if (has_names && text::contains(line, ',') && !text::contains(line, ", ") && !text::trim_end(line).ends_with(','))
         return ',';
-    return has_names && text::contains(text::trim(line), "   ") ? WIDE_BLANK : 0;
+    if (has_names && text::contains(text::trim(line), "   "))
+        return WIDE_BLANK;
+    return has_names && has_titles(line) ? ONE_BLANK : 0;
 }
 
 std::vector<std::string_view> cells_of(std::string_view line, char separator)
 {
+    if (separator == ONE_BLANK)
+        return text::words(line);
     if (separator != WIDE_BLANK)
         return text::split(line, std::string_view(&separator, 1));
     std::vector<std::string_view> cells;
@@ -106,7 +125,7 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
         std::string_view const name = text::trim_chars(text::trim(names[i]), "\"*`");
         if (is_column_of_passwords(name) || (has_logins && text::equals_ignoring_ascii_case(name, "pass")))
             columns.push_back(i);
-        else if (name.data() == text.data() + at && !text::contains(name, ' ')) {
+        else if (name.data() == text.data() + at && !has_any(name, " ;:.()")) {
             is_pin = text::equals_ignoring_ascii_case(name, "pin");
             if (!has_logins && !is_pin)
                 continue;
@@ -117,6 +136,9 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
     auto const is_empty = [](std::string_view name) { return text::trim(name).empty(); };
     if (columns.empty() || names.size() - size_t(std::ranges::count_if(names, is_empty)) < 2)
         return at;
+    if (separator == ONE_BLANK && !has_logins)
+        return at;
+    bool const is_of_blanks = separator == WIDE_BLANK || separator == ONE_BLANK;
     size_t done = begin + heading.size();
     bool is_proven = false; // by a password that's nothing else
     for (size_t row = text.find('\n', done); row < text.size(); row = text.find('\n', row)) {
@@ -126,12 +148,12 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
             continue;
         auto const cells = cells_of(line, separator);
         if (cells.size() < 2 || (separator == ',' && cells.size() != names.size())
-            || (separator == WIDE_BLANK && cells.size() != names.size()))
+            || (is_of_blanks && cells.size() != names.size()))
             break;
         for (size_t const column : columns) {
             std::string_view const cell =
                 column < cells.size() ? text::trim_chars(text::trim(cells[column]), "\"`") : "";
-            if (separator == WIDE_BLANK && (looks_of(cell) < Looks::Coined || text::contains(cell, ' ')))
+            if (is_of_blanks && (looks_of(cell) < Looks::Coined || text::contains(cell, ' ')))
                 continue;
             if (column == unsure && (is_pin || !is_proven) && !is_secret_of_login(cell, is_pin))
                 continue;

@@ -46,7 +46,7 @@ std::string_view without_number(std::string_view token)
 // Or another sign behind the last word.
 std::string_view without_comma(std::string_view token)
 {
-    return token.size() > 3 && is_any(token.back(), ",;.") ? token.substr(0, token.size() - 1) : token;
+    return token.size() > 3 && is_any(token.back(), ",;") ? token.substr(0, token.size() - 1) : token;
 }
 
 struct Run {
@@ -56,7 +56,7 @@ struct Run {
     size_t numbers = 0;
 };
 
-// Of the words that phrases are made of, no two have the same four letters first, and hardly any is a plural.
+// Of the words that phrases are made of, no two have the same four letters first, and few are plurals or short.
 bool has_other_words(std::string_view text)
 {
     constexpr size_t BEGINNING = 4;
@@ -64,7 +64,9 @@ bool has_other_words(std::string_view text)
     auto const is_plural = [](std::string_view word) {
         return word.ends_with('s') && !text::ends_with_any(word, {"ss", "us", "is"});
     };
-    if (std::ranges::count_if(words, is_plural) > 1)
+    auto const is_short = [](std::string_view word) { return word.size() == 3; }; // "jan feb mar"
+    if (std::ranges::count_if(words, is_plural) > 1
+        || size_t(std::ranges::count_if(words, is_short)) * 3 > words.size())
         return true;
     std::ranges::sort(words);
     return std::ranges::adjacent_find(words, [](std::string_view a, std::string_view b) {
@@ -146,25 +148,23 @@ static uint32_t cut_phrases(std::string_view all, size_t begin, size_t end_of_al
 }
 
 // Whether a phrase may have it, but for words of sentences.
-static bool may_belong(std::string_view token)
+inline static bool may_belong(std::string_view token)
 {
     constexpr size_t LONGEST = 8;
     if (text::is_ascii_digit(token[0]))
         token = without_number(token);
-    if (token.size() > LONGEST + 1)
+    else if (!text::is_ascii_lower(token[0]))
         return false;
-    size_t letters = 0;
-    while (letters < token.size() && text::is_ascii_lower(token[letters]))
-        ++letters;
-    bool const is_whole = letters == token.size() || (letters + 1 == token.size() && is_any(token.back(), ",;."));
-    return token.empty() || (is_whole && letters >= 3 && letters <= LONGEST);
+    if (token.size() > LONGEST)
+        return false;
+    return token.empty() || (token.size() >= 3 && std::ranges::all_of(token, text::is_ascii_lower));
 }
 
 // Stretches that are long enough for a phrase and have nothing else. Hardly any text has one, so all else can be done
 // at leisure; and they are long, so it's enough to look where one would end, most of the time.
 template <typename Found> static void find_stretches(std::string_view text, Found const& found)
 {
-    constexpr size_t SHORTEST = FEWEST * 4 - 1; // with blanks
+    constexpr size_t SHORTEST = 4 * 3 + 7 * 4 + 10; // letters and blanks; the last word may have a comma
     for (size_t begin = 0; begin + SHORTEST <= text.size();) {
         size_t end = begin + SHORTEST; // of a token that may belong
         while (end > begin && !text::is_ascii_space(text[end - 1]))
@@ -202,8 +202,12 @@ template <typename Found> static void find_stretches(std::string_view text, Foun
             size_t const token = next;
             while (next < text.size() && !text::is_ascii_space(text[next]))
                 ++next;
-            if (next > token && !may_belong(text.substr(token, next - token)))
+            std::string_view const following = text.substr(token, next - token);
+            if (next > token && !may_belong(following)) {
+                if (may_belong(without_comma(following)))
+                    end = next;
                 break;
+            }
             end = next;
         }
         found(begin, end);

@@ -975,6 +975,18 @@ constexpr std::string_view LINES[] = {
     "ο κωδικός για το wifi του γραφείου άλλαξε: «Thalassa2026».",
     "รหัสประตูหน้า «5591» รหัสไวไฟ «baanrimnam88»",
     "Lozinka je «JadranskoMore7», a šifra od ulaza «2012#»",
+    "WLAN-Schlüssel: «5839 2047 1182 6630 4417»",
+    "(root, «S0nnenhut!»)",
+    "#define LN_kx_psk \"kx-psk\"",
+    "var wordToken = \"\\\\b(?:oo|lim)(?![a-z])|\";",
+    "schema: { token: \"identifier\", password: \"required\" }",
+    "pass to cmake: -DWITH_botan_PLUGIN=NO",
+    "jan\nfeb\nmar\napr\nmai\njun\njul\naug\nsep\nokt\nnov\ndez",
+    "The following labels may be returned: currency date high isin isodate last low\nname open success symbol volume.",
+    "Dienst Benutzer Passwort Notiz\n" "mailer post «Amsel_im_Mai7» Notiz1\n" "wiki ada «Kiesel&See8» Notiz2",
+    "Name Password Policy Since\n" "Berlin strict V2027a today",
+    "rotate grafana admin (currently \"«plum8Tornado»\")",
+    "the admin (see \"Chapter4\") does that",
 };
 // clang-format on
 
