@@ -300,7 +300,8 @@ bool NamedSecrets::judge_phrase(Name const& name, Walk const& walk, WrittenValue
         return false;
     std::string_view const line = m_text.substr(value.begin, end - value.begin);
     std::string_view const part = line.substr(0, line.find(", ")); // "… ist Otter frisst Fisch 3x, bitte ändern"
-    std::string_view const rest = text::trim_end_chars(has_digit(part) ? part : line, " \t.");
+    std::string_view const rest =
+        text::trim_end_chars(has_digit(part) && text::words(part).size() > 2 ? part : line, " \t.");
     auto const words = text::words(rest);
     if (words.size() < 2 || words.size() > MOST_WORDS || has_any(rest, ",;:.()<>\"=|")
         || looks_of(words[0]) == Looks::Other || text::contains_any(text::lower(rest), PASSWORD_NAMES))

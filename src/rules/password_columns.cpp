@@ -144,7 +144,7 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
     for (size_t row = text.find('\n', done); row < text.size(); row = text.find('\n', row)) {
         std::string_view const line = line_at(text, ++row);
         bool const is_rule = !line.empty() && line.find_first_not_of("|-+: ") == line.npos; // between rows
-        if (is_rule)
+        if (is_rule || (line.empty() && separator == ONE_BLANK)) // a PDF's rows are paragraphs
             continue;
         auto const cells = cells_of(line, separator);
         if (cells.size() < 2 || (separator == ',' && cells.size() != names.size())

@@ -984,6 +984,8 @@ constexpr std::string_view LINES[] = {
     "jan\nfeb\nmar\napr\nmai\njun\njul\naug\nsep\nokt\nnov\ndez",
     "The following labels may be returned: currency date high isin isodate last low\nname open success symbol volume.",
     "Dienst Benutzer Passwort Notiz\n" "mailer post «Amsel_im_Mai7» Notiz1\n" "wiki ada «Kiesel&See8» Notiz2",
+    "Dienst Benutzer Passwort Notiz\n\n" "mailer post «Amsel_im_Mai7» Notiz1\n\n" "wiki ada kiesel Notiz2",
+    "Boarding pass: gate B22, seat 14C.",
     "Name Password Policy Since\n" "Berlin strict V2027a today",
     "rotate grafana admin (currently \"«plum8Tornado»\")",
     "the admin (see \"Chapter4\") does that",
