@@ -15,6 +15,7 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace vembra;
@@ -464,6 +465,25 @@ TEST_F(ActivityCollectorTest, tells_nothing_of_an_unread_page_while_its_browser_
     page.address.reset();
     for (int second = 0; second < 10; ++second, clock.ms += SECOND_MS)
         EXPECT_FALSE(collector.sample()) << second;
+}
+
+// A busy browser may tell the beginning of a page and nothing of what stands below.
+TEST_F(ActivityCollectorTest, reads_a_page_again_that_was_only_half_told)
+{
+    page.is_web = true;
+    scene.title = "Ada Wick";
+    EXPECT_TRUE(collector.sample());
+    page.address = "https://example.org/records/7";
+    page.elements[""] = {
+        .role = "document web", .is_showing = true, .text = "Records\n\ufffc", .children = {{"", "record"}}};
+    page.elements["record"] = {.role = "section",
+        .is_showing = true,
+        .text = "DOB 1980-02-03\nDiagnosis: F32.1\nMedication: sertraline 50 mg"};
+    page.while_read = [] { std::this_thread::sleep_for(std::chrono::milliseconds(400)); };
+    EXPECT_FALSE(collector.sample());
+    page.while_read = [] {};
+    clock.ms += SECOND_MS;
+    EXPECT_EQ(collector.sample().value().title, "example.org");
 }
 
 TEST_F(ActivityCollectorTest, counts_the_time_until_a_page_without_text_is_told)
