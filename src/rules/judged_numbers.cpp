@@ -98,8 +98,12 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
         || (behind.size() == 2 && is_any(behind[0], ".,-:%/") && text::is_ascii_letter_or_digit(behind[1])
             && !(behind[0] == ',' && glyph_before(m_text, name.end).sign == LETTER_WITHOUT_BLANKS));
     bool const is_number = number.digits >= 3 && number.digits <= 8 && !is_part;
+    bool const is_of_longer = walk.bond == Bond::Beside && !walk.last_word.empty()
+        && std::ranges::all_of(walk.last_word, text::is_ascii_digit); // "+49 170 1234567"
     bool const is_date = written.size() == 10 && written[4] == '-' && written[7] == '-';
-    if (is_date || (walk.breaks > 0 && !ends_line(m_text, is_number ? number.end : value.end)))
+    bool const is_list = written.size() > 1 && written[1] == ' ' && !ends_part(m_text, number.end); // "1 2 3 4 of J7"
+    if (is_date || is_of_longer || is_list
+        || (walk.breaks > 0 && !ends_line(m_text, is_number ? number.end : value.end)))
         return false;
     std::string const word = text::lower(word_before(m_text, name.word_begin));
     std::string const prefix = text::lower(m_text.substr(name.word_begin, name.begin - name.word_begin));
@@ -264,7 +268,8 @@ bool NamedSecrets::is_code_beside(Name const& name, Walk const& walk, DoorCode c
     if (has_changed && (code.is_of_door || walk.is_about) && walk.words <= FARTHEST)
         return true;
     bool const is_standard = std::ranges::all_of(walk.last_word, text::is_ascii_upper); // "ISO 3166"
-    bool const is_of_door = code.is_named_so || text::ends_with_any(text::lower(walk.last_word), OPENED) || names_door(walk.last_word);
+    bool const is_of_door =
+        code.is_named_so || text::ends_with_any(text::lower(walk.last_word), OPENED) || names_door(walk.last_word);
     bool const is_said_densely = name.is_password() && !text::is_ascii(walk.last_word); // "密码改成8023了"
     return walk.words <= MOST_WORDS && !is_standard
         && (is_of_door || walk.is_about || code.has_sign || code.is_of_rings || is_said_densely)

@@ -134,13 +134,20 @@ bool NamedSecrets::is_of_system(Name const& name, WrittenValue const& value) con
     return next < m_text.size() && text::starts_with_any(m_text.substr(next), {"group:", "shadow:"});
 }
 
+// "passphrase "quiet harbour seven lamps""
+bool NamedSecrets::is_quoted_phrase(Name const& name, WrittenValue const& value) const
+{
+    return text::ends_with_ignoring_ascii_case(m_text.substr(name.begin, name.end - name.begin), "phrase")
+        && text::words(value.text).size() > 2;
+}
+
 // "storePassword "kingfisher"", a line by itself
 bool NamedSecrets::is_quoted_setting(Name const& name, WrittenValue const& value) const
 {
     constexpr size_t LONGEST_INDENT = 40;
     size_t const line = line_begin(m_text, name.word_begin, LONGEST_INDENT);
-    return value.is_quoted() && name.word_begin < name.begin && ends_line(m_text, value.end)
-        && text::trim(m_text.substr(line, name.word_begin - line)).empty();
+    return value.is_quoted() && !text::contains(value.text, ' ') && name.word_begin < name.begin
+        && ends_line(m_text, value.end) && text::trim(m_text.substr(line, name.word_begin - line)).empty();
 }
 
 bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenValue const& value)
@@ -166,8 +173,9 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
     // "define('DB_PASSWORD', 'kingfisher')", but no list of names
     bool const is_text = value.quote != 0 && !walk.is_call && !walk.is_far && !is_message(value.text)
         && (!walk.is_argument || is_last_argument(value));
-    if (looks == Looks::Word && (is_said || (walk.words == 0 && is_quoted_setting(name, value))) && !is_word
-        && name.suffix.empty() && is_text)
+    if (looks == Looks::Word
+        && (is_said || (walk.words == 0 && (is_quoted_setting(name, value) || is_quoted_phrase(name, value))))
+        && !is_word && name.suffix.empty() && is_text)
         return value.text.size() >= SHORTEST_QUOTED && cut(value);
     if (is_said && !walk.is_tight && value.quote == 0 && looks <= Looks::Coined && judge_phrase(name, walk, value))
         return true;
@@ -355,16 +363,20 @@ bool NamedSecrets::is_plain_secret(Name const& name, Walk const& walk, WrittenVa
     if (is_in_groups(value.text))
         return has_digit(value.text)
             || text::contains_any(lower_before(m_text, name.word_begin, name.word_end, 100), NETWORKS);
-    if (name.kind != SecretKind::Secret || value.looks() == Looks::Other)
+    if (name.kind == SecretKind::Key && value.quote != 0 && value.looks() == Looks::Word
+        && value.text.size() >= SHORTEST)
+        return text::contains_any(lower_before(m_text, name.word_begin, name.word_end, 100), NETWORKS);
+    if (name.kind != SecretKind::Secret)
         return false;
     if (value.begin == name.word_end + 1 && m_text[name.word_end] == '>')
-        return m_text.substr(value.end).starts_with("</");
+        return m_text.substr(value.end).starts_with("</") && value.looks() != Looks::Other;
     if (!text::equals_ignoring_ascii_case(m_text.substr(name.begin, name.word_end - name.begin), "secret"))
         return false;
     size_t const line = line_begin(m_text, name.word_begin, LONGEST_INDENT);
     return value.quote == 0 && value.text.size() >= SHORTEST && !has_any(value.text, "_.")
         && text::trim(m_text.substr(line, name.word_begin - line)).empty() && ends_line(m_text, value.end)
-        && text::trim(m_text.substr(name.word_end, value.begin - name.word_end)) == "=";
+        && text::trim(m_text.substr(name.word_end, value.begin - name.word_end)) == "="
+        && value.looks() != Looks::Other;
 }
 
 // Keys and tokens of programs come out of a dice, or at least have letters and digits.

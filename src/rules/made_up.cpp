@@ -72,7 +72,8 @@ constexpr std::string_view VALUES[] = {"string", "str", "text", "char", "varchar
     "missing", "incorrect", "wrong", "unknown", "disabled", "enabled"};
 constexpr std::string_view TECHNICAL[] = {"sha1", "sha2", "sha3", "sha5", "md5", "aes", "rsa", "argon2", "pbkdf",
     "oauth", "base64", "base32", "utf8", "utf-", "2fa", "mfa", "windows", "1password", "python", "http", "version",
-    "pkcs", "rfc", "socks", "latin", "ctrl", "shift", "cve-", "iso", "x509", "x86", "ipv", "wpa2", "wpa3"};
+    "pkcs", "rfc", "socks", "latin", "ctrl", "shift", "alt+", "cmd+", "cve-", "iso", "x509", "x86", "ipv", "wpa2",
+    "wpa3"};
 
 bool is_variable(std::string_view word) // or something else that is filled in:
                                         // "$PASSWORD", "%d", "YOUR_PASSWORD"
@@ -94,7 +95,8 @@ bool is_variable(std::string_view word) // or something else that is filled in:
 
 bool is_address_or_path(std::string_view word)
 {
-    constexpr std::string_view INSIDE[] = {"://", "%3A%2F", "::", "|", "&#", "${", "\\", "\x1b"}; // the last is a terminal's
+    constexpr std::string_view INSIDE[] = {
+        "://", "%3A%2F", "::", "|", "&#", "${", "\\", "\x1b"}; // the last is a terminal's
     bool const has_sign = has_any(word, ":%|&$\\\x1b") && text::contains_any(word, INSIDE);
     if (word.starts_with('_') || has_sign || text::starts_with_any(word, {"/", "~/", "./", "../", "\\\\", "www."}))
         return true;

@@ -377,8 +377,9 @@ NamedSecrets::Step NamedSecrets::pass_bracket(Name const& name, Walk& walk, Text
 {
     constexpr size_t LONGEST = 60;
     bool const is_at_name = mark.begin == name.word_end;
+    bool const is_short_name = name.is_number() && mark.next == ':'; // "one-time password (OTP): …"
     if (mark.sign == ')')
-        return is_at_name ? Step::End : walk.pass(mark.end - mark.begin); // the argument of something
+        return is_at_name && !is_short_name ? Step::End : walk.pass(mark.end - mark.begin); // the argument of something
     size_t const remark = is_at_name && (name.word_begin == 0 || m_text[name.word_begin - 1] == '\n')
         ? m_text.substr(mark.end, LONGEST).find("):")
         : m_text.npos;

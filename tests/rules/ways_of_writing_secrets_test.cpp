@@ -989,6 +989,11 @@ constexpr std::string_view LINES[] = {
     "Name Password Policy Since\n" "Berlin strict V2027a today",
     "rotate grafana admin (currently \"«plum8Tornado»\")",
     "the admin (see \"Chapter4\") does that",
+    "Ihr Einmalpasswort (OTP): «553 201»",
+    "gpg passphrase \"«quiet harbor seven lamps»\"",
+    "WLAN \"Hofgarten\", Schlüssel \"«pflaumenkuchen»\"",
+    "We sent a 6-digit code to +49 170 1234567. Didn't get it?",
+    "access key: Alt+Shift+K2",
 };
 // clang-format on
 
