@@ -298,13 +298,25 @@ bool NamedSecrets::is_in_place(Name const& name, Walk const& walk, WrittenValue 
     return (walk.is_tight || is_end) && !is_source_text(m_text, name.begin, value.end);
 }
 
+// "Boarding pass: …", unlike "pass: …" and "user ann, pass: …"
+bool NamedSecrets::is_other_pass(Name const& name) const
+{
+    constexpr size_t REACH = 60;
+    if (name.kind != SecretKind::Pass)
+        return false;
+    size_t const line = line_begin(m_text, name.word_begin, REACH);
+    std::string const before = text::ascii_lower(m_text.substr(line, name.word_begin - line));
+    return std::ranges::any_of(before, text::is_ascii_letter)
+        && !text::contains_any(before, {"user", "login", "wifi", "wi-fi", "wlan", "mail", "@", "ssid"});
+}
+
 // "Passphrase: correct horse battery staple", "Password is Summer Rain 9"
 bool NamedSecrets::judge_phrase(Name const& name, Walk const& walk, WrittenValue const& value)
 {
     constexpr size_t MOST_WORDS = 10;
     constexpr size_t LONGEST = 200;
     size_t const end = line_end(m_text, value.begin, LONGEST);
-    if (end - value.begin == LONGEST || !name.suffix.empty())
+    if (end - value.begin == LONGEST || !name.suffix.empty() || is_other_pass(name))
         return false;
     std::string_view const line = m_text.substr(value.begin, end - value.begin);
     std::string_view const part = line.substr(0, line.find(", ")); // "… ist Otter frisst Fisch 3x, bitte ändern"

@@ -113,6 +113,7 @@ private:
     bool is_plain_secret(Name const&, Walk const&, WrittenValue const&) const;
     bool is_called_key(Name const&, Walk const&, WrittenValue const&, bool is_key) const;
     bool is_called_secret(Name const&, Walk const&, WrittenValue const&, bool is_key) const;
+    bool is_other_pass(Name const&) const;
     bool is_quoted_phrase(Name const&, WrittenValue const&) const;
     bool is_quoted_setting(Name const&, WrittenValue const&) const;
     bool is_of_system(Name const&, WrittenValue const&) const;

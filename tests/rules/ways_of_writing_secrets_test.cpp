@@ -994,6 +994,9 @@ constexpr std::string_view LINES[] = {
     "WLAN \"Hofgarten\", Schlüssel \"«pflaumenkuchen»\"",
     "We sent a 6-digit code to +49 170 1234567. Didn't get it?",
     "access key: Alt+Shift+K2",
+    "Boarding pass: Gate B22",
+    "Ski pass: zone A4 north, 2 days",
+    "user ann pass: «Summer Rain 9»",
 };
 // clang-format on
 
