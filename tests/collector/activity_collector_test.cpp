@@ -463,8 +463,14 @@ TEST_F(ActivityCollectorTest, tells_nothing_of_an_unread_page_while_its_browser_
     page.elements[""].text = "";
     EXPECT_FALSE(collector.sample());
     page.address.reset();
-    for (int second = 0; second < 10; ++second, clock.ms += SECOND_MS)
+    for (int second = 0; second < 10; ++second, clock.ms += SECOND_MS) {
         EXPECT_FALSE(collector.sample()) << second;
+        EXPECT_EQ(collector.may_still_tell_page(), second < 5) << second;
+    }
+    page.address = "https://vault.bitwarden.com/";
+    ++scene.change_count;
+    EXPECT_FALSE(collector.sample());
+    EXPECT_FALSE(collector.may_still_tell_page());
 }
 
 // A busy browser may tell the beginning of a page and nothing of what stands below.
