@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -99,6 +98,7 @@ private:
         fs::file_time_type changed_at; // as it was before the folder was read
         std::vector<size_t> names; // hashed
         std::vector<fs::path> folders;
+        size_t place = 0; // that it lies in
     };
     struct Question {
         std::vector<std::string> names;
@@ -114,15 +114,15 @@ private:
             std::vector<fs::path> const places = m_places;
             lock.unlock();
             int64_t const begin_ns = system_clock().monotonic_ns();
-            std::unordered_map<size_t, size_t> names;
-            std::map<fs::path, Folder> folders;
-            for (size_t i = 0; i < places.size(); ++i) {
-                names.emplace(std::hash<std::string_view>()(places[i].filename().native()), i);
-                read(places[i], i, names, folders);
-            }
+            m_has_changed = std::exchange(m_searched_places, places) != places;
+            std::unordered_map<std::string, Folder> folders;
+            for (size_t i = 0; i < places.size(); ++i)
+                read(places[i], i, folders);
             m_folders = std::move(folders);
+            auto names = m_has_changed ? names_in_folders() : std::unordered_map<size_t, size_t>();
             lock.lock();
-            m_names = std::move(names);
+            if (m_has_changed)
+                m_names = std::move(names);
             m_done = number;
             m_searched_ns = system_clock().monotonic_ns();
             m_took_ns = m_searched_ns - begin_ns;
@@ -131,30 +131,43 @@ private:
         m_is_searching = false;
     }
 
-    void read(fs::path const& place, size_t number, std::unordered_map<size_t, size_t>& names,
-        std::map<fs::path, Folder>& folders)
+    std::unordered_map<size_t, size_t> names_in_folders() const
+    {
+        std::unordered_map<size_t, size_t> names;
+        for (size_t i = 0; i < m_searched_places.size(); ++i)
+            names.emplace(std::hash<std::string_view>()(m_searched_places[i].filename().native()), i);
+        for (auto const& [path, folder] : m_folders) {
+            for (size_t const name : folder.names)
+                names.emplace(name, folder.place);
+        }
+        return names;
+    }
+
+    void read(fs::path const& place, size_t number, std::unordered_map<std::string, Folder>& folders)
     {
         std::vector<fs::path> waiting {place};
         while (!waiting.empty()) {
             fs::path const path = std::move(waiting.back());
             waiting.pop_back();
+            if (folders.contains(path.native())) // one place lies in another
+                continue;
             Folder folder = read_folder(path);
-            for (size_t const name : folder.names)
-                names.emplace(name, number);
+            folder.place = number;
             waiting.insert(waiting.end(), folder.folders.begin(), folder.folders.end());
-            folders.insert_or_assign(path, std::move(folder));
+            folders.emplace(path.native(), std::move(folder));
         }
     }
 
-    Folder read_folder(fs::path const& path) const
+    Folder read_folder(fs::path const& path)
     {
         constexpr auto COARSE = std::chrono::seconds(3); // some file systems date no finer
         std::error_code error;
         Folder folder {.changed_at = fs::last_write_time(path, error)};
-        auto const known = m_folders.find(path);
+        auto const known = m_folders.find(path.native());
         if (known != m_folders.end() && known->second.changed_at == folder.changed_at
             && fs::file_time_type::clock::now() - folder.changed_at > COARSE)
-            return known->second;
+            return std::move(known->second); // each is read once in a search
+        m_has_changed = true;
         for (fs::directory_iterator entry(path, error); !error && entry != fs::end(entry); entry.increment(error)) {
             folder.names.push_back(std::hash<std::string_view>()(entry->path().filename().native()));
             std::error_code ignored;
@@ -174,7 +187,9 @@ private:
     int64_t m_searched_ns = 0;
     int64_t m_took_ns = 0;
     std::unordered_map<size_t, size_t> m_names; // hashed, and the place that holds it
-    std::map<fs::path, Folder> m_folders; // belongs to the thread that searches
+    std::unordered_map<std::string, Folder> m_folders; // this and what follows belong to the thread that searches
+    std::vector<fs::path> m_searched_places;
+    bool m_has_changed = false;
 };
 } // namespace
 
