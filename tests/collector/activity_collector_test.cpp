@@ -502,6 +502,7 @@ TEST_F(ActivityCollectorTest, counts_the_time_until_a_page_without_text_is_told)
         scene.title = "Photo " + std::string(size_t(second / 5 + 1), 'x');
         auto const sample = collector.sample();
         told += sample ? sample->seconds : 0;
+        EXPECT_TRUE(!sample || sample->sampled_at_ms + sample->seconds * SECOND_MS == clock.ms + SECOND_MS);
     }
     EXPECT_EQ(told, 60);
 }
