@@ -201,9 +201,9 @@ TEST(Secrets, hostile_text_takes_linear_time)
     for (int i = 0; i < 30'000; ++i)
         text += "A: " + BEGIN + "\n";
     std::vector<std::string> texts {text};
-    for (std::string const unit :
-        {"password", "password: ", "is password ", "password = x ", "code 1234 ", "a@b.c ", "-eyJ", "sk-",
-            "//a:", "schlüssel ", "密码", "a1b2-", "mysql -p ", "password,a\n", "recovery code ", "password:x", "?token=$", "'"}) {
+    for (std::string const unit : {"password", "password: ", "is password ", "password = x ", "code 1234 ", "a@b.c ",
+             "-eyJ", "sk-", "//a:", "schlüssel ", "密码", "a1b2-", "mysql -p ", "password,a\n", "recovery code ",
+             "password:x", "?token=$", "'"}) {
         texts.emplace_back();
         while (texts.back().size() < 500'000)
             texts.back() += unit;
