@@ -222,9 +222,11 @@ TEST_F(EditorWorkspaceTest, knows_what_must_not_be_noted_whatever_kind_of_file_i
              {"/dev/null", "", "lamp.mp4 — Ark", false},
          }) {
         pid_t const program = ::fork();
-        if (program == 0)
+        if (program == 0) {
+            ::close_range(3, ~0U, 0); // whoever started the tests may have files open
             ::execl("/bin/sh", "sh", "-c", "exec 7<\"$1\"; kill -STOP $$", "sh", open.c_str(), started_with.c_str(),
                 nullptr);
+        }
         ::waitpid(program, nullptr, WUNTRACED);
         auto const shown = document({.window_title = title, .pid = uint32_t(program)});
         EXPECT_EQ(shown && rules::is_file_blocked(home.path() / *shown), is_blocked) << title << " " << open;
