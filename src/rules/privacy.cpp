@@ -180,9 +180,10 @@ static bool is_program(std::string_view pattern, std::string const& program, std
         || (!program.empty() && name_in_list(program) == pattern);
 }
 
-static std::string visible(std::string_view text) // as people compare it
+static std::string visible(std::string_view text) // as people compare it, also in capitals
 {
-    return text::folded(strip_invisible_characters(text));
+    std::string const folded = text::folded(strip_invisible_characters(text));
+    return text::replace_all(text::replace_all(folded, "ß", "ss"), "ı", "i");
 }
 
 static bool matches_title(std::string_view pattern, Noticed& noticed)

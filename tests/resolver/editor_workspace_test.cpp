@@ -167,6 +167,7 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
          }) {
         pid_t const program = ::fork();
         if (program == 0) {
+            ::close_range(3, ~0U, 0); // whoever started the tests may have files open
             std::vector<char const*> arguments {"sh", "-c", "kill -STOP $$", "sh"};
             for (std::string const& argument : started_with)
                 arguments.push_back(argument.c_str());
@@ -187,9 +188,11 @@ TEST_F(EditorWorkspaceTest, knows_what_a_program_was_started_with)
     fs::current_path(home.path() / "far");
     for (std::string const& argument : {diary, std::string("away/diary.txt")}) {
         pid_t const program = ::fork();
-        if (program == 0)
+        if (program == 0) {
+            ::close_range(3, ~0U, 0);
             ::execl("/bin/sh", "sh", "-c", "exec 7<~/.local/share/gvfs-metadata/home.log; kill -STOP $$", "sh",
                 argument.c_str(), nullptr);
+        }
         ::waitpid(program, nullptr, WUNTRACED); // it holds still, and no file open but one of the desktop's
         EXPECT_EQ(document({.window_title = "diary.txt - Editor", .pid = uint32_t(program)}), "far/away/diary.txt");
         EXPECT_EQ(document({.window_title = "other.txt - Editor", .pid = uint32_t(program)}), std::nullopt);
@@ -223,7 +226,7 @@ TEST_F(EditorWorkspaceTest, knows_what_must_not_be_noted_whatever_kind_of_file_i
          }) {
         pid_t const program = ::fork();
         if (program == 0) {
-            ::close_range(3, ~0U, 0); // whoever started the tests may have files open
+            ::close_range(3, ~0U, 0);
             ::execl("/bin/sh", "sh", "-c", "exec 7<\"$1\"; kill -STOP $$", "sh", open.c_str(), started_with.c_str(),
                 nullptr);
         }

@@ -52,6 +52,8 @@ TEST(Privacy, follows_the_users_rules)
              {TitleKeyword, "bank", "", "Riverbank café notes", "", false},
              {TitleKeyword, "gehalt", "", "Gehaltsliste", "", true},
              {TitleKeyword, "ärztin", "", "ÄRZTIN suchen", "", true},
+             {TitleKeyword, "Schließung", "", "Die SCHLIESSUNG des Werks", "", true},
+             {TitleKeyword, "kayıt", "", "KAYIT 2027", "", true},
              {TitleKeyword, "日記", "", "私の日記帳", "", true},
              {UrlDomain, "example.org", "", "", "https://me@WWW.example.org:8080/a", true},
              {UrlDomain, "example.org", "", "", "https://a.example.org", true},

@@ -165,22 +165,28 @@ public:
     {
         if (auto page = embedded_page(window))
             return page;
+        bool const was_found = [&] {
+            std::lock_guard const lock(m_mutex);
+            return m_searched_window == window;
+        }();
+        if (!was_found && !has_loaded(pid, "/libwebkit"))
+            return std::nullopt;
+        std::string const title = name_of(window);
         {
             std::lock_guard const lock(m_mutex);
-            if (m_searched_window == window && m_bus.is_showing(m_found_page))
+            if (m_searched_window == window && m_searched_title == title && m_bus.is_showing(m_found_page))
                 return m_found_page;
         }
-        if (!has_loaded(pid, "/libwebkit"))
-            return std::nullopt;
         // WebKit shows a page in one of its host's panels and says nothing of it at the window.
         constexpr int DEEPEST = 24;
         constexpr size_t MOST = 2000;
-        auto const pages = search_documents({window}, DEEPEST, MOST, Around::MayBeHidden);
-        if (pages.empty())
+        auto const page = page_called(title, search_documents({window}, DEEPEST, MOST, Around::MayBeHidden));
+        if (!page)
             return std::nullopt;
         std::lock_guard const lock(m_mutex);
         m_searched_window = window;
-        return m_found_page = pages[0];
+        m_searched_title = title;
+        return m_found_page = *page;
     }
 
     std::vector<std::string> frame_addresses(Element const& page) override
@@ -470,6 +476,25 @@ private:
     }
 
     // Asked again only when it has gone: the list is as long as the desktop has programs.
+    // The pages of all tabs say that they show. The window is called like the one in front, and where two fit, nobody
+    // can tell which.
+    std::optional<Element> page_called(std::string_view title, std::vector<Element> const& pages)
+    {
+        if (pages.size() < 2)
+            return pages.empty() ? std::nullopt : std::optional(pages[0]);
+        std::optional<Element> found;
+        size_t longest = 0;
+        for (Element const& page : pages) {
+            std::string const name = name_of(page);
+            std::string_view const called = text::trim(name);
+            if (called.empty() || called.size() < longest || !text::trim(title).starts_with(called))
+                continue;
+            found = called.size() == longest ? std::nullopt : std::optional(page);
+            longest = called.size();
+        }
+        return found;
+    }
+
     std::vector<Element> programs_of(uint32_t pid)
     {
         std::lock_guard const lock(m_mutex);
@@ -591,6 +616,7 @@ private:
     uint32_t m_known_pid = 0;
     std::vector<Element> m_known_programs;
     Element m_searched_window;
+    std::string m_searched_title;
     Element m_found_page;
 };
 
