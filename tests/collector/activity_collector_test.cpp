@@ -889,6 +889,36 @@ TEST(RealWindows, tell_their_text_but_no_secrets)
     EXPECT_TRUE(stays_unseen("Gifts"));
 }
 
+// All tabs of GNOME Web say that they show.
+TEST(RealWindows, tell_the_address_of_the_tab_in_front)
+{
+    if (auto const missing = test::DesktopSession::missing({"epiphany"}); !missing.empty())
+        GTEST_SKIP() << missing;
+    test::HttpServer pages;
+    std::vector<std::string> command {"epiphany"};
+    for (std::string const name : {"Lamps", "Tides"}) {
+        pages.set("/" + name,
+            {.body = "<title>" + name + "</title><p>All about it", .headers = "Content-Type: text/html\r\n"});
+        command.push_back(pages.url() + "/" + name);
+    }
+    test::DesktopSession desktop;
+    ::setenv("WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS", "1", 1); // a test may be root
+    auto const collector = ActivityCollector::create();
+    desktop.run(command);
+    std::string last;
+    for (int tab = 0; tab < 3; ++tab) {
+        std::optional<ForegroundSample> sample;
+        ASSERT_TRUE(test::wait_until([&] {
+            sample = collector->sample();
+            return sample && sample->browser_url && sample->title != last
+                && (sample->title == "Lamps" || sample->title == "Tides");
+        })) << last;
+        EXPECT_TRUE(sample->browser_url->ends_with("/" + sample->title)) << sample->title << *sample->browser_url;
+        last = sample->title;
+        desktop.press(last == "Lamps" ? "ctrl+Page_Down" : "ctrl+Page_Up");
+    }
+}
+
 // Each browser has its own way to say that a window is private, and says it in the user's language.
 TEST(RealWindows, that_are_private_are_nobodys_business_in_any_browser)
 {
