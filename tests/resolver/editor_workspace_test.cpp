@@ -96,17 +96,17 @@ TEST_F(EditorWorkspaceTest, lets_no_title_lead_out_of_the_users_projects)
 
 TEST_F(EditorWorkspaceTest, reads_what_editors_remember)
 {
-    std::string const mill = file("work/engine/src/mill.c");
-    file("work/engine/src/lamp.c");
+    std::string const mill = file("code/engine/src/mill.c");
+    file("code/engine/src/lamp.c");
     fs::path const settings = home.path() / ".config/Code/User";
     file(settings / "globalStorage/storage.json",
-        fmt::format(R"({{"backupWorkspaces": {{"folders": [{{"folderUri": "file://{}/work/engine"}}, 7]}},
+        fmt::format(R"({{"backupWorkspaces": {{"folders": [{{"folderUri": "file://{}/code/engine"}}, 7]}},
                         "profileAssociations": {{"workspaces": {{"file:///nowhere": "x"}}}}}})",
             home.path().string()));
-    EXPECT_EQ(folder_of({.project = "engine"}), "work/engine");
+    EXPECT_EQ(folder_of({.project = "engine"}), "code/engine");
 
     fs::path const storage = settings / "workspaceStorage/1a2b";
-    file(storage / "workspace.json", fmt::format(R"({{"folder": "file://{}/work/engine"}})", home.path().string()));
+    file(storage / "workspace.json", fmt::format(R"({{"folder": "file://{}/code/engine"}})", home.path().string()));
     sqlite3* database = nullptr;
     ASSERT_EQ(sqlite3_open((storage / "state.vscdb").c_str(), &database), SQLITE_OK);
     std::string const inner = fmt::format(R"({{\"editors\": [{{\"fsPath\": \"{}\"}}]}})", mill);
@@ -117,11 +117,11 @@ TEST_F(EditorWorkspaceTest, reads_what_editors_remember)
     sqlite3_close(database);
 
     ShownDocument shown {.window_title = "● mill.c - Visual Studio Code"};
-    EXPECT_EQ(document(shown), "work/engine/src/mill.c");
-    shown.workspace = home.path() / "work/engine";
-    EXPECT_EQ(document(shown), "work/engine/src/mill.c");
+    EXPECT_EQ(document(shown), "code/engine/src/mill.c");
+    shown.workspace = home.path() / "code/engine";
+    EXPECT_EQ(document(shown), "code/engine/src/mill.c");
     shown.window_title = "lamp.c - engine - Visual Studio Code"; // which its storage doesn't name
-    EXPECT_EQ(document(shown), "work/engine/src/lamp.c");
+    EXPECT_EQ(document(shown), "code/engine/src/lamp.c");
 }
 
 TEST_F(EditorWorkspaceTest, knows_documents_used_lately)
