@@ -36,21 +36,23 @@ def missing():
 
 
 class Desktop:
-    def __init__(self, bin_folder=BIN, size=(1440, 900), dark=False, language="en_GB"):
+    def __init__(self, bin_folder=BIN, size=(1440, 900), dark=False, language="en_GB", home=None):
         self.bin = pathlib.Path(bin_folder)
         self.size = size
         self.dark = dark
         self.language = language
+        self.home = home  # one that stays; None for a fresh one
 
     def __enter__(self):
         self.stack = contextlib.ExitStack()
-        self.home = pathlib.Path(self.stack.enter_context(tempfile.TemporaryDirectory(prefix="vembra-desktop-")))
+        self.home = pathlib.Path(
+            self.home or self.stack.enter_context(tempfile.TemporaryDirectory(prefix="vembra-desktop-")))
         self.configure("gtk-3.0/settings.ini", f"[Settings]\ngtk-application-prefer-dark-theme = {int(self.dark)}\n")
         self.configure("fontconfig/fonts.conf", FONTS)
         self.configure("openbox/rc.xml", KEYS)
-        (self.home / "run").mkdir(mode=0o700)
+        run = self.stack.enter_context(tempfile.TemporaryDirectory(prefix="vembra-run-", ignore_cleanup_errors=True))
         self.environment = {
-            "PATH": os.environ["PATH"], "HOME": str(self.home), "XDG_RUNTIME_DIR": str(self.home / "run"),
+            "PATH": os.environ["PATH"], "HOME": str(self.home), "XDG_RUNTIME_DIR": run,
             "VEMBRA_DB_PATH": str(self.home / "memory.db"), "HF_HUB_OFFLINE": "1", "NO_AT_BRIDGE": "1",
             "LANG": "C.UTF-8", "LANGUAGE": self.language, "VEMBRA_LOG": os.environ.get("VEMBRA_LOG", "info"),
             "LSAN_OPTIONS": os.environ.get("LSAN_OPTIONS", ""),

@@ -1,12 +1,15 @@
 """Works for some minutes in real programs, writes down how long in each document, and looks whether the program tells
 the same, in the right project:
 
-    tests/app/hours_test.py build/bin [MINUTES]
+    tests/app/hours_test.py build/bin [MINUTES [FOLDER]]
+
+A folder keeps the day, to go on with it later, as after switching the machine off.
 """
 import collections
 import contextlib
 import http.server
 import json
+import pathlib
 import random
 import re
 import shutil
@@ -18,6 +21,7 @@ import time
 from desktop import Desktop, memory_of, missing, time_of, wait_until
 
 MINUTES = int(sys.argv[2]) if len(sys.argv) > 2 else 10
+FOLDER = pathlib.Path(sys.argv[3]).resolve() if len(sys.argv) > 3 else None
 WORK_SECONDS = 900
 BREAK_SECONDS = 200  # longer than what still counts as work
 PAGES = {"/lamps": "Mending lamps", "/tides": "Tides of March"}
@@ -119,6 +123,17 @@ def work(desktop, opened, end, truth):
         truth[document] += time.monotonic() - start
 
 
+def load_day(desktop):
+    """What was worked and told in this folder until it was written down last."""
+    file = desktop.home / "day.json"
+    kept = json.loads(file.read_text()) if file.exists() else [[], []]
+    return [collections.Counter({(name, project): seconds for name, project, seconds in part}) for part in kept]
+
+
+def save_day(desktop, *parts):
+    (desktop.home / "day.json").write_text(json.dumps([[[*place, part[place]] for place in part] for part in parts]))
+
+
 def compare(truth, seconds):
     """Prints both, and gives how many differ."""
     wrong = 0
@@ -136,10 +151,11 @@ if missing():
     sys.exit(77)
 server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Answer)
 threading.Thread(target=server.serve_forever, daemon=True).start()
-with Desktop(sys.argv[1]) as desktop:
+with Desktop(sys.argv[1], home=FOLDER) as desktop:
     del desktop.environment["NO_AT_BRIDGE"]
-    write_files(desktop)
-    (desktop.home / "firefox").mkdir()
+    if not (desktop.home / "lamp").exists():
+        write_files(desktop)
+        (desktop.home / "firefox").mkdir()
     desktop.run(desktop.bin / "vembra-call", desktop.home / "memory.db", "set_content_capture_mode",
                 '{"mode": "fullDeepMemory"}')
     program = desktop.start([desktop.bin / "vembra", "--autostart"], stderr=subprocess.DEVNULL)
@@ -153,8 +169,9 @@ with Desktop(sys.argv[1]) as desktop:
             except LookupError:
                 print(f"{command[0]} shows no {title}", flush=True)
     time.sleep(20)  # what is just starting comes to the front by itself
-    before = told(desktop)
-    truth = collections.Counter()
+    truth, told_before = load_day(desktop)
+    before = told(desktop)  # what nobody wrote down
+    before.subtract(told_before)
     end = time.monotonic() + MINUTES * 60
     while time.monotonic() < end:
         work(desktop, opened, min(end, time.monotonic() + WORK_SECONDS), truth)
@@ -162,5 +179,6 @@ with Desktop(sys.argv[1]) as desktop:
         seconds = told(desktop)
         seconds.subtract(before)
         wrong = compare(truth, seconds)
+        save_day(desktop, truth, seconds)
         print("Megabytes:", memory_of(program), "seconds of a processor:", time_of(program), flush=True)
     sys.exit(wrong > 0)
