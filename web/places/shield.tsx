@@ -300,7 +300,7 @@ function LeftOut({ customRules, timesLeftOut, redactedTokensCount }: PrivacyGate
         ))}
         <li class="row">
           <Times count={timesLeftOut.at(-1)} />
-          <span>Passwords, private windows and patients’ records</span>
+          <span>Private windows, and what it recognises as passwords or as your health and money</span>
           {redactedTokensCount > 0 && <small>{number(redactedTokensCount)} secrets taken out of texts</small>}
         </li>
       </ul>
