@@ -30,6 +30,8 @@ inline constexpr std::string_view ARCHIVE_ARRIVED = "vembra.worm.v1:";
 
 // Before the text whose digest tells whether it has already been embedded.
 inline constexpr std::string_view EMBEDDED_TEXT = "vembra.embed.text.v1|";
+// Before the identifier of something deleted whose name nobody keeps.
+inline constexpr std::string_view DELETED_IDENTIFIER = "vembra.deleted.identifier.v1|";
 // Before the vault, start and first session that a focus block's identifier is made of.
 inline constexpr std::string_view FOCUS_BLOCK = "vembra.focus_block.v1|";
 // Before the vault and the vector length that an index snapshot belongs to.

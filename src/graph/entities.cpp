@@ -23,8 +23,9 @@ static Result<void> pass_earlier_versions(Connection& db, std::optional<KgEntity
 {
     if (stored && stored->updated_at_ms > entity.updated_at_ms)
         entity.updated_at_ms = stored->updated_at_ms + 1;
-    auto const deleted = TRY(
-        db.first<std::string>("SELECT MAX(hlc_timestamp) FROM sync_tombstones WHERE entity_id = ?1", entity.entity_id));
+    auto const deleted = TRY(db.first<std::string>(
+        "SELECT MAX(hlc_timestamp) FROM sync_tombstones WHERE entity_id = id_in_tombstone('kgEntity', ?1)",
+        entity.entity_id));
     if (auto const stamp = protocol::parse_hlc(deleted.value_or("")))
         entity.updated_at_ms = std::max(entity.updated_at_ms, int64_t(stamp->physical_ms) + 1);
     return {};

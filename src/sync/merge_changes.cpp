@@ -90,6 +90,7 @@ private:
     VbzPayload const& m_changes;
     Missing const m_missing;
     MergedChanges m_merged;
+    std::vector<SyncTombstoneRecord> m_tombstones;
     struct Document {
         std::string title;
         std::string place;
@@ -113,8 +114,10 @@ Result<void> Merging::drop_unless_stored(std::string_view thing, std::optional<s
 {
     if (!id)
         return {};
-    bool const is_deleted = TRY(m_db.one<bool>(
-        "SELECT EXISTS(SELECT 1 FROM sync_tombstones WHERE entity_id = ?1 AND hlc_timestamp >= ?2)", *id, stamp));
+    bool const is_deleted =
+        TRY(m_db.one<bool>("SELECT EXISTS(SELECT 1 FROM sync_tombstones WHERE entity_id = id_in_tombstone('', ?1) "
+                           "AND hlc_timestamp >= ?2)",
+            *id, stamp));
     if (!is_deleted && TRY(m_db.first<int64_t>(thing, *id)))
         return {};
     m_merged.waiting += !is_deleted;
@@ -310,7 +313,7 @@ Result<void> Merging::look_at_deleted()
 {
     constexpr std::string_view OVERVIEW = "project#";
     bool is_any_here = false;
-    for (SyncTombstoneRecord const& tombstone : m_changes.tombstones) {
+    for (SyncTombstoneRecord const& tombstone : m_tombstones) {
         std::string const& id = tombstone.entity_id;
         auto const kind = storage::record_kind_named(tombstone.entity_type);
         if (!kind || !TRY(storage::stamp_of(m_db, *kind, id)))
@@ -366,12 +369,13 @@ Result<MergedChanges> Merging::run(
     std::vector<ActivitySession> sessions, UnpackedDecisions carried, std::vector<MeetingDetailPayload> meetings)
 {
     // A document that stays gives its relations new stamps. They mustn't keep what was deleted together with it.
-    std::vector<SyncTombstoneRecord> tombstones = m_changes.tombstones;
-    std::ranges::stable_partition(tombstones, [](SyncTombstoneRecord const& tombstone) {
+    m_tombstones = m_changes.tombstones;
+    TRY(storage::sync::name_as_here(m_db, m_tombstones));
+    std::ranges::stable_partition(m_tombstones, [](SyncTombstoneRecord const& tombstone) {
         return storage::record_kind_named(tombstone.entity_type) == RecordKind::KgEntity;
     });
     TRY(look_at_deleted());
-    TRY(storage::sync::apply_tombstones(m_db, vault(), tombstones, m_storage.clock().now_ms(), m_merged.tombstones));
+    TRY(storage::sync::apply_tombstones(m_db, vault(), m_tombstones, m_storage.clock().now_ms(), m_merged.tombstones));
     // What others refer to goes first.
     m_merged.sessions = TRY(merge(RecordKind::Session, std::move(sessions)));
     m_merged.focus_blocks = TRY(merge(RecordKind::FocusBlock, m_changes.focus_blocks));

@@ -168,6 +168,7 @@ Result<bool> Comparing::run(VbzPayload& payload)
     for (SyncTombstoneRecord& tombstone :
         TRY(storage::sync::load_tombstones_by_entity_ids(m_db, m_vault, {relations.begin(), relations.end()})))
         payload.tombstones.push_back(std::move(tombstone));
+    m_has_outdated |= storage::sync::take_names_out(payload.tombstones); // also those of earlier versions
     TRY(compare_decisions(payload.decisions_and_notes));
     TRY(compare(payload.document_chunks));
     return m_has_outdated;

@@ -47,8 +47,7 @@ struct Forgetting : test::CommandTest {
         see("heronwindow", "gimp");
         daemon->worker().wait();
     }
-    // "kg_entities: quaggafolder", and "export: …" for what somebody takes along. Other computers are told by its name
-    // what is gone.
+    // "kg_entities: quaggafolder", and "export: …" for what somebody takes along.
     Places kept(std::string_view word)
     {
         Places found;
@@ -59,7 +58,7 @@ struct Forgetting : test::CommandTest {
         auto const read = [&](storage::Connection& db, storage::ColumnCipher const& cipher) -> Result<void> {
             std::vector<std::pair<std::string, int>> tables;
             TRY(db.each("SELECT name, (SELECT COUNT(*) FROM pragma_table_info(t.name)) FROM sqlite_master t "
-                        "WHERE type = 'table' AND name NOT IN ('sync_tombstones', 'sync_oplog')",
+                        "WHERE type = 'table'",
                 [&](storage::Row const& row) { tables.emplace_back(row.text(0), row.get<int>(1)); }));
             for (auto const& [table, columns] : tables) {
                 TRY(db.each("SELECT * FROM " + table, [&](storage::Row const& row) {

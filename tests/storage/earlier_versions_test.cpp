@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "crypto/aead.h"
 #include "protocol/hlc.h"
 #include "records/activity.h"
@@ -6,11 +7,14 @@
 #include "storage/activity/projects.h"
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
+#include "storage/erasure/marks.h"
 #include "storage/search/chunk_search.h"
 #include "support/temporary_storage.h"
 
+#include <fmt/format.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <set>
 
 using namespace vembra;
 using namespace vembra::storage;
@@ -153,6 +157,27 @@ TEST_F(EarlierVersions, names_that_differ_in_their_case_only_become_one)
     storage.reopen();
     EXPECT_EQ(value("SELECT group_concat(entity_id) FROM kg_entities"), "a,c");
     EXPECT_EQ(value("SELECT source_id FROM kg_relations"), "a");
+}
+
+TEST_F(EarlierVersions, names_of_people_go_from_what_tells_of_deletions)
+{
+    run("INSERT INTO kg_entities (entity_id, canonical_name, entity_type, created_at_ms, updated_at_ms) VALUES "
+        "('person:ben:2', 'Ben', 'Person', 1, 1), ('person:eve:3', 'Eve', 'Person', 1, 1)");
+    std::string const stamp = "018df974d500:0000:abcdefgh";
+    // Another computer tells without a name that Ben is gone, which the earlier version couldn't follow.
+    run(fmt::format("INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, origin_device_id, "
+                    "reason, purged_at_ms) VALUES ('person:ann:1', 'kg_entities', 'personal', '{0}', 'dev_1', '', 1), "
+                    "('project#Ann', 'document', 'personal', '{0}', 'dev_1', '', 1), "
+                    "('s1', 'session', 'personal', '{0}', 'dev_1', '', 1), "
+                    "('{1}', 'kgEntity', 'personal', '{0}', 'dev_1', '', 1)",
+        stamp, mark_of("person:ben:2"))
+            .c_str());
+    run("DELETE FROM daemon_kv_settings WHERE setting_key = 'tombstones_without_names'"); // it knows nothing of that
+    storage.reopen();
+    EXPECT_EQ(value("SELECT group_concat(entity_id) FROM kg_entities"), "person:eve:3");
+    std::set<std::string> const marks {mark_of("person:ann:1"), mark_of("person:ben:2"), mark_of("project#Ann"), "s1"};
+    EXPECT_EQ(value("SELECT group_concat(entity_id, ' ') FROM (SELECT entity_id FROM sync_tombstones ORDER BY 1)"),
+        text::join(marks, " "));
 }
 
 TEST_F(EarlierVersions, changes_logged_in_clear_are_sealed_as_the_records_are_now)

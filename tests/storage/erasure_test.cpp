@@ -1,11 +1,14 @@
 #include "storage/erasure/erasure.h"
 
 #include "protocol/hlc.h"
+#include "records/graph.h"
+#include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
 #include "storage/sync/tombstones.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 using namespace vembra;
@@ -67,6 +70,65 @@ TEST(Erasure, deletions_of_other_devices_are_followed_unless_the_record_is_newer
     auto const left = storage->read({},
         [](Connection& db) { return db.one<std::string>("SELECT GROUP_CONCAT(artifact_id) FROM document_artifacts"); });
     EXPECT_EQ(left.value(), "doc_2,doc_again");
+}
+
+// The identifiers of the graph are made of names.
+TEST(Erasure, tells_others_without_a_name_who_is_gone)
+{
+    test::TemporaryStorage here, there;
+    std::string const ann = "person:ann-quagga:1a2b3c4d", ben = "person:ben:5e6f7a8b";
+    std::string const link = "rel:knows:ben:ann-quagga:9c8d7e6f", overview = "project#Quagga";
+    auto const write = [](Connection& db, ColumnCipher const& cipher, auto const& record) -> Result<void> {
+        TRY(upsert(db, cipher, record));
+        return {};
+    };
+    std::string const long_ago = protocol::format_hlc(1, 0, "dev_1");
+    DocumentArtifact document = test::artifact(overview);
+    document.hlc_timestamp = long_ago;
+    for (test::TemporaryStorage* storage : {&here, &there}) {
+        ASSERT_TRUE(save_document(**storage, document, {}));
+        ASSERT_TRUE((*storage)->write({}, [&](Connection& db, ColumnCipher const& cipher) -> Result<void> {
+            TRY(write(
+                db, cipher, records::KgEntity {.entity_id = ann, .canonical_name = "A", .entity_type = "Person"}));
+            TRY(write(
+                db, cipher, records::KgEntity {.entity_id = ben, .canonical_name = "B", .entity_type = "Person"}));
+            return write(db, cipher,
+                records::KgRelation {.relation_id = link,
+                    .source_id = ben,
+                    .target_id = ann,
+                    .relation_type = "KNOWS",
+                    .hlc_timestamp = long_ago});
+        }));
+    }
+    ASSERT_TRUE(here->write({}, [&](Connection& db) -> Result<void> {
+        Deletion const deletion = TRY(deletion_now(*here, db, ""));
+        TRY(erase_record(db, {}, RecordKind::KgRelation, link, deletion));
+        TRY(erase_record(db, {}, RecordKind::KgEntity, ann, deletion));
+        TRY(erase_record(db, {}, RecordKind::Document, overview, deletion));
+        return {};
+    }));
+    EXPECT_THAT(tombstones(here), testing::Not(testing::ContainsRegex("[qQ]uagga")));
+
+    auto told = here->read({}, [](Connection& db) { return sync::load_tombstones_after(db, {}, {}, 9); }).value();
+    uint64_t followed = 0;
+    ASSERT_TRUE(there->write({}, [&](Connection& db) -> Result<void> {
+        TRY(sync::name_as_here(db, told));
+        return sync::apply_tombstones(db, {}, told, now_ms(), followed);
+    }));
+    EXPECT_EQ(followed, 3U);
+    auto const left = there->read({}, [](Connection& db) {
+        return db.one<std::string>("SELECT group_concat(id) FROM (SELECT entity_id AS id FROM kg_entities "
+                                   "UNION ALL SELECT relation_id FROM kg_relations "
+                                   "UNION ALL SELECT artifact_id FROM document_artifacts)");
+    });
+    EXPECT_EQ(left.value(), ben);
+    EXPECT_THAT(tombstones(there), testing::Not(testing::ContainsRegex("[qQ]uagga")));
+    // Nor does an older version of her come back.
+    auto const covering = there->read({}, [&](Connection& db) {
+        return sync::load_tombstones_by_entity_ids(db, {}, {ann, ben});
+    });
+    ASSERT_EQ(covering.value().size(), 1U);
+    EXPECT_TRUE(sync::apply_inbound_tombstone(ann, long_ago, *covering));
 }
 
 TEST(Erasure, each_tombstone_is_read_once_though_many_share_a_stamp)

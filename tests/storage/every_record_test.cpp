@@ -247,7 +247,8 @@ protected:
         };
         std::string const& key = T::record().fields[0].column;
         EXPECT_EQ(count("SELECT COUNT(*) FROM " + T::record().table + " WHERE " + key + " = 'r1'"), 0);
-        EXPECT_EQ(count("SELECT COUNT(*) FROM sync_tombstones WHERE entity_id = 'r1' AND entity_kind = '"
+        EXPECT_EQ(count("SELECT COUNT(*) FROM sync_tombstones WHERE entity_id = id_in_tombstone(entity_kind, 'r1') "
+                        "AND entity_kind = '"
                       + std::string(name_of(kind)) + "'"),
             1);
     }

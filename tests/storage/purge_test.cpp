@@ -11,6 +11,7 @@
 #include "storage/activity/sessions.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/documents.h"
+#include "storage/erasure/marks.h"
 #include "storage/program/audit_log.h"
 #include "storage/vaults/vault_profiles.h"
 #include "support/documents.h"
@@ -20,6 +21,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <set>
 #include <sqlite3.h>
 #include <thread>
 
@@ -76,13 +78,15 @@ protected:
 
     std::string gone()
     {
-        return storage
-            ->read({},
-                [](Connection& db) {
-                    return db.one<std::string>("SELECT GROUP_CONCAT(entity_id, ' ') FROM "
-                                               "(SELECT entity_id FROM sync_tombstones ORDER BY entity_id)");
-                })
-            .value();
+        std::set<std::string> ids;
+        EXPECT_TRUE(storage->read({}, [&](Connection& db) {
+            return db.each("SELECT entity_id FROM sync_tombstones", [&](Row const& row) { ids.emplace(row.text(0)); });
+        }));
+        for (std::string const of_graph : {"e_new", "link_new", "author"}) {
+            if (ids.erase(mark_of(of_graph)))
+                ids.insert(of_graph);
+        }
+        return text::join(ids, " ");
     }
 
     // Whether the file still holds a word anywhere, in unused parts of its pages too.

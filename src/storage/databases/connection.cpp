@@ -1,6 +1,7 @@
 #include "storage/databases/connection.h"
 
 #include "protocol/hlc.h"
+#include "storage/erasure/marks.h"
 #include "storage/sync/future_stamps.h"
 #include "storage/sync/sync_state.h"
 
@@ -120,6 +121,7 @@ Result<std::unique_ptr<Connection>> Connection::open(std::string const& path_or_
     sqlite3_extended_result_codes(database, 1);
     // Otherwise each use of a statement with "LIMIT ?" prepares it anew, to look at the number.
     sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_QPSG, 1, nullptr);
+    add_id_in_tombstone(database);
     return std::unique_ptr<Connection>(new Connection(database));
 }
 

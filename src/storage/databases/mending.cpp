@@ -11,6 +11,7 @@
 #include "storage/databases/upgrades/plaintext_conversion.h"
 #include "storage/databases/vault_files.h"
 #include "storage/documents/documents.h"
+#include "storage/erasure/erasure.h"
 #include "storage/program/settings.h"
 
 #include <fmt/format.h>
@@ -168,8 +169,9 @@ std::optional<int64_t> Source::next_readable(Table const& table, int64_t after)
 Result<void> mend_documents(Connection& db)
 {
     constexpr std::string_view LOST = "artifact_id NOT IN (SELECT artifact_id FROM document_artifacts)";
-    TRY(db.run(fmt::format(
-        "DELETE FROM document_chunks_v2 WHERE {} AND artifact_id IN (SELECT entity_id FROM sync_tombstones)", LOST)));
+    TRY(db.run(fmt::format("DELETE FROM document_chunks_v2 WHERE {} "
+                           "AND id_in_tombstone('', artifact_id) IN (SELECT entity_id FROM sync_tombstones)",
+        LOST)));
     std::map<VaultId, std::vector<DocumentChunkV2>> lost;
     TRY(db.each(fmt::format("SELECT artifact_id, source_path, created_at_ms, hlc_timestamp, app_name, vault_id "
                             "FROM document_chunks_v2 WHERE {} GROUP BY artifact_id",
@@ -355,11 +357,13 @@ Result<void> Mending::fill(Table const& table)
 Result<void> Mending::fill_from_copy(Table const& table)
 {
     std::string undeleted;
+    auto const kind = record_kind_named(table.name);
     for (std::string_view stamp : {"hlc_timestamp", "updated_at_hlc"}) {
         if (table.name != "sync_tombstones" && is_one_of(stamp, table.columns))
-            undeleted = fmt::format("WHERE NOT EXISTS (SELECT 1 FROM main.sync_tombstones t WHERE t.entity_id = k.{} "
-                                    "AND t.hlc_timestamp >= COALESCE(k.{}, ''))",
-                sql_name(table.columns[0]), stamp);
+            undeleted =
+                fmt::format("WHERE NOT EXISTS (SELECT 1 FROM main.sync_tombstones t WHERE t.entity_id IN "
+                            "(k.{0}, id_in_tombstone('{1}', k.{0})) AND t.hlc_timestamp >= COALESCE(k.{2}, ''))",
+                    sql_name(table.columns[0]), kind ? name_of(*kind) : "", stamp);
     }
     auto const filled = m_target.run(fmt::format("INSERT OR IGNORE INTO main.{0} ({1}) SELECT {1} FROM kept.{0} k {2}",
         sql_name(table.name), table.column_list(), undeleted));

@@ -1,6 +1,7 @@
 #include "storage/databases/upkeep.h"
 
 #include "storage/databases/full_text.h"
+#include "storage/databases/upgrades/named_tombstones.h"
 #include "storage/databases/upgrades/sealing_migration.h"
 #include "storage/databases/upgrades/single_database_split.h"
 #include "storage/databases/upgrades/stamp_repair.h"
@@ -39,8 +40,9 @@ static Result<void> write_logs_to_files(Storage& storage)
 
 Result<void> repeat_upkeep_of_earlier_rows(Connection& db)
 {
-    return db.execute("DELETE FROM daemon_kv_settings WHERE setting_key = 'all_rows_sealed'; "
-                      "DROP INDEX IF EXISTS idx_noisy_documents");
+    return db.execute(
+        "DELETE FROM daemon_kv_settings WHERE setting_key IN ('all_rows_sealed', 'tombstones_without_names'); "
+        "DROP INDEX IF EXISTS idx_noisy_documents");
 }
 
 std::vector<UpkeepStep> startup_upkeep()
@@ -55,6 +57,7 @@ std::vector<UpkeepStep> startup_upkeep()
             encrypt_plaintext_project_metadata},
         {"Startup migration of legacy/corrupted HLC timestamps encountered non-fatal error",
             sync::repair_stamps_of_earlier_versions},
+        {"Startup clearing of names from tombstones encountered non-fatal error", sync::take_names_out_of_tombstones},
         {"Startup return from a clock that was ahead encountered non-fatal error",
             [](Storage& storage) { return sync::bring_back_future_stamps(storage); }},
         {"Startup normalization of sync_oplog payloads encountered non-fatal error",

@@ -9,6 +9,7 @@
 #include "records/knowledge.h"
 #include "records/meetings.h"
 #include "records/record.h"
+#include "storage/erasure/marks.h"
 #include "storage/storage.h"
 
 #include <algorithm>
@@ -28,7 +29,7 @@ static constexpr std::string_view ON_EARLIER_TOMBSTONE =
 // stays.
 static std::string const COVER_EARLIER_RELATIONS =
     "INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, origin_device_id, reason, "
-    "purged_at_ms) SELECT r.relation_id, 'kgRelation', r.vault_id, r.hlc_timestamp, "
+    "purged_at_ms) SELECT id_in_tombstone('kgRelation', r.relation_id), 'kgRelation', r.vault_id, r.hlc_timestamp, "
     "'dev_' || substr(r.hlc_timestamp, 19), '', c.updated_at_ms FROM kg_relations r JOIN sync_outbound_cursors c "
     "ON c.vault_id = r.vault_id AND c.entity_kind = 'kg_relations' "
     "WHERE r.origin_artifact_id IN doomed"
@@ -139,7 +140,8 @@ Result<Erased> Erasure::erase(RecordKind of)
     if (m_deletion)
         TRY(m_db.run(fmt::format("INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, "
                                  "origin_device_id, reason, purged_at_ms) "
-                                 "SELECT {0}, ?1, vault_id, ?2, ?3, ?4, ?5 FROM {1} WHERE {0} IN doomed {2}",
+                                 "SELECT id_in_tombstone(?1, {0}), ?1, vault_id, ?2, ?3, ?4, ?5 "
+                                 "FROM {1} WHERE {0} IN doomed {2}",
                          kind.key(), kind.table(), ON_EARLIER_TOMBSTONE),
             kind.name, m_deletion->hlc_timestamp, m_deletion->device_id, m_deletion->reason, m_deletion->time_ms));
     Erased erased;
@@ -148,6 +150,10 @@ Result<Erased> Erasure::erase(RecordKind of)
     for (std::string_view companion : kind.companions)
         TRY(m_db.run(companion));
     erased.records = TRY(m_db.run(fmt::format("DELETE FROM {} WHERE {} IN doomed", kind.table(), kind.key())));
+    // What was sent last may be gone now, and its name with it. What has the same stamp is sent once more.
+    TRY(m_db.run("UPDATE sync_outbound_cursors SET last_exported_row_id = '' WHERE last_exported_row_id IN doomed "
+                 "OR (entity_kind = 'kg_relations' AND last_exported_row_id <> '' "
+                 "AND last_exported_row_id NOT IN (SELECT relation_id FROM kg_relations))"));
     return erased;
 }
 
@@ -177,8 +183,8 @@ Result<void> write_tombstone(
         "INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, origin_device_id, reason, "
         "purged_at_ms) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)"
         + std::string(ON_EARLIER_TOMBSTONE);
-    TRY(db.run(TOMBSTONE, id, kind, vault.text(), deletion.hlc_timestamp, deletion.device_id, deletion.reason,
-        deletion.time_ms));
+    TRY(db.run(TOMBSTONE, id_in_tombstone(kind, id), kind, vault.text(), deletion.hlc_timestamp, deletion.device_id,
+        deletion.reason, deletion.time_ms));
     return {};
 }
 

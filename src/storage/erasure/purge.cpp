@@ -396,7 +396,8 @@ Result<void> Purge::erase_projects()
 Result<void> Purge::replace_operations()
 {
     std::string const& stamp = m_request.deletion.hlc_timestamp;
-    TRY(m_db.run("DELETE FROM sync_oplog WHERE vault_id = ?1 AND op_kind <> 'TOMBSTONE' AND entity_id IN "
+    TRY(m_db.run("DELETE FROM sync_oplog WHERE vault_id = ?1 AND op_kind <> 'TOMBSTONE' "
+                 "AND id_in_tombstone(entity_kind, entity_id) IN "
                  "(SELECT entity_id FROM sync_tombstones WHERE vault_id = ?1 AND hlc_timestamp = ?2)",
         m_vault, stamp));
     // What files said before is unwanted now, too: no backup brings it back.

@@ -3,9 +3,11 @@
 #include "base/log.h"
 #include "protocol/hlc.h"
 #include "storage/erasure/erasure.h"
+#include "storage/erasure/marks.h"
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <map>
 
 namespace vembra::storage::sync {
 
@@ -56,12 +58,60 @@ Result<std::vector<SyncTombstoneRecord>> load_tombstones_by_entity_ids(
     std::vector<SyncTombstoneRecord> found;
     for (size_t at = 0; at < entity_ids.size(); at += MOST_IN_ONE_STATEMENT) {
         auto const begin = entity_ids.begin() + ptrdiff_t(at);
-        std::vector<std::string> const batch(
+        std::vector<std::string> batch(
             begin, begin + ptrdiff_t(std::min(MOST_IN_ONE_STATEMENT, entity_ids.size() - at)));
+        std::map<std::string, std::string> asked; // by their marks
+        for (std::string const& id : batch)
+            asked.emplace(mark_of(id), id);
+        for (auto const& [mark, id] : asked)
+            batch.push_back(mark);
+        size_t const known = found.size();
         TRY(load(db, found, "WHERE +vault_id = ?1 AND entity_id IN (" + placeholders(2, batch.size()) + ")",
             vault.text(), batch));
+        for (size_t i = known; i < found.size(); ++i) {
+            if (is_mark(found[i].entity_id))
+                found[i].entity_id = asked.at(found[i].entity_id);
+        }
     }
     return found;
+}
+
+Result<void> name_as_here(Connection& db, std::vector<SyncTombstoneRecord>& tombstones)
+{
+    std::map<std::string, std::string, std::less<>> ids; // by their marks
+    for (SyncTombstoneRecord const& tombstone : tombstones) {
+        if (is_mark(tombstone.entity_id))
+            ids.emplace(tombstone.entity_id, tombstone.entity_id);
+    }
+    if (ids.empty())
+        return {};
+    TRY(db.each("SELECT id_in_tombstone('kgEntity', entity_id), entity_id FROM kg_entities "
+                "UNION ALL SELECT id_in_tombstone('kgRelation', relation_id), relation_id FROM kg_relations "
+                "UNION ALL SELECT id_in_tombstone('', artifact_id), artifact_id FROM document_artifacts "
+                "WHERE artifact_id GLOB 'project#*' "
+                "UNION ALL SELECT id_in_tombstone('', chunk_id), chunk_id FROM document_chunks_v2 "
+                "WHERE chunk_id GLOB 'project#*'",
+        [&](Row const& row) {
+            if (auto const found = ids.find(row.text(0)); found != ids.end())
+                found->second = row.text(1);
+        }));
+    for (SyncTombstoneRecord& tombstone : tombstones) {
+        if (auto const found = ids.find(tombstone.entity_id); found != ids.end())
+            tombstone.entity_id = found->second;
+    }
+    return {};
+}
+
+bool take_names_out(std::vector<SyncTombstoneRecord>& tombstones)
+{
+    bool has_name = false;
+    for (SyncTombstoneRecord& tombstone : tombstones) {
+        std::string id = id_in_tombstone(tombstone.entity_type, tombstone.entity_id);
+        has_name |= id != tombstone.entity_id;
+        tombstone.tombstone_id = id + ":" + tombstone.entity_type;
+        tombstone.entity_id = std::move(id);
+    }
+    return has_name;
 }
 
 namespace {

@@ -14,8 +14,14 @@ using records::SyncTombstoneRecord;
 // In the order of their stamps, strictly after the cursor, whose identifier is a tombstone's own.
 Result<std::vector<SyncTombstoneRecord>> load_tombstones_after(
     Connection&, VaultId const&, std::optional<ChangeCursor> const&, size_t limit);
+// With the identifiers that were asked for.
 Result<std::vector<SyncTombstoneRecord>> load_tombstones_by_entity_ids(
     Connection&, VaultId const&, std::vector<std::string> const& entity_ids);
+
+// Deletions that keep no name get the identifier of the record that they mean, if it is here.
+Result<void> name_as_here(Connection&, std::vector<SyncTombstoneRecord>&);
+// The other way round, before they leave. Whether there was a name.
+bool take_names_out(std::vector<SyncTombstoneRecord>&);
 
 // Remembers the deletions of other devices and follows them. Identifiers of documents come from their content, so a
 // record that is newer than its deletion has been stored again, and stays. What was followed before one that fails
