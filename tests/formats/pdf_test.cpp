@@ -74,6 +74,37 @@ TEST(PdfText, short_cells_side_by_side_are_a_table)
     EXPECT_EQ(first_page(file), "| boat 1 | a\\|b 1 |\n| --- | --- |\n| boat 2 | a\\|b 2 |");
 }
 
+// Amounts stand at the right of their columns, and what was paid for takes several lines.
+TEST(PdfText, an_account_keeps_each_amount_in_its_row_and_column)
+{
+    struct Cell {
+        int x, y;
+        char const* text;
+    };
+    PdfFile file;
+    std::string content;
+    for (auto const [x, y, text] : {Cell {72, 700, "Day"}, {180, 700, "Purpose"}, {330, 700, "Debit"},
+             {430, 700, "Credit"}, {72, 680, "02.01."}, {150, 680, "Card payment at the"}, {150, 668, "Harbour Shop"},
+             {336, 680, "3.50"}, {72, 650, "03.01."}, {150, 650, "Transfer from a very old"}, {150, 638, "friend"},
+             {425, 650, "1214.00"}, {72, 620, "04.01."}, {150, 620, "Rent"}, {325, 620, "800.00"}})
+        content += fmt::format("BT /F1 10 Tf {} {} Td ({}) Tj ET ", x, y, text);
+    file.add_page(content);
+    EXPECT_EQ(first_page(file),
+        "| Day | Purpose | Debit | Credit |\n| --- | --- | --- | --- |\n"
+        "| 02.01. | Card payment at the Harbour Shop | 3.50 |  |\n"
+        "| 03.01. | Transfer from a very old friend |  | 1214.00 |\n"
+        "| 04.01. | Rent | 800.00 |  |");
+}
+
+TEST(PdfText, long_cells_beside_short_ones_are_a_table_too)
+{
+    PdfFile file;
+    file.add_page(column(72, 3, "no.") + column(200, 3, "a rather long description of boat"));
+    EXPECT_EQ(first_page(file),
+        "| no. 1 | a rather long description of boat 1 |\n| --- | --- |\n| no. 2 | a rather long description of boat 2 "
+        "|\n| no. 3 | a rather long description of boat 3 |");
+}
+
 TEST(PdfText, fonts_tell_what_their_codes_mean)
 {
     PdfFile file;

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <span>
 
 namespace vembra::formats::pdf {
 
@@ -54,17 +55,34 @@ static size_t count_characters(Runs const& runs)
     return count;
 }
 
+// Whether most lines of the shorter side have one of the other beside them, as the cells of a table do.
+static bool stand_side_by_side(std::vector<Runs> const& left, std::vector<Runs> const& right)
+{
+    constexpr double SAME_LINE = 1.5;
+    size_t pairs = 0;
+    for (auto l = left.begin(), r = right.begin(); l != left.end() && r != right.end();) {
+        double const below = l->front()->y - r->front()->y;
+        pairs += std::fabs(below) <= SAME_LINE;
+        l += below >= -SAME_LINE;
+        r += below <= SAME_LINE;
+    }
+    return pairs * 5 >= std::min(left.size(), right.size()) * 4;
+}
+
 // Two sides of a gap are columns when both hold running text; the cells of a table stay side by side.
 static bool are_columns(Runs const& left, Runs const& right)
 {
     constexpr size_t FEWEST_LINES = 2, FEWEST_CHARACTERS = 20, RUNNING_TEXT = 18;
-    size_t const left_lines = group_lines(left).size(), right_lines = group_lines(right).size();
+    std::vector<Runs> const left_lines = group_lines(left), right_lines = group_lines(right);
     size_t const left_characters = count_characters(left), right_characters = count_characters(right);
-    if (left_lines < FEWEST_LINES || right_lines < FEWEST_LINES || left_characters < FEWEST_CHARACTERS
+    if (left_lines.size() < FEWEST_LINES || right_lines.size() < FEWEST_LINES || left_characters < FEWEST_CHARACTERS
         || right_characters < FEWEST_CHARACTERS)
         return false;
-    return left_characters >= RUNNING_TEXT * left_lines || right_characters >= RUNNING_TEXT * right_lines
-        || left_lines != right_lines;
+    bool const left_runs = left_characters >= RUNNING_TEXT * left_lines.size();
+    bool const right_runs = right_characters >= RUNNING_TEXT * right_lines.size();
+    if (stand_side_by_side(left_lines, right_lines))
+        return left_runs && right_runs;
+    return left_runs || right_runs || left_lines.size() != right_lines.size();
 }
 
 static std::optional<double> column_gap(Runs runs, double page_width)
@@ -231,8 +249,16 @@ static void segment_blocks(Runs runs, double page_width, int depth, std::vector<
 
 struct LineCell {
     double x = 0;
+    double end = 0;
+    double y = 0;
     std::string text;
 };
+
+// How far two cells are from standing in one column. Numbers have their right edges below each other.
+static double distance(LineCell const& a, LineCell const& b)
+{
+    return std::min(std::fabs(a.x - b.x), std::fabs(a.end - b.end));
+}
 
 // The runs of a line with blanks where there is a gap. A gap as wide as `cell_gap` font sizes starts a new cell.
 static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
@@ -246,7 +272,7 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
             continue;
         double const gap = run->x - covered;
         if (!previous || gap >= std::max(cell_gap * std::max(previous->size, run->size), 14.0)) {
-            cells.push_back({run->x, run->text});
+            cells.push_back({run->x, 0, line[0]->y, run->text});
         } else {
             std::string& text = cells.back().text;
             bool const closes = text::contains(".,;:)]", run->text[0]);
@@ -255,6 +281,7 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
             text += run->text;
         }
         covered = previous ? std::max(covered, right_edge(run)) : right_edge(run);
+        cells.back().end = covered;
         previous = run;
     }
     for (LineCell& cell : cells) {
@@ -264,36 +291,102 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
     return cells;
 }
 
-// Lines of cells that stand under each other, as Markdown; nothing when they share no columns.
-static std::string table_text(std::vector<std::vector<LineCell>> const& lines)
+// Whether a line is the rest of what a cell above it says.
+static bool continues_cell(std::vector<LineCell> const& line, std::vector<LineCell> const& above)
 {
-    constexpr double SAME_COLUMN = 18;
+    constexpr double SAME_EDGE = 2;
+    return line.size() == 1 && std::ranges::any_of(above, [&](LineCell const& cell) {
+        return &cell != &above.front() && distance(cell, line[0]) <= SAME_EDGE;
+    });
+}
+
+struct TableColumn {
+    LineCell const* first;
+    // Where the cells below the table's first line stand.
+    double x = std::numeric_limits<double>::infinity();
+    double end = -x;
+
+    double width() const { return end - x; }
+    double gap_to(LineCell const& cell) const { return std::max({0.0, x - cell.end, cell.x - end}); }
+};
+using TableRows = std::vector<std::vector<std::string>>;
+
+// A label at one side of its column and numbers at the other look like two columns.
+static void join_labels(TableRows& rows, std::vector<TableColumn>& columns)
+{
+    for (size_t column = 0; column < columns.size();) {
+        std::optional<size_t> below;
+        for (size_t const beside : {column + 1, column - 1}) {
+            if (columns[column].width() < 0 && beside < columns.size() && rows[0][beside].empty()
+                && (!below
+                    || columns[beside].gap_to(*columns[column].first) < columns[*below].gap_to(*columns[column].first)))
+                below = beside;
+        }
+        if (!below) {
+            ++column;
+            continue;
+        }
+        rows[0][*below] = rows[0][column];
+        for (auto& row : rows)
+            row.erase(row.begin() + ptrdiff_t(column));
+        columns.erase(columns.begin() + ptrdiff_t(column));
+    }
+}
+
+// Lines of cells that stand under each other, as Markdown; nothing when they share no columns.
+static std::string table_text(std::span<std::vector<LineCell> const> lines)
+{
+    constexpr double SAME_COLUMN = 18, SAME_ROW = 0.95, FULL = 0.7;
     constexpr size_t MOST_COLUMNS = 12;
-    std::vector<double> anchors;
+    std::vector<TableColumn> columns;
+    auto const nearest = [&](LineCell const& cell) {
+        return std::ranges::min_element(columns, {}, [&](auto& column) { return distance(*column.first, cell); });
+    };
     for (auto const& line : lines) {
         for (LineCell const& cell : line) {
-            if (std::none_of(anchors.begin(), anchors.end(),
-                    [&](double anchor) { return std::fabs(anchor - cell.x) <= SAME_COLUMN; }))
-                anchors.push_back(cell.x);
-            if (anchors.size() > MOST_COLUMNS)
+            if (columns.empty() || distance(*nearest(cell)->first, cell) > SAME_COLUMN)
+                columns.push_back({&cell});
+            if (columns.size() > MOST_COLUMNS)
                 return {};
         }
     }
-    if (anchors.size() < 2)
+    if (columns.size() < 2)
         return {};
-    std::sort(anchors.begin(), anchors.end());
-    PipeTable table;
-    for (auto const& line : lines) {
-        std::vector<std::string> columns(anchors.size());
-        for (LineCell const& cell : line) {
-            auto const nearest = std::min_element(anchors.begin(), anchors.end(),
-                [&](double a, double b) { return std::fabs(a - cell.x) < std::fabs(b - cell.x); });
-            std::string& column = columns[size_t(nearest - anchors.begin())];
-            column += column.empty() ? "" : " ";
-            column += cell.text;
+    std::ranges::sort(columns, {}, [](TableColumn const& column) { return column.first->x; });
+
+    std::optional<double> row_step; // from one row to the next; less between the lines within a row
+    for (size_t i = 1; i < lines.size(); ++i) {
+        double const step = lines[i - 1][0].y - lines[i][0].y;
+        if (nearest(lines[i][0]) == columns.begin())
+            row_step = std::min(row_step.value_or(step), step);
+        for (LineCell const& cell : lines[i]) {
+            TableColumn& column = *nearest(cell);
+            column.x = std::min(column.x, cell.x);
+            column.end = std::max(column.end, cell.end);
         }
-        table.add_row(std::move(columns));
     }
+    auto const goes_on = [&](std::vector<LineCell> const& line, std::vector<LineCell> const& above) {
+        auto const column = nearest(line[0]);
+        if (column == columns.begin())
+            return false;
+        return above[0].y - line[0].y < SAME_ROW * row_step.value_or(0)
+            || (line.size() == 1 && std::ranges::any_of(above, [&](LineCell const& cell) {
+                   return nearest(cell) == column && cell.end - cell.x >= FULL * column->width();
+               }));
+    };
+    TableRows rows;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        if (i == 0 || !goes_on(lines[i], lines[i - 1]))
+            rows.emplace_back(columns.size());
+        for (LineCell const& cell : lines[i]) {
+            std::string& text = rows.back()[size_t(nearest(cell) - columns.begin())];
+            (text += text.empty() ? "" : " ") += cell.text;
+        }
+    }
+    join_labels(rows, columns);
+    PipeTable table;
+    for (auto& row : rows)
+        table.add_row(std::move(row));
     return table.render();
 }
 
@@ -333,10 +426,16 @@ static std::string block_text(Runs const& block)
 
     std::vector<std::string> written;
     for (size_t first = 0, end; first < lines.size(); first = end) {
-        for (end = first; end < lines.size() && cells[end].size() > 1; ++end) { }
+        size_t rows = 0;
+        for (end = first; end < lines.size(); ++end) {
+            if (cells[end].size() > 1)
+                ++rows;
+            else if (rows == 0 || !continues_cell(cells[end], cells[end - 1]))
+                break;
+        }
         std::string table;
-        if (end - first >= 2)
-            table = table_text({cells.begin() + ptrdiff_t(first), cells.begin() + ptrdiff_t(end)});
+        if (rows >= 2)
+            table = table_text(std::span(cells).subspan(first, end - first));
         end = std::max(end, first + 1);
         for (size_t line = first; table.empty() && line < end; ++line) {
             if (begins_paragraph[line])
