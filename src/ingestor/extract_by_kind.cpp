@@ -145,7 +145,7 @@ struct Reader {
     Extraction (*read)(Document const&);
 };
 constexpr Reader READERS[] = {
-    {Kind::Pdf, 2, read_pdf},
+    {Kind::Pdf, 3, read_pdf},
     {Kind::Docx, 2, from_file<extractors::extract_zip_document>},
     {Kind::Pptx, 2, from_file<extractors::extract_pptx_slides>},
     {Kind::Xlsx, 2, from_file<extractors::xlsx::extract_xlsx>},

@@ -215,16 +215,4 @@ bool looks_like_text(std::string_view written)
     return characters < TOO_SHORT_TO_JUDGE || score_text_quality(written) >= 0.5f;
 }
 
-std::string boilerplate_key(std::string_view written)
-{
-    std::string key;
-    for (char const c : written) {
-        if (!text::is_ascii_digit(c))
-            key += text::ascii_lower(c);
-        else if (key.empty() || key.back() != '#')
-            key += '#';
-    }
-    return text::collapse_white_space(key);
-}
-
 } // namespace vembra::rules

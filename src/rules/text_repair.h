@@ -4,7 +4,7 @@
 #include <string_view>
 
 // Text out of PDF files and recognised images has damage of its own: words cut at line ends, lost blanks and ligatures,
-// invisible characters, the same header on every page.
+// invisible characters.
 namespace vembra::rules {
 
 // One line of text with everything mended that can be guessed. For text whose blanks can't be trusted.
@@ -22,8 +22,5 @@ bool is_run_together_text(std::string_view);
 std::string respace_run_together_text(std::string_view);
 
 bool looks_like_text(std::string_view);
-
-// The same for "Page 3 of 10" and "page 4 of 10".
-std::string boilerplate_key(std::string_view);
 
 } // namespace vembra::rules

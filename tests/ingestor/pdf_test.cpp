@@ -36,14 +36,42 @@ TEST(Pdf, pages_become_sections_and_what_the_document_says_of_itself_follows)
             {"Form Fields", "Name: Ada Lovelace"}, {"Annotations", "Page 2: Check the date"}}));
 }
 
-TEST(Pdf, headers_and_footers_that_every_page_repeats_are_left_out)
+TEST(Pdf, headers_and_footers_stand_once)
 {
     PdfFile file;
     for (int page = 1; page <= 10; ++page)
-        file.add_page(fmt::format(
-            "BT /F1 10 Tf 72 400 Td (The text of this page is about boat {0}.) Tj 0 -370 Td (Page {0} of 10) Tj ET",
-            page * 7));
-    EXPECT_EQ(extracted(file)[3], (ExtractedSection {{}, "The text of this page is about boat 28.", {}, 4}));
+        file.add_page(
+            fmt::format("BT /F1 10 Tf 72 740 Td (Lease no. 4711) Tj 0 -340 Td (This page is about boat {}.) Tj "
+                        "0 -370 Td (Page {} of 10) Tj ET",
+                page * 7, page));
+    Sections const sections = extracted(file);
+    EXPECT_EQ(sections[0].text, "Lease no. 4711 This page is about boat 7. Page 1 of 10");
+    EXPECT_EQ(sections[3], (ExtractedSection {{}, "This page is about boat 28.", {}, 4}));
+}
+
+TEST(Pdf, a_table_that_goes_on_over_many_pages_keeps_its_first_and_last_rows)
+{
+    PdfFile file;
+    int boat = 100;
+    for (int page = 0; page < 6; ++page) {
+        std::string content = "BT /F1 10 Tf 14 TL 72 760 Td ";
+        for (int row = 0; row < 52; ++row, ++boat)
+            content += fmt::format("(Boat {}) Tj 150 0 Td (paid {}.50) Tj -150 0 Td T* ", boat, boat % 7);
+        file.add_page(content + "ET");
+    }
+    std::string text;
+    for (ExtractedSection const& section : extracted(file))
+        text += section.text + "\n";
+    for (int i = 100; i < boat; ++i)
+        EXPECT_NE(text.find(fmt::format("Boat {} | paid {}.50", i, i % 7)), text.npos) << i;
+}
+
+TEST(Pdf, a_title_keeps_its_names)
+{
+    PdfFile file;
+    file.add_page(pdf_lines({"Offer of Muster GmbH", "", "We build boats that are made to last for generations."}));
+    std::string const bytes = file.bytes();
+    EXPECT_EQ(extract_pdf(bytes_of(bytes)).value().titles.front(), "Offer of Muster GmbH");
 }
 
 TEST(Pdf, a_long_page_is_cut_before_its_headings)

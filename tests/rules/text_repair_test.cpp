@@ -52,9 +52,3 @@ TEST(TextRepair, tells_text_that_has_lost_its_blanks)
     EXPECT_EQ(respace_run_together_text("totalRevenue2024 Note:see ISO-9001 at 12:30 me@x.org"),
         "total Revenue 2024 Note: see ISO-9001 at 12:30 me@x.org");
 }
-
-TEST(TextRepair, keys_ignore_numbers_and_case)
-{
-    EXPECT_EQ(boilerplate_key("Page 3  of 10"), "page # of #");
-    EXPECT_EQ(boilerplate_key("Q3 2024 Report"), "q# # report");
-}

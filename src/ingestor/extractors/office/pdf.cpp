@@ -12,7 +12,10 @@
 #include "rules/text_repair.h"
 
 #include <algorithm>
+#include <cmath>
 #include <fmt/format.h>
+#include <map>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -77,32 +80,75 @@ struct PdfPage {
     std::string text;
 };
 
-static bool is_at_edge(TextRun const& run, Page const& page)
+// The line at the upper or lower edge of its page that a run belongs to: how it is turned, and its height there.
+using EdgeLine = std::pair<int, long>;
+
+static std::optional<EdgeLine> edge_line(TextRun const& run, Page const& page)
 {
-    constexpr double BAND = 0.1;
+    constexpr double BAND = 0.1, SAME_LINE = 2;
     double const height = run.turn % 2 ? page.width : page.height;
-    return run.y >= (1 - BAND) * height || run.y <= BAND * height;
+    if (run.y > BAND * height && run.y < (1 - BAND) * height)
+        return std::nullopt;
+    return EdgeLine(run.turn, std::lround((run.y > height / 2 ? run.y - height : run.y) / SAME_LINE));
 }
 
+// A running header or footer is the same on all its pages but for one number, the page's own. The rows of a table that
+// goes on over many pages differ in more. So a line has a key for each of its numbers that may be the page's.
+static std::vector<std::string> boilerplate_keys(EdgeLine place, std::string_view line, size_t page)
+{
+    constexpr std::string_view DIGITS = "0123456789";
+    constexpr size_t MOST_KEYS = 9;
+    if (line.size() > MAX_HEADING_BYTES)
+        return {};
+    std::string const text = fmt::format("{}:{}:{}", place.first, place.second, text::ascii_lower(line));
+    std::vector<std::string> keys {text};
+    size_t end = text.size() - line.size();
+    for (size_t begin; (begin = text.find_first_of(DIGITS, end)) != text.npos && keys.size() < MOST_KEYS;) {
+        end = std::min(text.find_first_not_of(DIGITS, begin), text.size());
+        if (auto const number = text::number<int64_t>(std::string_view(text).substr(begin, end - begin)))
+            keys.push_back(fmt::format("{}#{}{}", text.substr(0, begin), *number - int64_t(page), text.substr(end)));
+    }
+    return keys;
+}
+
+// Only the first page keeps what the others repeat. Pages' numbers go also beside words that change.
 static void remove_repeated_headers_footers(std::vector<PdfPage>& pages)
 {
     constexpr size_t FEWEST_PAGES = 3;
     if (pages.size() < FEWEST_PAGES)
         return;
+    std::vector<std::map<EdgeLine, std::string>> lines(pages.size());
     std::unordered_map<std::string, size_t> seen;
-    for (PdfPage const& page : pages) {
-        std::unordered_set<std::string> keys;
-        for (TextRun const& run : page.runs) {
-            if (is_at_edge(run, *page.page))
-                keys.insert(rules::boilerplate_key(run.text));
+    std::unordered_map<int64_t, size_t> numbered; // how many pages have a number that is so far from their place
+    for (size_t i = 0; i < pages.size(); ++i) {
+        std::set<int64_t> distances;
+        for (TextRun const& run : pages[i].runs) {
+            auto const line = edge_line(run, *pages[i].page);
+            if (!line)
+                continue;
+            (lines[i][*line] += run.text) += ' ';
+            if (auto const number = text::number<uint32_t>(run.text))
+                distances.insert(int64_t(*number) - int64_t(i));
         }
-        for (std::string const& key : keys)
-            ++seen[key];
+        for (int64_t const distance : distances)
+            ++numbered[distance];
+        for (auto const& [place, text] : lines[i]) {
+            for (std::string& key : boilerplate_keys(place, text, i))
+                ++seen[std::move(key)];
+        }
     }
     size_t const often = std::max(FEWEST_PAGES, pages.size() / 2);
-    for (PdfPage& page : pages) {
-        std::erase_if(page.runs, [&](TextRun const& run) {
-            return is_at_edge(run, *page.page) && seen[rules::boilerplate_key(run.text)] >= often;
+    std::unordered_set<std::string> kept;
+    for (size_t i = 0; i < pages.size(); ++i) {
+        std::erase_if(lines[i], [&](auto const& line) {
+            std::vector<std::string> const keys = boilerplate_keys(line.first, line.second, i);
+            auto const key = std::ranges::find_if(keys, [&](std::string const& key) { return seen[key] >= often; });
+            return key == keys.end() || kept.insert(*key).second;
+        });
+        std::erase_if(pages[i].runs, [&](TextRun const& run) {
+            auto const line = edge_line(run, *pages[i].page);
+            auto const number = line ? text::number<uint32_t>(run.text) : std::nullopt;
+            return line && (lines[i].contains(*line) || (number && numbered[int64_t(*number) - int64_t(i)] >= often));
         });
     }
 }
@@ -150,9 +196,10 @@ static void add_title_in_properties(std::vector<std::string>& titles, Document& 
 {
     constexpr float CLEAN_ENOUGH = 0.6F;
     Object const& title = document.get(document.resolve(document.trailer().at("Info")), "Title");
-    std::string const repaired = rules::repair_extracted_text(decode_text_string(title.string().value_or("")));
-    if (rules::score_text_quality(repaired) >= CLEAN_ENOUGH)
-        titles.emplace_back(text::trim(repaired));
+    std::string const clean =
+        rules::reflow_paragraphs(decode_text_string(title.string().value_or("")), rules::Blanks::Known);
+    if (rules::score_text_quality(clean) >= CLEAN_ENOUGH)
+        titles.push_back(clean);
 }
 
 // Sections have their paragraphs in one line each; a title stands in lines of its own.
@@ -162,9 +209,10 @@ static void add_title_on_page(std::vector<std::string>& titles, PdfPage const& p
     std::string const text = layout_text(page.runs, page.page->width);
     if (rules::score_text_quality(text) < CLEAN_ENOUGH)
         return;
+    auto const blanks = rules::is_run_together_text(text) ? rules::Blanks::Guessed : rules::Blanks::Known;
     std::string repaired;
     for (std::string_view const line : text::each_line(text)) {
-        if (std::string const mended = rules::repair_extracted_text(line); !text::trim(mended).empty())
+        if (std::string const mended = rules::reflow_paragraphs(line, blanks); !mended.empty())
             (repaired += mended) += '\n';
     }
     if (auto title = resolver::title_from_text(repaired))
@@ -241,7 +289,7 @@ static void add_page_sections(Sections& sections, size_t number, std::string_vie
         return add(std::string(text));
     std::string part;
     size_t headings = 0; // where those begin that end the part: they belong to the text that follows
-    for (std::string_view paragraph : text::split(text, text::contains(text, "\n\n") ? "\n\n" : "\n")) {
+    for (std::string_view paragraph : text::split(text, "\n\n")) {
         paragraph = text::trim(paragraph);
         if (paragraph.empty())
             continue;
