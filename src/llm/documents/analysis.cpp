@@ -166,7 +166,7 @@ void complete(NeuralDocumentIntelligence& record, NeuralDocumentIntelligence con
     if (text::trim(record.document_title).empty() || has_placeholder(record.document_title)
         || rules::text_quality_score(record.document_title) < WORST_TITLE)
         record.document_title = known.document_title;
-    record.executive_summary = rules::repair_extracted_text(record.executive_summary);
+    record.executive_summary = rules::reflow_paragraphs(record.executive_summary, rules::Blanks::Known);
     if (text::char_len(text::trim(record.executive_summary)) < SHORTEST_SUMMARY
         || has_placeholder(record.executive_summary)
         || rules::text_quality_score(record.executive_summary) < WORST_SUMMARY)
