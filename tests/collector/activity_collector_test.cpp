@@ -755,6 +755,17 @@ TEST(RealWindows, are_seen_as_people_see_them)
     EXPECT_TRUE(test::wait_until(
         [&] { return is_one_of("mutt", platform::programs_in_terminal(uint32_t(window))); }, std::chrono::seconds(60)));
     rules::publish_privacy_rules({});
+    // Its window goes on naming the folder in which it was opened.
+    std::filesystem::copy_file("/bin/sh", desktop.home() / "tmux");
+    std::filesystem::create_directory(home + "/boat");
+    desktop.run({"setsid", home + "/tmux", "-c", "cd " + home + "/boat; script -qc 'sleep 60' /dev/null; true"});
+    pid_t const shared =
+        desktop.run({"xterm", "-e", "sh", "-c", "cd " + home + "/engine; exec " + home + "/tmux -c 'read line'"});
+    using Folders = std::vector<std::filesystem::path>;
+    EXPECT_TRUE(test::wait_until([&] {
+        auto const use = platform::use_of_terminal(uint32_t(shared));
+        return use.now == Folders {home + "/boat"} && use.left == Folders {home + "/engine"};
+    }));
 
     // Programs for secrets are known by what the desktop says of them.
     EXPECT_TRUE(platform::keeps_secrets("keepassxc"));

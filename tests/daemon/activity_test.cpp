@@ -67,6 +67,22 @@ TEST_F(Activity, becomes_sessions_with_their_time)
             std::pair("plan.md — Kate", 4), std::pair("plan.md", 15)));
 }
 
+TEST(ActivitySessions, are_of_one_file_and_place_though_their_titles_are_the_same)
+{
+    RecentSessions sessions;
+    WindowWork work {.app_name = "mupdf", .title = "report.pdf"};
+    auto const begins_new = [&] { return sessions.record(work, 1, [](ActivitySession&, WindowWork const&) {}).is_new; };
+    begins_new();
+    work.document_path = "/home/ada/spring/report.pdf"; // found a little later
+    EXPECT_FALSE(begins_new());
+    work.document_path = "/home/ada/autumn/report.pdf";
+    EXPECT_TRUE(begins_new());
+    work = {.app_name = "xterm", .title = "ada@box: ~/lamp", .workspace_path = "/home/ada/lamp"};
+    begins_new();
+    work.workspace_path.reset(); // tmux has led elsewhere
+    EXPECT_TRUE(begins_new());
+}
+
 TEST_F(Activity, isnt_split_by_clocks_in_titles)
 {
     for (int second = 59; second > 39; --second)
@@ -187,7 +203,9 @@ TEST_F(Activity, of_one_project_is_told_document_by_document)
     EXPECT_EQ(stay("xterm", "nano ~/letters/ada.txt", 1).current_session->project_name, "letters");
     collector::ForegroundSample const tip {
         .title = folder + "/wick.py", .app_name = "soffice.bin", .sampled_at_ms = clock.ms, .is_dialog = true};
-    EXPECT_EQ(runtime->activity().tick(tip).current_session->file_path, std::nullopt);
+    auto const session = runtime->activity().tick(tip).current_session;
+    EXPECT_EQ(session->file_path, std::nullopt);
+    EXPECT_EQ(session->project_name, std::nullopt);
 }
 
 TEST_F(Activity, of_the_day_goes_on_after_a_restart_and_so_does_a_pause)

@@ -141,6 +141,16 @@ TEST_F(EditorWorkspaceTest, knows_documents_used_lately)
     EXPECT_EQ(document({.window_title = "plan.md (~/far/away) - gedit"}), "far/away/plan.md");
     file("list.md");
     EXPECT_EQ(document({.window_title = "list.md (~/) - Text Editor"}), "list.md");
+    file("far/home/lamp.md");
+    EXPECT_EQ(document({.window_title = "plan.md (~/far/home) - gedit"}), std::nullopt); // it was moved since
+
+    std::string const readme = file("far/away/README.md");
+    file(".local/share/recently-used.xbel",
+        fmt::format(R"(<xbel><bookmark href="file://{}"><info><metadata><bookmark:applications>)"
+                    R"(<bookmark:application exec="'geany %u'"/></bookmark:applications></metadata></info></bookmark>)"
+                    "</xbel>",
+            readme));
+    EXPECT_EQ(document({.window_title = "README.md - Emacs"}), std::nullopt); // which has another one
 }
 
 // Editors name the folder only then, and may have got the second file long after their start.
@@ -154,9 +164,11 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
         std::vector<std::string> started_with;
         std::string title;
         std::optional<std::string> document;
+        std::string opened_later = ""; // and both are held open
     };
-    for (auto const& [started_with, title, expected] : std::initializer_list<Case> {
+    for (auto const& [started_with, title, expected, opened_later] : std::initializer_list<Case> {
              {{open}, "notes.txt  — Kate", "Documents/notes.txt"},
+             {{open}, "notes.txt", std::nullopt, diary},
              {{open, diary}, "notes.txt - Private  — Kate", "Private/notes.txt"},
              {{open, diary}, "notes.txt - Documents  — Kate", "Documents/notes.txt"},
              {{open, diary}, "notes.txt  — Kate", std::nullopt},
@@ -168,7 +180,8 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
         pid_t const program = ::fork();
         if (program == 0) {
             ::close_range(3, ~0U, 0); // whoever started the tests may have files open
-            std::vector<char const*> arguments {"sh", "-c", "kill -STOP $$", "sh"};
+            std::vector<char const*> arguments {
+                "sh", "-c", "[ ! \"$0\" ] || exec 7<\"$0\" 8<\"$1\"; kill -STOP $$", opened_later.c_str()};
             for (std::string const& argument : started_with)
                 arguments.push_back(argument.c_str());
             arguments.push_back(nullptr);
