@@ -24,7 +24,8 @@ using storage::VaultActivityStats;
 constexpr std::string_view TIME_CUES[] = {"how many hours", "how many minutes", "how much time", "time spent"};
 constexpr std::string_view ASKING[] = {
     "long", "lange", "sit", "reading", "writing", "total", "altogether", "stunden", "zeit"};
-constexpr std::string_view CUES[] = {"top apps", "which apps", "how many files", "how many documents", "how many pdf",
+constexpr std::string_view CUES[] = {"top apps", "which apps", "which projects did i", "what projects did i",
+    "welche projekte habe ich", "welchen projekten habe ich", "how many files", "how many documents", "how many pdf",
     "password locked", "password-locked", "phi scrubbed", "hipaa scrubbed", "privilege flagged", "privileged files",
     "ocr files", "used ocr", "how many decisions", "how many edits", "vault stats", "vault summary", "focus time",
     "most focus", "make up my workstream", "workstream today", "browsing and coding sessions"};
@@ -156,6 +157,7 @@ std::optional<std::string> time_for(
         return std::nullopt;
 
     int64_t seconds = 0;
+    int64_t of_project = 0; // others may speak of it
     Totals windows;
     for (ActivitySession const& session : then) {
         std::vector<bool> const named = named_in(session, words);
@@ -163,15 +165,20 @@ std::optional<std::string> time_for(
             continue;
         int64_t const its = seconds_of(session).value_or(0);
         seconds += its;
+        of_project += find_words(words, session.project_name.value_or("")).empty() ? 0 : its;
         auto window = std::ranges::find(windows, session.window_title, &Totals::value_type::first);
         if (window == windows.end())
             window = windows.insert(window, {session.window_title, 0});
         window->second += its;
     }
     std::ranges::stable_sort(windows, std::greater(), &Totals::value_type::second);
-    return fmt::format("- **Activity Time**: {} total in windows and projects named {} (others aren't counted), {}\n- "
-                       "**Top Windows**: {}",
-        duration(seconds), text::join(names, " and "), told, listed(windows, 5, " | ", duration));
+    std::string const project = of_project > 0 && of_project < seconds
+        ? fmt::format("\n- **In The Project Itself**: {}", duration(of_project))
+        : "";
+    return fmt::format(
+        "- **Activity Time**: {} total in windows and projects named {} (others aren't counted), {}{}\n- "
+        "**Top Windows**: {}",
+        duration(seconds), text::join(names, " and "), told, project, listed(windows, 5, " | ", duration));
 }
 } // namespace
 

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <ranges>
 #include <unordered_set>
 
 namespace vembra::rag {
@@ -19,9 +20,15 @@ constexpr size_t MOST_READ = 2000;
 constexpr size_t MOST_LISTED = 60;
 constexpr int64_t LATELY_MS = 7 * DAY_MS;
 
+struct Stay {
+    int64_t start_ms;
+    int64_t end_ms;
+};
 struct Entry {
     RetrievalCandidate candidate;
-    int64_t end_ms = 0;
+    std::vector<Stay> stays = {}; // in a window
+
+    int64_t end_ms() const { return stays.empty() ? candidate.timestamp_ms : stays.back().end_ms; }
 };
 
 std::string clock(int64_t ms, TimeZone const& zone, bool with_date)
@@ -33,19 +40,41 @@ std::string clock(int64_t ms, TimeZone const& zone, bool with_date)
     return fmt::format("{}{:02}:{:02}", date, time.hour, time.minute);
 }
 
-// A window that the user came back to is one entry for each day.
-void add(std::vector<Entry>& entries, ActivitySession const& session, TimeZone const& zone)
+// "08:30–09:15, 14:00–15:00"
+std::string told_time(Entry const& entry, TimeZone const& zone, bool with_date)
 {
+    constexpr size_t MOST = 4;
+    std::string told;
+    for (Stay const& stay : entry.stays | std::views::take(MOST)) {
+        told += (told.empty() ? "" : ", ") + clock(stay.start_ms, zone, with_date && told.empty());
+        if (stay.end_ms - stay.start_ms >= MINUTE_MS)
+            told += "–" + clock(stay.end_ms + MINUTE_MS / 2, zone, false); // 10:59:59 is eleven
+    }
+    if (entry.stays.size() > MOST)
+        told += " and later";
+    return told.empty() ? clock(entry.candidate.timestamp_ms, zone, with_date) : told;
+}
+
+// A window that the user came back to is one entry for each day. It may have been open before the time that is asked
+// for.
+void add(std::vector<Entry>& entries, ActivitySession const& session, int64_t asked_from_ms, TimeZone const& zone)
+{
+    constexpr int64_t SHORT_BREAK_MS = 5 * MINUTE_MS;
     RetrievalCandidate candidate = heads::candidate_of(session);
-    int64_t const end = std::max(epoch_ms(session.end_time), candidate.timestamp_ms);
+    int64_t const start = candidate.timestamp_ms;
+    int64_t const end = std::max(epoch_ms(session.end_time), start);
+    candidate.timestamp_ms = std::max(start, asked_from_ms);
     for (Entry& known : entries) {
         if (known.candidate.title == candidate.title
             && zone.start_of_day(known.candidate.timestamp_ms) == zone.start_of_day(candidate.timestamp_ms)) {
-            known.end_ms = std::max(known.end_ms, end);
+            if (start - known.end_ms() < SHORT_BREAK_MS)
+                known.stays.back().end_ms = std::max(known.end_ms(), end);
+            else
+                known.stays.push_back({start, end});
             return;
         }
     }
-    entries.push_back({std::move(candidate), end});
+    entries.push_back({std::move(candidate), {{start, end}}});
 }
 } // namespace
 
@@ -63,7 +92,7 @@ RetrievalResult list_time(Search& search)
     });
     std::ranges::reverse(sessions);
     for (ActivitySession const& session : sessions)
-        add(entries, session, zone);
+        add(entries, session, start, zone);
     for (RetrievalCandidate& action : heads::edits_between(search, start, end))
         entries.push_back({std::move(action)});
     auto const documents =
@@ -82,18 +111,14 @@ RetrievalResult list_time(Search& search)
     if (!question.scope.start_ms && entries.size() > MOST_LISTED) // who doesn't say when means of late
         entries.erase(entries.begin(), entries.end() - MOST_LISTED);
     if (is_handoff) // the last first
-        std::ranges::stable_sort(entries, std::greater(),
-            [](Entry const& entry) { return std::max(entry.end_ms, entry.candidate.timestamp_ms); });
+        std::ranges::stable_sort(entries, std::greater(), &Entry::end_ms);
 
     RetrievalResult result;
     bool const with_date = end - start > DAY_MS + HOUR_MS;
     for (Entry& entry : entries) {
         if (result.passages.size() == MOST_LISTED)
             break;
-        std::string when = clock(entry.candidate.timestamp_ms, zone, with_date);
-        if (entry.end_ms - entry.candidate.timestamp_ms >= MINUTE_MS)
-            when += "–" + clock(entry.end_ms + MINUTE_MS / 2, zone, false); // 10:59:59 is eleven
-        entry.candidate.locator_label = std::move(when);
+        entry.candidate.locator_label = told_time(entry, zone, with_date);
         result.passages.push_back(citation_of(entry.candidate, 1));
         result.passages.back().citation_index = result.passages.size();
     }

@@ -244,6 +244,11 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     };
     std::vector<std::string> const then {"Mail - Inbox", "Mail - Outbox", "plan.txt"};
     EXPECT_EQ(ask_then("What did I do yesterday?"), then);
+    EXPECT_EQ(decompose_query({.storage = *m_storage, .clock = clock, .zone = TimeZone::utc()},
+                  "What did I do yesterday?", {}, nullptr, 2)
+                  .passages[0]
+                  .locator_label,
+        "12:00–12:10, 14:00–14:10");
     EXPECT_EQ(ask_then("@yesterday what did I work on?"), then);
     EXPECT_EQ(ask_then("which files did I open yesterday"), then);
     EXPECT_EQ(ask_then("Was habe ich gestern gemacht?"), then);
@@ -260,6 +265,8 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     EXPECT_TRUE(ask_then("yesterday evening").empty());
     EXPECT_EQ(ask_then("where did I leave off?").at(0), "Mail - Drafts");
     EXPECT_TRUE(ask_then("last night").empty());
+    EXPECT_EQ(ask_then("what did I do yesterday between 12:02 and 12:05?"), std::vector<std::string> {"Mail - Inbox"});
+    EXPECT_EQ(ask_then("What did I read yesterday?"), then);
     EXPECT_EQ(ask_then("this week").size(), 4);
     // Who half remembers what it was looks through the day.
     EXPECT_EQ(ask_then("what did I write in the outbox yesterday"), std::vector<std::string> {"Mail - Outbox"});

@@ -183,7 +183,13 @@ TEST(NamedHours, are_those_of_a_clock)
         {"what did i read between 2 and 3 am", "2:00", "3:00"},
         {"what did i read from 10 pm to 1 am", "22:00", "25:00"},
         {"wie lange habe ich von 8 bis 12 uhr gearbeitet", "8:00", "12:00"},
+        {"what did i do between ten and eleven?", "10:00", "11:00"},
+        {"was habe ich zwischen neun und zwölf gemacht", "9:00", "12:00"},
+        {"what was i doing at 10:30?", "10:30", "10:31"},
+        {"was habe ich um drei gemacht", "15:00", "15:01"},
+        {"did i pay at 3", "", ""},
         {"did i lower the price from 9 to 10?", "", ""},
+        {"did i buy from one to two lamps?", "", ""},
         {"what did i read between 30 and 40", "", ""},
     };
     auto const clock = [](int minute) { return fmt::format("{}:{:02}", minute / 60, minute % 60); };

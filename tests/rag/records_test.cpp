@@ -171,7 +171,7 @@ TEST_F(Records, a_total_is_that_of_what_was_asked_for)
     std::pair<char const*, char const*> const cases[] = {
         {"How many hours did I sit at the computer for the choir in June?",
             "45 min (2700s) total in windows and projects named \"choir\" (others aren't counted), 2026-06-01 to "
-            "2026-06-30\n"},
+            "2026-06-30\n- **In The Project Itself**: 30 min (1800s)\n"},
         {"how much time did I spend on the choir",
             "1h 25m (85 min) total in windows and projects named \"choir\" (others aren't counted), since"},
         {"how long did I work on choir.md in May?", "40 min (2400s) total"},

@@ -25,7 +25,8 @@ constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend",
     "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly", "recap",
     "catch", "leave", "left", "off", "write", "gemacht", "getan", "gearbeitet", "woran", "alles"};
 constexpr std::string_view OPENED_THINGS[] = {"open", "opened", "visit", "visited", "look", "looked", "document",
-    "documents", "file", "files", "website", "websites", "page", "pages", "site", "sites", "program", "programs"};
+    "documents", "file", "files", "website", "websites", "page", "pages", "site", "sites", "program", "programs",
+    "read", "reading", "thing", "gelesen", "geöffnet", "dokument", "dokumente", "datei", "dateien", "seite", "seiten"};
 constexpr std::string_view KIND_WORDS[] = {"decision", "decisions", "decide", "decided", "agree", "agreed", "note",
     "notes", "noted", "meeting", "meetings", "mail", "mails", "email", "emails", "wrote", "write", "written", "file",
     "files", "document", "documents", "spreadsheet", "edit", "edits", "edited", "change", "changed", "changes",
@@ -44,8 +45,8 @@ struct PartOfDay {
     int to_hour;
 };
 constexpr PartOfDay PARTS_OF_DAY[] = {{{"before lunch", "vor dem mittagessen"}, 5, 13},
-    {{"morning", "vormittag", "in der früh"}, 5, 12}, {{"afternoon", "nachmittag"}, 12, 18},
-    {{"evening", "tonight", "last night", "abend"}, 18, 24}};
+    {{"after lunch", "nach dem mittagessen"}, 13, 24}, {{"morning", "vormittag", "in der früh"}, 5, 12},
+    {{"afternoon", "nachmittag"}, 12, 18}, {{"evening", "tonight", "last night", "abend"}, 18, 24}};
 
 struct Span {
     int64_t start_ms;
