@@ -36,6 +36,29 @@ function colourOf(project: string | null) {
   return index < 0 ? "" : `project${index + 1}`;
 }
 
+/** "index.ts", or "api/index.ts" where another file has that name. */
+function shortPath(path: string, others: string[]) {
+  const end = (whole: string, parts: number) => whole.split(/[\\/]/).slice(-parts).join("/");
+  let parts = 1;
+  while (end(path, parts) !== path && others.some((other) => end(other, parts) === end(path, parts))) parts += 1;
+  return end(path, parts);
+}
+
+function withFolders(documents: Map<string, DayDocument>): DayDocument[] {
+  const paths = [...documents.keys()];
+  return [...documents].map(([path, document]) =>
+    document.sessions[0]?.filePath
+      ? {
+          ...document,
+          title: shortPath(
+            path,
+            paths.filter((other) => other !== path),
+          ),
+        }
+      : document,
+  );
+}
+
 export function projectsOfDay(newestFirst: ActivitySession[]): DayProject[] {
   const projects = new Map<string | null, Map<string, DayDocument>>();
   for (const session of [...newestFirst].reverse()) {
@@ -44,8 +67,9 @@ export function projectsOfDay(newestFirst: ActivitySession[]): DayProject[] {
     const documents = projects.get(project) ?? new Map<string, DayDocument>();
     projects.set(project, documents);
     const title = titleOf(session);
-    const document = documents.get(title) ?? { title, project, sessions: [], seconds: 0 };
-    documents.set(title, document);
+    const key = session.filePath ?? title;
+    const document = documents.get(key) ?? { title, project, sessions: [], seconds: 0 };
+    documents.set(key, document);
     document.sessions.push(session);
     document.seconds += session.durationSeconds;
   }
@@ -54,7 +78,7 @@ export function projectsOfDay(newestFirst: ActivitySession[]): DayProject[] {
     .map(([name, documents]) => ({
       name: name ?? "Other",
       colour: colourOf(name),
-      documents: [...documents.values()],
+      documents: withFolders(documents),
       seconds: [...documents.values()].reduce((sum, document) => sum + document.seconds, 0),
     }));
 }
