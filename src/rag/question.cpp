@@ -7,6 +7,7 @@
 #include "rag/query/own_work.h"
 #include "rag/query/phrases.h"
 #include "rag/query/small_talk.h"
+#include "rag/time_of_call.h"
 #include "rag/working_context.h"
 #include "storage/search/quoted_text.h"
 
@@ -153,6 +154,8 @@ Question understand(
     question.is_about_own_work = asks_about_own_work(text);
     if (!question.restricts_time)
         take_named_times(now_ms, engine.zone, question.scope);
+    if (question.is_about_own_work)
+        take_time_of_call(now_ms, vault, question.scope);
     question.restricts_time |=
         question.scope.start_ms && (question.is_about_own_work || names_only_time(question.scope.clean_query));
     take_project_names(question.scope, vault);

@@ -22,8 +22,8 @@ using storage::Totals;
 using storage::VaultActivityStats;
 
 constexpr std::string_view TIME_CUES[] = {"how many hours", "how many minutes", "how much time", "time spent"};
-constexpr std::string_view ASKING[] = {
-    "long", "lange", "sit", "reading", "writing", "total", "altogether", "stunden", "zeit"};
+constexpr std::string_view ASKING[] = {"long", "lange", "sit", "reading", "writing", "total", "altogether", "stunden",
+    "zeit", "temps", "combien", "tiempo", "cuanto", "tempo", "quanto"};
 constexpr std::string_view CUES[] = {"top apps", "which apps", "which projects did i", "what projects did i",
     "welche projekte habe ich", "welchen projekten habe ich", "how many files", "how many documents", "how many pdf",
     "password locked", "password-locked", "phi scrubbed", "hipaa scrubbed", "privilege flagged", "privileged files",
@@ -35,7 +35,8 @@ bool asks_how_long_at_work(std::string_view lowered)
 {
     static Pattern const ASKED(
         R"(\bhow long (?:did|have|was) i (?:been )?(?:sit|spen[dt]|work|busy|writ|read)|)"
-        R"(\bwie (?:lange|viele stunden|viel zeit) .*(?:gearbeitet|gesessen|verbracht|geschrieben|gelesen))");
+        R"(\bwie (?:lange|viele stunden|viel zeit) .*(?:gearbeitet|gesessen|verbracht|geschrieben|gelesen)|)"
+        R"(\bcombien de temps .*(?:travaillé|passé)|\bcu[aá]nto tiempo .*(?:trabaj|pas)|\bquanto tempo .*lavorato)");
     return ASKED.found_in(lowered);
 }
 

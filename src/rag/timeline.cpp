@@ -119,6 +119,8 @@ RetrievalResult list_time(Search& search)
         if (result.passages.size() == MOST_LISTED)
             break;
         entry.candidate.locator_label = told_time(entry, zone, with_date);
+        if (!entry.stays.empty())
+            entry.candidate.timestamp_ms = entry.stays[0].start_ms;
         result.passages.push_back(citation_of(entry.candidate, 1));
         result.passages.back().citation_index = result.passages.size();
     }

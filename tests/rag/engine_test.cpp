@@ -224,7 +224,7 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     auto const save = [&](std::string window, int64_t start_ms) {
         records::ActivitySession const session {.id = window + std::to_string(start_ms),
             .vault_id = "personal",
-            .app_name = "Mail",
+            .app_name = window == "Zoom Meeting" ? "zoom" : "Mail",
             .window_title = window,
             .browser_url = window == "Outbox" ? std::optional("https://mail.example/out") : std::nullopt,
             .start_time = start_ms,
@@ -274,6 +274,9 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
     for (std::string_view const question : {"@activity", "catch me up", "where did I leave off?", "recap today",
              "write my standup", "@today what did I do"})
         EXPECT_THAT(ask_then(question), testing::Contains("Mail - Drafts")) << question;
+    save("Zoom Meeting", clock.ms - 3 * HOUR_MS); // and the drafts two hours later
+    save("Offer", clock.ms - 3 * HOUR_MS - 20 * MINUTE_MS);
+    EXPECT_EQ(ask_then("Which document did I read before the call?"), std::vector<std::string> {"Mail - Offer"});
 }
 
 TEST_F(Engine, days_are_named_in_the_language_of_the_machine_too)
@@ -293,8 +296,16 @@ TEST_F(Engine, days_are_named_in_the_language_of_the_machine_too)
     save("Il libro di martedì", 9);
     icu::Locale const before = icu::Locale::getDefault();
     UErrorCode status = U_ZERO_ERROR;
-    icu::Locale::setDefault(icu::Locale::getItaly(), status);
-    for (std::string_view const question : {"ieri", "martedì", "il 14 luglio", "what did I do yesterday"}) {
+    for (auto const& [locale, question] : std::initializer_list<std::pair<icu::Locale, std::string_view>> {
+             {icu::Locale::getItaly(), "ieri"},
+             {icu::Locale::getItaly(), "martedì"},
+             {icu::Locale::getItaly(), "il 14 luglio"},
+             {icu::Locale::getItaly(), "what did I do yesterday"},
+             {icu::Locale::getItaly(), "Cosa ho fatto ieri?"},
+             {icu::Locale::getFrance(), "Qu’est-ce que j’ai fait hier ?"},
+             {icu::Locale("es"), "¿Qué hice ayer?"},
+         }) {
+        icu::Locale::setDefault(locale, status);
         RetrievalResult const result =
             decompose_query({.storage = *m_storage, .clock = clock, .zone = TimeZone::utc()}, question, {}, nullptr, 8);
         EXPECT_EQ(titles(result), std::vector<std::string> {"Mail - Posta"}) << question;

@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <unicode/dtfmtsym.h>
@@ -14,7 +15,7 @@ static std::string lower_utf8(icu::UnicodeString const& text)
 {
     std::string utf8;
     text.toUTF8String(utf8);
-    return text::lower(utf8);
+    return text::replace_all(text::lower(utf8), "’", "'"); // as people type "aujourd'hui"
 }
 
 DayNames::DayNames(icu::Locale const& locale)
@@ -51,10 +52,15 @@ DayNames const& DayNames::of_this_machine()
     return known.try_emplace(locale.getName(), locale).first->second;
 }
 
-bool DayNames::has(std::string_view lowered_word) const
+bool DayNames::has(std::string_view word) const
 {
-    return is_one_of(lowered_word, weekdays) || is_one_of(lowered_word, months)
-        || is_one_of(lowered_word, std::array {day_before_yesterday, yesterday, today, tomorrow});
+    std::string const wanted = text::folded(word);
+    auto const is_in = [&](std::string const& name) {
+        std::string const folded = text::folded(name);
+        return is_one_of(wanted, text::alphanumeric_runs(folded)); // "hui" in "aujourd'hui"
+    };
+    return std::ranges::any_of(weekdays, is_in) || std::ranges::any_of(months, is_in)
+        || std::ranges::any_of(std::array {day_before_yesterday, yesterday, today, tomorrow}, is_in);
 }
 
 } // namespace vembra::rag

@@ -12,7 +12,7 @@ struct DayNames {
     explicit DayNames(icu::Locale const&);
     static DayNames const& of_this_machine();
 
-    bool has(std::string_view lowered_word) const; // whether the word belongs to one of the names
+    bool has(std::string_view word) const; // whether the word belongs to one of the names
 
     std::string day_before_yesterday, yesterday, today, tomorrow, this_week, next_week;
     std::array<std::string, 7> weekdays; // Monday first

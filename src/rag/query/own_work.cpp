@@ -14,16 +14,18 @@ namespace vembra::rag {
 namespace {
 constexpr std::string_view OWN_WORK[] = {"am i", "was i", "did i", "have i", "i did", "i was", "i worked",
     "my activity", "my sessions", "my focus", "my timeline", "my day", "my week", "my work", "standup", "recap",
-    "catch me up", "left off", "habe ich", "hab ich", "ich habe", "war ich", "mein tag", "meinen tag", "meine woche"};
+    "catch me up", "left off", "habe ich", "hab ich", "ich habe", "war ich", "mein tag", "meinen tag", "meine woche",
+    "j'ai", "ai-je", "ai je", "hice", "trabajé", "he trabajado", "he hecho", "ho fatto", "ho lavorato", "ho letto"};
 constexpr std::string_view TIME_WORDS[] = {"today", "yesterday", "tonight", "night", "morning", "afternoon", "evening",
     "lunch", "day", "days", "week", "weeks", "month", "months", "hour", "hours", "last", "past", "ago", "earlier",
-    "before", "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday",
-    "sunday", "heute", "gestern", "vorgestern", "woche", "tag", "vormittag", "nachmittag", "abend", "montag",
-    "dienstag", "mittwoch", "donnerstag", "freitag", "samstag", "sonntag"};
+    "before", "after", "recent", "recently", "couple", "few", "monday", "tuesday", "wednesday", "thursday", "friday",
+    "saturday", "sunday", "heute", "gestern", "vorgestern", "woche", "tag", "vormittag", "nachmittag", "abend",
+    "montag", "dienstag", "mittwoch", "donnerstag", "freitag", "samstag", "sonntag", "matin", "apres", "midi", "soir"};
 constexpr std::string_view WORK_WORDS[] = {"work", "worked", "working", "spend", "spent", "time", "doing", "busy", "up",
     "all", "everything", "things", "something", "activity", "activities", "session", "sessions", "focus", "focused",
     "timeline", "standup", "recap", "summary", "summarize", "list", "get", "got", "go", "going", "exactly", "recap",
-    "catch", "leave", "left", "off", "write", "gemacht", "getan", "gearbeitet", "woran", "alles"};
+    "catch", "leave", "left", "off", "write", "gemacht", "getan", "gearbeitet", "woran", "alles", "fait", "travaille",
+    "passe", "quoi", "hice", "trabaje", "trabajado", "hecho", "fatto", "lavorato", "cosa", "ho"};
 constexpr std::string_view OPENED_THINGS[] = {"open", "opened", "visit", "visited", "look", "looked", "document",
     "documents", "file", "files", "website", "websites", "page", "pages", "site", "sites", "program", "programs",
     "read", "reading", "thing", "gelesen", "geöffnet", "dokument", "dokumente", "datei", "dateien", "seite", "seiten"};
@@ -40,13 +42,14 @@ constexpr std::string_view THIS_WEEK[] = {"this week", "diese woche", "dieser wo
 constexpr std::string_view WEEKDAYS[][2] = {{"monday", "montag"}, {"tuesday", "dienstag"}, {"wednesday", "mittwoch"},
     {"thursday", "donnerstag"}, {"friday", "freitag"}, {"saturday", "samstag"}, {"sunday", "sonntag"}};
 struct PartOfDay {
-    std::string_view names[4];
+    std::string_view names[5];
     int from_hour;
     int to_hour;
 };
 constexpr PartOfDay PARTS_OF_DAY[] = {{{"before lunch", "vor dem mittagessen"}, 5, 13},
-    {{"after lunch", "nach dem mittagessen"}, 13, 24}, {{"morning", "vormittag", "in der früh"}, 5, 12},
-    {{"afternoon", "nachmittag"}, 12, 18}, {{"evening", "tonight", "last night", "abend"}, 18, 24}};
+    {{"after lunch", "nach dem mittagessen"}, 13, 24}, {{"morning", "vormittag", "in der früh", "matin"}, 5, 12},
+    {{"afternoon", "nachmittag", "après-midi"}, 12, 18},
+    {{"evening", "tonight", "last night", "abend", "soir"}, 18, 24}};
 
 struct Span {
     int64_t start_ms;
@@ -86,7 +89,7 @@ static bool is_time_word(std::string_view word)
 
 bool asks_about_own_work(std::string_view question)
 {
-    return contains_any_phrase_bounded(question, OWN_WORK);
+    return contains_any_phrase_bounded(text::replace_all(question, "’", "'"), OWN_WORK);
 }
 
 // "And in December?", but not "Where is the show in May?"
@@ -114,6 +117,7 @@ static void take_named_hours(int64_t now_ms, TimeZone const& zone, std::optional
 
 void take_named_times(int64_t now_ms, TimeZone const& zone, ScopeDirectives& scope)
 {
+    scope.clean_query = text::replace_all(scope.clean_query, "’", "'");
     std::string const lowered = text::ascii_lower(scope.clean_query);
     std::optional<Span> day = named_day(lowered, now_ms, zone);
     bool is_one_day = true;

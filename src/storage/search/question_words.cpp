@@ -217,7 +217,8 @@ QuestionWords question_words(std::string_view question)
     QuestionWords words;
     for (std::string_view written = text::next_word(question); !written.empty() && words.size() < MOST_WORDS;
          written = text::next_word(question)) {
-        written = text::trim_chars(written, AROUND_WORDS);
+        written = text::trim_unless(written,
+            [&](char32_t c) { return c != U'¿' && c != U'¡' && (c > 0x7f || !text::contains(AROUND_WORDS, char(c))); });
         written = written.substr(0, std::min(written.find("'s"), written.find("\u2019s"))); // Anna's
         std::string const folded = text::folded(written);
         bool const is_negation = folded.ends_with("n't") || folded.ends_with("n\u2019t"); // "isn't"
