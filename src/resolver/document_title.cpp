@@ -52,12 +52,7 @@ void cut_folder(std::string_view& title)
 // Two names that differ in blanks, marks and case only are the same name.
 std::string alphanumeric_key(std::string_view value)
 {
-    std::string key;
-    for (char const c : value) {
-        if (text::is_ascii_letter_or_digit(c))
-            key += text::ascii_lower(c);
-    }
-    return key;
+    return text::lower(text::join(text::alphanumeric_runs(value), ""));
 }
 
 // They stay small within a title.
@@ -141,20 +136,19 @@ std::optional<std::string> title_from_viewer_window(std::string_view window_titl
         && (is_one_of(name,
             {alphanumeric_key(result), alphanumeric_key(result.substr(0, result.rfind('.'))),
                 alphanumeric_key(text::file_name(result))}));
-    if (text::char_len(result) <= 4 || is_address || text::contains(result, ":\\")
-        || text::starts_with_any(result, {"/", "~/"}) || is_file_name)
+    if (result.size() <= 4 || is_address || text::contains(result, ":\\") || text::starts_with_any(result, {"/", "~/"})
+        || is_file_name)
         return std::nullopt;
     return result;
 }
 
 bool is_meaningful_title(std::string_view candidate, std::optional<std::string_view> stem)
 {
-    size_t const length = text::char_len(candidate);
     std::string const lowered = text::lower(candidate);
-    return length >= 5 && length <= 250 && !is_one_of(lowered, EMPTY_TITLES)
+    return candidate.size() >= 5 && text::char_len(candidate) <= 250 && !is_one_of(lowered, EMPTY_TITLES)
         && !text::starts_with_any(lowered, EXPORT_PREFIXES) && !text::ends_with_any(lowered, FILE_NAME_ENDINGS)
         && !(stem && alphanumeric_key(candidate) == alphanumeric_key(*stem))
-        && std::ranges::any_of(candidate, text::is_ascii_letter);
+        && !text::runs_of(candidate, text::is_letter).empty();
 }
 
 } // namespace vembra::resolver

@@ -50,6 +50,15 @@ TEST(DocumentTitle, is_read_out_of_the_window_that_shows_it)
              "*plan.md - /home/ada/notes - Geany", "plan.md — Kate", "Xpdf: /home/ada/plan.pdf"})
         EXPECT_EQ(title_from_viewer_window(window, "plan"), std::nullopt) << window;
     EXPECT_EQ(title_from_viewer_window("Tide tables — Mozilla Firefox", "tides"), "Tide tables");
+    EXPECT_EQ(title_from_viewer_window("План проекта — LibreOffice Writer", "отчёт"), "План проекта");
     EXPECT_EQ(title_from_viewer_window("report Properties", "a"), std::nullopt);
     EXPECT_EQ(title_from_viewer_window("https://example.org/a - Google Chrome", "a"), std::nullopt);
+}
+
+TEST(DocumentTitle, that_a_document_gives_itself_may_be_in_any_script)
+{
+    for (auto const* title : {"Quarterly results", "Отчёт за март", "会議の議事録", "תקציב"})
+        EXPECT_TRUE(is_meaningful_title(title, "scan0001")) << title;
+    for (auto const* title : {"Untitled", "Scan 0001", "2026-03-12", "Microsoft Word - plan.docx"})
+        EXPECT_FALSE(is_meaningful_title(title, "scan0001")) << title;
 }
