@@ -64,6 +64,14 @@ TEST(Xlsx, long_sheets_repeat_the_header)
     EXPECT_EQ(sections[2], (ExtractedSection {"Comments", "B2: Check"}));
 }
 
+TEST(Xlsx, the_names_of_columns_are_repeated_below_a_title)
+{
+    std::string rows = "<row><c t='str'><v>Sales</v></c></row>";
+    for (int i = 0; i < 36; ++i)
+        rows += "<row><c><v>" + std::to_string(i) + "</v></c><c t='str'><v>b</v></c></row>";
+    EXPECT_EQ(extracted(rows)[1].text, "Sales\n0 | b\n34 | b\n35 | b");
+}
+
 TEST(Xlsx, one_long_text_named_often_does_not_fill_the_memory)
 {
     std::string rows;
@@ -104,7 +112,9 @@ TEST(Xlsx, numbers_read_as_people_see_them)
         {"[h]:mm", "1.5", "36:00"},
         {"0 \"days\"", "12", "12"},
         {"#,##0.00\\ [$€-407]_d", "12", "12"},
-        {"0%", "0.07", "0.07"},
+        {"0%", "0.07", "7%"},
+        {"00000", "1067", "01067"},
+        {"00000", "1067.5", "1067.5"},
         {"yyyy", "-1", "-1"},
         {"yyyy", "2958466", "2958466"},
         {"General", "4.4999999999999998E-2", "0.045"},

@@ -8,6 +8,7 @@
 
 #include <fmt/format.h>
 #include <map>
+#include <span>
 
 namespace vembra::ingestor::extractors::xlsx {
 
@@ -330,13 +331,27 @@ void add_comments(std::vector<std::string>& lines, std::string_view part)
 
 } // namespace
 
+// The line that names the columns, with a title above it if there is one.
+static std::string header_of(std::vector<std::string> const& lines)
+{
+    constexpr size_t MOST_LINES = 4;
+    for (size_t i = 0; i < std::min(lines.size(), MOST_LINES); ++i) {
+        std::vector<std::string_view> cells = text::split(lines[i], " | ");
+        std::erase_if(cells, [](std::string_view cell) { return text::trim(cell).empty(); });
+        if (std::ranges::any_of(cells, [&](std::string_view cell) { return cell != cells[0]; }))
+            return text::join(std::span(lines).first(i + 1), "\n") + "\n";
+    }
+    return lines[0] + "\n";
+}
+
 void add_sheet_sections(
     Sections& sections, std::string const& name, std::vector<std::string> const& lines, size_t& text_bytes_left)
 {
+    std::string const header = lines.empty() ? "" : header_of(lines);
     for (size_t from = 0, end = 0; from < lines.size(); from = end) {
         std::string text;
-        if (from > 0 && lines.front().size() < text_bytes_left) {
-            text = lines.front() + "\n";
+        if (from > 0 && header.size() <= text_bytes_left) {
+            text = header;
             text_bytes_left -= text.size();
         }
         for (; end < lines.size() && end - from < LINES_PER_SECTION; ++end) {

@@ -20,6 +20,7 @@ struct BuiltInFormats {
     NumberFormat format;
 };
 constexpr BuiltInFormats BUILT_IN_FORMATS[] = {
+    {9, 10, {.percent = true}},
     {14, 17, {.date = true}},
     {18, 21, {.time = true}},
     {22, 22, {.date = true, .time = true}},
@@ -67,13 +68,14 @@ std::string time_text(int64_t seconds)
     return seconds % 60 == 0 ? text : text + fmt::format(":{:02}", seconds % 60);
 }
 
-// Files hold 0.045 as "4.4999999999999998E-2". Spreadsheets show at most 15 digits.
+constexpr size_t MOST_DIGITS = 15; // that spreadsheets show
+
+// Files hold 0.045 as "4.4999999999999998E-2".
 std::string plain_number(std::string_view value, double number)
 {
-    constexpr size_t DIGITS = 15;
-    bool const is_plain = value.size() <= DIGITS && value.find_first_of("eE") == value.npos;
+    bool const is_plain = value.size() <= MOST_DIGITS && value.find_first_of("eE") == value.npos;
     bool const is_long_integer = value.find_first_not_of("-0123456789") == value.npos;
-    return is_plain || is_long_integer ? std::string(value) : fmt::format("{:.{}g}", number, DIGITS);
+    return is_plain || is_long_integer ? std::string(value) : fmt::format("{:.{}g}", number, MOST_DIGITS);
 }
 
 } // namespace
@@ -91,11 +93,14 @@ NumberFormat read_format_code(std::string_view code)
 {
     std::string const letters = letters_of(code);
     // An amount of money or a percentage, whatever letters stand around it.
-    for (std::string_view amount : {"$", "€", "£", "%"}) {
-        if (text::contains(letters, amount))
-            return {};
-    }
+    if (text::contains(letters, '%'))
+        return {.percent = true};
+    if (text::contains_any(letters, {"$", "€", "£"}))
+        return {};
     NumberFormat format;
+    std::string_view const form = std::string_view(letters).substr(0, letters.find(';'));
+    if (form.size() <= MOST_DIGITS && form.find_first_not_of('0') == form.npos)
+        format.digits = form.size();
     format.date = letters.find_first_of("dy") != letters.npos;
     format.duration = text::contains(letters, '[');
     format.time = letters.find_first_of("hs") != letters.npos || format.duration;
@@ -108,6 +113,10 @@ std::string number_text(std::string_view value, NumberFormat format, bool counts
     auto const number = text::number<double>(value);
     if (!number || !std::isfinite(*number))
         return std::string(value);
+    if (format.percent)
+        return fmt::format("{:.{}g}%", *number * 100, MOST_DIGITS);
+    if (value.size() < format.digits && value.find_first_not_of("0123456789") == value.npos)
+        return std::string(format.digits - value.size(), '0') + std::string(value);
     if ((!format.date && !format.time) || *number < 0 || *number > LAST_DAY)
         return plain_number(value, *number);
     int64_t const seconds = format.time ? std::llround(*number * SECONDS_A_DAY) : int64_t(*number) * SECONDS_A_DAY;
