@@ -59,6 +59,25 @@ TEST(OpenDocument, sheets_keep_their_columns)
         (Sections {{"Table: A&B", "| Item |  | Cost |\n| --- | --- | --- |\n| x | x | 3 |"}}));
 }
 
+TEST(OpenDocument, comments_follow_what_their_cell_says)
+{
+    std::string const comment = "<office:annotation><dc:date>2024</dc:date>" + p("Call her.") + "</office:annotation>";
+    EXPECT_EQ(extracted("<office:spreadsheet><table:table table:name='A'><table:table-row><table:table-cell>" + comment
+                  + p("Ann Lee") + "</table:table-cell>" + cell("3")
+                  + "</table:table-row></table:table></office:spreadsheet>"),
+        (Sections {{"Table: A", "| Ann Lee (Call her.) | 3 |\n| --- | --- |"}}));
+}
+
+TEST(OpenDocument, a_document_may_be_one_file_of_xml)
+{
+    ExtractedDocument const document = extractors::extract_flat_opendocument(
+        "<office:document ><office:meta><dc:title>Plan</dc:title></office:meta><office:settings>7</office:settings>"
+        "<office:master-styles>"
+        + p("Page") + "</office:master-styles><office:body><office:text>" + p("One.")
+        + "</office:text></office:body></office:document>");
+    EXPECT_EQ(document, (Sections {{"Metadata", "Title: Plan"}, {"Section", "One."}}));
+}
+
 TEST(OpenDocument, slides_keep_their_numbers_and_notes)
 {
     EXPECT_EQ(extracted("<draw:page draw:name='page1'/><draw:page draw:name='Intro'>" + p("Hello")

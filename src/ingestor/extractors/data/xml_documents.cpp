@@ -4,6 +4,7 @@
 #include "formats/html.h"
 #include "formats/text_decoding.h"
 #include "formats/xml_reader.h"
+#include "ingestor/extractors/office/opendocument.h"
 #include "ingestor/extractors/writing/markdown.h"
 #include "ingestor/sections.h"
 
@@ -64,6 +65,17 @@ Sections extract_enex_notes(std::string_view text)
     return notes;
 }
 
+// A picture or another file within a document, in Base64.
+bool is_embedded_file(std::string_view value)
+{
+    constexpr size_t SHORTEST = 200, SHORTEST_LINE = 40;
+    auto const has = [&](auto belongs) { return std::ranges::any_of(value, belongs); };
+    return value.size() >= SHORTEST && text::next_word(value).size() >= SHORTEST_LINE && has(text::is_ascii_lower)
+        && has(text::is_ascii_upper) && has(text::is_ascii_digit) && std::ranges::all_of(value, [](char c) {
+               return text::is_ascii_letter_or_digit(c) || text::is_ascii_space(c) || text::contains("+/=", c);
+           });
+}
+
 Extraction extract_xml_text(std::string_view text)
 {
     std::vector<std::string_view> open;
@@ -77,7 +89,7 @@ Extraction extract_xml_text(std::string_view text)
                 open.pop_back();
         } else if (xml.event() == XmlReader::Event::Text) {
             std::string const value = xml.text().value_or("");
-            if (std::string_view const trimmed = text::trim(value); !trimmed.empty())
+            if (std::string_view const trimmed = text::trim(value); !trimmed.empty() && !is_embedded_file(trimmed))
                 lines += (open.empty() ? "" : std::string(open.back()) + ": ") + std::string(trimmed) + "\n";
         }
     }
@@ -94,6 +106,8 @@ Extraction extract_xml(ByteView file)
         return extract_opml_outline(text);
     if (text::contains_ignoring_ascii_case(text, "<en-export"))
         return extract_enex_notes(text);
+    if (text::contains(text, "<office:document "))
+        return extract_flat_opendocument(text);
     return extract_xml_text(text);
 }
 

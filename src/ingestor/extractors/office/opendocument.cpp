@@ -25,7 +25,7 @@ constexpr size_t MOST_NESTED = 32; // text of deeper paragraphs and tables belon
 // pronounced, the numbers of notes and pages.
 constexpr std::string_view LEFT_OUT[] = {"dc:creator", "dc:date", "meta:date-string", "meta:creator-initials",
     "svg:title", "svg:desc", "text:tracked-changes", "text:ruby-text", "text:note-citation", "text:page-number",
-    "office:binary-data", "office:scripts"};
+    "office:binary-data", "office:scripts", "office:master-styles"};
 
 unsigned number_attribute(XmlReader const& xml, std::string_view name, unsigned fallback)
 {
@@ -62,6 +62,7 @@ private:
         std::string name;
         formats::PipeTable rows;
         std::vector<std::string> row;
+        std::string comment; // on the open cell; it comes before the cell's text
         size_t empty_cells = 0; // behind the last cell of the row; most rows end with very many
         unsigned cell_repeats = 1;
     };
@@ -87,6 +88,8 @@ private:
             m_slide_name = m_xml.attribute_text("draw:name");
         } else if (name == "presentation:notes") {
             m_in_notes = !is_empty;
+        } else if (name == "office:annotation") {
+            m_in_comment = !is_empty;
         } else if (is_empty) {
             open_within(name);
         } else if (m_open.size() < MOST_NESTED && name == "text:h") {
@@ -129,6 +132,8 @@ private:
     {
         if (name == "presentation:notes") {
             m_in_notes = false;
+        } else if (name == "office:annotation") {
+            m_in_comment = false;
         } else if (name == "draw:page") {
             end_slide();
         } else if (!m_open.empty() && m_open.back().table && is_cell(name)) {
@@ -151,7 +156,9 @@ private:
     void end_cell(Open& open)
     {
         Table& table = *open.table;
-        std::string const cell(text::trim(std::exchange(open.text, "")));
+        std::string cell(text::trim(std::exchange(open.text, "")));
+        if (!table.comment.empty())
+            cell += (cell.empty() ? "(" : " (") + std::exchange(table.comment, "") + ")";
         if (cell.empty()) {
             table.empty_cells += table.cell_repeats;
             return;
@@ -199,8 +206,10 @@ private:
         else if (!m_open.back().table)
             m_open.back().behind.push_back(std::move(text));
         else
-            (m_open.back().text += m_open.back().text.empty() ? "" : " ") += text;
+            add_to_cell(m_in_comment ? m_open.back().table->comment : m_open.back().text, text);
     }
+
+    static void add_to_cell(std::string& cell, std::string_view text) { (cell += cell.empty() ? "" : " ") += text; }
 
     void end_slide()
     {
@@ -219,6 +228,7 @@ private:
     std::vector<Open> m_open; // the innermost last
     size_t m_repeated_bytes_left = MOST_REPEATED_BYTES;
     bool m_is_running_text = false;
+    bool m_in_comment = false;
     SectionWriter m_body;
     std::string m_first_heading;
     Sections m_sheets;
@@ -253,21 +263,18 @@ static std::string with_usual_prefixes(std::string xml)
     return xml;
 }
 
-Extraction extract_opendocument(ByteView bytes)
+static ExtractedDocument read_document(std::string content, std::string_view properties)
 {
-    formats::ZipArchive archive = TRY(open_office_archive(bytes, "OpenDocument"));
-    Bytes const content = TRY(archive.read_beginning_of_zip_entry("content.xml", MOST_CONTENT_BYTES));
     std::string title;
     std::string author;
-    std::string const properties = read_part(archive, "meta.xml");
-    for (XmlReader xml(properties); xml.next();) {
+    for (XmlReader xml(properties); xml.next() && !xml.is_end("office:meta");) {
         if (xml.is_text_of("dc:title"))
             title += xml.text().value_or("");
         else if (xml.is_text_of("dc:creator"))
             author += xml.text().value_or("");
     }
 
-    ExtractedDocument result = Content(with_usual_prefixes(formats::read_text(content))).read();
+    ExtractedDocument result = Content(with_usual_prefixes(std::move(content))).read();
     std::vector<std::string> lines;
     for (auto const& [label, value] : {std::pair("Title: ", &title), std::pair("Author: ", &author)}) {
         *value = text::collapse_white_space(*value);
@@ -279,6 +286,18 @@ Extraction extract_opendocument(ByteView bytes)
     if (!title.empty())
         result.titles.insert(result.titles.begin(), std::move(title));
     return result;
+}
+
+Extraction extract_opendocument(ByteView bytes)
+{
+    formats::ZipArchive archive = TRY(open_office_archive(bytes, "OpenDocument"));
+    Bytes const content = TRY(archive.read_beginning_of_zip_entry("content.xml", MOST_CONTENT_BYTES));
+    return read_document(formats::read_text(content), read_part(archive, "meta.xml"));
+}
+
+ExtractedDocument extract_flat_opendocument(std::string const& xml)
+{
+    return read_document(xml, xml);
 }
 
 } // namespace vembra::ingestor::extractors
