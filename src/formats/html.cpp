@@ -33,6 +33,20 @@ constexpr std::string_view BLOCKS[] = {"address", "article", "blockquote", "capt
 constexpr std::string_view EMPTY[] = {"area", "base", "br", "col", "embed", "hr", "img", "input", "link", "meta",
     "source", "track", "wbr"}; // elements that hold nothing
 
+constexpr size_t MAX_SPAN = 1'000;
+constexpr size_t MAX_SPANNED_CELLS = 100'000; // in a whole page
+
+// How many columns or rows a cell fills, by its "colspan" or "rowspan".
+size_t read_span(std::string_view tag, std::string_view attribute)
+{
+    size_t const at = text::find_ignoring_ascii_case(tag, attribute);
+    if (at == tag.npos)
+        return 1;
+    std::string_view const value = text::trim_start_chars(tag.substr(at + attribute.size()), " =\"'");
+    auto const span = text::number<size_t>(value.substr(0, value.find_first_not_of("0123456789")));
+    return std::clamp<size_t>(span.value_or(1), 1, MAX_SPAN);
+}
+
 struct Tag {
     std::string name;
     bool is_closing = false;
@@ -148,6 +162,9 @@ private:
         std::string cell;
         bool in_cell = false;
         bool cell_goes_on = false; // its beginning was written out before an inner table
+        size_t cell_columns = 1;
+        size_t cell_rows = 1;
+        std::vector<size_t> rows_below = {}; // that the last cell of each column fills, too
     };
 
     void read_piece()
@@ -184,7 +201,7 @@ private:
         else if (!is_one_of(tag.name, EMPTY) && is_hidden(tag.name, inside, m_styles))
             m_hidden = {tag.name};
         else
-            open(tag.name);
+            open(tag.name, inside);
     }
 
     // Up to the end of the hidden element, or that of one around it where its own end tag was left out.
@@ -232,7 +249,7 @@ private:
             || (m_main_content_only && (name == "aside" || (name == "header" && m_open_articles == 0)));
     }
 
-    void open(std::string_view name)
+    void open(std::string_view name, std::string_view tag)
     {
         m_begins_link |= name == "a";
         m_open_articles += is_one_of(name, {"article", "main"});
@@ -256,8 +273,11 @@ private:
         else if (name == "tr" && !m_tables.empty())
             end_row(m_tables.back());
         else if (is_one_of(name, {"td", "th"}) && !m_tables.empty()) {
-            end_cell(m_tables.back());
-            m_tables.back().in_cell = true;
+            Table& table = m_tables.back();
+            end_cell(table);
+            table.in_cell = true;
+            table.cell_columns = read_span(tag, "colspan");
+            table.cell_rows = read_span(tag, "rowspan");
         }
     }
 
@@ -373,15 +393,39 @@ private:
     {
         std::string cell = tidied(table.cell);
         if (!table.cell_goes_on || !cell.empty())
-            table.row.push_back(std::move(cell));
+            add_cell(table, std::move(cell));
         table.cell.clear();
         table.in_cell = table.cell_goes_on = false;
     }
 
+    // What a cell fills beside and below itself is empty, so that all others stay in their columns.
+    void add_cell(Table& table, std::string text)
+    {
+        std::vector<size_t>& below = table.rows_below;
+        for (; table.row.size() < below.size() && below[table.row.size()] > 0 && m_spanned_cells_left > 0;
+             --m_spanned_cells_left) {
+            --below[table.row.size()];
+            table.row.emplace_back();
+        }
+        size_t const beside = std::min(std::exchange(table.cell_columns, 1) - 1, m_spanned_cells_left);
+        m_spanned_cells_left -= beside;
+        size_t const first = table.row.size();
+        table.row.push_back(std::move(text));
+        table.row.resize(table.row.size() + beside);
+        size_t const rows = std::exchange(table.cell_rows, 1);
+        if (rows > 1 && table.row.size() <= MAX_SPAN) {
+            below.resize(std::max(below.size(), table.row.size()));
+            std::fill_n(below.begin() + ptrdiff_t(first), beside + 1, rows - 1);
+        }
+    }
+
     void close_row(Table& table)
     {
-        if (!table.row.empty())
-            table.rows.push_back(std::exchange(table.row, {}));
+        if (table.row.empty())
+            return;
+        for (size_t column = table.row.size(); column < table.rows_below.size(); ++column)
+            table.rows_below[column] -= table.rows_below[column] > 0;
+        table.rows.push_back(std::exchange(table.row, {}));
     }
 
     void close_table()
@@ -466,6 +510,7 @@ private:
     std::optional<size_t> m_listing_begin; // in the output; none in a table
     size_t m_open_articles;
     std::vector<Table> m_tables;
+    size_t m_spanned_cells_left = MAX_SPANNED_CELLS;
 };
 
 } // namespace

@@ -92,6 +92,15 @@ TEST(Html, renders_tables_as_pipe_tables)
     EXPECT_EQ(rendered("a<table><tr><td>&nbsp;</td></tr></table>b"), "a\nb"); // it only takes up room
 }
 
+TEST(Html, cells_stay_in_their_columns_beside_and_below_wider_ones)
+{
+    EXPECT_EQ(
+        rendered("<table><tr><th rowspan=2>Name<th colspan='2'>Price<th>Stock<tr><td>net<td>gross<td>now"
+                 "<tr><td>Lamp<td>10<td>12<td rowspan=\"2\">5<tr><td>Rope<td>3<td>4<tr><td>a<td>b<td>c<td>d</table>"),
+        "| Name | Price | | Stock |\n| --- | --- | --- | --- |\n| | net | gross | now |\n| Lamp | 10 | 12 | 5 |\n"
+        "| Rope | 3 | 4 | |\n| a | b | c | d |");
+}
+
 TEST(Html, tables_within_tables_lose_nothing)
 {
     std::string const text =
@@ -150,5 +159,6 @@ TEST(Html, hostile_pages_take_linear_time)
         rendered("<style>" + repeated(piece, 300'000) + "</style>" + repeated("<p class=a>x", 100'000));
     rendered("<style>" + repeated(".a", 300'000) + "{display:none}</style>" + repeated("<p class=a>x", 300'000));
     rendered("<table><tr>" + repeated("<td>x", 100'000) + repeated("<tr><td>x", 100'000));
+    rendered("<table><tr>" + repeated("<td colspan=999 rowspan=999>x", 100'000) + repeated("<tr><td>x", 100'000));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
