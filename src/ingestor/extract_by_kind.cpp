@@ -147,7 +147,7 @@ struct Reader {
 constexpr Reader READERS[] = {
     {Kind::Pdf, 3, read_pdf},
     {Kind::Docx, 2, from_file<extractors::extract_zip_document>},
-    {Kind::Pptx, 2, from_file<extractors::extract_pptx_slides>},
+    {Kind::Pptx, 3, from_file<extractors::extract_pptx_slides>},
     {Kind::Xlsx, 3, from_file<extractors::xlsx::extract_xlsx>},
     {Kind::Csv, 2, from_file<extractors::csv::extract_delimited_text>},
     {Kind::Code, 2, from_file_and_path<extractors::code::chunk_source_code>},
@@ -155,7 +155,7 @@ constexpr Reader READERS[] = {
     {Kind::UiaViewport, 2, read_text},
     {Kind::PlainText, 2, read_text_or_strings},
     {Kind::LegacyOffice, 2, from_file<extractors::legacy_office::extract_legacy_document>},
-    {Kind::Rtf, 1, from_file<extractors::rtf::extract_rtf>},
+    {Kind::Rtf, 2, from_file<extractors::rtf::extract_rtf>},
     {Kind::Html, 3, from_file<extractors::html_email::extract_html>},
     {Kind::Xml, 2, from_file<extractors::extract_xml>},
     {Kind::OpenDocument, 2, from_file<extractors::extract_opendocument>},

@@ -44,6 +44,9 @@ TEST(Pptx, a_slide_reads_as_people_see_it)
     EXPECT_EQ(text_of_slide("<a:tbl><a:tr><a:tc>" + run("a") + "</a:tc><a:tc>" + run("b</a:t><a:br/><a:t>b") + run("c")
                   + "</a:tc></a:tr><a:tr><a:tc>" + run("c|d") + "</a:tc></a:tr></a:tbl>"),
         "| a | b b c |\n| --- | --- |\n| c\\|d |  |");
+    EXPECT_EQ(text_of_slide(shape("above", 0, 10) + "<p:graphicFrame><a:off x=\"0\" y=\"30\"/><a:tbl><a:tr><a:tc>"
+                  + run("table") + "</a:tc></a:tr></a:tbl></p:graphicFrame>" + shape("between", 0, 20)),
+        "above\nbetween\n| table |\n| --- |");
     EXPECT_EQ(text_of_slide("<p:cxnSp>" + run("no shape") + "</p:cxnSp>"), "no shape");
 }
 

@@ -43,6 +43,10 @@ TEST(Rtf, reads_what_people_see)
     };
     for (Case const& c : CASES)
         EXPECT_EQ(text_of(c.content), c.text) << c.content;
+    EXPECT_EQ(extractors::rtf::extract_rtf(
+                  bytes_of("{\\rtf1{\\info{\\upr{\\title ??}{\\*\\ud{\\title \\u1057?\\u1072?}}}{\\author A}}x}"))
+                  .titles,
+        (std::vector<std::string> {"Са"}));
     EXPECT_EQ(extractors::rtf::extract_rtf(bytes_of("{\\rtf1{\\info{\\title My  plan}{\\author A}}x}")).titles,
         std::vector<std::string> {"My plan"});
 }

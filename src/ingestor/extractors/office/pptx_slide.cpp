@@ -70,9 +70,11 @@ private:
             m_xml.skip_element();
         } else if (name == "p:sp") {
             if (m_shape_depth++ == 0) {
-                m_shape = {.x = m_groups.back().x, .y = m_groups.back().y};
-                m_shape_is_placed = false;
+                begin_shape();
             }
+        } else if (name == "p:graphicFrame" && m_shape_depth == 0) { // around a table
+            begin_shape();
+            m_in_frame = true;
         } else if (name == "p:grpSp") {
             m_groups.push_back(m_groups.back());
         } else if (name == "p:grpSpPr") {
@@ -104,7 +106,7 @@ private:
                 saturating_sum(group.x, coordinate(m_xml, "x")), saturating_sum(group.y, coordinate(m_xml, "y"))};
             if (m_in_group_properties && m_shape_depth == 0) {
                 group = place;
-            } else if (m_shape_depth > 0 && !m_shape_is_placed) {
+            } else if ((m_shape_depth > 0 || m_in_frame) && !m_shape_is_placed) {
                 m_shape.x = place.x;
                 m_shape.y = place.y;
                 m_shape_is_placed = true;
@@ -118,6 +120,8 @@ private:
             if (m_shape_depth == 1)
                 add(m_shape);
             m_shape_depth -= m_shape_depth > 0;
+        } else if (name == "p:graphicFrame") {
+            m_in_frame = false;
         } else if (name == "p:grpSp") {
             if (m_groups.size() > 1)
                 m_groups.pop_back();
@@ -140,6 +144,12 @@ private:
         }
     }
 
+    void begin_shape()
+    {
+        m_shape = {.x = m_groups.back().x, .y = m_groups.back().y};
+        m_shape_is_placed = false;
+    }
+
     void add(SlideText piece)
     {
         piece.text = std::string(text::trim(piece.text));
@@ -154,6 +164,7 @@ private:
     SlideText m_shape;
     unsigned m_shape_depth = 0;
     bool m_shape_is_placed = false;
+    bool m_in_frame = false;
     bool m_in_table = false;
     bool m_in_cell = false;
     formats::PipeTable m_table;

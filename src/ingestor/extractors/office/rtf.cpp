@@ -199,6 +199,7 @@ private:
             group().target = m_groups[m_groups.size() - 2].target;
         } else if (word == "title" && group().target == Target::Nothing) {
             group().target = Target::Title;
+            m_title.clear(); // it may come once for old programs, and once again in Unicode
         } else if (word == "shptxt" || (word == "footnote" && group().target == Target::Body)) {
             // Text boxes stand in parts that may be left out, but theirs is text like any other.
             group().target = Target::Note;
