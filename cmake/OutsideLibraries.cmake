@@ -99,6 +99,13 @@ target_include_directories(outside_blake3 SYSTEM PUBLIC ${blake3})
 target_compile_options(outside_blake3 PRIVATE -w -O2)
 add_library(outside::blake3 ALIAS outside_blake3)
 
+set(recovery_words ${CMAKE_BINARY_DIR}/recovery_words/table.cpp)
+add_custom_command(OUTPUT ${recovery_words}
+    COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/cmake/write_recovery_words.py ${MODULES} ${recovery_words}
+    DEPENDS ${CMAKE_SOURCE_DIR}/cmake/write_recovery_words.py VERBATIM)
+add_library(outside_recovery_words STATIC ${recovery_words})
+add_library(outside::recovery_words ALIAS outside_recovery_words)
+
 set(grammars c cpp go java javascript python rust typescript/typescript typescript/tsx)
 set(grammar_sources "")
 foreach(grammar IN LISTS grammars)

@@ -80,7 +80,7 @@ def licence_of(module):
 
 def shipped():
     """What is compiled in, and the page's modules with those that they use themselves."""
-    native = ["onnxruntime-node", "@c4312/blake3-native", "@journeyapps/sqlcipher",
+    native = ["onnxruntime-node", "@c4312/blake3-native", "@journeyapps/sqlcipher", "bip39", "slip39",
               *sorted(folder.name for folder in MODULES.glob("tree-sitter*"))]
     page, waiting = [], ["preact", "@preact/signals", "dompurify", "markdown-it"]
     while waiting:

@@ -1,232 +1,269 @@
-// Written by hand: every stored text is searched, and a pattern that counts words is slow on all of them.
 #include "rules/recovery_phrases.h"
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "crypto/hmac.h"
 #include "rules/character_set.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace vembra::rules {
 
 namespace {
-// Such phrases have 12, 15, 18, 21 or 24 words of three to eight letters, and none of those that hold sentences
-// together.
 constexpr size_t FEWEST = 12;
-constexpr size_t MOST = 24;
-constexpr std::string_view IN_SENTENCES[] = {"the", "and", "with", "from", "for", "are", "was", "were", "not", "has",
-    "have", "had", "but", "its", "his", "her", "our", "their", "been", "which", "would", "should", "could", "than",
-    "them", "those", "into",
-    // Phrases in other languages have no words of three letters.
-    "der", "die", "das", "den", "und", "ein", "ist", "mit", "von", "les", "des", "une", "que", "qui", "est", "sur",
-    "los", "las", "del", "una", "por", "con", "che", "per", "non", "het", "een", "och", "att", "som", "det"};
+constexpr size_t LENGTHS[] = {33, 24, 21, 20, 18, 15, 12}; // in words
+constexpr WordLists ALL_LISTS = WordLists(~0);
+constexpr std::string_view MARK = "[REDACTED_PHRASE]";
 
-bool is_word(std::string_view token)
+// Most texts are only passed over, so this looks at as few bytes as it can.
+bool separates(std::string_view text, size_t at)
 {
-    return token.size() >= 3 && token.size() <= 8 && std::ranges::all_of(token, text::is_ascii_lower)
-        && !is_one_of(token, IN_SENTENCES);
+    auto const first = uint8_t(text[at]);
+    if (first < 0x80)
+        return !text::is_ascii_letter(text[at]);
+    // Blanks, dashes, quotation marks and full stops of all scripts
+    return first == 0xc2 || first == 0xe2 || first == 0xef
+        || (first == 0xe3 && at + 1 < text.size() && uint8_t(text[at + 1]) == 0x80);
 }
-
-// Such a phrase may hold these words, too.
-bool is_label(std::string_view token)
+bool goes_on(char c) // a character that began before
 {
-    return is_one_of(token, {"phrase", "seed", "mnemonic"});
+    return (uint8_t(c) & 0xc0) == 0x80;
 }
-
-// "7.marble" as well
-std::string_view without_number(std::string_view token)
+size_t word_end(std::string_view text, size_t at)
 {
-    if (token.empty() || !text::is_ascii_digit(token[0]))
-        return token;
-    size_t const digits = count_first(token, "0123456789");
-    return digits > 2 ? token : token.substr(digits + count_first(token.substr(digits), ".):"));
-}
-
-// Or another sign behind the last word.
-std::string_view without_comma(std::string_view token)
-{
-    return token.size() > 3 && is_any(token.back(), ",;") ? token.substr(0, token.size() - 1) : token;
-}
-
-struct Run {
-    size_t begin = 0;
-    size_t end = 0;
-    size_t words = 0;
-    size_t numbers = 0;
-};
-
-// Of the words that phrases are made of, no two have the same four letters first, and few are plurals or short.
-bool has_other_words(std::string_view text)
-{
-    constexpr size_t BEGINNING = 4;
-    auto words = text::words(text);
-    auto const is_plural = [](std::string_view word) {
-        return word.ends_with('s') && !text::ends_with_any(word, {"ss", "us", "is"});
-    };
-    auto const is_short = [](std::string_view word) { return word.size() == 3; }; // "jan feb mar"
-    if (std::ranges::count_if(words, is_plural) > 1
-        || size_t(std::ranges::count_if(words, is_short)) * 3 > words.size())
-        return true;
-    std::ranges::sort(words);
-    return std::ranges::adjacent_find(words, [](std::string_view a, std::string_view b) {
-        return a != b && a.size() >= BEGINNING && a.substr(0, BEGINNING) == b.substr(0, BEGINNING);
-    }) != words.end();
-}
-
-// Lines of source text begin with the same word: "import math".
-bool repeats_words(std::string_view text)
-{
-    auto words = text::words(text);
-    size_t const count = words.size();
-    std::ranges::sort(words);
-    words.erase(std::ranges::unique(words).begin(), words.end());
-    return words.size() * 4 < count * 3;
-}
-
-// Where it stands by itself: numbered, behind a colon, or on lines of its own.
-bool is_phrase(std::string_view text, Run const& run)
-{
-    if (run.words < FEWEST || run.words > MOST || run.words % 3 != 0
-        || (run.numbers == 0 && repeats_words(text.substr(run.begin, run.end - run.begin)))
-        || has_other_words(text.substr(run.begin, run.end - run.begin)))
-        return false;
-    std::string_view const before = text::trim_end_chars(text.substr(0, run.begin), " \t");
-    std::string_view const behind = text::trim_start_chars(text.substr(run.end), " \t");
-    bool const begins_line = before.empty() || before.back() == '\n';
-    bool const ends_line = behind.empty() || behind.front() == '\n' || behind.front() == '\r';
-    return run.numbers + 1 >= run.words || text::trim_end(before).ends_with(':')
-        || is_label(before.substr(before.find_last_of(" \t\n") + 1))
-        || (begins_line && ends_line
-            && !std::ranges::is_sorted(text::words(text.substr(run.begin, run.end - run.begin))));
+    while (at < text.size() && (goes_on(text[at]) || !separates(text, at)))
+        ++at;
+    return at;
 }
 } // namespace
 
-// Those between `begin` and `end`. What is done with goes to `result`.
-static uint32_t cut_phrases(std::string_view all, size_t begin, size_t end_of_all, std::string& result, size_t& done)
+// An empty one where none follows soon.
+RecoveryPhrases::Word RecoveryPhrases::word_behind(size_t at) const
 {
-    uint32_t count = 0;
-    std::vector<Run> runs; // of words that follow each other, from the first of
-                           // them and from behind each label
-    bool is_behind_label = false;
-    auto const end_run = [&] {
-        auto const run = std::ranges::find_if(runs, [&](Run const& run) { return is_phrase(all, run); });
-        if (run != runs.end()) {
-            result.append(all, done, run->begin - done);
-            result += "[REDACTED_PHRASE]";
-            done = run->end;
-            ++count;
-        }
-        runs.clear();
+    constexpr size_t FARTHEST = 80;
+    Word word {.begin = at, .end = at};
+    while (word.begin < m_text.size() && (goes_on(m_text[word.begin]) || separates(m_text, word.begin))) {
+        if (++word.begin - at > FARTHEST)
+            return {.begin = at, .end = at};
+    }
+    word.end = word_end(m_text, word.begin);
+    word.lists = lists_with(text_of(word));
+    std::string_view const between = m_text.substr(at, word.begin - at);
+    word.is_numbered = std::ranges::any_of(between, text::is_ascii_digit);
+    word.is_set_off = text::trim(between).size() > 0 || text::contains(between, '\n');
+    bool const is_apart =
+        std::ranges::any_of(between, [](char c) { return is_any(c, " \t\n,;|") || uint8_t(c) >= 0x80; });
+    bool const is_plain =
+        count_first(between, word.is_numbered ? CharacterSet(" \t\r\n0123456789.):") : CharacterSet(" \t\r\n"))
+        == between.size();
+    bool const is_in_list = std::ranges::all_of(
+        between, [](char c) { return is_any(c, " \t\r\n0123456789.):,;|\"'-*") || uint8_t(c) >= 0x80; });
+    bool const is_name = !between.empty() && text::is_ascii_digit(between[0]); // "lamp7"
+    word.gap = !is_apart || !is_in_list || is_name ? Gap::Other : is_plain ? Gap::Plain : Gap::List;
+    return word;
+}
+
+// The one at `end` or before it, but not before `least`.
+RecoveryPhrases::Word RecoveryPhrases::word_before(size_t end, size_t least) const
+{
+    auto const character_before = [&](size_t at) {
+        do
+            --at;
+        while (at > least && goes_on(m_text[at]));
+        return at;
     };
-    for (size_t at = begin; at < end_of_all;) {
-        size_t const from = std::min(all.find_first_not_of(" \t\r\n", at), all.size());
-        size_t const end = std::min(all.find_first_of(" \t\r\n", from), all.size());
-        std::string_view const token = without_comma(all.substr(from, end - from));
-        std::string_view const word = without_number(token);
-        at = end;
-        bool const has_number = word.size() < token.size();
-        if ((!has_number || !word.empty()) && !is_word(word)) {
-            end_run();
-            continue;
-        }
-        std::string_view const number = token.substr(0, token.size() - word.size());
-        bool const is_first = has_number && text::trim_chars(number, "0.):") == "1" && !number.starts_with("10");
-        if (runs.empty() || ((is_behind_label || is_first) && runs.size() < MOST))
-            runs.push_back({.begin = from});
-        for (Run& run : runs) {
-            run.numbers += has_number;
-            run.words += !word.empty();
-            run.end = from + token.size();
-        }
-        is_behind_label = is_label(token);
-        if (from + token.size() < end)
-            end_run();
-    }
-    end_run();
-    return count;
+    size_t last = character_before(end);
+    while (last > least && separates(m_text, last))
+        last = character_before(last);
+    size_t begin = last;
+    while (begin > least && !separates(m_text, character_before(begin)))
+        begin = character_before(begin);
+    Word word {.begin = begin, .end = word_end(m_text, last)};
+    word.lists = lists_with(text_of(word));
+    return word;
 }
 
-// Whether a phrase may have it, but for words of sentences.
-inline static bool may_belong(std::string_view token)
+void RecoveryPhrases::find_all()
 {
-    constexpr size_t LONGEST = 8;
-    if (text::is_ascii_digit(token[0]))
-        token = without_number(token);
-    else if (!text::is_ascii_lower(token[0]))
-        return false;
-    if (token.size() > LONGEST)
-        return false;
-    return token.empty() || (token.size() >= 3 && std::ranges::all_of(token, text::is_ascii_lower));
-}
-
-// Stretches that are long enough for a phrase and have nothing else. Hardly any text has one, so all else can be done
-// at leisure; and they are long, so it's enough to look where one would end, most of the time.
-template <typename Found> static void find_stretches(std::string_view text, Found const& found)
-{
-    constexpr size_t SHORTEST = 4 * 3 + 7 * 4 + 10; // letters and blanks; the last word may have a comma
-    for (size_t begin = 0; begin + SHORTEST <= text.size();) {
-        size_t end = begin + SHORTEST; // of a token that may belong
-        while (end > begin && !text::is_ascii_space(text[end - 1]))
-            --end;
-        size_t const last = end;
-        size_t breaker = begin; // behind the last token that can't belong
-        while (end > begin) {
-            size_t from = end;
-            while (from > begin && text::is_ascii_space(text[from - 1]))
-                --from;
-            size_t const token_end = from;
-            while (from > begin && !text::is_ascii_space(text[from - 1]))
-                --from;
-            if (token_end > from && !may_belong(text.substr(from, token_end - from))) {
-                breaker = token_end;
+    constexpr size_t SHORTEST = FEWEST * 3 + FEWEST - 1;
+    // One that begins here reaches so far at least: look from there backwards for a word that can't belong.
+    for (size_t begin = 0; begin + SHORTEST <= m_text.size();) {
+        size_t at = begin + SHORTEST;
+        WordLists lists = ALL_LISTS;
+        while (at > begin && lists != 0) {
+            Word const word = word_before(at, begin);
+            if (word.begin == word.end) // only signs are left
                 break;
-            }
-            end = from;
+            lists &= word.lists;
+            at = lists == 0 ? word.end : word.begin;
         }
-        if (breaker > begin) {
-            begin = breaker;
-            continue;
-        }
-        if (last == begin) { // within a long token
-            while (begin < text.size() && !text::is_ascii_space(text[begin]))
-                ++begin;
-            begin += begin < text.size();
-            continue;
-        }
-        end = last;
-        while (end < text.size()) {
-            size_t next = end;
-            while (next < text.size() && text::is_ascii_space(text[next]))
-                ++next;
-            size_t const token = next;
-            while (next < text.size() && !text::is_ascii_space(text[next]))
-                ++next;
-            std::string_view const following = text.substr(token, next - token);
-            if (next > token && !may_belong(following)) {
-                if (may_belong(without_comma(following)))
-                    end = next;
-                break;
-            }
-            end = next;
-        }
-        found(begin, end);
-        begin = end + 1;
+        begin = lists == 0 || lists == ALL_LISTS ? at : read_run(begin);
     }
 }
 
-uint32_t cut_recovery_phrases(std::string& text)
+// The words from here on that stand in one list. Returns their end.
+size_t RecoveryPhrases::read_run(size_t begin)
 {
-    std::string_view const all = text;
-    std::string result;
-    size_t done = 0;
-    uint32_t count = 0;
-    find_stretches(all, [&](size_t begin, size_t end) { count += cut_phrases(all, begin, end, result, done); });
-    if (count > 0) {
-        result.append(all, done);
-        text = std::move(result);
+    std::vector<Word> run;
+    WordLists lists = ALL_LISTS;
+    for (Word word = word_behind(begin); (lists & word.lists) != 0; word = word_behind(word.end)) {
+        if (!run.empty() && word.gap == Gap::Other)
+            break;
+        lists &= word.lists;
+        run.push_back(word);
     }
-    return count;
+    if (run.empty())
+        return begin + 1;
+    cut_from(run, false);
+    return run.back().end;
+}
+
+bool RecoveryPhrases::cut_from(std::span<Word const> run, bool is_told)
+{
+    size_t const known = m_cuts.size();
+    // What parts each word from the next begins and ends nothing.
+    auto const is_edge = [&](size_t at, size_t inside) {
+        return at == 0 || at == run.size() || (run[at].is_set_off && (is_told || !run[inside].is_set_off));
+    };
+    for (int const edges : {2, 1}) { // an ordinary word beside it may stand in the list, too
+        for (size_t first = 0; first + FEWEST <= run.size() && (edges == 2 || m_cuts.size() == known);) {
+            auto const length = std::ranges::find_if(LENGTHS, [&](size_t words) {
+                size_t const end = first + words;
+                return end <= run.size() && is_edge(first, first + 1) + is_edge(end, end - 1) >= edges
+                    && is_phrase(run.subspan(first, words), is_told && edges == 2, words == run.size());
+            });
+            if (length == std::end(LENGTHS)) {
+                ++first;
+                continue;
+            }
+            size_t begin = run[first].begin;
+            std::string_view const before = text::trim_end_chars(m_text.substr(0, begin), " .):");
+            if (run[first].is_numbered && !before.empty() && text::is_ascii_digit(before.back()))
+                begin = text::trim_end_chars(before, "0123456789").size();
+            first += *length;
+            m_cuts.push_back({begin, run[first - 1].end, MARK});
+        }
+    }
+    return m_cuts.size() > known;
+}
+
+// Whether it may be a misspelt one or from another list.
+bool RecoveryPhrases::may_belong(Word const& word) const
+{
+    static constexpr std::string_view IN_SENTENCES[] = {"the", "and", "for", "are", "was", "not", "has", "you", "your",
+        "with", "from", "der", "die", "das", "und", "les"};
+    constexpr size_t SHORTEST = 3;
+    constexpr size_t LONGEST = 11;
+    std::string_view const written = text_of(word);
+    if (word.lists != 0)
+        return word.gap != Gap::Other;
+    return word.gap == Gap::Plain && written.size() >= SHORTEST && text::char_len(written) <= LONGEST
+        && !is_one_of(text::ascii_lower(written), IN_SENTENCES);
+}
+
+bool RecoveryPhrases::is_phrase(std::span<Word const> words, bool is_told, bool is_alone) const
+{
+    auto const is_parted_alike = [&](Word const& word) { return word.gap == words.back().gap; };
+    if (!std::ranges::all_of(words.subspan(1), is_parted_alike))
+        return false;
+    bool const is_of_shares = words.size() == 20 || words.size() == 33;
+    for (size_t list = 0; list <= LIST_OF_SHARES; ++list) {
+        auto const known =
+            size_t(std::ranges::count_if(words, [&](Word const& word) { return word.lists >> list & 1; }));
+        // Others have lists that share many of the words, and anybody may misspell one.
+        if (is_of_shares != (list == LIST_OF_SHARES) || known * 3 < words.size() * 2 || (known < words.size() && !is_told))
+            continue;
+        if (is_told && is_alone)
+            return true;
+        auto const place_of = [&](Word const& word) { return place_in_list(text_of(word), list); };
+        if (std::ranges::adjacent_find(words, std::greater_equal(), place_of) == words.end())
+            return false; // it's a part of the list itself
+        if (is_told || is_of_shares || std::ranges::all_of(words, &Word::is_numbered) || has_checksum(words, list)
+            || is_of_electrum(words))
+            return true;
+    }
+    return false;
+}
+
+// Each word tells eleven bits; the last of them are the first ones of the digest of the others.
+bool RecoveryPhrases::has_checksum(std::span<Word const> words, size_t list) const
+{
+    constexpr size_t BITS = 11;
+    std::vector<uint8_t> bytes(words.size() * BITS / 8 + 1);
+    for (size_t i = 0; i < words.size(); ++i) {
+        auto const place = place_in_list(text_of(words[i]), list);
+        for (size_t bit = 0; bit < BITS; ++bit) {
+            size_t const at = i * BITS + bit;
+            bytes[at / 8] |= uint8_t((place.value_or(0) >> (BITS - 1 - bit) & 1) << (7 - at % 8));
+        }
+    }
+    size_t const sum_bits = words.size() / 3;
+    size_t const size = (words.size() * BITS - sum_bits) / 8;
+    return crypto::sha256(ByteView(bytes).first(size))[0] >> (8 - sum_bits) == bytes[size] >> (8 - sum_bits);
+}
+
+// This one takes words until a digest of them begins so.
+bool RecoveryPhrases::is_of_electrum(std::span<Word const> words) const
+{
+    if (words.size() != FEWEST)
+        return false;
+    std::string phrase;
+    for (Word const& word : words)
+        phrase += (phrase.empty() ? "" : " ") + text::folded(text_of(word));
+    auto const digest = crypto::hmac_sha512(bytes_of("Seed version"), bytes_of(phrase));
+    return digest[0] == 0x01 || (digest[0] == 0x10 && digest[1] >> 4 <= 2);
+}
+
+void RecoveryPhrases::read_behind(size_t begin)
+{
+    constexpr size_t FARTHEST = 200;
+    if (cut_joined(word_behind(begin)))
+        return;
+    for (size_t at = std::max(begin, m_done); at < begin + FARTHEST;) {
+        std::vector<Word> run;
+        Word word = word_behind(at);
+        word.gap = Gap::Plain; // whatever stands before the first
+        for (; may_belong(word); word = word_behind(word.end))
+            run.push_back(word);
+        if (cut_from(run, true)) {
+            m_done = m_cuts.back().end;
+            return;
+        }
+        Word const next = word_behind(run.size() < FEWEST && !run.empty() ? run.back().end : at);
+        if (next.begin == next.end)
+            return;
+        at = next.end;
+    }
+}
+
+// Chinese, Japanese and Korean ones may have no blanks.
+bool RecoveryPhrases::cut_joined(Word const& all)
+{
+    constexpr size_t LONGEST = 33; // of a word
+    constexpr size_t MOST_STEPS = 10'000;
+    if (all.end - all.begin < FEWEST * 3 || all.end - all.begin > 24 * LONGEST
+        || text::is_ascii_letter(m_text[all.begin]))
+        return false;
+    size_t steps = 0;
+    std::vector<Word> words;
+    auto const goes_through = [&](auto const& self, size_t at, WordLists lists) -> bool {
+        if (at == all.end)
+            return std::ranges::find(LENGTHS, words.size()) != std::end(LENGTHS) && is_phrase(words, false, true);
+        for (size_t end = std::min(at + LONGEST, all.end); end > at && ++steps < MOST_STEPS; --end) {
+            WordLists const both = lists & lists_with(m_text.substr(at, end - at));
+            if (both == 0)
+                continue;
+            words.push_back({.begin = at, .end = end, .lists = both});
+            if (self(self, end, both))
+                return true;
+            words.pop_back();
+        }
+        return false;
+    };
+    if (!goes_through(goes_through, all.begin, ALL_LISTS))
+        return false;
+    m_cuts.push_back({all.begin, all.end, MARK});
+    return true;
 }
 
 } // namespace vembra::rules

@@ -39,6 +39,9 @@ static constexpr struct {
         "wiederherstellungsschlüssel|sicherungscode|notfallcode|einmalcode|codes de secours|code de secours|"
         "codes de récupération|código de recuperación|códigos de recuperación|códigos de recuperação|"
         "código de recuperação|códigos de respaldo|codici di recupero|codice di recupero|herstelsleutel|herstelcode"},
+    {Kind::Phrase, Within::Words,
+        "seed|phrase|mnemoni|wallet| words|frase|wörter|worte|semilla|semente|palabras|palavras|parole di|parole del|mots de|"
+        "slov|słów|слов|фраз|кошел|助记词|助記詞|恢复短语|復元フレーズ|シード|ニーモニック|フレーズ|니모닉|시드|복구 구문"},
     {Kind::Pin, Within::Names, "pin|пин|пин-код|пинкод|puk|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
     {Kind::Code, Within::Words,
         "code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"

@@ -14,6 +14,7 @@ enum class SecretKind : uint8_t {
     Key, // mostly something else
     Signature, // of an address
     Codes, // that open an account again, in groups
+    Phrase, // of words that open a wallet again
     Pin,
     Code, // and other words for what opens a door
     Login, // says who signs in, or where

@@ -75,21 +75,25 @@ static Redacted redact(std::string_view text, bool& inside_key)
 {
     static Signs const& signs = *new Signs; // for good: a thread may still redact when the program ends
     Redacted result {std::string(text)};
-    result.count = cut_private_keys(result.text, inside_key) + cut_recovery_phrases(result.text);
+    result.count = cut_private_keys(result.text, inside_key);
     std::string_view const all = result.text;
     std::vector<Cut> cuts;
     std::vector<Cut> by_name; // of two marks for the same secret, the other says more
     PublishedSecrets published(all, cuts);
     CommandSecrets commands(all, cuts);
+    RecoveryPhrases phrases(all, cuts);
     NamedSecrets named(all, by_name);
     signs.finder.find_all(all, [&](size_t begin, size_t end, uint16_t sign) {
         if (sign >= Signs::PROGRAMS)
             commands.read(begin, end, sign - Signs::PROGRAMS);
         else if (sign >= Signs::PUBLISHED)
             published.read(begin, end, sign - Signs::PUBLISHED);
+        else if (secret_names()[sign].kind == SecretKind::Phrase)
+            phrases.read_behind(end);
         else
             named.read(begin, end, secret_names()[sign]);
     });
+    phrases.find_all();
     find_mixed_words(all, [&](size_t begin, size_t end) {
         published.read_mixed(begin, end);
         named.read_mixed(begin, end);

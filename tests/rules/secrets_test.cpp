@@ -172,8 +172,8 @@ TEST(Secrets, recovery_phrases_go_and_sentences_stay)
     for (int i = 1; i <= 12; ++i)
         numbered += std::to_string(i) + ". lamp\n";
     EXPECT_EQ(redact_secrets(numbered + "Done"), "[REDACTED_PHRASE]\nDone");
-    for (std::string const& harmless :
-        {"Once " + words + " said nobody", words + " lamp", std::string("1. lamp\n2. wick\n")})
+    EXPECT_EQ(redact_secrets("Once " + words + " said nobody"), "Once [REDACTED_PHRASE] said nobody");
+    for (std::string const& harmless : {words.substr(0, words.rfind(' ')), std::string("1. lamp\n2. wick\n")})
         EXPECT_EQ(redact_secrets(harmless), harmless);
 }
 
