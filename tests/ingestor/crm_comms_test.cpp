@@ -30,9 +30,19 @@ TEST(Calendars, events_keep_their_own_times)
             "BEGIN:VALARM\nDESCRIPTION:Ring\nEND:VALARM\nATTENDEE;CN=Ann:mailto:a@b\nATTENDEE:mailto:c@d\n"
             "DESCRIPTION:One\\nTwo\nEND:VEVENT\nBEGIN:VTODO\nDUE:2024\nEND:VTODO\nEND:VCALENDAR\n")),
         (Sections {{"Calendar Events 1–2",
-            "Event: Meet, greet\nWhen: 20240305T1000 (Europe/Athens) -> 20240305T1100\nAttendees: Ann <a@b>, "
+            "Event: Meet, greet\nWhen: 2024-03-05 10:00 (Europe/Athens) -> 2024-03-05 11:00\nAttendees: Ann <a@b>, "
             "c@d\nDescription:\nOne\nTwo\n\n"
             "Task: (Untitled)\nDue: 2024"}}));
+}
+
+TEST(Calendars, whole_days_end_on_their_last_one)
+{
+    EXPECT_EQ(
+        extract_vcard_ical(bytes_of("BEGIN:VCALENDAR\nBEGIN:VEVENT\nSUMMARY:Holiday\nDTSTART;VALUE=DATE:20240228\n"
+                                    "DTEND;VALUE=DATE:20240301\nEND:VEVENT\nBEGIN:VEVENT\nSUMMARY:Fair\n"
+                                    "DTSTART:20240305\nDTEND:20240306\nEND:VEVENT\nEND:VCALENDAR\n"))[0]
+            .text,
+        "Event: Holiday\nWhen: 2024-02-28 -> 2024-02-29\n\nEvent: Fair\nWhen: 2024-03-05");
 }
 
 TEST(Transcripts, tell_who_said_what_and_when)

@@ -1,10 +1,12 @@
 #include "ingestor/extractors/mail/contacts.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "formats/mime.h"
 #include "formats/text_decoding.h"
 
+#include <chrono>
 #include <fmt/format.h>
 #include <map>
 
@@ -138,10 +140,29 @@ std::vector<std::string_view> filled(std::string_view list)
     return pieces;
 }
 
+// "20260304T093000Z" is "2026-03-04 09:30 UTC". An event of whole days ends when the day after it begins.
+std::string readable_time(std::string const& value, bool ends_event = false)
+{
+    static Pattern const form(R"(^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d)(?:\d\d)?(Z?))?$)");
+    auto const parts = form.find(value);
+    if (!parts)
+        return value;
+    using namespace std::chrono;
+    auto const part = [&](size_t i) { return text::number<int>((*parts)[i]).value_or(0); };
+    sys_days day = year(part(1)) / part(2) / part(3);
+    if ((*parts)[4].empty())
+        day -= days(ends_event);
+    year_month_day const date = day;
+    std::string text = fmt::format("{:04}-{:02}-{:02}", int(date.year()), unsigned(date.month()), unsigned(date.day()));
+    if (!(*parts)[4].empty())
+        text += fmt::format(" {}:{}{}", (*parts)[4], (*parts)[5], (*parts)[6].empty() ? "" : " UTC");
+    return text;
+}
+
 std::vector<std::string> read_cards(std::vector<std::string> const& lines)
 {
-    constexpr Label LABELS[] = {{"FN", "Contact: "}, {"ORG", "Org: "}, {"TITLE", "Title: "}, {"ROLE", "Role: "},
-        {"EMAIL", "Email: "}, {"TEL", "Phone: "}, {"ADR", "Address: "}, {"URL", "URL: "},
+    constexpr Label LABELS[] = {{"FN", "Contact: "}, {"BDAY", "Birthday: "}, {"ORG", "Org: "}, {"TITLE", "Title: "},
+        {"ROLE", "Role: "}, {"EMAIL", "Email: "}, {"TEL", "Phone: "}, {"ADR", "Address: "}, {"URL", "URL: "},
         {"CATEGORIES", "Categories: "}, {"NOTE", "Notes: "}};
     std::vector<std::string> cards;
     Fields card;
@@ -167,7 +188,7 @@ std::vector<std::string> read_cards(std::vector<std::string> const& lines)
                 std::ranges::transform(parts, parts.begin(), [](std::string_view part) { return text::trim(part); });
                 card.add("ADR", text::join(parts, ", "), " | ");
             } else {
-                card.set(property->name, value);
+                card.set(property->name, property->name == "BDAY" ? readable_time(value) : value);
             }
         }
     }
@@ -192,8 +213,9 @@ std::string item_text(std::string_view kind, Fields& item)
         {"ORGANIZER", "Organizer: "}, {"ATTENDEE", "Attendees: "}, {"DESCRIPTION", "Description:\n"}};
     std::string text = kind == "VTODO" ? "Task: " : kind == "VJOURNAL" ? "Journal: " : "Event: ";
     text += item["SUMMARY"].empty() ? "(Untitled)" : item["SUMMARY"];
+    bool const ends_later = !item["DTEND"].empty() && item["DTEND"] != item["DTSTART"];
     if (!item["DTSTART"].empty())
-        text += "\nWhen: " + item["DTSTART"] + (item["DTEND"].empty() ? "" : " -> " + item["DTEND"]);
+        text += "\nWhen: " + item["DTSTART"] + (ends_later ? " -> " + item["DTEND"] : "");
     else if (!item["DUE"].empty())
         text += "\nDue: " + item["DUE"];
     if (std::string const lines = labelled_lines(item, LABELS); !lines.empty())
@@ -224,8 +246,8 @@ std::vector<std::string> read_calendar(std::vector<std::string> const& lines)
                 continue;
             std::string value = decode_property_value(*property);
             std::string const zone = property->parameter("TZID");
-            if (is_one_of(property->name, {"DTSTART", "DTEND"}) && !zone.empty())
-                value += " (" + zone + ")";
+            if (is_one_of(property->name, {"DTSTART", "DTEND", "DUE"}))
+                value = readable_time(value, property->name == "DTEND") + (zone.empty() ? "" : " (" + zone + ")");
             if (property->name == "ATTENDEE")
                 item.add("ATTENDEE", calendar_address_display(*property), ", ");
             else
