@@ -51,6 +51,13 @@ TEST(Markdown, millions_of_headings_are_not_millions_of_sections)
     EXPECT_EQ(sections[50'500].text.size(), 999u);
 }
 
+TEST(Markdown, a_title_is_a_heading_and_no_comment_in_code)
+{
+    using extractors::markdown::titles_in;
+    EXPECT_EQ(titles_in("```sh\n# install it\n```\n# Boats"), std::vector<std::string> {"Boats"});
+    EXPECT_EQ(titles_in("Boats\n=====\n# More"), std::vector<std::string> {"Boats"});
+}
+
 TEST(Email, headers_come_first)
 {
     EXPECT_EQ(extractors::html_email::extract_email(vembra::bytes_of("\ufeffTo: a@b\nSubject: S\n\n# Plan\ntext")),

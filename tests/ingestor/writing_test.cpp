@@ -28,7 +28,8 @@ TEST(Markup, titles_become_headings)
         {"a.tex",
             "\\documentclass{x}\n\\title{Boats}\n\\usepackage{y}\n\\begin{document}\n\\begin{abstract}\nShort. % "
             "no\n\\end{abstract}\n"
-            "\\section*{Ropes} 5\\% \\textbf{more}\\\\next\n\\subsection{Knots}\n\\item one\nlast "
+            "\\section*{Ropes} 5\\% \\textbf{more}\\\\next% no\n\\subsection{Knots}\n\\begin{itemize}[x]\\item "
+            "one\n\\end{itemize}\nlast "
             "\\end{document}\nnever",
             {{"Preamble", "Boats"}, {"Abstract", "## Abstract\nShort."}, {"Ropes", "# Ropes\n5\\% more\nnext"},
                 {"Knots", "## Knots\n- one\nlast", "Ropes"}}},

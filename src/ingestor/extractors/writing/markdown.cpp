@@ -42,6 +42,29 @@ size_t fence_length(std::string_view trimmed)
     return trimmed.front() == '`' && text::contains(trimmed.substr(run), '`') ? 0 : run;
 }
 
+// Tells which lines are fenced code.
+class Fence {
+public:
+    bool is_open() const { return m_length > 0; }
+    // Whether this line belongs to it. Those that open and close it do.
+    bool takes(std::string_view trimmed)
+    {
+        if (!is_open()) {
+            m_length = fence_length(trimmed);
+            m_mark = is_open() ? trimmed.front() : '\0';
+            return is_open();
+        }
+        size_t const run = run_length(trimmed, m_mark);
+        if (run >= m_length && run == trimmed.size())
+            m_length = 0;
+        return true;
+    }
+
+private:
+    char m_mark = 0;
+    size_t m_length = 0;
+};
+
 std::optional<Heading> hash_heading(std::string_view trimmed)
 {
     size_t const level = run_length(trimmed, '#');
@@ -101,15 +124,7 @@ private:
     void read_line()
     {
         std::string_view const line = trimmed(m_at);
-        if (m_fence_length > 0) {
-            size_t const run = run_length(line, m_fence);
-            if (run >= m_fence_length && run == line.size())
-                m_fence_length = 0;
-            m_writer.add_line(lines(m_at, m_at + 1));
-            ++m_at;
-        } else if (size_t const run = underlines_line_above(line) ? 0 : fence_length(line)) {
-            m_fence = line.front();
-            m_fence_length = run;
+        if ((m_fence.is_open() || !underlines_line_above(line)) && m_fence.takes(line)) {
             m_writer.add_line(lines(m_at, m_at + 1));
             ++m_at;
         } else if (size_t const level = underline_level(trimmed(m_at + 1));
@@ -141,8 +156,7 @@ private:
     size_t m_count = 0;
     size_t m_at = 0;
     SectionWriter m_writer;
-    char m_fence = 0;
-    size_t m_fence_length = 0; // 0 outside fenced code
+    Fence m_fence;
     Sections m_sections; // the front matter
 };
 
@@ -169,12 +183,17 @@ std::optional<std::string> title_in_front_matter(std::string_view text)
 
 std::optional<std::string> title_in_heading(std::string_view text)
 {
+    Fence fence;
+    std::string_view above;
     for (std::string_view const line : text::each_line(text)) {
         std::string_view const trimmed = text::trim(line);
-        if (!trimmed.starts_with("# "))
+        std::string_view const title = trimmed.starts_with("# ") ? trimmed.substr(2)
+            : underline_level(trimmed) == 1                      ? above
+                                                                 : "";
+        above = trimmed;
+        if (fence.takes(trimmed) || title.empty())
             continue;
-        std::string_view const value =
-            text::trim(text::trim_chars(text::trim_chars(text::trim(trimmed.substr(2)), "*"), "`"));
+        std::string_view const value = text::trim(text::trim_chars(text::trim_chars(text::trim(title), "*"), "`"));
         if (text::char_len(value) >= 3 && !value.starts_with('[') && !value.starts_with("!["))
             return std::string(value);
     }

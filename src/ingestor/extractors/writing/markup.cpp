@@ -41,6 +41,14 @@ bool add_marked_heading(Lines& lines, std::string_view line, char mark)
     return true;
 }
 
+// What stands behind "\begin{…}" in its line may be the first item of a list or the title of a slide.
+std::string without_environments(std::string_view line)
+{
+    static Pattern const table(R"(\\begin\{(?:tabular[xy*]?|longtable|array|minipage)\}.*)");
+    static Pattern const any(R"(\\(?:begin|end)\{[^}]*\}(?:\[[^\]]*\])?)");
+    return any.replace_all(table.replace_all(line, ""), "");
+}
+
 std::string without_commands(std::string_view line)
 {
     static Pattern const sectioning(R"(\\(part|chapter|section|subsection|subsubsection)\*?\{([^}]*)\})");
@@ -61,8 +69,10 @@ std::string convert_latex(std::string_view text)
     Lines lines;
     bool in_body = !text::contains(text, BEGIN);
     for (std::string_view line : text::each_line(text)) {
-        if (size_t const comment = line.find('%'); comment != line.npos && (comment == 0 || line[comment - 1] != '\\'))
-            line = line.substr(0, comment);
+        size_t comment = line.find('%');
+        while (comment != line.npos && comment > 0 && line[comment - 1] == '\\')
+            comment = line.find('%', comment + 1);
+        line = line.substr(0, comment);
         line = text::trim(line);
         if (line.empty()) {
             lines.add("");
@@ -79,8 +89,8 @@ std::string convert_latex(std::string_view text)
                 lines.add(text::trim((*name)[1]));
         } else if (line.starts_with("\\begin{abstract}")) {
             lines.add_heading(2, "Abstract");
-        } else if (!text::starts_with_any(line, {"\\begin{", "\\end{", "\\usepackage", "\\documentclass"})) {
-            std::string const plain = without_commands(line);
+        } else if (!text::starts_with_any(line, {"\\usepackage", "\\documentclass"})) {
+            std::string const plain = without_commands(without_environments(line));
             for (std::string_view const piece : text::each_line(plain)) {
                 if (!text::trim(piece).empty())
                     lines.add(text::trim(piece));
