@@ -20,6 +20,8 @@ TEST(DocumentNames, match_by_path_title_words_or_a_near_miss)
         {"recieved.pdf", "/x/received.pdf", "", true},
         {"rfc9110_http.html", "/web/rfc-9110/http-semantics", "", true},
         {"plan", "/x/other.md", "Other", false},
+        {"CAs", "/x/gnucash/README", "README", false},
+        {"CAs", "/x/list of cas.txt", "", true},
         {"a1.pdf", "/x/b1.pdf", "", false},
     };
     for (Case const& one : cases)

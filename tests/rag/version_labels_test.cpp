@@ -18,6 +18,7 @@ TEST(VersionLabels, tell_versions_of_one_document_apart_and_leave_others_alone)
         {"Budget final.xlsx", "/b/Budget final.xlsx", january + 86'400'000, "[LATEST • 2026-01-02] Sheet"},
         {"Prices", "https://shop.example/prices", january / 1000, "[EARLIER • 2026-01-01] Sheet"},
         {"Prices", "https://shop.example/prices", january + 1, "[LATEST • 2026-01-01] Sheet"},
+        {"README", "/apollo/README", january, "Sheet"}, {"README", "/boats/README", january + 86'400'000, "Sheet"},
         {"Notes 2025.md", "/a/Notes 2025.md", january, "Sheet"},
         {"notes.md", "/b/notes.md", january, "Sheet"}, // as old
     };

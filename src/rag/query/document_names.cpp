@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rag/query/phrases.h"
 
 #include <algorithm>
 
@@ -10,7 +11,7 @@ namespace vembra::rag {
 namespace {
 constexpr size_t SHORTEST_WORDS = 3;
 constexpr size_t SHORTEST_TITLE = 10; // a shorter one stands in too many names
-constexpr size_t SHORTEST_LETTERS = 4;
+constexpr size_t SHORTEST_LETTERS = 5; // a shorter name stands within too many words
 constexpr size_t SHORTEST_STEM = 4;
 constexpr size_t SHORTEST_CODE = 6; // "rfc9110"
 constexpr std::string_view DOCUMENT_EXTENSIONS[] = {"html", "htm", "mhtml", "md", "markdown", "pdf"};
@@ -155,8 +156,11 @@ DocumentNames::DocumentNames(std::span<std::string const> names)
     }
 }
 
+// A short name counts as a word only: "cas" isn't meant by "gnucash".
 static bool holds_name(std::string_view path, std::string_view title, std::string_view name)
 {
+    if (name.size() < SHORTEST_LETTERS)
+        return contains_phrase_bounded(path, name) || contains_phrase_bounded(title, name);
     return text::contains(path, name) || text::contains(title, name);
 }
 
@@ -187,7 +191,7 @@ bool DocumentNames::match(std::string_view path_or_url, std::string_view title) 
     return std::any_of(m_names.begin(), m_names.end(), [&](Name const& name) {
         if (name.words.size() < SHORTEST_WORDS)
             return false;
-        if (text::contains(title_words, name.words) || text::contains(path_words, name.words)
+        if (holds_name(path_words, title_words, name.words)
             || (title_words.size() >= SHORTEST_TITLE && text::contains(name.words, title_words)))
             return true;
         if (name.letters.size() >= SHORTEST_LETTERS

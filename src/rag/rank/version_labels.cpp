@@ -88,7 +88,16 @@ void label_result_versions(std::span<ChatCitation> passages)
         if (key.size() > 1)
             groups[std::move(key)].push_back(&passage);
     }
-    for (auto const& [key, versions] : groups) {
+    for (auto& [key, versions] : groups) {
+        // A README in one folder is no version of that in another.
+        std::erase_if(versions, [all = versions](ChatCitation const* one) {
+            return std::ranges::any_of(all, [&](ChatCitation const* other) {
+                std::string_view const paths[] = {one->file_path_or_url, other->file_path_or_url};
+                return paths[0] != paths[1] && text::file_name(paths[0]) == text::file_name(paths[1]);
+            });
+        });
+        if (versions.empty())
+            continue;
         auto const time_of = [](ChatCitation const* version) { return epoch_ms(version->timestamp_ms); };
         auto const [oldest, newest] = std::ranges::minmax(versions, {}, time_of);
         bool const have_one_source = std::ranges::all_of(
