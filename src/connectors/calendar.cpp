@@ -63,11 +63,11 @@ Calendar const& calendar_of(CalendarProvider provider)
         .title = "/summary",
         .meeting_url = "/hangoutLink",
         .attendee = {"/displayName", "/email"}};
-    // What comes without an order may leave out today.
+    // What comes without an order may leave out today, and 25 meetings are less than some have in a week.
     static Calendar const OUTLOOK {.name = "Outlook Calendar",
         .json_error = "Outlook JSON: ",
         .origin = &net::Endpoints::microsoft,
-        .query = "/v1.0/me/calendarView?startDateTime={}&endDateTime={}&$top=25&$orderby=start/dateTime",
+        .query = "/v1.0/me/calendarView?startDateTime={}&endDateTime={}&$top=250&$orderby=start/dateTime",
         .events = "/value",
         .title = "/subject",
         .meeting_url = "/onlineMeeting/joinUrl",
@@ -88,7 +88,8 @@ std::optional<CalendarEventRecord> event_of(Json const& entry, CalendarProvider 
     constexpr int64_t USUAL_MS = 30 * MINUTE_MS;
     auto const start = time_at(entry, "/start/dateTime", calendar.is_utc_without_zone);
     CalendarEventRecord event {.event_id = text_at(entry, "/id"), .provider = provider};
-    if (!start || *start <= 0 || event.event_id.empty() || part_at(entry, "/isAllDay") == true)
+    if (!start || *start <= 0 || event.event_id.empty() || part_at(entry, "/isAllDay") == true
+        || part_at(entry, "/isCancelled") == true)
         return std::nullopt;
     event.title = line_from_outside(text_at(entry, calendar.title)); // anybody can invite the user
     if (event.title.empty())
