@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/pattern.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "formats/xml_reader.h"
 #include "net/json_request.h"
 #include "net/url.h"
@@ -61,20 +62,26 @@ static std::string readable(std::string_view text)
     return formats::unescape_xml(plain).value_or(plain);
 }
 
+// The first that the user is in. Large workspaces have many others before them.
 static Result<std::vector<Channel>> list_channels(Session& session)
 {
-    constexpr size_t MOST = 5;
-    Json const answer = TRY(session.ask({.url = session.endpoints().slack
-                                                + "/api/conversations.list?types=public_channel,private_channel"
-                                                  "&exclude_archived=true&limit=10"},
-        {"Slack conversations.list failed: ", "Slack HTTP ", "Slack JSON: "}));
-    TRY(check(session, answer, "Slack API error: "));
+    constexpr size_t MOST = 5, MOST_PAGES = 10;
     std::vector<Channel> channels;
-    for (Json const& channel : part_at(answer, "/channels")) {
-        std::string const id(text::trim(text_at(channel, "/id")));
-        std::string const name(text::trim(text_at(channel, "/name")));
-        if (!id.empty() && part_at(channel, "/is_member") != false && channels.size() < MOST)
-            channels.push_back({id, "#" + (name.empty() ? id : name)});
+    std::string next;
+    for (size_t page = 0; page < MOST_PAGES && channels.size() < MOST && (page == 0 || !next.empty()); ++page) {
+        Json const answer = TRY(
+            session.ask({.url = fmt::format("{}/api/conversations.list?types=public_channel,private_channel"
+                                            "&exclude_archived=true&limit=200{}{}",
+                             session.endpoints().slack, next.empty() ? "" : "&cursor=", net::percent_encoded(next))},
+                {"Slack conversations.list failed: ", "Slack HTTP ", "Slack JSON: "}));
+        TRY(check(session, answer, "Slack API error: "));
+        for (Json const& channel : part_at(answer, "/channels")) {
+            std::string const id(text::trim(text_at(channel, "/id")));
+            std::string const name(text::trim(text_at(channel, "/name")));
+            if (!id.empty() && part_at(channel, "/is_member") != false && channels.size() < MOST)
+                channels.push_back({id, "#" + (name.empty() ? id : name)});
+        }
+        next = text_at(answer, "/response_metadata/next_cursor");
     }
     return channels;
 }
@@ -110,7 +117,8 @@ static Result<Source::Page> read_messages(Session& session, Channel const& chann
             .external_id = channel.id + ":" + time,
             .title = fmt::format("Slack {}: {}", channel.label, text::first_chars(text, 64)),
             .content = fmt::format("Channel: {} | Sender: {} | Timestamp: {}\n\n{}", channel.label,
-                user.empty() ? "member" : user, time, text),
+                user.empty() ? "member" : user,
+                utc_text(SECOND_MS * text::number<int64_t>(time.substr(0, 10)).value_or(0)), text),
             .url = slack_link(session, channel.id, time),
             .project = std::string(text::trim_start_chars(channel.label, "#")),
             .source_kind = records::DocumentSourceKind::Transcript,

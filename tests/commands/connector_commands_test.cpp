@@ -230,6 +230,21 @@ TEST_F(ConnectorCommands, many_messages_come_with_a_pause_behind_each_page)
     EXPECT_EQ(status(ConnectorKind::Slack)["items"], 13);
 }
 
+TEST_F(ConnectorCommands, the_users_channels_are_found_among_many_others)
+{
+    connect("slack", "xoxb-1");
+    service.answer_with("/api/conversations.list", [](std::string const& request) -> test::HttpServer::Answer {
+        if (request.find("&cursor=p2") == request.npos)
+            return {.body = R"({"ok": true, "channels": [{"id": "C1", "name": "all", "is_member": false}],
+                "response_metadata": {"next_cursor": "p2"}})"};
+        return {.body = R"({"ok": true, "channels": [{"id": "C2", "name": "boats", "is_member": true}]})"};
+    });
+    service.set("/api/conversations.history",
+        {.body = R"({"ok": true, "messages": [{"ts": "1798797600.000100", "text": "The heron is back"}]})"});
+    EXPECT_EQ(sync("slack"), 1);
+    EXPECT_THAT(found_for("heron"), HasSubstr("#boats | Sender: member | Timestamp: 2027-01-01T10:00:00"));
+}
+
 TEST_F(ConnectorCommands, messages_read_as_they_are_shown_in_their_service)
 {
     connect("slack", "xoxb-1");
@@ -476,6 +491,8 @@ TEST_F(ConnectorCommands, meetings_of_both_calendars_stand_in_the_day)
     service.set("/v1.0/me/calendarView",
         {.body = Json {{"value",
                            {{{"id", "3"}, {"subject", "Lamp talk"}, {"start", {{"dateTime", at(5) + ".0000000"}}}},
+                               {{"id", "5"}, {"subject", "Called off"}, {"isCancelled", true},
+                                   {"start", {{"dateTime", at(5)}}}},
                                {{"id", "4"}, {"subject", "Free"}, {"isAllDay", true},
                                    {"start", {{"dateTime", "2027-01-01T00:00:00"}}}}}}}
                      .dump()});
