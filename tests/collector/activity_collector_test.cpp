@@ -360,6 +360,22 @@ TEST_F(ActivityCollectorTest, notes_when_a_browser_was_used_that_never_tells_its
     EXPECT_FALSE(collector.snapshot_window(scene.window->id, "falkon", "", 1000));
     scene.title = "1Password - Falkon";
     EXPECT_FALSE(collector.sample());
+
+    // This one tells its pages, but not which of its tabs are private.
+    page.is_web = true;
+    std::filesystem::create_directory(home.path() / "libwebkit2gtk");
+    std::filesystem::copy_file("/bin/sh", home.path() / "libwebkit2gtk/midori");
+    test::ServerProcess const browser(home.path() / "libwebkit2gtk/midori", {"-c", "read -r word"});
+    scene.window = {.id = uint64_t(browser.id()), .pid = uint32_t(browser.id()), .window_class = "Midori"};
+    ASSERT_TRUE(test::wait_until([&] { return platform::process_identity(scene.window->pid).app_name == "midori"; }));
+    scene.title = "Diary - Midori";
+    std::optional<ForegroundSample> sample;
+    for (int second = 0; second < 10; ++second, clock.ms += SECOND_MS) {
+        sample = collector.sample();
+        EXPECT_TRUE(!sample || (sample->title.empty() && !sample->browser_url));
+    }
+    EXPECT_TRUE(sample);
+    EXPECT_FALSE(collector.snapshot_window(scene.window->id, "midori", scene.title, 1000));
 }
 
 TEST_F(ActivityCollectorTest, keeps_no_mail_of_a_bank)
