@@ -87,6 +87,7 @@ constexpr OtherName OTHER_NAMES[] = {
     {"claws-mail", "outlook"},
     {"geary", "outlook"},
     {"kmail", "outlook"},
+    {"kontact", "outlook"},
     {"mpv", "vlc"},
     {"totem", "vlc"},
 

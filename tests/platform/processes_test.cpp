@@ -18,6 +18,7 @@ TEST(Processes, are_known_by_what_the_desktop_says_of_them)
         char const* says;
         bool keeps_secrets = false;
         bool is_browser = false;
+        bool shows_letters = false;
     };
     Program const programs[] = {
         {"quokka", "Name=Quokka\nCategories=Utility;Security;", true},
@@ -25,6 +26,9 @@ TEST(Processes, are_known_by_what_the_desktop_says_of_them)
         {"numbat", "Name=Numbat\nComment=One-time codes\nKeywords=totp;2FA;", true},
         {"potoroo", "Name=Potoroo\nComment=A cut & paste history utility\nCategories=Utility;", true},
         {"bilby", "Name=Bilby\nComment=Surf the web, with passwords\nCategories=Network;WebBrowser;", false, true},
+        {"pigeon", "Name=Pigeon\nCategories=Network;Email;", false, false, true},
+        {"parrot", "Name=Parrot\nCategories=Network;InstantMessaging;", false, false, true},
+        {"editor", "Name=Editor (Mail)\nCategories=Network;Email;\nNoDisplay=true"},
         {"dugong", "Name=Sea Cow\nComment=Write letters\nCategories=Office;"},
     };
     for (Program const& program : programs) {
@@ -42,6 +46,7 @@ TEST(Processes, are_known_by_what_the_desktop_says_of_them)
     for (Program const& program : programs) {
         EXPECT_EQ(platform::keeps_secrets(program.name), program.keeps_secrets) << program.name;
         EXPECT_EQ(platform::is_web_browser(program.name), program.is_browser) << program.name;
+        EXPECT_EQ(platform::shows_letters(program.name), program.shows_letters) << program.name;
     }
     for (std::string const& name : {std::string("sea cow"), std::string("Dugong"),
              std::string("org.example.dugong.desktop"), (home.path() / "dugong").native()})
