@@ -324,6 +324,17 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     }
     scene = before;
 
+    // Somebody comes back to a question about a download, of whichever page.
+    page.is_web = false;
+    scene = {};
+    EXPECT_EQ(title(), "plan.md");
+    scene = before;
+    scene.title = "Opening letter.pdf";
+    scene.window->id = 100;
+    scene.window->kind = platform::WindowKind::Dialog;
+    EXPECT_FALSE(collector.sample());
+    scene = before;
+
     for (auto const& [what, change] : std::initializer_list<std::pair<char const*, std::function<void()>>> {
              {"another window", [&] { scene.window->id = 8; }},
              {"another page", [&] { scene.title = "My bank — Mozilla Firefox"; }},
@@ -376,6 +387,11 @@ TEST_F(ActivityCollectorTest, notes_when_a_browser_was_used_that_never_tells_its
     }
     EXPECT_TRUE(sample);
     EXPECT_FALSE(collector.snapshot_window(scene.window->id, "midori", scene.title, 1000));
+
+    page.is_web = false;
+    scene.window = {.id = 1, .pid = uint32_t(::getpid()), .window_class = "Chromium"}; // runs on another machine
+    scene.title = "Diary - Chromium";
+    EXPECT_FALSE(collector.sample());
 }
 
 TEST_F(ActivityCollectorTest, keeps_no_mail_of_a_bank)
