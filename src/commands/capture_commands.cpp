@@ -206,10 +206,11 @@ Result<SnipCaptureResult> capture(daemon::DaemonRuntimeState& daemon, KindOfCapt
     bool const is_strict =
         storage::vault_profile_in_force(storage, target).compliance_mode == ComplianceMode::HipaaStrict;
     std::string const kept = rules::redact_own_text(text, is_strict);
-    // Without a window that it came from, it goes by what it says.
-    std::string const title = source.window_title.empty()
-        ? ""
-        : std::string(kind.title_prefix) + daemon.privacy_gate().redact(source.window_title);
+    // Without a window that may be named, it goes by what it says.
+    std::string shown = source.window_title;
+    std::optional<std::string> address = source.url;
+    bool const is_named = daemon.privacy_gate().evaluate(source.app_name, shown, address) && !shown.empty();
+    std::string const title = is_named ? std::string(kind.title_prefix) + shown : "";
     auto const note =
         storage::new_decision_or_note(target.text(), std::nullopt, title, kept, kind.name, {std::string(kind.tag)});
     if (auto const saved = storage::save_decision_or_note(storage, note); !saved)

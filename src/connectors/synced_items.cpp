@@ -46,7 +46,8 @@ static std::string id_start(VaultId const& vault, ConnectorKind kind)
 Result<bool> ingest_synced_item(storage::Storage& storage, VaultId const& vault, ConnectorKind kind,
     SyncedItem const& item, std::string_view erased_before, vector::Embedder* embedder)
 {
-    if (rules::is_name_blocked(item.title) || rules::is_url_blocked(item.url))
+    if (rules::is_name_blocked(item.title) || rules::is_name_blocked(item.project.value_or(""))
+        || rules::is_url_blocked(item.url))
         return false;
     bool const strict = storage::vault_profile_in_force(storage, vault).compliance_mode == ComplianceMode::HipaaStrict;
     std::string const content = cleaned(item.content, strict);

@@ -130,18 +130,13 @@ std::vector<GitFileDiffStat> staged_diff_numstat(fs::path const& root)
         attach_diff_snippets(root, files);
     return files;
 }
-// Rules may have changed since the files were read.
-std::vector<GitFileDiffStat> without_kept_out(fs::path const& root, std::vector<GitFileDiffStat> files)
-{
-    std::erase_if(files, [&](GitFileDiffStat const& file) { return rules::is_file_blocked(root / file.file_path); });
-    return files;
-}
 } // namespace
 
+// Rules may have changed since the files were read.
 static std::vector<GitFileDiffStat> filtered(
     ResolverCaches const& caches, fs::path const& root, std::vector<GitFileDiffStat> files)
 {
-    files = without_kept_out(root, std::move(files));
+    std::erase_if(files, [&](GitFileDiffStat const& file) { return rules::is_file_blocked(root / file.file_path); });
     for (GitFileDiffStat& file : files) {
         if (caches.filter && file.diff_snippet)
             file.diff_snippet = caches.filter(root / file.file_path, *file.diff_snippet);
@@ -243,10 +238,10 @@ std::optional<std::vector<std::string>> list_new_files(
     return files;
 }
 
-std::vector<GitFileDiffStat> last_commit_changes(fs::path const& path)
+std::vector<GitFileDiffStat> last_commit_changes(ResolverCaches const& caches, fs::path const& path)
 {
     auto const repository = find_repository(path);
-    if (!repository)
+    if (!repository || recent_commits(path, 1).empty()) // or nothing is told of it
         return {};
     auto const show = [&](std::vector<std::string> form) {
         form.insert(form.begin(), "show");
@@ -256,7 +251,7 @@ std::vector<GitFileDiffStat> last_commit_changes(fs::path const& path)
     auto files = parse_numstat(show({"--numstat"}));
     if (!files.empty())
         attach(parse_unified_diff(show({"-p", "-U2"})), files);
-    return without_kept_out(repository->root, std::move(files));
+    return filtered(caches, repository->root, std::move(files));
 }
 
 std::vector<std::string> recent_commits(fs::path const& path, size_t count)
@@ -270,7 +265,7 @@ std::vector<std::string> recent_commits(fs::path const& path, size_t count)
                                 : std::nullopt;
     for (std::string_view const entry : text::split(log ? *log : std::string_view(), "\x01")) {
         auto lines = text::lines(text::trim(entry));
-        if (lines.empty() || lines[0].empty())
+        if (lines.empty() || lines[0].empty() || rules::is_name_blocked(text::repaired(lines[0])))
             continue;
         std::erase_if(lines, [](std::string_view line) { return line.empty(); });
         std::vector<std::string_view> files(lines.begin() + 1, lines.end());
@@ -282,7 +277,7 @@ std::vector<std::string> recent_commits(fs::path const& path, size_t count)
             files.size() > MOST_FILES ? fmt::format(" and {} more", files.size() - MOST_FILES) : "";
         files.resize(std::min(files.size(), MOST_FILES));
         std::string const changed = files.empty() ? "" : fmt::format(" ({}{})", text::join(files, ", "), more);
-        commits.push_back(text::repaired(lines[0]) + text::repaired(changed));
+        commits.push_back(rules::redact_secrets(text::repaired(lines[0])) + text::repaired(changed));
     }
     return commits;
 }

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "platform/data_folders.h"
+#include "platform/file_mark.h"
 
 #include <algorithm>
 #include <chrono>
@@ -54,15 +55,49 @@ bool begins_with_name(std::string_view title, std::string_view place)
     return shown == name || shown.starts_with(name + " - ") || shown.starts_with(name + " — ");
 }
 
-bool Whereabouts::lies_in(std::string_view place)
+bool Whereabouts::lies_in(std::string_view place, std::string_view mark_of_place)
 {
     std::string const outer = folded_path(place) + "/";
-    if ((folded_path(m_path.native()) + "/").starts_with(outer))
-        return true;
+    return (folded_path(m_path.native()) + "/").starts_with(outer)
+        || (folded_path(without_links()) + "/").starts_with(outer) || has_mark(mark_of_place);
+}
+
+bool Whereabouts::has_mark(std::string_view mark)
+{
+    if (mark.empty() || !m_path.is_absolute())
+        return false;
+    if (m_marks.empty()) {
+        for (fs::path around = without_links(); around.has_relative_path(); around = around.parent_path())
+            m_marks.push_back(platform::lasting_mark(around));
+    }
+    return is_one_of(mark, m_marks);
+}
+
+std::string const& Whereabouts::without_links()
+{
     std::error_code error;
     if (!m_without_links)
-        m_without_links = folded_path(fs::weakly_canonical(m_path, error).native()) + "/";
-    return m_without_links->starts_with(outer);
+        m_without_links = fs::weakly_canonical(m_path, error).native();
+    return *m_without_links;
+}
+
+static std::string below(fs::path const& home, std::string const& path)
+{
+    std::string const outer = home.native() + "/";
+    return path.starts_with(outer) ? path.substr(outer.size()) : path;
+}
+
+std::string Whereabouts::names()
+{
+    if (!is_place(m_path.native()))
+        return {}; // it lies nowhere
+    fs::path const home = platform::home_folder().value_or("");
+    std::string names = below(home, m_path.native());
+    if (m_path.is_absolute() && without_links() != m_path.native()) {
+        std::error_code error;
+        names += "\n" + below(fs::weakly_canonical(home, error), without_links());
+    }
+    return names;
 }
 
 namespace {

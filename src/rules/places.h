@@ -22,11 +22,18 @@ public:
         : m_path(std::move(path))
     {
     }
-    bool lies_in(std::string_view place);
+    bool lies_in(std::string_view place, std::string_view mark_of_place = {});
+    // Its own name and those of all folders around it, up to the user's home: "letters/2027/ada.txt". Where links lead
+    // there, a second line has those behind them.
+    std::string names();
 
 private:
+    std::string const& without_links();
+    bool has_mark(std::string_view); // or a folder around it
+
     std::filesystem::path m_path;
     std::optional<std::string> m_without_links;
+    std::vector<std::string> m_marks;
 };
 
 // Something that has one of the names in one of the places. They are searched by a thread of its own, and who asks

@@ -8,11 +8,13 @@
 #include "platform/processes.h"
 #include "rules/places.h"
 #include "rules/program_names.h"
+#include "rules/visible_words.h"
 #include "rules/web_address.h"
 #include "rules/window_text.h"
 
 #include <algorithm>
 #include <atomic>
+#include <fmt/format.h>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -154,6 +156,7 @@ struct Noticed {
     std::string_view title = {};
     std::string_view url = {};
     std::optional<Whereabouts> file = {};
+    std::optional<std::string> words = {};
 };
 } // namespace
 
@@ -180,30 +183,35 @@ static bool is_program(std::string_view pattern, std::string const& program, std
         || (!program.empty() && name_in_list(program) == pattern);
 }
 
-static std::string visible(std::string_view text) // as people compare it, also in capitals
+// All that is told of it.
+static std::string const& words_of(Noticed& noticed)
 {
-    std::string const folded = text::folded(strip_invisible_characters(text));
-    return text::replace_all(text::replace_all(folded, "ß", "ss"), "ı", "i");
+    if (!noticed.words)
+        noticed.words = visible_words(fmt::format(
+            "{}\n{}\n{}", noticed.title, words_in_address(noticed.url), noticed.file ? noticed.file->names() : ""));
+    return *noticed.words;
 }
 
-static bool matches_title(std::string_view pattern, Noticed& noticed)
+static bool matches_title(PublishedPrivacyRule const& rule, Noticed& noticed)
 {
+    std::string_view const pattern = rule.pattern;
     if (is_place(pattern)) {
         bool const shows_folders =
             family_of(known_name(text::ascii_lower(noticed.executable))) == ProgramFamily::FileManager;
-        return names_place(noticed.title, pattern) || (noticed.file && noticed.file->lies_in(pattern))
+        return names_place(noticed.title, pattern) || (noticed.file && noticed.file->lies_in(pattern, rule.place_mark))
             || (shows_folders && begins_with_name(noticed.title, pattern));
     }
     if (is_ending(pattern))
         return names_ending(noticed.title, pattern) || names_ending(noticed.url, pattern);
-    return text::holds_words(visible(noticed.title), visible(pattern), text::WordPart::Beginning);
+    return pattern == text::ascii_lower(text::trim(noticed.executable)) // programs have names, too
+        || text::holds_words(words_of(noticed), visible_words(pattern), text::WordPart::Beginning);
 }
 
 static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule const> rules, Noticed noticed)
 {
     if (rules.empty())
         return nullptr;
-    auto const& [executable, title, url, file] = noticed;
+    auto const& [executable, title, url, file, words] = noticed;
     if (auto path = file ? std::nullopt : path_from_file_url(url))
         noticed.file.emplace(std::move(*path));
     std::string const program = text::ascii_lower(text::trim(executable));
@@ -223,7 +231,7 @@ static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule 
         case PrivacyRuleKind::Executable:
             return is_program(pattern, program, known_as);
         case PrivacyRuleKind::TitleKeyword:
-            return matches_title(pattern, noticed);
+            return matches_title(rule, noticed);
         case PrivacyRuleKind::UrlDomain:
             return std::ranges::any_of(
                 hosts, [&](std::string const& host) { return is_host_or_below(host, readable_host(pattern)); });

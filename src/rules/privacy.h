@@ -16,6 +16,7 @@ enum class PrivacyRuleKind : uint8_t { Executable, TitleKeyword, UrlDomain };
 struct PublishedPrivacyRule {
     std::string pattern;
     PrivacyRuleKind kind = PrivacyRuleKind::Executable;
+    std::string place_mark = {}; // by which a folder is known that has another name by now
 
     bool operator==(PublishedPrivacyRule const&) const = default;
 };

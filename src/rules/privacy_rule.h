@@ -24,6 +24,7 @@ struct PrivacyRule {
     std::string pattern;
     bool is_builtin = false;
     int64_t created_at_ms = 0;
+    std::string place_mark = {}; // platform::lasting_mark() of a folder when it was forbidden; told to nobody
 
     static records::RecordTable const& record();
     bool operator==(PrivacyRule const&) const = default;

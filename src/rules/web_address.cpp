@@ -2,10 +2,14 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "rules/made_up.h"
 #include "rules/privacy.h"
 #include "rules/secrets.h"
 
 #include <algorithm>
+#include <arpa/inet.h>
+#include <array>
+#include <fmt/format.h>
 #include <unicode/idna.h>
 
 namespace vembra::rules {
@@ -94,8 +98,20 @@ bool is_host_or_below(std::string_view host, std::string_view other)
         || (host.size() > other.size() && host.ends_with(other) && host[host.size() - other.size() - 1] == '.');
 }
 
+static std::string shortest_address(std::string const& host) // "[2001:db8:0:0::1]" is "[2001:db8::1]"
+{
+    std::array<char, INET6_ADDRSTRLEN> text {};
+    in6_addr address {};
+    bool const is_address = host.size() > 2
+        && ::inet_pton(AF_INET6, host.substr(1, host.size() - 2).c_str(), &address) == 1
+        && ::inet_ntop(AF_INET6, &address, text.data(), text.size());
+    return is_address ? fmt::format("[{}]", text.data()) : host;
+}
+
 std::string readable_host(std::string_view host)
 {
+    if (host.starts_with('['))
+        return shortest_address(std::string(host));
     static icu::IDNA const* const names = [] {
         UErrorCode error = U_ZERO_ERROR;
         return icu::IDNA::createUTS46Instance(UIDNA_NONTRANSITIONAL_TO_UNICODE, error);
@@ -145,6 +161,27 @@ std::vector<std::string> hosts_shown_by(std::string_view address)
             hosts.push_back(readable_host(url_host(name).value_or("")));
     }
     return hosts;
+}
+
+std::string words_in_address(std::string_view address)
+{
+    static constexpr std::string_view LED_BY[] = {"utm_", "ref=", "referrer=", "referer="};
+    size_t const scheme = address.find("://");
+    if (scheme == address.npos || address.starts_with("file:"))
+        return {};
+    std::string said = readable_host(url_host(address).value_or(""));
+    size_t const rest = std::min(address.find_first_of("/?#", scheme + 3), address.size());
+    for (std::string_view const part :
+        text::runs_of(address.substr(rest), [](char32_t c) { return c != '?' && c != '&' && c != '#' && c != '/'; })) {
+        if (text::starts_with_any(part, LED_BY))
+            continue;
+        std::string const decoded = percent_decoded(text::replace_all(part, "+", " "));
+        for (std::string_view const word : text::words(decoded)) {
+            if (!std::ranges::any_of(text::alphanumeric_runs(word), is_random))
+                (said += word.data() == decoded.data() ? '/' : ' ') += word;
+        }
+    }
+    return said;
 }
 
 std::optional<std::filesystem::path> path_from_file_url(std::string_view url)

@@ -92,13 +92,13 @@ TEST_F(Forgetting, of_a_time_leaves_no_word_of_it)
     EXPECT_THAT(kept("heron"), IsEmpty());
 }
 
-TEST_F(Forgetting, of_a_forbidden_folder_leaves_no_word_but_the_rules_own)
+TEST_F(Forgetting, of_a_forbidden_folder_leaves_no_word_of_it)
 {
     work();
     ASSERT_FALSE(call(
         "add_privacy_rule", {{"kind", "titleKeyword"}, {"pattern", folder.folder().native()}, {"purgeExisting", true}})
                      .is_string());
-    EXPECT_THAT(kept("quagga"), testing::ElementsAre("compliance_audit_log: quaggafolder", "export: quaggafolder"));
+    EXPECT_THAT(kept("quagga"), IsEmpty());
     EXPECT_THAT(kept("heronwindow"), Not(IsEmpty()));
 }
 

@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "daemon/capture/focus.h"
 #include "daemon/capture/tracker.h"
+#include "platform/file_mark.h"
 #include "support/command_test.h"
 #include "support/git_repository.h"
 
@@ -90,6 +91,13 @@ TEST_F(PrivacyCommands, what_is_typed_says_itself_what_it_will_leave_out)
              {"fe80::1", "urlDomain", "[fe80::1]", "[]"},
              {"MÜNCHEN.DE", "urlDomain", "münchen.de", "[]"},
              {"/opt/foo.AppImage", "executable", "foo", "[]"},
+             {"xn--bcher-kva.xn--p1ai", "urlDomain", "bücher.рф", "[]"},
+             {"http://[2001:DB8:0:0::1]:80/a", "urlDomain", "[2001:db8::1]", "[]"},
+             {"ＥＸＡＭＰＬＥ.com", "urlDomain", "example.com", "[]"},
+             {"Müller & Co.", "titleKeyword", "müller & co", "[]"},
+             {"mailto:ann@example.org", "titleKeyword", "ann@example.org", "[]"},
+             {"../secret", "titleKeyword", "secret", "[]"},
+             {"「日記」", "titleKeyword", "日記", "[]"},
              {"$HOME/secret", "titleKeyword", folder, "[]"},
              {"diary*", "titleKeyword", "diary", "[]"},
              {"/usr/bin/foo", "executable", "foo", "[]"},
@@ -128,6 +136,10 @@ TEST_F(PrivacyCommands, a_folder_is_kept_out_by_whatever_way_it_comes_in)
     use("secret/more.txt");
     see("ann@box: ~/secret");
     EXPECT_THAT(memory(), AllOf(Not(HasSubstr("more.txt")), Not(HasSubstr("secret"))));
+    std::filesystem::rename(secret.folder(), home.path() / "plans");
+    use("plans/moved.txt");
+    bool const is_known_again = !platform::lasting_mark(home.path()).empty(); // not every disk tells
+    EXPECT_EQ(text::contains(memory(), "moved.txt"), !is_known_again);
     use("open.txt");
     EXPECT_THAT(memory(), HasSubstr("open.txt"));
 }

@@ -138,10 +138,10 @@ TEST(Git, tells_how_files_have_changed)
         "@@ -1,2 +1,4 @@\n one\n three\n+four\n+DB_PASSWORD = \"[SECRET_REDACTED]\"");
 
     // A new rule holds at once.
-    EXPECT_EQ(last_commit_changes(repository.folder()).size(), 1);
+    EXPECT_EQ(last_commit_changes(caches, repository.folder()).size(), 1);
     rules::publish_privacy_rules({{repository.folder() / "plan.txt", rules::PrivacyRuleKind::TitleKeyword}});
     EXPECT_EQ(cached_repo_context(caches, repository.folder())->size(), 2);
-    EXPECT_EQ(last_commit_changes(repository.folder()).size(), 0);
+    EXPECT_EQ(last_commit_changes(caches, repository.folder()).size(), 0);
     rules::publish_privacy_rules({});
 }
 

@@ -79,6 +79,48 @@ TEST(Privacy, follows_the_users_rules)
              {TitleKeyword, "*.c", "", "main.cpp", "", false},
              {TitleKeyword, "scheidung", "", "Die Schei\u00addung", "", true}, // as web pages break words
              {TitleKeyword, "", "a", "b", "https://c.test", false},
+             // Words, as people write them.
+             {TitleKeyword, "παπάς", "", "Ο ΠΑΠΑΣ", "", true},
+             {TitleKeyword, "istanbul", "", "İSTANBUL gezisi", "", true},
+             {TitleKeyword, "łódź", "", "LODZ 2027", "", true},
+             {TitleKeyword, "møte", "", "Mote med banken", "", true},
+             {TitleKeyword, "bank", "", "ＢＡＮＫ", "", true},
+             {TitleKeyword, "finance", "", "ﬁnance", "", true},
+             {TitleKeyword, "развод", "", "РАЗВОД и раздел", "", true},
+             {TitleKeyword, "גירושין", "", "‏גירושין — מכתב", "", true},
+             {TitleKeyword, "طلاق", "", "طَلاق.pdf", "", true},
+             {TitleKeyword, "หย่า", "", "เรื่องหย่าร้าง", "", true},
+             {TitleKeyword, "がん", "", "胃がん検査", "", true},
+             {TitleKeyword, "がん", "", "かんづめ", "", false},
+             {TitleKeyword, "이혼", "", "협의이혼 신청", "", true},
+             {TitleKeyword, "기", "", "김치", "", false},
+             {TitleKeyword, "हिंदी", "", "मेरी हिंदी डायरी", "", true},
+             {TitleKeyword, "❤️", "", "From Ada ❤ to you", "", true},
+             {TitleKeyword, "👩‍⚕️", "", "👩‍⚕️ Tuesday", "", true},
+             {TitleKeyword, "tax return", "", "Tax_Return-2026.pdf", "", true},
+             {TitleKeyword, "tax return", "", "Tax\u00a0return", "", true},
+             {TitleKeyword, "tax return", "", "tax, return", "", false},
+             {TitleKeyword, "o’brien", "", "O'Brien vs Lamp", "", true},
+             {TitleKeyword, "c++", "", "C++ in a week", "", true},
+             // Addresses and folders say words, too.
+             {TitleKeyword, "divorce", "", "Results", "https://find.example/?q=old+divorce%20papers", true},
+             {TitleKeyword, "scheidung", "", "Start", "https://www.scheidung.example/", true},
+             {TitleKeyword, "bücher", "", "Start", "https://xn--bcher-kva.example/a", true},
+             {TitleKeyword, "facebook", "", "Lamps", "https://lamp.example/?utm_source=facebook", false},
+             {TitleKeyword, "hr", "", "Lamps", "https://lamp.example/?id=Xy4hR9Kx2HrQ7b", false},
+             {TitleKeyword, "https", "", "Lamps", "https://lamp.example/", false},
+             {TitleKeyword, "diary", "", "", "file:///home/ann/Diary/may.html", true},
+             // Sites.
+             {UrlDomain, "[2001:db8::1]", "", "", "http://[2001:DB8:0:0::1]:8080/a", true},
+             {UrlDomain, "192.168.1.5", "", "", "http://192.168.1.50/", false},
+             {UrlDomain, "localhost:3000", "", "", "http://localhost:3001/", false},
+             {UrlDomain, "straße.example", "", "", "https://xn--strae-oqa.example/", true},
+             {UrlDomain, "пример.рф", "", "", "https://ПРИМЕР.РФ/путь", true},
+             {UrlDomain, "example.org", "", "", "https://example.org.evil.test/", false},
+             {UrlDomain, "example.org", "", "", "https://notexample.org/", false},
+             {UrlDomain, "example.org", "", "", "view-source:https://example.org/", true},
+             {UrlDomain, "example.org", "", "", "https://web.archive.org/web/2026/https://example.org/", true},
+             {UrlDomain, "example.org", "", "Mail from ann@example.org", "", false},
          }) {
         std::vector<PublishedPrivacyRule> const rules {{pattern, kind}};
         EXPECT_EQ(matches_custom_privacy_rule(rules, program, title, url), matches)
@@ -111,7 +153,11 @@ TEST(Privacy, keeps_out_folders_by_whatever_way_they_are_reached)
 
     publish_privacy_rules({{"diary", PrivacyRuleKind::TitleKeyword}});
     EXPECT_TRUE(is_file_blocked(home.path() / "diary.txt"));
-    EXPECT_FALSE(is_file_blocked(diary / "")) << "Other things may lie in it, too";
+    EXPECT_TRUE(is_file_blocked(diary / ""));
+    for (auto const* file : {"Diary/old/2026.txt", "link/2027.txt", "letters/My diary/a.txt"})
+        EXPECT_TRUE(is_file_blocked(home.path() / file)) << file;
+    publish_privacy_rules({{home.path().filename(), PrivacyRuleKind::TitleKeyword}});
+    EXPECT_FALSE(is_file_blocked(home.path() / "lamps.txt")) << "The home's own name is no word about a file";
     publish_privacy_rules({});
 }
 

@@ -173,7 +173,7 @@ TEST_F(Purge, leaves_no_trace_of_what_a_privacy_rule_keeps_out)
     auto const erased = purge_unwanted(*storage, unwanted_by(rule));
     ASSERT_TRUE(erased) << erased.error().message;
     EXPECT_EQ(*erased, 1U);
-    EXPECT_EQ(gone(), "a_view answer author doc_new f_new m_new s_new t_new view");
+    EXPECT_EQ(gone(), "a_view answer author doc_new e_new f_new m_new s_new t_new view");
     EXPECT_FALSE(file_holds("About the quagga"));
     EXPECT_FALSE(file_holds("The quagga lived here"));
     EXPECT_FALSE(file_holds("on the screen"));

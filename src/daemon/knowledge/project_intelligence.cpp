@@ -59,14 +59,21 @@ Result<llm::WorkspaceContextBundle> ProjectIntelligence::gather_context(
         if (found.repository && !bundle.last_branch)
             bundle.last_branch = found.repository->branch;
     }
+    // What was kept before a rule may stay, but goes into nothing new.
+    for (auto* texts : {&bundle.window_titles, &bundle.work_summaries, &bundle.document_titles, &bundle.open_points})
+        std::erase_if(*texts, rules::is_name_blocked);
+    if (rules::is_name_blocked(bundle.last_branch.value_or("")))
+        bundle.last_branch.reset();
+    if (rules::is_url_blocked(bundle.git_remote.value_or("")))
+        bundle.git_remote.reset();
     if (bundle.root_path && rules::is_file_blocked(path_of_text(*bundle.root_path) / ""))
         bundle.root_path.reset();
     if (std::string const folder(text::trim(bundle.root_path.value_or(""))); !folder.empty()) {
-        bundle.filter = [this](std::filesystem::path const& file, std::string const& content) {
-            return m_daemon.work_actions().without_hidden_lines(file, content);
+        bool const keeps_text = m_daemon.may_keep(WayIn::ProjectFiles);
+        bundle.filter = [this, keeps_text](std::filesystem::path const& file, std::string const& content) {
+            return keeps_text ? m_daemon.work_actions().without_hidden_lines(file, content) : std::string();
         };
-        if (m_daemon.may_keep(WayIn::ProjectIntroduction))
-            bundle.introduction = rules::redact_secrets(graph::workspace_introduction(folder, bundle.filter));
+        bundle.introduction = rules::redact_secrets(graph::workspace_introduction(folder, bundle.filter));
         bundle.languages = graph::workspace_languages(folder);
     }
     return bundle;
@@ -109,6 +116,8 @@ Result<NeuralWorkspaceIntelligence> ProjectIntelligence::extract_in(
     std::string const name(text::trim(project_name));
     if (!resolver::is_plausible_project_name(name))
         return fail(ErrorCode::Invalid, fmt::format("'{}' is not a valid project name", name));
+    if (rules::is_name_blocked(name))
+        return fail(ErrorCode::Invalid, fmt::format("A privacy rule keeps '{}' out of the memory", name));
     VaultId const& vault = open.id;
     auto const bundle = TRY(gather_context(vault, name));
     auto record = ask_model(bundle, stop);

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "daemon/runtime/runtime_state.h"
 #include "graph/entities.h"
+#include "rules/privacy.h"
 #include "storage/activity/projects.h"
 
 #include <array>
@@ -34,13 +35,16 @@ static bool store_project(storage::Storage& storage, storage::ProjectSighting co
 void DaemonRuntimeState::upsert_project_git_metadata(
     std::string const& project_name, std::filesystem::path const& workspace_path, VaultId const& vault)
 {
+    if (rules::is_name_blocked(project_name) || rules::is_file_blocked(workspace_path / ""))
+        return;
     std::error_code error;
     if (std::filesystem::is_directory(workspace_path, error)) // windows that name the project are in that folder
         m_resolver_caches.workspace_names.put(project_name, workspace_path, std::chrono::steady_clock::now());
     storage::ProjectSighting project {
         .name = project_name, .root_path = text::repaired(workspace_path.native()), .time_ms = m_clock.now_ms()};
     if (auto const repository = resolver::git::inspect_repository(m_resolver_caches, workspace_path)) {
-        project.git_remote = repository->remote_url;
+        if (repository->remote_url && !rules::is_url_blocked(*repository->remote_url))
+            project.git_remote = repository->remote_url;
         project.last_branch = repository->branch;
     }
 

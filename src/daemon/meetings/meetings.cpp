@@ -13,6 +13,7 @@
 #include "meetings/synthesizer.h"
 #include "platform/sound.h"
 #include "records/record.h"
+#include "rules/privacy.h"
 #include "speech/pipeline.h"
 #include "storage/meetings/meetings.h"
 #include "storage/vaults/vault_profiles.h"
@@ -452,6 +453,8 @@ std::optional<DetectedCallPayload> MeetingRuntimeState::detect_call()
     {
         std::lock_guard const lock(m_mutex);
         call = collector::find_call(programs, m_last_call, m_daemon.clock().now_ms());
+        if (call && rules::is_privacy_blocked_window(call->app_name, call->suggested_title))
+            call.reset();
         is_new = call && !(m_last_call && m_last_call->is_same_call(*call));
         has_ended = m_last_call && !call;
         m_last_call = call;

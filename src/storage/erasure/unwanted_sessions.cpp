@@ -29,7 +29,7 @@ namespace fs = std::filesystem;
 Unwanted unwanted_by(rules::PublishedPrivacyRule const& rule)
 {
     auto const is_file = [rule](std::string const& path) {
-        return rules::matches_custom_privacy_rule({&rule, 1}, path_of_text(path));
+        return !text::contains(path, "://") && rules::matches_custom_privacy_rule({&rule, 1}, path_of_text(path));
     };
     auto const is_folder = [is_file](std::string const& path) { return is_file(path + "/"); };
     return {
@@ -202,7 +202,8 @@ static Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher con
     TRY(forgetting.erase(RecordKind::FocusBlock, focus_blocks));
     TRY(forgetting.erase(RecordKind::Document, documents));
     for (ProjectPlace const& project : TRY(list_project_places(db, cipher.vault()))) {
-        if (!project.root_path.empty() && unwanted.is_folder(project.root_path))
+        if ((!project.root_path.empty() && unwanted.is_folder(project.root_path))
+            || unwanted.is_file_name(project.name))
             forgetting.forget_project(
                 cipher.vault(), project.name); // who goes on with it elsewhere is seen there again
     }

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace vembra::rules {
+
+// A text as people compare it: whatever its capitals, accents and widths, and however its words are joined, so that
+// "tax return" is in "Tax_Return-2026.pdf".
+std::string visible_words(std::string_view text);
+
+} // namespace vembra::rules
