@@ -74,6 +74,8 @@ static void append_plain_text(Json const& node, std::string& text, int depth = 0
     constexpr int DEEPEST = 100;
     for (char const* const words : {"/text", "/attrs/text", "/attrs/url"}) // of people, states and links, too
         text += text_at(node, words);
+    if (auto const day_ms = text::number<int64_t>(text_at(node, "/attrs/timestamp")))
+        text += utc_text(*day_ms).substr(0, std::string_view("2026-03-04").size());
     if (Json const& content = part_at(node, "/content"); content.is_array() && depth < DEEPEST) {
         for (Json const& child : content)
             append_plain_text(child, text, depth + 1);

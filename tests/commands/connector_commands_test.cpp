@@ -463,11 +463,13 @@ TEST_F(ConnectorCommands, each_service_is_read_in_its_own_way)
                 .body =
                     R"({"issues": [{"key": "OPS-1", "fields": {"summary": "Lamp room", "updated": "2027", "description":
             {"type": "doc", "content": [{"type": "paragraph", "content": [
-                {"type": "mention", "attrs": {"text": "@Ann"}}, {"type": "hardBreak"}, {"type": "text", "text": "The lantern flickers"}]}]}}}]})"};
+                {"type": "mention", "attrs": {"text": "@Ann"}}, {"type": "hardBreak"}, {"type": "text", "text": "The lantern flickers since "},
+                {"type": "date", "attrs": {"timestamp": "1798761600000"}}]}]}}}]})"};
         });
     EXPECT_EQ(call("sync_connector", {{"kind", "jira"}, {"targetOverride", "O\"P\\S"}}), 1);
-    EXPECT_THAT(
-        found_for("lantern"), AllOf(HasSubstr("https://ann.example/browse/OPS-1"), HasSubstr("@Ann\\nThe lantern")));
+    EXPECT_THAT(found_for("lantern"),
+        AllOf(
+            HasSubstr("https://ann.example/browse/OPS-1"), HasSubstr("@Ann\\nThe lantern flickers since 2027-01-01")));
 }
 
 TEST_F(ConnectorCommands, meetings_of_both_calendars_stand_in_the_day)
