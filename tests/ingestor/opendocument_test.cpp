@@ -78,6 +78,14 @@ TEST(OpenDocument, a_document_may_be_one_file_of_xml)
     EXPECT_EQ(document, (Sections {{"Metadata", "Title: Plan"}, {"Section", "One."}}));
 }
 
+TEST(OpenDocument, the_rows_of_a_sheet_that_is_cut_off_are_read)
+{
+    EXPECT_EQ(extractors::extract_flat_opendocument("<office:document ><office:spreadsheet><table:table table:name='A'>"
+                                                    "<table:table-row>"
+                  + cell("Ann") + "</table:table-row><table:table-row>" + cell("Bo")),
+        (Sections {{"Table: A", "| Ann |\n| --- |"}}));
+}
+
 TEST(OpenDocument, slides_keep_their_numbers_and_notes)
 {
     EXPECT_EQ(extracted("<draw:page draw:name='page1'/><draw:page draw:name='Intro'>" + p("Hello")

@@ -13,6 +13,8 @@ namespace vembra::ingestor::extractors {
 // The document's archive, or the error that says which kind of document is broken: ".docx".
 Result<formats::ZipArchive> open_office_archive(ByteView, std::string_view kind);
 
+inline constexpr char ONLY_BEGINNING_READ[] = "This document is very long. Only its beginning was read.";
+
 // An entry as text; empty when it can't be read. Of one beyond all measure, the beginning.
 std::string read_part(formats::ZipArchive&, std::string_view name);
 

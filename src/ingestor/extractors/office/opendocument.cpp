@@ -49,6 +49,10 @@ public:
             if (m_xml.event() == XmlReader::Event::End || m_xml.event() == XmlReader::Event::Empty)
                 close(m_xml.name());
         }
+        while (!m_open.empty()) // the rest of a very long document wasn't read
+            end_innermost();
+        if (m_in_slide)
+            end_slide();
         ExtractedDocument result(std::move(m_sheets));
         std::ranges::move(m_slides, std::back_inserter(result.sections));
         std::ranges::move(m_body.finish(), std::back_inserter(result.sections));
@@ -144,13 +148,18 @@ private:
             if (!table.row.empty())
                 table.rows.add_row(std::exchange(table.row, {}));
         } else if (!m_open.empty() && m_open.back().depth == m_xml.depth() + 1) {
-            Open ended = std::move(m_open.back());
-            m_open.pop_back();
-            if (ended.table)
-                end_table(*ended.table);
-            else
-                end_paragraph(std::move(ended));
+            end_innermost();
         }
+    }
+
+    void end_innermost()
+    {
+        Open ended = std::move(m_open.back());
+        m_open.pop_back();
+        if (ended.table)
+            end_table(*ended.table);
+        else
+            end_paragraph(std::move(ended));
     }
 
     void end_cell(Open& open)
@@ -292,7 +301,10 @@ Extraction extract_opendocument(ByteView bytes)
 {
     formats::ZipArchive archive = TRY(open_office_archive(bytes, "OpenDocument"));
     Bytes const content = TRY(archive.read_beginning_of_zip_entry("content.xml", MOST_CONTENT_BYTES));
-    return read_document(formats::read_text(content), read_part(archive, "meta.xml"));
+    ExtractedDocument result = read_document(formats::read_text(content), read_part(archive, "meta.xml"));
+    if (content.size() == MOST_CONTENT_BYTES)
+        result.warnings.emplace_back(ONLY_BEGINNING_READ);
+    return result;
 }
 
 ExtractedDocument extract_flat_opendocument(std::string const& xml)

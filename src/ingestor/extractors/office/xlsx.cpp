@@ -371,11 +371,14 @@ Extraction extract_xlsx(ByteView bytes)
     formats::ZipArchive archive = TRY(open_office_archive(bytes, ".xlsx"));
 
     Workbook workbook = read_workbook(archive);
-    Sections sections;
+    ExtractedDocument result;
+    Sections& sections = result.sections;
+    bool is_cut = false;
     for (SheetEntry const& entry : workbook.sheets) {
         std::string part = read_part(archive, entry.path);
         if (part.empty() && entry.fallback_path != entry.path)
             part = read_part(archive, entry.fallback_path);
+        is_cut |= part.size() >= formats::MAX_OFFICE_PART_BYTES;
         add_sheet_sections(sections, entry.name, Sheet(workbook, part).read_lines(), workbook.text_bytes_left);
     }
     std::vector<std::string> comments;
@@ -383,7 +386,9 @@ Extraction extract_xlsx(ByteView bytes)
         add_comments(comments, read_part(archive, name));
     if (!comments.empty())
         sections.push_back({"Comments", text::join(comments, "\n")});
-    return sections;
+    if (is_cut || workbook.text_bytes_left == 0)
+        result.warnings.emplace_back(ONLY_BEGINNING_READ);
+    return result;
 }
 
 std::optional<std::pair<size_t, size_t>> parse_cell_ref(std::string_view reference)
