@@ -145,7 +145,7 @@ struct Reader {
     Extraction (*read)(Document const&);
 };
 constexpr Reader READERS[] = {
-    {Kind::Pdf, 3, read_pdf},
+    {Kind::Pdf, 4, read_pdf},
     {Kind::Docx, 2, from_file<extractors::extract_zip_document>},
     {Kind::Pptx, 3, from_file<extractors::extract_pptx_slides>},
     {Kind::Xlsx, 3, from_file<extractors::xlsx::extract_xlsx>},
@@ -158,7 +158,7 @@ constexpr Reader READERS[] = {
     {Kind::Rtf, 2, from_file<extractors::rtf::extract_rtf>},
     {Kind::Html, 3, from_file<extractors::html_email::extract_html>},
     {Kind::Xml, 2, from_file<extractors::extract_xml>},
-    {Kind::OpenDocument, 2, from_file<extractors::extract_opendocument>},
+    {Kind::OpenDocument, 3, from_file<extractors::extract_opendocument>},
     {Kind::Epub, 2, from_file<extractors::extract_epub>},
     {Kind::Email, 4, read_email},
     {Kind::Mhtml, 3, from_file<extractors::html_email::extract_email>},

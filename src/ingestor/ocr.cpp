@@ -95,12 +95,12 @@ Result<std::string> recognize_image_text(ByteView image)
 }
 
 static Result<std::string> recognize_page(
-    ChildInput const& file, size_t number, double width, std::string const& languages)
+    ChildInput const& file, ScannedPage const& scanned, std::string const& languages)
 {
     // The resolution holds for a page that is shown lying on its side, too.
-    double const pixels = std::clamp(2 * width, 1200.0, 2400.0);
-    std::string const resolution = fmt::format("{:.2f}", 72 * pixels / width);
-    std::string const page = std::to_string(number);
+    double const pixels = std::clamp(2 * scanned.width, 1200.0, 2400.0);
+    std::string const resolution = fmt::format("{:.2f}", 72 * pixels / scanned.width);
+    std::string const page = std::to_string(scanned.number);
     ChildResult const image =
         TRY(run_child({.arguments = {"pdftoppm", "-f", page, "-l", page, "-gray", "-r", resolution, "/dev/stdin"},
             .input = &file,
@@ -112,7 +112,7 @@ static Result<std::string> recognize_page(
     return recognize(TRY(ChildInput::from(bytes_of(image.output))), languages);
 }
 
-Result<RecognizedPages> recognize_pdf_pages(ByteView file, std::span<double const> page_widths)
+Result<RecognizedPages> recognize_pdf_pages(ByteView file, std::span<ScannedPage const> pages)
 {
     constexpr size_t MOST_PAGES = 25;
     constexpr auto BUDGET = 15s;
@@ -120,12 +120,12 @@ Result<RecognizedPages> recognize_pdf_pages(ByteView file, std::span<double cons
     std::string const languages = TRY(recognition_languages());
     ChildInput const input = TRY(ChildInput::from(file));
 
-    std::vector<std::string> texts(std::min(page_widths.size(), MOST_PAGES));
+    std::vector<std::string> texts(std::min(pages.size(), MOST_PAGES));
     std::atomic<size_t> next = 0;
     std::atomic<size_t> looked_at = 0;
     auto work = [&] {
         for (size_t i = next++; i < texts.size() && std::chrono::steady_clock::now() - start < BUDGET; i = next++) {
-            Result<std::string> text = recognize_page(input, i + 1, page_widths[i], languages);
+            Result<std::string> text = recognize_page(input, pages[i], languages);
             if (!text && text.error().code == ErrorCode::NotFound)
                 break;
             texts[i] = std::move(text).value_or("");
@@ -146,7 +146,7 @@ Result<RecognizedPages> recognize_pdf_pages(ByteView file, std::span<double cons
     RecognizedPages result {.looked_at = looked_at};
     for (size_t i = 0; i < texts.size(); ++i) {
         if (!text::trim(texts[i]).empty())
-            result.pages.push_back({i + 1, std::move(texts[i])});
+            result.pages.push_back({pages[i].number, std::move(texts[i])});
     }
     return result;
 }

@@ -16,6 +16,11 @@ bool can_recognize_text();
 // The lines of text in an encoded image. None is no error, nor is an image too large to look at.
 Result<std::string> recognize_image_text(ByteView image);
 
+struct ScannedPage {
+    size_t number; // from 1
+    double width; // in points
+};
+
 struct RecognizedPage {
     size_t number; // from 1
     std::string text;
@@ -26,8 +31,7 @@ struct RecognizedPages {
     size_t looked_at = 0;
 };
 
-// The text of the first pages of a PDF file as they look, as many as some 15 seconds allow. `page_widths` are in
-// points.
-Result<RecognizedPages> recognize_pdf_pages(ByteView file, std::span<double const> page_widths);
+// The text of pages of a PDF file as they look: of the first of these, as many as some 15 seconds allow.
+Result<RecognizedPages> recognize_pdf_pages(ByteView file, std::span<ScannedPage const>);
 
 } // namespace vembra::ingestor

@@ -36,6 +36,12 @@ TEST(Ocr, reads_pictures_and_the_pages_of_scanned_documents)
     std::string const bytes = scan.bytes();
     EXPECT_EQ(extract_pdf(bytes_of(bytes)).value(),
         (Sections {{{}, "The harbour was quiet this morning. Two boats came back.", {}, 2, true}}));
+    // A signed copy lies behind a typed letter.
+    scan.add_page(test::pdf_lines({"Please find the harbour master's signed report behind this letter."}));
+    std::string const letter = scan.bytes();
+    EXPECT_EQ(extract_pdf(bytes_of(letter)).value(),
+        (Sections {{{}, "The harbour was quiet this morning. Two boats came back.", {}, 2, true},
+            {{}, "Please find the harbour master's signed report behind this letter.", {}, 3}}));
 }
 
 TEST(Ocr, says_why_there_is_no_text)

@@ -249,27 +249,53 @@ static bool has_readable_text(std::vector<PdfPage> const& pages)
     return rules::score_text_quality(text) >= 0.45f;
 }
 
-// The text of scanned pages, as far as this machine can read pictures.
-static void recognize_pages(ExtractedDocument& result, ByteView file, std::vector<PdfPage> const& pages)
+static double count_pixels(Document& document, Page const& page)
 {
-    std::vector<double> widths;
-    for (PdfPage const& page : pages)
-        widths.push_back(page.page->width);
-    Result<RecognizedPages> const recognized = recognize_pdf_pages(file, widths);
+    double pixels = 0; // some scanners cut a page into strips
+    for (auto const& [name, entry] : document.get(page.resources, "XObject").entries()) {
+        Object const& drawing = document.resolve(entry);
+        if (document.get(drawing, "Subtype").name() == "Image")
+            pixels += document.get(drawing, "Width").number().value_or(0)
+                * document.get(drawing, "Height").number().value_or(0);
+    }
+    return pixels;
+}
+
+// Pages that show a large picture and hardly any text, as that of a signed copy behind a typed letter.
+static std::vector<ScannedPage> find_scanned_pages(Document& document, std::vector<PdfPage> const& pages)
+{
+    constexpr size_t HARDLY_ANY_BYTES = 40; // "Scanned with …"
+    constexpr double LARGE = 300'000;
+    std::vector<ScannedPage> scanned;
+    for (size_t i = 0; i < pages.size(); ++i) {
+        if (pages[i].text.size() < HARDLY_ANY_BYTES && count_pixels(document, *pages[i].page) >= LARGE)
+            scanned.push_back({i + 1, pages[i].page->width});
+    }
+    return scanned;
+}
+
+// Their text by their numbers, as far as this machine can read pictures.
+static std::map<size_t, std::string> recognize_pages(
+    ExtractedDocument& result, ByteView file, std::vector<ScannedPage> const& pages)
+{
+    std::map<size_t, std::string> texts;
+    if (pages.empty())
+        return texts;
+    Result<RecognizedPages> const recognized = recognize_pdf_pages(file, pages);
     if (!recognized) {
         result.awaits_recognizer = recognized.error().code == ErrorCode::NotFound;
         result.warnings.push_back("Scanned pages were not read: " + recognized.error().message);
-        return;
+        return texts;
     }
     for (RecognizedPage const& page : recognized->pages) {
         std::string text = rules::reflow_paragraphs(formats::clean_text(page.text), rules::Blanks::Known);
         if (!text.empty())
-            result.sections.push_back(
-                {.heading = {}, .text = std::move(text), .page = page.number, .is_recognized = true});
+            texts[page.number] = std::move(text);
     }
     if (recognized->looked_at < pages.size())
         result.warnings.push_back(
             fmt::format("Only {} of {} scanned pages were read.", recognized->looked_at, pages.size()));
+    return texts;
 }
 
 static bool looks_like_heading(std::string_view paragraph)
@@ -328,12 +354,19 @@ Extraction extract_pdf(ByteView file)
     Sections& sections = result.sections;
     add_title_in_properties(result.titles, *document);
     std::vector<PdfPage> const pages = read_pages(*document, result.titles);
-    if (!has_readable_text(pages))
-        recognize_pages(result, file, pages);
-    bool const is_recognized = !sections.empty();
-    for (size_t i = 0; !is_recognized && i < pages.size(); ++i) {
-        if (rules::looks_like_text(pages[i].text))
-            add_page_sections(sections, i + 1, pages[i].text);
+    bool const has_text = has_readable_text(pages);
+    std::vector<ScannedPage> scanned;
+    if (has_text)
+        scanned = find_scanned_pages(*document, pages);
+    for (size_t i = 0; !has_text && i < pages.size(); ++i)
+        scanned.push_back({i + 1, pages[i].page->width});
+    auto const recognized = recognize_pages(result, file, scanned);
+    for (size_t number = 1; number <= pages.size(); ++number) {
+        std::string const& text = pages[number - 1].text;
+        if (auto const read = recognized.find(number); read != recognized.end())
+            sections.push_back({.heading = {}, .text = read->second, .page = number, .is_recognized = true});
+        else if ((has_text || recognized.empty()) && rules::looks_like_text(text))
+            add_page_sections(sections, number, text);
     }
     add_document_section(sections, "Document Outline", outline_lines(*document));
     add_document_section(sections, "Form Fields", form_field_lines(*document));
