@@ -154,7 +154,7 @@ constexpr Reader READERS[] = {
     {Kind::Markdown, 3, read_text_or_strings},
     {Kind::UiaViewport, 2, read_text},
     {Kind::PlainText, 2, read_text_or_strings},
-    {Kind::LegacyOffice, 2, from_file<extractors::legacy_office::extract_legacy_document>},
+    {Kind::LegacyOffice, 3, from_file<extractors::legacy_office::extract_legacy_document>},
     {Kind::Rtf, 2, from_file<extractors::rtf::extract_rtf>},
     {Kind::Html, 3, from_file<extractors::html_email::extract_html>},
     {Kind::Xml, 2, from_file<extractors::extract_xml>},

@@ -37,9 +37,14 @@ TEST(LegacyOffice, reads_outlook_messages)
     EXPECT_EQ(extract_legacy_document(make_compound_file({
                   {"__substg1.0_0037001E", "Caf\xe9"},
                   {"__substg1.0_0C1A001F", wide(u"Ann")},
+                  {"__substg1.0_0E04001F", wide(u"Bo; Cy")},
+                  {"__properties_version1.0",
+                      std::string(32, '\0') + little_endian_bytes(0x0039'0040, 8)
+                          + little_endian_bytes((1'767'225'600'000 + 11'644'473'600'000) * 10'000, 8)},
                   {"__substg1.0_1000001F", wide(u"See attached.")},
               })),
-        (Sections {{"Email Message", "Subject: Café\n\nFrom: Ann\n\nSee attached."}}));
+        (Sections {{"Email Message",
+            "Subject: Café\n\nFrom: Ann\n\nTo: Bo; Cy\n\nDate: 2026-01-01 00:00 UTC\n\nSee attached."}}));
     EXPECT_EQ(extract_legacy_document(make_compound_file({
                   {"__substg1.0_0037001E", "not this"}, // the wide one says that there is no subject
                   {"__substg1.0_0037001F", ""},

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "formats/byte_order.h"
 #include "formats/compound_file.h"
 #include "formats/html.h"
@@ -14,6 +15,7 @@
 #include "ingestor/section_writer.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <set>
 
 namespace vembra::ingestor::extractors::legacy_office {
@@ -54,10 +56,35 @@ std::string narrow_text(ByteView bytes)
     return std::string(text::trim(formats::decode_text(bytes).text));
 }
 
+// When a message was sent, from the list of its short properties: each a tag, flags and eight bytes. Those of its
+// recipients and attachments have the same name, but begin elsewhere.
+std::string sent_at(CompoundFile const& file)
+{
+    constexpr uint32_t SUBMIT_TIME = 0x00390040;
+    constexpr size_t HEADER = 32, PROPERTY = 16, VALUE = 8;
+    constexpr int64_t UNIX_EPOCH_MS = 11'644'473'600'000; // since the year 1601
+    for (CompoundFile::Entry const& entry : file.entries()) {
+        if (!text::equals_ignoring_ascii_case(entry.name, "__properties_version1.0"))
+            continue;
+        Bytes const properties = file.read_compound_stream(entry).value_or(Bytes());
+        for (size_t at = HEADER; at + PROPERTY <= properties.size(); at += PROPERTY) {
+            if (formats::little_endian(properties, at, 4) != SUBMIT_TIME)
+                continue;
+            uint64_t const ticks = formats::little_endian(properties, at + VALUE, 4)
+                | uint64_t(formats::little_endian(properties, at + VALUE + 4, 4)) << 32;
+            CivilTime const time = civil_from_utc_ms(int64_t(ticks / 10'000) - UNIX_EPOCH_MS);
+            return fmt::format(
+                "{:04}-{:02}-{:02} {:02}:{:02} UTC", time.year, time.month, time.day, time.hour, time.minute);
+        }
+    }
+    return "";
+}
+
 std::optional<ExtractedDocument> read_message(CompoundFile const& file)
 {
     constexpr Property SUBJECT[] = {{"__substg1.0_0037001F", wide_text}, {"__substg1.0_0037001E", narrow_text}};
     constexpr Property SENDER[] = {{"__substg1.0_0C1A001F", wide_text}, {"__substg1.0_0C1A001E", narrow_text}};
+    constexpr Property RECIPIENTS[] = {{"__substg1.0_0E04001F", wide_text}, {"__substg1.0_0E04001E", narrow_text}};
     constexpr Property BODY[] = {{"__substg1.0_1000001F", wide_text}, {"__substg1.0_1000001E", narrow_text},
         {"__substg1.0_1013001F", [](ByteView bytes) { return formats::html_to_text(wide_text(bytes)); }},
         {"__substg1.0_10130102", html_text}};
@@ -67,10 +94,11 @@ std::optional<ExtractedDocument> read_message(CompoundFile const& file)
     if (subject.empty() && body.empty())
         return std::nullopt;
     std::vector<std::string> parts;
-    if (!subject.empty())
-        parts.push_back("Subject: " + subject);
-    if (!sender.empty())
-        parts.push_back("From: " + sender);
+    for (auto const& [label, value] : {std::pair("Subject: ", subject), {"From: ", sender},
+             {"To: ", property(file, RECIPIENTS)}, {"Date: ", sent_at(file)}}) {
+        if (!value.empty())
+            parts.push_back(label + value);
+    }
     if (!body.empty())
         parts.push_back(body);
     return ExtractedDocument({{"Email Message", formats::clean_text(text::join(parts, "\n\n"))}}, {subject});
