@@ -798,6 +798,14 @@ TEST(RealWindows, are_seen_as_people_see_them)
         auto const use = platform::use_of_terminal(uint32_t(shared));
         return use.now == Folders {home + "/boat"} && use.left == Folders {home + "/engine"};
     }));
+    if (test::DesktopSession::missing({"tmux"}).empty()) { // tells which of its shells is in sight
+        std::string const server = home + "/tmux.socket";
+        pid_t const terminal = desktop.run({"xterm", "-e", "tmux", "-S", server, "new", "-c", home + "/boat", ";",
+            "new-window", "-c", home + "/engine"});
+        EXPECT_TRUE(test::wait_until(
+            [&] { return platform::use_of_terminal(uint32_t(terminal)).now == Folders {home + "/engine"}; }));
+        desktop.run({"tmux", "-S", server, "kill-server"});
+    }
 
     // Programs for secrets are known by what the desktop says of them.
     EXPECT_TRUE(platform::keeps_secrets("keepassxc"));

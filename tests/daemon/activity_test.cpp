@@ -83,6 +83,26 @@ TEST(ActivitySessions, are_of_one_file_and_place_though_their_titles_are_the_sam
     EXPECT_TRUE(begins_new());
 }
 
+TEST_F(Activity, belongs_to_a_document_also_before_it_was_saved)
+{
+    auto const write = [&](uint32_t window, std::string title, int seconds) {
+        for (int i = 0; i < seconds; ++i) {
+            clock.ms += SECOND_MS;
+            runtime->activity().tick(collector::ForegroundSample {
+                .title = title, .app_name = "mousepad", .window = window, .sampled_at_ms = clock.ms});
+        }
+    };
+    write(1, "Untitled 1 - Mousepad", 40);
+    write(2, "Untitled 2 - Mousepad", 7); // which is never saved
+    write(1, "Untitled 1 - Mousepad", 20);
+    std::string const letter = home.path() / "letter.txt";
+    std::ofstream(letter) << "Dear Ada";
+    write(1, letter + " - Mousepad", 5);
+    EXPECT_THAT(stored(),
+        ElementsAre(std::pair(letter + " - Mousepad", 25), std::pair("Untitled 2 - Mousepad", 7),
+            std::pair(letter + " - Mousepad", 40)));
+}
+
 TEST_F(Activity, isnt_split_by_clocks_in_titles)
 {
     for (int second = 59; second > 39; --second)

@@ -160,6 +160,8 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
     std::string const open = file("Documents/notes.txt");
     std::string const diary = file("Private/notes.txt");
     std::string const old = file("Private/old/notes.txt");
+    std::string const budget = file("Documents/budget final.xlsx");
+    std::string const tides = file("Documents/tides.pdf", "%PDF /Title (High water)");
     struct Case {
         std::vector<std::string> started_with;
         std::string title;
@@ -169,6 +171,10 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
     for (auto const& [started_with, title, expected, opened_later] : std::initializer_list<Case> {
              {{open}, "notes.txt  — Kate", "Documents/notes.txt"},
              {{open}, "notes.txt", std::nullopt, diary},
+             {{open}, "budget.xlsx - Calc", "Documents/budget final.xlsx", budget}, // renamed since
+             {{open}, "offer.odt - Writer", std::nullopt, budget},
+             {{open}, "High water — Okular", "Documents/tides.pdf", tides},
+             {{open}, "Low water — Okular", std::nullopt, tides},
              {{open, diary}, "notes.txt - Private  — Kate", "Private/notes.txt"},
              {{open, diary}, "notes.txt - Documents  — Kate", "Documents/notes.txt"},
              {{open, diary}, "notes.txt  — Kate", std::nullopt},

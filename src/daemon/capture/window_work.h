@@ -20,6 +20,7 @@ struct WindowWork {
     std::optional<std::string> project;
     std::optional<std::string> workspace_path;
     std::optional<std::string> document_path; // or only a name
+    bool may_be_new_document = false; // that had no name until it was written a moment ago
     bool shows_blocked_file = false; // or folder, also one that is no document
     std::optional<std::string> git_branch;
     std::optional<std::string> git_commit;
@@ -30,6 +31,7 @@ struct WindowWork {
     records::AppCategory category = records::AppCategory::General;
     records::AppCategory window_category = records::AppCategory::General; // whatever document it shows
 
+    uint32_t window = 0; // its number on the desktop
     VaultId vault; // whose work it is
     bool is_idle = false;
     uint32_t idle_seconds = 0;
