@@ -310,6 +310,25 @@ TEST_F(Purge, takes_along_what_the_graph_tells_of_a_document)
         0);
 }
 
+// Other computers have the same description, which was written after what is gone.
+TEST_F(Purge, tells_others_that_a_person_is_described_no_more)
+{
+    for (char const* id : {"ann", "ben"})
+        write(KgEntity {.entity_id = id, .canonical_name = id, .entity_type = "Person", .summary = "Saw a quagga"});
+    write(KgRelation {
+        .relation_id = "in the new", .source_id = "ann", .target_id = "ben", .origin_artifact_id = "doc_new"});
+    write(KgRelation {
+        .relation_id = "in the old", .source_id = "ann", .target_id = "ben", .origin_artifact_id = "doc_old"});
+    std::string const before = storage->hlc().now();
+    ASSERT_TRUE(forget_record(*storage, {}, RecordKind::Document, "doc_new").value());
+    auto const told = storage->read({}, [&](Connection& db) {
+        return db.one<int>("SELECT COUNT(*) FROM kg_entities WHERE entity_type = 'Person' AND summary IS NULL "
+                           "AND updated_at_ms > 0 AND updated_at_hlc > ?1",
+            before);
+    });
+    EXPECT_EQ(told.value(), 2);
+}
+
 TEST_F(Purge, takes_the_words_of_a_decision_out_of_the_log)
 {
     write(DecisionOrNote {.id = "sale",

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "storage/databases/care.h"
+#include "storage/databases/full_text.h"
 #include "storage/documents/documents.h"
 #include "support/documents.h"
 #include "support/temporary_storage.h"
@@ -237,6 +238,41 @@ TEST(Schema, a_file_read_without_its_key_is_noise)
     EXPECT_GT(written, 100'000u);
     auto const without_key = Connection::open(personal.string()).value();
     EXPECT_EQ(without_key->one<int>("SELECT count(*) FROM sqlite_master").error().code, ErrorCode::Unreadable);
+}
+
+// The engine keeps them when a write was larger than all that stood there before.
+TEST(Schema, deleted_words_leave_a_young_index_too)
+{
+    test::TemporaryStorage storage;
+    auto const write = [&](int64_t row, std::string const& word, int count) {
+        std::string title = word;
+        for (int i = 0; i < count; ++i)
+            title += fmt::format(" {}w{}", word, i);
+        ASSERT_TRUE(storage->write({}, [&](Connection& db) {
+            return db.run("INSERT INTO session_fts (rowid, window_title) VALUES (?1, ?2)", row, title);
+        }));
+    };
+    auto const index_holds = [&](std::string_view word) {
+        return storage
+            ->read({},
+                [&](Connection& db) {
+                    return db.one<bool>(
+                        "SELECT EXISTS(SELECT 1 FROM session_fts_data WHERE instr(block, CAST(?1 AS BLOB)))", word);
+                })
+            .value();
+    };
+    write(1, "wren", 2000);
+    for (int64_t const row : {2, 3}) {
+        write(row, "owl", 0);
+        ASSERT_TRUE(merge_full_text(*storage, {}));
+    }
+    write(5, "heron", 6000);
+    write(4, "quagga", 0);
+    EXPECT_TRUE(index_holds("quagga"));
+    ASSERT_TRUE(storage->write({}, [](Connection& db) { return db.run("DELETE FROM session_fts WHERE rowid = 4"); }));
+    ASSERT_TRUE(merge_full_text(*storage, {}));
+    EXPECT_FALSE(index_holds("quagga"));
+    EXPECT_TRUE(index_holds("heron"));
 }
 
 // The full-text tables find their rows by the engine's own row numbers, which compacting a file keeps only for tables

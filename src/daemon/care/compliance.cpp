@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "storage/databases/care.h"
 #include "storage/documents/put_aside.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
@@ -187,13 +188,15 @@ Result<uint64_t> purge_expired_rows(Connection& db, ExpiryContext const& context
 
     size_t const scrubbed =
         TRY(storage::scrub_audit_log_queries(db, context.audit_key, context.vault, std::nullopt, context.cutoff_ms));
-    if (all || scrubbed)
+    if (all || scrubbed) {
+        TRY(storage::note_traces(db));
         TRY(storage::append_audit_entry(db, context.audit_key, context.vault, "RETENTION_TTL_PRUNED",
             fmt::format(
                 "Retention TTL ({} days) pruned {} sessions, {} focus blocks, {} documents, {} actions, {} chat "
                 "threads, {} facts, {} procedures in vault '{}'",
                 context.retention_days, sessions, focus_blocks, documents, actions, threads, facts, procedures, vault),
             context.deletion.time_ms));
+    }
     return uint64_t(all);
 }
 

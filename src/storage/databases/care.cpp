@@ -1,5 +1,6 @@
 #include "storage/databases/care.h"
 
+#include "base/identifiers.h"
 #include "base/log.h"
 #include "platform/run_afterwards.h"
 #include "storage/databases/database_key.h"
@@ -103,16 +104,21 @@ static constexpr std::string_view TRACES = "traces_of_erased";
 
 Result<void> note_traces(Connection& db)
 {
-    return set_setting(db, TRACES, "true");
+    return set_setting(db, TRACES, random_uuid());
 }
 
-static Result<void> wipe_noted_traces(Storage& storage, VaultId const& vault)
+Result<void> wipe_noted_traces(Storage& storage, VaultId const& vault)
 {
-    if (TRY(storage.read(vault, [](Connection& db) { return get_setting(db, TRACES); })) != "true")
+    std::string const noted =
+        TRY(storage.read(vault, [](Connection& db) { return get_setting(db, TRACES); })).value_or("");
+    if (noted.empty())
         return {};
     storage.vector_indexes().remove_vault_index_snapshots(vault);
     TRY(merge_full_text(storage, vault));
-    TRY(storage.write(vault, [](Connection& db) { return set_setting(db, TRACES, ""); }));
+    TRY(storage.write(vault, [&](Connection& db) { // others may have noted new ones meanwhile
+        return db.run("UPDATE daemon_kv_settings SET setting_value = '' WHERE setting_key = ?1 AND setting_value = ?2",
+            TRACES, noted);
+    }));
     return storage.truncate_log(vault);
 }
 

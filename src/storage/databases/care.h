@@ -20,9 +20,11 @@ void look_after_databases(Storage&, std::stop_token = {});
 void look_after_databases_afterwards(std::filesystem::path const& system_database);
 Result<void> mend_databases(Storage&); // looks through all of them at once, and mends what is damaged
 
-// In the write of a vault: other computers have erased what was here. Their users want no trace of it anywhere, but
-// files that are edited all day are no reason to clean up at each exchange; so it is done with the next copy.
+// In the write of a vault that erases something: its words and vectors stay in the indexes and in the log for a while.
+// Who erases it for a user wipes them at once, and where the program ends before that, it is done with the next copy.
+// So is what other computers have erased: files that are edited all day are no reason to clean up at each exchange.
 Result<void> note_traces(Connection&);
+Result<void> wipe_noted_traces(Storage&, VaultId const&);
 
 // What was erased since the copies were made can't be read in them any more, nor in a damaged file that was kept.
 void erase_from_copies(Storage&, VaultId const&);

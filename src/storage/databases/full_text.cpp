@@ -123,6 +123,20 @@ static Result<bool> merge_a_little(Connection& db, std::string_view table, int p
     return TRY(db.one<int64_t>("SELECT total_changes()")) - before >= 2;
 }
 
+// The engine leaves deleted words out only where it merges into the last level. After a write that was larger than all
+// the rest it keeps levels behind that one, which end its description of the index with zeros. So such an index is
+// small enough to be made anew at once. One without texts of its own never keeps them.
+static Result<void> make_anew_if_deleted_words_stay(Connection& db, std::string_view table)
+{
+    bool const may_stay = TRY(
+        db.one<bool>(fmt::format("SELECT EXISTS(SELECT 1 FROM {0}_data WHERE id = 10 AND substr(block, -2) = x'0000') "
+                                 "AND EXISTS(SELECT 1 FROM {0}_data WHERE id > 10) "
+                                 "AND EXISTS(SELECT 1 FROM sqlite_master WHERE name = '{0}' "
+                                 "AND sql NOT LIKE '%contentless_delete%')",
+            table)));
+    return may_stay ? db.execute(fmt::format("INSERT INTO {0} ({0}) VALUES ('rebuild')", table)) : Result<void>();
+}
+
 Result<void> merge_full_text(Storage& storage, VaultId const& vault)
 {
     constexpr int PAGES = 500;
@@ -131,6 +145,7 @@ Result<void> merge_full_text(Storage& storage, VaultId const& vault)
             if (!TRY(storage.write(vault, [&](Connection& db) { return merge_a_little(db, table, pages); })))
                 break;
         }
+        TRY(storage.write(vault, [&](Connection& db) { return make_anew_if_deleted_words_stay(db, table); }));
     }
     return {};
 }

@@ -153,7 +153,9 @@ Result<Erased> Erasure::erase(RecordKind of)
     // What was sent last may be gone now, and its name with it. What has the same stamp is sent once more.
     TRY(m_db.run("UPDATE sync_outbound_cursors SET last_exported_row_id = '' WHERE last_exported_row_id IN doomed "
                  "OR (entity_kind = 'kg_relations' AND last_exported_row_id <> '' "
-                 "AND last_exported_row_id NOT IN (SELECT relation_id FROM kg_relations))"));
+                 "AND last_exported_row_id NOT IN (SELECT relation_id FROM kg_relations)) "
+                 "OR (entity_kind = 'document_chunks_v2' AND last_exported_row_id <> '' "
+                 "AND last_exported_row_id NOT IN (SELECT chunk_id FROM document_chunks_v2))"));
     return erased;
 }
 

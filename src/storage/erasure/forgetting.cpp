@@ -2,8 +2,10 @@
 
 #include "base/text.h"
 #include "crypto/labels.h"
+#include "protocol/hlc.h"
 #include "records/chat.h"
 #include "records/record.h"
+#include "storage/databases/care.h"
 #include "storage/databases/record_rows.h"
 #include "storage/storage.h"
 
@@ -50,7 +52,10 @@ Result<Erased> Forgetting::erase(RecordKind kind, std::vector<std::string> const
 Result<Erased> Forgetting::erase_chosen(RecordKind kind)
 {
     TRY(look_at_chosen(kind));
-    return m_erasure.erase(kind);
+    Erased const erased = TRY(m_erasure.erase(kind));
+    if (erased.records > 0)
+        TRY(note_traces(m_db));
+    return erased;
 }
 
 Result<void> Forgetting::look_at_chosen(RecordKind kind)
@@ -255,9 +260,14 @@ Result<void> Forgetting::erase_lonely_entities()
                                            "AND NOT EXISTS (SELECT 1 FROM kg_relations WHERE target_id = entity_id)";
     constexpr std::string_view IS_RECORD = "entity_type IN ('Document', 'Decision', 'Meeting')";
     TRY(m_erasure.choose(std::vector<std::string>(m_entities.begin(), m_entities.end())));
-    TRY(m_db.run(
-        fmt::format("UPDATE kg_entities SET summary = NULL, embedding_int8 = NULL WHERE entity_id IN doomed AND NOT {}",
-            IS_RECORD)));
+    // Other computers have the same description, and entities are compared by their time.
+    std::string const stamp = TRY(m_db.stamp());
+    auto const now = protocol::parse_hlc(stamp).value_or(protocol::HlcTimestamp());
+    TRY(m_db.run(fmt::format("UPDATE kg_entities SET summary = NULL, embedding_int8 = NULL, "
+                             "updated_at_ms = MAX(updated_at_ms + 1, ?1), updated_at_hlc = ?2 "
+                             "WHERE entity_id IN doomed AND summary IS NOT NULL AND NOT {} AND NOT ({})",
+                     IS_RECORD, IS_LONELY),
+        int64_t(now.physical_ms), stamp));
     TRY(m_db.run(fmt::format("DELETE FROM temp.doomed WHERE id NOT IN "
                              "(SELECT entity_id FROM kg_entities WHERE entity_id IN doomed AND {})",
         IS_LONELY)));
@@ -265,7 +275,7 @@ Result<void> Forgetting::erase_lonely_entities()
         TRY(m_db.run(fmt::format("INSERT OR IGNORE INTO temp.doomed SELECT entity_id FROM kg_entities "
                                  "WHERE vault_id = ?1 AND substr(updated_at_hlc, 19) = ?2 AND NOT {} AND {}",
                          IS_RECORD, IS_LONELY),
-            m_cipher->vault().text(), TRY(m_db.stamp()).substr(18)));
+            m_cipher->vault().text(), stamp.substr(18)));
     TRY(m_erasure.erase(RecordKind::KgEntity));
     return {};
 }

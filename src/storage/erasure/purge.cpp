@@ -13,7 +13,6 @@
 #include "storage/program/audit_log.h"
 #include "storage/program/legal_holds.h"
 #include "storage/storage.h"
-#include "vector/index_cache.h"
 
 #include <fmt/format.h>
 
@@ -21,10 +20,7 @@ namespace vembra::storage {
 
 void wipe_traces(Storage& storage, VaultId const& vault)
 {
-    storage.vector_indexes().remove_vault_index_snapshots(vault);
-    auto wiped = merge_full_text(storage, vault);
-    if (wiped)
-        wiped = storage.truncate_log(vault);
+    auto const wiped = wipe_noted_traces(storage, vault);
     erase_from_copies(storage, vault);
     if (!wiped)
         log::warn("vembra_storage", "Traces of erased records may stay in vault '{}' for a while: {}", vault.text(),
@@ -236,6 +232,7 @@ Result<GdprPurgeReceipt> Purge::run()
     TRY(erase_projects());
     TRY(replace_operations());
     TRY(write_audit_entry());
+    TRY(note_traces(m_db)); // the log had names in it, whatever else was there
     return std::move(m_receipt);
 }
 
