@@ -77,11 +77,13 @@ Result<void> forget_kept_items(
     }
     std::vector<std::string> const documents = TRY(list_documents(storage, vault, kind));
     storage::ColumnCipher const cipher = TRY(storage.cipher(vault));
+    SecretBytes const audit_key = TRY(storage.audit_key(vault));
     TRY(storage::write_or_try(storage, vault, preview, [&](storage::Connection& db) -> Result<void> {
         storage::Forgetting forgetting(
             db, &cipher, TRY(deletion_by_service(storage, db, fmt::format("{} was forgotten", names_of(kind).called))));
         TRY(forgetting.erase(storage::RecordKind::Document, documents));
         TRY(forgetting.erase_what_tells_of_it());
+        TRY(forgetting.scrub_log(audit_key, vault));
         TRY(erase_sync_state(db, vault, names_of(kind).name));
         if (preview)
             *preview += forgetting.preview();

@@ -91,11 +91,7 @@ private:
     Missing const m_missing;
     MergedChanges m_merged;
     std::vector<SyncTombstoneRecord> m_tombstones;
-    struct Document {
-        std::string title;
-        std::string place;
-    };
-    std::vector<Document> m_deleted_documents;
+    std::vector<storage::LoggedThing> m_deleted_documents; // each with its identifier and its place
     std::set<std::string> m_projects; // that lost more than a file's earlier text
     std::set<std::string> m_forgotten_overviews; // the projects that they are of
 };
@@ -325,7 +321,7 @@ Result<void> Merging::look_at_deleted()
             TRY(m_db.each(
                 "SELECT title, file_path_or_url FROM document_artifacts WHERE artifact_id = ?1",
                 [&](storage::Row const& row) {
-                    m_deleted_documents.push_back({row.get<std::string>(0), row.get<std::string>(1)});
+                    m_deleted_documents.push_back({row.get<std::string>(0), {id, row.get<std::string>(1)}});
                 },
                 id));
         std::string_view const table = kind == RecordKind::Session ? "activity_sessions"
@@ -344,24 +340,23 @@ Result<void> Merging::look_at_deleted()
 // This computer has found out things for itself, which no deletion of another one names.
 Result<void> Merging::erase_what_tells_of_deleted()
 {
-    std::vector<std::string> names; // as the audit log has them
+    std::vector<storage::LoggedThing> gone;
     for (std::string const& project : m_projects) {
         if (!TRY(storage::has_anything_of(m_db, vault(), project))) {
             TRY(storage::erase_project(m_db, vault(), project));
-            names.push_back(fmt::format("'{}'", project));
+            gone.push_back({project});
         } else if (m_forgotten_overviews.contains(project)
             && !TRY(m_db.first<int64_t>(DOCUMENT, "project#" + project))) { // nor has it been written anew
             TRY(storage::erase_what_was_found_out(m_db, vault(), project));
         }
     }
-    for (Document const& document : m_deleted_documents) {
+    for (storage::LoggedThing& document : m_deleted_documents) {
         if (!TRY(m_db.one<bool>("SELECT EXISTS(SELECT 1 FROM document_artifacts WHERE vault_id = ?1 "
                                 "AND (title = ?2 OR file_path_or_url = ?3))",
-                vault().text(), document.title, document.place)))
-            names.push_back(fmt::format("'{}'", document.title));
+                vault().text(), document.name, document.identifiers_and_places[1])))
+            gone.push_back(std::move(document));
     }
-    if (!names.empty())
-        TRY(storage::scrub_audit_log_queries(m_db, m_audit_key, vault(), std::nullopt, std::nullopt, names));
+    TRY(storage::scrub_things_from_audit_log(m_db, m_audit_key, vault(), gone));
     return {};
 }
 

@@ -329,6 +329,35 @@ TEST_F(Purge, tells_others_that_a_person_is_described_no_more)
     EXPECT_EQ(told.value(), 2);
 }
 
+TEST_F(Purge, takes_those_questions_out_of_the_log_that_tell_of_a_document)
+{
+    struct {
+        char const* event;
+        std::string asked;
+        std::string end;
+        bool stays;
+    } const entries[] = {
+        {"MCP_TOOL_INVOKED", "Who paints the pier?", " bytes=3 " + marks_of_shown({"doc_old", "/home/ann/pier"}), true},
+        {"MCP_TOOL_INVOKED", "Which are left?", " bytes=3 " + marks_of_shown({"doc_old", "doc_new"}), false},
+        {"MCP_TOOL_INVOKED", "What did it say before?", " " + marks_of_shown({"/home/ann/quaggadocumentplaces"}),
+            false},
+        {"MCP_TOOL_INVOKED", "Where is QuaggaDocumentArtifacts?", " " + marks_of_shown({}), false},
+        {"MCP_TOOL_INVOKED", "Are there quaggadocumentartifactsandmore?", " " + marks_of_shown({}), true},
+        {"MCP_TOOL_INVOKED", "Asked of a version that noted no documents=", " bytes=3", false},
+        {"MCP_TOOL_REFUSED", "What is this?", "", true},
+    };
+    for (auto const& entry : entries)
+        ASSERT_TRUE(append_audit_event(*storage, {}, entry.event, "asked=\"" + entry.asked + "\"" + entry.end));
+    ASSERT_TRUE(forget_record(*storage, {}, RecordKind::Document, "doc_new").value());
+    (void)audit_head();
+    auto const chain = storage->read({}, [](Connection& db) { return read_audit_chain(db, VaultId()); }).value();
+    for (auto const& entry : entries) {
+        bool const stays =
+            std::ranges::any_of(chain, [&](AuditEntry const& one) { return text::contains(one.summary, entry.asked); });
+        EXPECT_EQ(stays, entry.stays) << entry.asked;
+    }
+}
+
 TEST_F(Purge, takes_the_words_of_a_decision_out_of_the_log)
 {
     write(DecisionOrNote {.id = "sale",

@@ -124,7 +124,8 @@ Result<ToolAnswer> ask_memory(ToolCall const& call)
     return ToolAnswer {.head = fmt::format("[Vembra Memory • {}{} citations • Mode: {} • Task: {}]\n\n", grade(stats),
                            citations, mode, name_of(found.task.archetype)),
         .text = std::move(answer),
-        .audit_detail = fmt::format("tier='{}' citations_count={} query_len={}", tier, citations, query.size())};
+        .audit_detail = fmt::format("tier='{}' citations_count={} query_len={}", tier, citations, query.size()),
+        .shown = shown_in(found.passages)};
 }
 
 } // namespace vembra::mcp::tools

@@ -1,3 +1,4 @@
+#include "base/lists.h"
 #include "base/text.h"
 #include "daemon/runtime/runtime_state.h"
 #include "daemon/runtime/vault_bridge/client.h"
@@ -66,10 +67,11 @@ bool is_empty(ToolCall const& call)
 }
 
 void note(daemon::DaemonRuntimeState& daemon, VaultId const& vault, records::VaultProfile const& profile,
-    std::string_view event, std::string_view summary)
+    std::string_view event, std::string_view summary, std::string_view marks = {})
 {
     auto const appended = storage::append_audit_event(daemon.storage(), vault, event,
-        rules::redact_secrets_and_phi(summary, keeps_personal_data_strictly(profile.compliance_mode)));
+        rules::redact_secrets_and_phi(summary, keeps_personal_data_strictly(profile.compliance_mode))
+            + std::string(marks));
     if (!appended)
         daemon.storage_health().record_failure(appended.error());
 }
@@ -117,11 +119,12 @@ std::string marked(ToolCall const& call, std::string_view source, std::string_vi
     return wrap_memory_context(call.vault.text(), source, text::trim_end(redact(call, text)));
 }
 
-void audit(ToolCall const& call, std::string_view name, std::string_view detail)
+void audit(ToolCall const& call, std::string_view name, std::string_view detail, std::vector<std::string> const& shown)
 {
     note(call.daemon, call.vault, call.profile, "MCP_TOOL_INVOKED",
         fmt::format("tool={} client={} asked={} {}", name, in_quotes(call.caller.client), what_is_asked(call.arguments),
-            without_invisible(detail)));
+            without_invisible(detail)),
+        " " + storage::marks_of_shown(shown));
 }
 
 void audit_refusal(daemon::DaemonRuntimeState& daemon, Caller const& caller, std::string_view name,
@@ -131,6 +134,18 @@ void audit_refusal(daemon::DaemonRuntimeState& daemon, Caller const& caller, std
     note(daemon, vault, storage::vault_profile_in_force(daemon.storage(), vault), "MCP_TOOL_REFUSED",
         fmt::format("tool={} client={} asked={} refused={}", in_quotes(name), in_quotes(caller.client),
             what_is_asked(arguments), in_quotes(reason)));
+}
+
+std::vector<std::string> shown_in(std::vector<records::ChatCitation> const& passages)
+{
+    std::vector<std::string> shown;
+    for (records::ChatCitation const& passage : passages) {
+        for (std::string const& one : {passage.artifact_id.value_or(""), passage.file_path_or_url}) {
+            if (!one.empty())
+                add_new(shown, one);
+        }
+    }
+    return shown;
 }
 
 Result<std::string> required_text(Json const& arguments, std::string_view name)
@@ -185,7 +200,7 @@ Result<std::string> run_tool(ToolCall const& call, std::string_view name)
     std::string text = answer.head;
     if (!answer.text.empty())
         text += marked(call, name, answer.text);
-    audit(call, name, fmt::format("{} bytes={}", answer.audit_detail, text.size()));
+    audit(call, name, fmt::format("{} bytes={}", answer.audit_detail, text.size()), answer.shown);
     return text;
 }
 

@@ -142,7 +142,8 @@ Result<ToolAnswer> search_documents(ToolCall const& call)
     if (hits.empty())
         text = "No document passages matching your query were found in this vault.";
     return ToolAnswer {.text = std::move(text),
-        .audit_detail = fmt::format("query_len={} results_count={}", query.size(), hits.size())};
+        .audit_detail = fmt::format("query_len={} results_count={}", query.size(), hits.size()),
+        .shown = shown_in(passages)};
 }
 
 Result<ToolAnswer> get_document_chunks(ToolCall const& call)
@@ -190,7 +191,8 @@ Result<ToolAnswer> get_document_chunks(ToolCall const& call)
         text += fmt::format("\n(Chunks {} to {} of {}. The next ones: from_chunk {}. A place in it: search_documents.)",
             from, at - 1, chunks->size(), at);
     return ToolAnswer {.text = std::move(text),
-        .audit_detail = fmt::format("artifact_id='{}' chunks_count={}", artifact.artifact_id, at - from)};
+        .audit_detail = fmt::format("artifact_id='{}' chunks_count={}", artifact.artifact_id, at - from),
+        .shown = {artifact.artifact_id, artifact.file_path_or_url}};
 }
 
 } // namespace vembra::mcp::tools

@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 #include "mcp/protocol/versions.h"
+#include "records/chat.h"
 #include "records/vault_id.h"
 #include "records/vault_profile.h"
 
@@ -42,7 +43,7 @@ std::string redact(ToolCall const&, std::string_view text);
 
 // For the user, who can read later which assistant asked for what, and what it got or why it got nothing. What the
 // audit log can't take doesn't fail the call.
-void audit(ToolCall const&, std::string_view name, std::string_view detail);
+void audit(ToolCall const&, std::string_view name, std::string_view detail, std::vector<std::string> const& shown = {});
 void audit_refusal(
     daemon::DaemonRuntimeState&, Caller const&, std::string_view name, Json const& arguments, std::string_view reason);
 
@@ -50,7 +51,10 @@ struct ToolAnswer {
     std::string head = {}; // the server's own words before the memory's
     std::string text = {}; // Markdown, in which the memory's texts stand
     std::string audit_detail;
+    std::vector<std::string> shown = {}; // the identifiers and places of documents
 };
+
+std::vector<std::string> shown_in(std::vector<records::ChatCitation> const&); // as ToolAnswer has them
 
 Result<ToolAnswer> ask_memory(ToolCall const&);
 Result<ToolAnswer> search_workstream(ToolCall const&);

@@ -22,8 +22,7 @@ Result<bool> forget_record(Storage& storage, VaultId const& vault, RecordKind ki
         bool const erased = TRY(forgetting.erase(kind, selection_of_one(kind), id, vault.text())).records > 0;
         if (erased)
             TRY(forgetting.erase_what_tells_of_it());
-        if (erased && kind == RecordKind::Document) // its name stands in the log of what was done with it
-            TRY(scrub_audit_log_queries(db, audit_key, vault));
+        TRY(forgetting.scrub_log(audit_key, vault));
         if (erased && decision) // and so do its words, when an assistant wrote it down
             TRY(scrub_audit_log_queries(
                 db, audit_key, vault, std::nullopt, std::nullopt, {fmt::format("'{}'", decision->title)}));

@@ -92,12 +92,16 @@ Result<void> Forgetting::look_at_chosen(RecordKind kind)
         TRY(note_projects("document_artifacts WHERE artifact_id"));
         TRY(m_db.each("SELECT entity_id FROM kg_entities WHERE entity_id IN (SELECT 'doc:' || id FROM doomed)",
             [&](Row const& row) { m_summaries.emplace_back(row.text(0)); }));
-        return m_db.each("SELECT artifact_id, title FROM document_artifacts WHERE artifact_id IN doomed "
-                         "ORDER BY last_accessed_ms DESC",
+        TRY(m_db.each("SELECT artifact_id, title, file_path_or_url FROM document_artifacts WHERE artifact_id IN doomed "
+                      "ORDER BY last_accessed_ms DESC",
             [&](Row const& row) {
                 m_documents.emplace(row.text(0));
                 m_preview.documents.emplace_back(row.text(1));
-            });
+                m_logged.push_back({row.get<std::string>(1), {row.get<std::string>(0), row.get<std::string>(2)}});
+            }));
+        return m_db.each("SELECT title, path FROM document_places WHERE artifact_id IN doomed", [&](Row const& row) {
+            m_logged.push_back({row.get<std::string>(0), {row.get<std::string>(1)}});
+        });
     case RecordKind::FocusBlock:
         TRY(note_projects("focus_blocks WHERE id"));
         return note_times("SELECT start_time FROM focus_blocks WHERE id IN doomed");
@@ -144,6 +148,12 @@ Result<void> Forgetting::erase_what_tells_of_it()
     return erase_lonely_entities();
 }
 
+Result<void> Forgetting::scrub_log(SecretBytes const& audit_key, VaultId const& vault)
+{
+    TRY(scrub_things_from_audit_log(m_db, audit_key, vault, m_logged));
+    return {};
+}
+
 Result<bool> has_anything_of(Connection& db, VaultId const& vault, std::string_view project)
 {
     return db.one<bool>("SELECT EXISTS(SELECT 1 FROM activity_sessions WHERE vault_id = ?1 AND project_name = ?2) "
@@ -184,6 +194,8 @@ Result<void> Forgetting::erase_overview(Project const& project)
         name));
     bool const is_whole = m_unwanted_projects.contains(project) || !TRY(has_anything_of(m_db, VaultId(vault), name));
     TRY(is_whole ? erase_project(m_db, VaultId(vault), name) : erase_what_was_found_out(m_db, VaultId(vault), name));
+    if (is_whole)
+        m_logged.push_back({name});
     return m_cipher && m_cipher->vault().text() == vault ? erase_from_graph(name, is_whole) : Result<void>();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "storage/erasure/erasure.h"
+#include "storage/program/audit_log.h"
 #include "storage/vaults/column_cipher.h"
 
 #include <functional>
@@ -50,6 +51,9 @@ public:
         m_unwanted_projects.insert({vault.text(), std::move(name)});
     }
     Result<void> erase_what_tells_of_it(); // when all else is erased
+    // And then from the log of what was done, which may tell of all this.
+    Result<void> scrub_log(SecretBytes const& audit_key, VaultId const&);
+    void add_to_log_search(LoggedThing thing) { m_logged.push_back(std::move(thing)); }
 
     Erasure& erasure() { return m_erasure; } // for records that nothing tells of
     ErasurePreview& preview() { return m_preview; }
@@ -73,6 +77,7 @@ private:
     Erasure m_erasure;
     ErasurePreview m_preview;
     std::unordered_set<std::string> m_documents;
+    std::vector<LoggedThing> m_logged;
     std::unordered_set<int64_t> m_times; // of what was done; an answer knows it by nothing else
     std::set<std::string> m_threads; // that lost their first question
     std::vector<std::string> m_summaries; // of documents, in the graph

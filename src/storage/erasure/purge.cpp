@@ -2,6 +2,7 @@
 
 #include "base/identifiers.h"
 #include "base/log.h"
+#include "base/named_in.h"
 #include "base/text.h"
 #include "crypto/labels.h"
 #include "records/activity.h"
@@ -153,21 +154,6 @@ std::string opened(ColumnCipher const& cipher, Row const& row, int column)
     return row.is_null(column) ? std::string() : cipher.open(row.text(0), row.text(column)).value_or("");
 }
 
-// Whether a text names the project, as it is spelt. "api" is no project "Api", and neither is "Apis".
-bool names(std::string_view text, std::vector<std::string> const& spellings)
-{
-    auto const is_part_of_word = [](char32_t c) { return text::is_letter_or_number(c); };
-    return std::ranges::any_of(spellings, [&](std::string const& name) {
-        for (size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1)) {
-            size_t const end = at + name.size();
-            if ((at == 0 || !is_part_of_word(text::character_before(text, at).value))
-                && (end == text.size() || !is_part_of_word(text::character_at(text, end).value)))
-                return true;
-        }
-        return false;
-    });
-}
-
 class Purge {
 public:
     Purge(Connection& db, GdprPurgeRequest const& request)
@@ -270,7 +256,7 @@ Result<void> Purge::erase_chats(ColumnCipher const& cipher)
         "SELECT id, title, active_scope_json FROM chat_threads WHERE vault_id = ?1 "
         "AND (?2 IS NULL OR updated_at_ms >= ?2)",
         [&](Row const& row) {
-            if (names(row.text(1), m_spellings) || names(row.text(2), m_spellings))
+            if (text::names_any(row.text(1), m_spellings) || text::names_any(row.text(2), m_spellings))
                 threads.emplace_back(row.text(0));
         },
         m_vault, m_request.since_ms));
@@ -361,7 +347,8 @@ Result<void> Purge::erase_lonely_entities(ColumnCipher const& cipher)
         "SELECT entity_id, canonical_name, summary FROM kg_entities WHERE vault_id = ?1 "
         "AND entity_id NOT IN (SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations)",
         [&](Row const& row) {
-            if (std::ranges::count(m_spellings, opened(cipher, row, 1)) || names(opened(cipher, row, 2), m_spellings))
+            if (std::ranges::count(m_spellings, opened(cipher, row, 1))
+                || text::names_any(opened(cipher, row, 2), m_spellings))
                 found.emplace_back(row.text(0));
         },
         m_vault));
@@ -422,6 +409,7 @@ Result<void> Purge::replace_operations()
 Result<void> Purge::write_audit_entry()
 {
     TRY(scrub_audit_log_queries(m_db, m_request.audit_key, m_request.vault, m_request.since_ms, m_request.until_ms));
+    TRY(m_forgetting.scrub_log(m_request.audit_key, m_request.vault)); // later questions may tell of it, too
     m_receipt.tombstones_emitted = m_receipt.purged_sessions + m_receipt.purged_focus_blocks;
     AuditEntry const entry =
         TRY(append_audit_entry(m_db, m_request.audit_key, m_request.vault, "GDPR_ART17_CASCADING_PURGE",
@@ -591,7 +579,7 @@ Result<void> purge_project_facts_and_procedures(Connection& db, Erasure& erasure
             kind.rows,
             [&](Row const& row) {
                 for (int column = 1; column <= kind.texts; ++column) {
-                    if (names(opened(cipher, row, column), spellings)) {
+                    if (text::names_any(opened(cipher, row, column), spellings)) {
                         found.emplace_back(row.text(0));
                         return;
                     }

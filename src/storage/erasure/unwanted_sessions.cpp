@@ -170,9 +170,11 @@ private:
 
 // Unwanted sessions go with the focus blocks that they belonged to and the documents that came in through them, and
 // documents, edits and projects that are unwanted themselves. Gives the number of sessions.
-static Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cipher, Deletion const& deletion,
-    Unwanted const& unwanted, UnwantedEdits& edits, ErasurePreview& told)
+static Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cipher,
+    SecretBytes const& audit_key, Deletion const& deletion, Unwanted const& unwanted, UnwantedEdits& edits,
+    ErasurePreview& told)
 {
+    Forgetting forgetting(db, &cipher, deletion);
     std::vector<std::string> sessions;
     std::vector<std::string> focus_blocks;
     TRY(db.each(
@@ -184,6 +186,8 @@ static Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher con
             if (!unwanted.is_session(session))
                 return {};
             sessions.push_back(session.id);
+            forgetting.add_to_log_search(
+                {session.window_title, {session.browser_url.value_or(""), session.file_path.value_or("")}});
             if (session.focus_block_id)
                 focus_blocks.push_back(*session.focus_block_id);
             return {};
@@ -191,7 +195,6 @@ static Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher con
         cipher.vault().text(), unwanted.since_ms));
 
     std::vector<std::string> actions = TRY(edits.find(db, cipher));
-    Forgetting forgetting(db, &cipher, deletion);
     TRY(forgetting.erasure().choose(sessions));
     std::vector<std::string> const documents = TRY(find_documents(db, cipher, unwanted));
     TRY(forgetting.erasure().choose(documents));
@@ -208,6 +211,7 @@ static Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher con
                 cipher.vault(), project.name); // who goes on with it elsewhere is seen there again
     }
     TRY(forgetting.erase_what_tells_of_it());
+    TRY(forgetting.scrub_log(audit_key, cipher.vault()));
     told = std::move(forgetting.preview());
     return uint64_t(erased);
 }
@@ -230,9 +234,7 @@ static Result<uint64_t> purge(Storage& storage, Unwanted const& unwanted, Erasur
         ErasurePreview here;
         TRY(write_or_try(storage, vault, preview, [&](Connection& db) -> Result<void> {
             all += TRY(delete_activity_session(
-                db, cipher, TRY(deletion_now(storage, db, unwanted.reason)), unwanted, edits, here));
-            if (!here.documents.empty()) // their names stand in the log of what was done with them
-                TRY(scrub_audit_log_queries(db, audit_key, vault));
+                db, cipher, audit_key, TRY(deletion_now(storage, db, unwanted.reason)), unwanted, edits, here));
             return {};
         }));
         if (preview)

@@ -1,6 +1,8 @@
 #include "storage/program/audit_log.h"
 
+#include "base/lists.h"
 #include "base/log.h"
+#include "base/named_in.h"
 #include "base/pattern.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -11,6 +13,7 @@
 #include "storage/storage.h"
 
 #include <fmt/format.h>
+#include <set>
 
 namespace vembra::storage {
 
@@ -212,8 +215,8 @@ Result<void> key_unkeyed_audit_chain(Connection& db, SecretBytes const& key, Vau
     return is_whole ? write_chain_anew(db, key, chain) : Result<void>();
 }
 
-Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, VaultId const& vault,
-    std::optional<int64_t> from_ms, std::optional<int64_t> until_ms, std::vector<std::string> const& looked_for)
+template <typename IsMeant>
+static Result<size_t> scrub(Connection& db, SecretBytes const& key, VaultId const& vault, IsMeant const& is_meant)
 {
     static Pattern const ASKED(R"((?i)\b(query|asked|refused)\s*=\s*(?:'[^']*'|"[^"]*"))");
     static Pattern const NAMES(
@@ -224,9 +227,7 @@ Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, V
     std::vector<AuditEntry> chain = TRY(read_audit_chain(db, vault));
     size_t changed = 0;
     for (AuditEntry& entry : chain) {
-        if ((from_ms && entry.timestamp_ms < *from_ms) || (until_ms && entry.timestamp_ms >= *until_ms))
-            continue;
-        if (!looked_for.empty() && !text::contains_any(entry.summary, looked_for))
+        if (!is_meant(entry))
             continue;
         std::string scrubbed = ASKED.replace_all(
             entry.summary, [](Pattern::Match const& match) { return text::ascii_lower(match[1]) + "='[REDACTED]'"; });
@@ -241,6 +242,57 @@ Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, V
     TRY(write_chain_anew(db, key, chain));
     TRY(transaction.commit());
     return changed;
+}
+
+Result<size_t> scrub_audit_log_queries(Connection& db, SecretBytes const& key, VaultId const& vault,
+    std::optional<int64_t> from_ms, std::optional<int64_t> until_ms, std::vector<std::string> const& looked_for)
+{
+    return scrub(db, key, vault, [&](AuditEntry const& entry) {
+        return (!from_ms || entry.timestamp_ms >= *from_ms) && (!until_ms || entry.timestamp_ms < *until_ms)
+            && (looked_for.empty() || text::contains_any(entry.summary, looked_for));
+    });
+}
+
+static constexpr std::string_view SHOWN = "documents=";
+
+static std::string mark_of_shown(std::string_view identifier_or_place)
+{
+    return crypto::blake3_hex(bytes_of(identifier_or_place)).substr(0, 12);
+}
+
+std::string marks_of_shown(std::vector<std::string> const& identifiers_and_places)
+{
+    std::vector<std::string> marks;
+    for (std::string const& one : identifiers_and_places)
+        add_new(marks, mark_of_shown(one));
+    return std::string(SHOWN) + text::join(marks, ",");
+}
+
+Result<size_t> scrub_things_from_audit_log(
+    Connection& db, SecretBytes const& key, VaultId const& vault, std::vector<LoggedThing> const& things)
+{
+    std::set<std::string> names;
+    std::set<std::string, std::less<>> marks;
+    for (LoggedThing const& thing : things) {
+        names.insert(text::lower(text::trim(thing.name)));
+        for (std::string const& one : thing.identifiers_and_places) {
+            names.insert(text::lower(one));
+            marks.insert(mark_of_shown(one));
+        }
+    }
+    if (things.empty())
+        return size_t(0);
+    return scrub(db, key, vault, [&](AuditEntry const& entry) {
+        // What was asked stands in quotes before it, and may hold anything.
+        std::string_view const summary = entry.summary;
+        std::string_view const end = summary.substr(summary.find_last_of("\"'") + 1);
+        size_t const at = end.find(SHOWN);
+        if (at == end.npos && entry.event_type == "MCP_TOOL_INVOKED")
+            return true;
+        auto const shown = text::split(at == end.npos ? "" : end.substr(at + SHOWN.size()), ",");
+        return std::ranges::any_of(shown, [&](std::string_view mark) { return marks.contains(mark); })
+            || text::names_any(text::lower(summary), names);
+    });
 }
 
 } // namespace vembra::storage

@@ -75,4 +75,17 @@ Result<size_t> scrub_audit_log_queries(Connection&, SecretBytes const& key, Vaul
     std::optional<int64_t> from_ms = {}, std::optional<int64_t> until_ms = {},
     std::vector<std::string> const& looked_for = {});
 
+// Questions tell of the documents that their answers showed. The log has a mark in place of each one's identifier and
+// of its place: an edited file is another document, and a moved one lies elsewhere.
+std::string marks_of_shown(std::vector<std::string> const& identifiers_and_places); // "documents=3fa9c01b22aa,…"
+
+// Takes from the log what tells of things that are gone: what names one, and questions whose answers showed one.
+// Questions of earlier versions don't tell what was shown, and all go.
+struct LoggedThing {
+    std::string name;
+    std::vector<std::string> identifiers_and_places = {};
+};
+Result<size_t> scrub_things_from_audit_log(
+    Connection&, SecretBytes const& key, VaultId const&, std::vector<LoggedThing> const&);
+
 } // namespace vembra::storage
