@@ -13,8 +13,10 @@
 #include "support/stopped_clock.h"
 #include "support/web_browser.h"
 
+#include <fmt/format.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <set>
 #include <thread>
 #include <unistd.h>
 
@@ -60,6 +62,7 @@ struct Page {
     std::vector<std::string> frames; // their addresses
     std::string frame; // the address of the element "part"
     std::string window_name;
+    std::string name; // its own
     std::string program_name = "Chromium";
     std::map<std::string, platform::ElementContent> elements {
         {"", {.role = "document web", .is_showing = true, .text = "How to mend a lamp"}}};
@@ -76,9 +79,12 @@ public:
     bool speaks(uint32_t) override { return true; }
     std::optional<platform::Element> find_window(uint32_t, std::string_view title) override
     {
-        return platform::Element {std::string(title), ""};
+        return platform::Element {std::string(title), WINDOW};
     }
-    std::string name_of(platform::Element const&) override { return m_page.window_name; }
+    std::string name_of(platform::Element const& element) override
+    {
+        return element.object == WINDOW ? m_page.window_name : m_page.name;
+    }
     std::string program_name_of(platform::Element const&) override { return m_page.program_name; }
     std::vector<std::string> names_below(platform::Element const& element) override
     {
@@ -90,7 +96,7 @@ public:
     std::optional<platform::Element> written_in(platform::Element const&) override { return std::nullopt; }
     std::optional<platform::Element> shown_page(platform::Element const& window, uint32_t) override
     {
-        return m_page.is_web ? std::optional(window) : std::nullopt;
+        return m_page.is_web ? std::optional(platform::Element {window.program, ""}) : std::nullopt;
     }
     std::vector<std::string> frame_addresses(platform::Element const&) override { return m_page.frames; }
     std::optional<std::string> page_address(platform::Element const& element) override
@@ -110,13 +116,14 @@ public:
         m_page.while_read();
         std::vector<std::optional<platform::ElementContent>> contents;
         for (platform::Element const& element : elements) {
-            auto const found = m_page.elements.find(element.object);
+            auto const found = m_page.elements.find(element.object == WINDOW ? "" : element.object);
             contents.push_back(found == m_page.elements.end() ? std::nullopt : std::optional(found->second));
         }
         return contents;
     }
 
 private:
+    static constexpr char const* WINDOW = "window";
     Page& m_page;
 };
 
@@ -292,10 +299,10 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
         clock.ms += MINUTE_MS;
         EXPECT_EQ(title(), "Diary") << address;
     }
-    page.window_name = scene.title; // the empty page was filled by another one
+    page.name = scene.title; // the empty page was filled by another one
     clock.ms += MINUTE_MS;
     EXPECT_FALSE(collector.sample());
-    page.window_name.clear();
+    page.name.clear();
     page.address = "devtools://devtools/bundled/devtools_app.html";
     clock.ms += MINUTE_MS;
     EXPECT_FALSE(collector.sample());
@@ -506,6 +513,32 @@ TEST_F(ActivityCollectorTest, tells_nothing_of_an_unread_page_while_its_browser_
 }
 
 // A busy browser may tell the beginning of a page and nothing of what stands below.
+TEST_F(ActivityCollectorTest, tells_a_page_under_its_own_title)
+{
+    page.is_web = true;
+    page.address = "https://tides.example/";
+    page.name = "Tides";
+    scene.title = "Lamps - Browser"; // somebody goes from tab to tab
+    EXPECT_FALSE(collector.sample());
+    scene.title = "Tides - Browser";
+    EXPECT_EQ(title(), "Tides - Browser");
+    page.while_read = [&] { scene.title = "Lamps - Browser"; };
+    page.address = "https://tides.example/today";
+    clock.ms += 20 * SECOND_MS;
+    EXPECT_FALSE(collector.sample());
+
+    page.while_read = [] {};
+    page.address = "https://lamps.example/";
+    page.name = "Called otherwise for good";
+    std::optional<ForegroundSample> sample;
+    for (int look = 0; look < 4; ++look) {
+        EXPECT_FALSE(sample);
+        clock.ms += 2 * SECOND_MS;
+        sample = collector.sample();
+    }
+    EXPECT_TRUE(sample);
+}
+
 TEST_F(ActivityCollectorTest, reads_a_page_again_that_was_only_half_told)
 {
     page.is_web = true;
@@ -940,33 +973,99 @@ TEST(RealWindows, tell_their_text_but_no_secrets)
     EXPECT_TRUE(stays_unseen("Gifts"));
 }
 
-// All tabs of GNOME Web say that they show.
-TEST(RealWindows, tell_the_address_of_the_tab_in_front)
+// Terminals tell folders in many ways, some only the last one's name.
+TEST(RealWindows, of_terminals_name_no_forbidden_folder)
 {
-    if (auto const missing = test::DesktopSession::missing({"epiphany"}); !missing.empty())
-        GTEST_SKIP() << missing;
-    test::HttpServer pages;
-    std::vector<std::string> command {"epiphany"};
-    for (std::string const name : {"Lamps", "Tides"}) {
-        pages.set("/" + name,
-            {.body = "<title>" + name + "</title><p>All about it", .headers = "Content-Type: text/html\r\n"});
-        command.push_back(pages.url() + "/" + name);
-    }
-    test::DesktopSession desktop;
-    ::setenv("WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS", "1", 1); // a test may be root
-    auto const collector = ActivityCollector::create();
-    desktop.run(command);
-    std::string last;
-    for (int tab = 0; tab < 3; ++tab) {
-        std::optional<ForegroundSample> sample;
+    for (std::vector<std::string> const& command : std::initializer_list<std::vector<std::string>> {
+             {"konsole", "--separate"}, {"xterm", "-T", "letters"}, {"xfce4-terminal", "--disable-server"}}) {
+        SCOPED_TRACE(command[0]);
+        if (auto const missing = test::DesktopSession::missing({command[0]}); !missing.empty()) {
+            std::printf("%s\n", missing.c_str());
+            continue;
+        }
+        test::DesktopSession desktop;
+        std::filesystem::path const letters = desktop.home() / "private/letters";
+        std::filesystem::create_directories(letters);
+        rules::publish_privacy_rules({{(desktop.home() / "private").native(), rules::PrivacyRuleKind::TitleKeyword}});
+        auto const collector = ActivityCollector::create();
+        auto const desk = platform::open_desktop();
+        std::filesystem::current_path(letters);
+        desktop.run(command);
+        std::filesystem::current_path("/");
         ASSERT_TRUE(test::wait_until([&] {
-            sample = collector->sample();
-            return sample && sample->browser_url && sample->title != last
-                && (sample->title == "Lamps" || sample->title == "Tides");
-        })) << last;
-        EXPECT_TRUE(sample->browser_url->ends_with("/" + sample->title)) << sample->title << *sample->browser_url;
-        last = sample->title;
-        desktop.press(last == "Lamps" ? "ctrl+Page_Down" : "ctrl+Page_Up");
+            auto const window = desk->foreground_window();
+            return window && platform::folders_in_terminal(window->pid) == std::vector {letters};
+        }));
+        auto const is_told = [&] {
+            auto const sample = collector->sample();
+            EXPECT_TRUE(!sample || !text::contains(sample->title, "letters") || command[0] == "xterm") << sample->title;
+            return sample.has_value();
+        };
+        EXPECT_FALSE(test::wait_until(is_told, std::chrono::seconds(2)));
+        desktop.type("cd /usr/share");
+        desktop.press("Return");
+        EXPECT_TRUE(test::wait_until(is_told));
+    }
+    rules::publish_privacy_rules({});
+}
+
+// Title, address and text are asked for one after the other, while somebody goes from tab to tab. All tabs of GNOME Web
+// say that they show.
+TEST(RealWindows, tell_only_of_one_tab_at_a_time)
+{
+    std::string const sandbox = ::geteuid() == 0 ? "--no-sandbox" : "--no-first-run"; // it doesn't start for root
+    for (std::vector<std::string> command : std::initializer_list<std::vector<std::string>> {
+             {"chromium", sandbox, "--no-first-run"}, {"firefox-esr"}, {"epiphany"}}) {
+        std::string const program = command[0];
+        SCOPED_TRACE(program);
+        if (auto const missing = test::DesktopSession::missing({program}); !missing.empty()) {
+            std::printf("%s\n", missing.c_str());
+            continue;
+        }
+        test::DesktopSession desktop;
+        std::set<std::string> const names {"Lamps", "Tides", "Crates"};
+        for (std::string const& name : names) {
+            std::string const file = desktop.home() / (name + ".html");
+            std::ofstream(file) << "<!doctype html><title>" << name << "</title><p>All about " << name;
+            command.push_back("file://" + file);
+        }
+        ::setenv("WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS", "1", 1); // a test may be root
+        auto const collector = ActivityCollector::create();
+        desktop.run(command);
+        std::set<std::string> told;
+        auto const name_in = [](std::optional<std::string> const& address) {
+            return std::filesystem::path(address.value_or("")).stem().native();
+        };
+        auto const look = [&] {
+            if (auto const sample = collector->sample(); sample && sample->browser_url) {
+                std::string const name(text::words(sample->title + " ?").at(0));
+                std::string const shown = name_in(sample->browser_url);
+                EXPECT_TRUE(name == shown || !(names.contains(name) || names.contains(shown))) << name << shown;
+                if (name == shown)
+                    told.insert(name);
+            }
+            auto const page = collector->capture_viewport(1000);
+            if (page && names.contains(name_in(page->url))) {
+                EXPECT_EQ(page->text, "All about " + name_in(page->url));
+            }
+        };
+        constexpr std::chrono::seconds START_OF_A_BROWSER(120); // where many others want the processor
+        std::atomic<int> tab = 0;
+        auto const go_on = [&] { desktop.press(fmt::format("alt+{}", tab++ % 3 + 1)); };
+        EXPECT_TRUE(test::wait_until(
+            [&] {
+                go_on();
+                test::wait_until([&] { return look(), false; }, std::chrono::seconds(1));
+                return told == names;
+            },
+            START_OF_A_BROWSER));
+        std::jthread const hand([&](std::stop_token const& stop) {
+            while (!stop.stop_requested()) {
+                go_on();
+                std::this_thread::sleep_for(std::chrono::milliseconds(tab * 37 % 400));
+            }
+        });
+        test::wait_until([&] { return look(), false; }, std::chrono::seconds(8));
     }
 }
 
