@@ -133,7 +133,9 @@ Result<uint64_t> fetch_notes(storage::Storage& storage, ingestor::Ingestor& inge
             || !TRY(has_come(file, changed)))
             continue;
         newest = std::max(newest, changed);
-        requests.push_back({.path = file, .vault = vault, .now_ms = now_ms});
+        // Whoever wrote it, and when, nobody saw.
+        requests.push_back(
+            {.path = file, .vault = vault, .now_ms = now_ms, .leave_seen = [](auto&, auto&) { return false; }});
     }
     uint64_t changes = 0;
     std::optional<Error> unkept;

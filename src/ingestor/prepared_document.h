@@ -9,6 +9,7 @@
 #include "ingestor/ingestor.h"
 #include "ingestor/passages.h"
 #include "ingestor/sections.h"
+#include "records/activity.h"
 #include "rules/personal_data.h"
 
 namespace vembra::ingestor {
@@ -57,7 +58,8 @@ struct Ingestor::Prepared {
     Document document;
     storage::DocumentArtifact artifact = {};
     Passages passages = {};
-    std::optional<std::string> previous_text = {};
+    std::optional<records::WorkAction> edit = {};
+    bool has_earlier_text = false;
     bool is_unchanged = false;
     bool has_text = false;
     bool counts_in_any_case = false; // even if its file has changed since

@@ -1,7 +1,9 @@
 #include "daemon/capture/focus.h"
 #include "daemon/capture/tracker.h"
 #include "daemon/runtime/runtime_state.h"
+#include "records/record.h"
 #include "storage/activity/sessions.h"
+#include "storage/activity/work_actions.h"
 #include "storage/documents/documents.h"
 #include "storage/program/privacy_rules.h"
 #include "storage/vaults/vault_keys.h"
@@ -13,6 +15,7 @@
 #include <fmt/format.h>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace vembra;
 using namespace vembra::daemon;
@@ -290,6 +293,78 @@ TEST_F(Activity, stores_a_document_that_stays_in_front)
     runtime->activity().wait(); // for what goes on beside the ticks
     EXPECT_TRUE(
         storage::find_artifact_by_path(runtime->storage(), VaultId::personal(), file.native()).value().has_value());
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(Activity, tells_of_a_document_no_edit_that_was_written_unseen)
+{
+    char folder[] = "/tmp/vembra-letters-XXXXXX";
+    std::filesystem::path const file = std::filesystem::path(mkdtemp(folder)) / "letter.txt";
+    std::string const title = fmt::format("letter.txt ({}) - gedit", folder);
+    auto const pass = [] { std::this_thread::sleep_for(std::chrono::milliseconds(25)); }; // files are dated in steps
+    auto const add = [&](std::string const& line) {
+        pass();
+        std::ofstream(file, std::ios::app) << line << "\n";
+        pass();
+    };
+    auto const read = [&] {
+        pass();
+        for (int second = 0; second < 6; ++second) {
+            stay("gedit", title, 1);
+            runtime->activity().wait();
+        }
+    };
+    int written = 0;
+    auto const write_unseen = [&] { add(fmt::format("A kingfisher sat there at {}", ++written)); };
+    std::pair<char const*, std::function<void()>> const ways[] = {
+        {"a pause",
+            [&] {
+                runtime->activity().toggle_pause();
+                write_unseen();
+                runtime->activity().toggle_pause();
+            }},
+        {"saved after a pause",
+            [&] {
+                pass();
+                runtime->activity().toggle_pause();
+                runtime->activity().toggle_pause();
+                read();
+                write_unseen();
+            }},
+        {"a forbidden program",
+            [&] {
+                stay("keepassxc", "Passwords.kdbx", 1);
+                write_unseen();
+                stay("keepassxc", "Passwords.kdbx", 1);
+            }},
+        {"a locked screen",
+            [&] {
+                runtime->activity().tick(std::nullopt);
+                write_unseen();
+                runtime->activity().tick(std::nullopt);
+            }},
+        {"before the start",
+            [&] {
+                runtime.reset();
+                write_unseen();
+                runtime = DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+            }},
+    };
+    add("The crates from Lyon arrive on 8 April.");
+    read();
+    for (auto const& [way, write] : ways) {
+        SCOPED_TRACE(way);
+        write();
+        read();
+        add(way);
+        read();
+        auto const actions = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 100).value();
+        ASSERT_FALSE(actions.empty());
+        EXPECT_THAT(actions.front().diff_patch.value_or(""), testing::HasSubstr(way));
+        for (auto const& action : actions)
+            EXPECT_THAT(records::serialize(action),
+                testing::Not(testing::HasSubstr(written == 5 ? "+A kingfisher" : "kingfisher"))); // it stood there
+    }
     std::filesystem::remove_all(folder);
 }
 

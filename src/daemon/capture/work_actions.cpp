@@ -138,6 +138,45 @@ bool WorkActionRecorder::note_view(SeenTime::View view)
     return m_seen.note(view, now_ms());
 }
 
+void WorkActionRecorder::end_pause()
+{
+    std::lock_guard const lock(m_mutex);
+    m_saved_since_pause.clear();
+    m_paused_until_ms = now_ms();
+}
+
+// Short lines are known in their own file only.
+static uint64_t hash_in(fs::path const& file, std::string_view line)
+{
+    uint64_t const hash = hash_of(line);
+    return hash == 0 || hash % 2 == 1 ? hash : hash_of(file.native() + " / a line of it / " + std::string(line));
+}
+
+bool WorkActionRecorder::leave_seen(fs::path const& file, int64_t since_ms, std::string& earlier, std::string& now)
+{
+    int64_t const written_ms = written_at(file).value_or(0);
+    std::lock_guard const lock(m_mutex);
+    load_hidden_lines();
+    if (written_ms < m_started_ms) // nobody has hidden it
+        return false;
+    if (written_ms >= m_seen.first_hidden_after(since_ms) || !m_seen.is_seen(written_ms)) {
+        auto const known = text::split(earlier, "\n");
+        std::unordered_set<std::string_view> const before(known.begin(), known.end());
+        for (std::string_view const line : text::split(now, "\n")) {
+            if (uint64_t const hash = before.contains(line) ? 0 : hash_in(file, line); hash != 0)
+                m_hidden_lines.add(hash);
+        }
+        store_hidden_lines();
+        return false;
+    }
+    for (std::string* const text : {&earlier, &now}) {
+        std::vector<std::string_view> lines = text::split(*text, "\n");
+        std::erase_if(lines, [&](std::string_view line) { return m_hidden_lines.has(hash_in(file, line)); });
+        *text = text::join(lines, "\n");
+    }
+    return m_stored_lines.has_value();
+}
+
 void WorkActionRecorder::forget()
 {
     m_seen.forget(now_ms());
@@ -241,8 +280,10 @@ std::optional<WorkActionRecorder::KnownFile> WorkActionRecorder::look_at(
         && (std::ranges::any_of(file.strange_lines, [&](uint64_t line) { return !lines->contains(line); })
             || std::ranges::any_of(
                 lines_in_patch(change.file, '-'), [&](uint64_t line) { return m_hidden_lines.has(line); }));
-    bool const is_strange = is_hidden || is_first_look || was_there || has_lost_strange || file.is_strange
-        || (!earlier && interval.brings_old_text);
+    bool const may_hold_unsaved = m_paused_until_ms > 0 && change.written_ms >= m_paused_until_ms
+        && m_saved_since_pause.insert(change.path).second;
+    bool const is_strange = may_hold_unsaved || is_hidden || is_first_look || was_there || has_lost_strange
+        || file.is_strange || (!earlier && interval.brings_old_text);
     Hashes const strange_before = std::exchange(file.strange_lines, {});
     auto const was_strange = [&](uint64_t line) { return m_strange_lines.has(line) || strange_before.contains(line); };
     bool const has_new_lines = !lines || lines->empty() || std::ranges::any_of(*lines, [&](uint64_t line) {

@@ -1,13 +1,16 @@
 #pragma once
 
+#include "base/time.h"
 #include "daemon/capture/seen_time.h"
 #include "records/activity.h"
 #include "records/vault_id.h"
 
+#include <atomic>
 #include <filesystem>
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_set>
 #include <utility>
@@ -45,7 +48,14 @@ public:
 
     // Each second. True when it is time to look, because something was hidden until now.
     bool note_view(SeenTime::View);
+    void end_pause(); // whoever saves a file now may save what was typed until then
     void forget(); // what is written already is nobody's business any more
+
+    // Takes out of a document's earlier text and the one that it has now what was written unseen. False when that may
+    // be all that has changed since the earlier one was last known to be in the file.
+    bool leave_seen(std::filesystem::path const& file, int64_t since_ms, std::string& earlier, std::string& now);
+    int64_t seen_since_ms() const { return m_seen.seen_since_ms(); }
+    int64_t paused_until_ms() const { return m_paused_until_ms; }
 
     // What may be taken out of a file that nobody has in front, or out of its changes.
     std::string without_hidden_lines(std::filesystem::path const& file, std::string const& content);
@@ -91,10 +101,13 @@ private:
     std::optional<records::WorkAction> tell(Change const&, Workplace const&, Interval const&, KnownFile&);
 
     DaemonRuntimeState& m_daemon;
+    int64_t const m_started_ms = now_ms();
     SeenTime m_seen;
+    std::atomic<int64_t> m_paused_until_ms = 0;
     std::mutex m_looking; // one look at a time
     std::mutex m_mutex; // of what follows; nobody asks git meanwhile
     std::map<std::filesystem::path, Repository> m_repositories; // by their folders
+    std::set<std::filesystem::path> m_saved_since_pause;
     // That nobody was seen to write, in all files, also in earlier ones. Some were there already when the program
     // began.
     ManyLines m_strange_lines;
