@@ -3,7 +3,7 @@
 #include <string_view>
 
 // What pages say, in many languages, for own_affairs.cpp. Words stand there as they begin; one with "_" behind it ends
-// there, too.
+// there, too. They are compared by rules/spelled_alike.h, so that most of Latin or Greek origin stand there once.
 namespace vembra::rules::page_words {
 
 // clang-format off
@@ -13,205 +13,232 @@ inline constexpr std::string_view LOG_OUT =
     "|se déconnecter|me déconnecter|cerrar sesión|cerrar la sesión|salir|desconectar|desconectarse|tancar sessió"
     "|tancar la sessió|tanca la sessió|surt|pechar sesión|saioa itxi|irten|sair|terminar sessão|encerrar sessão|esci"
     "|disconnetti|disconnettiti|uitloggen|afmelden|log ud|log af|logg ut|logg av|logga ut|logga av|kirjaudu ulos"
-    "|skrá út|útskráning|wyloguj|wyloguj się|odhlásit|odhlásit se|odhlásiť|odhlásiť sa|odhlášení|odhlásenie"
-    "|kijelentkezés|kilépés|deconectare|delogare|ieșire|çıkış|çıkış yap|güvenli çıkış|oturumu kapat|выход|выйти|вихід"
-    "|вийти|выхад|выйсці|изход|излез|odjava|odjavi se|одјава|одјави се|αποσύνδεση|έξοδος|atsijungti|iziet|izrakstīties"
-    "|logi välja|välju|تسجيل الخروج|تسجيل خروج|خروج|התנתק|התנתקות|יציאה|लॉग आउट|लॉगआउट|लॉग आउट करें|साइन आउट|লগ আউট"
-    "|লগআউট|வெளியேறு|ออกจากระบบ|đăng xuất|thoát|keluar|log keluar|mag-log out|ondoka|გასვლა|ելք|шығу|退出|退出登录"
-    "|退出登錄|安全退出|登出|注销|註銷|ログアウト|サインアウト|로그아웃";
-// And to everybody else.
-inline constexpr std::string_view LOG_IN =
-    "log in|login|log-in|sign in|sign up|register|create account|join now|subscribe|subscribe by mail|anmelden"
-    "|einloggen|registrieren|abonnieren|abo|connexion|se connecter|s'inscrire|s'abonner|iniciar sesión|acceder"
-    "|registrarse|suscribirse|suscríbete|entrar|iniciar sessão|assine|accedi|entra|registrati|abbonati|inloggen"
-    "|aanmelden|abonneren|log ind|abonner|bli abonnent|logg inn|logga in|prenumerera|bli medlem|kirjaudu"
-    "|kirjaudu sisään|tilaa|zaloguj|zaloguj się|přihlásit|přihlásit se|prihlásiť|prihlásiť sa|bejelentkezés|belépés"
-    "|autentificare|abonare|giriş|giriş yap|üye ol|вход|войти|подписаться|увійти|вхід|prijava|σύνδεση|είσοδος"
-    "|prisijungti|ieiet|logi sisse|تسجيل الدخول|ورود|התחברות|כניסה|लॉग इन|लॉगिन|เข้าสู่ระบบ|đăng nhập|masuk|daftar|登录"
-    "|登錄|登入|注册|ログイン|会員登録|로그인|회원가입";
+    "|skrá út|útskráning|wyloguj|wyloguj się|odhlásit|odhlásit se|odhlásiť sa|odhlášení|odhlásenie|kijelentkezés"
+    "|kilépés|deconectare|delogare|ieșire|çıkış|çıkış yap|güvenli çıkış|oturumu kapat|выход|выйти|вихід|выхад|выйсці"
+    "|изход|излез|odjava|odjavi se|αποσύνδεση|έξοδος|atsijungti|iziet|izrakstīties|logi välja|välju|تسجيل الخروج"
+    "|تسجيل خروج|خروج|התנתק|התנתקות|יציאה|लॉग आउट|लॉगआउट|लॉग आउट करें|साइन आउट|লগ আউট|লগআউট|வெளியேறு|ออกจากระบบ"
+    "|đăng xuất|thoát|keluar|log keluar|mag-log out|ondoka|გასვლა|ելք|шығу|退出|退出登录|退出登錄|安全退出|登出|注销|註銷|ログアウト|サインアウト"
+    "|로그아웃";
 inline constexpr std::string_view GREETINGS =
-    "hi|hello|hey|hej|hei|hola|olá|ola|ciao|salut|bonjour|bonsoir|hallo|moin|guten tag|guten morgen|guten abend"
-    "|god dag|goddag|ahoj|dobrý den|dobrý deň|cześć|witaj|dzień dobry|merhaba|hoş geldiniz|szia|üdvözöljük|bună"
-    "|bună ziua|bun venit|привет|здравствуйте|добрый день|добро пожаловать|вітаємо|добрий день|γεια σου|καλώς ήρθατε"
-    "|καλωσήρθες|zdravo|pozdrav|dobrodošli|sveiki|labas|tere|مرحباً|مرحبا|أهلاً|שלום|नमस्ते|สวัสดี|xin chào|halo|jambo"
-    "|kia ora|welcome|welcome back|willkommen|willkommen zurück|bienvenue|bienvenido|bienvenida|bem-vindo|bem-vinda"
-    "|benvenuto|benvenuta|welkom|velkommen|välkommen|tervetuloa|vitajte|vítejte|good morning|good afternoon"
-    "|good evening|logged in as|signed in as|inloggad som|angemeldet als";
+    "hi|hello|hey|hola|olá|ciao|salut|bonjour|bonsoir|moin|guten tag|guten morgen|guten abend|god dag|goddag|ahoj"
+    "|dobrý den|cześć|witaj|dzień dobry|merhaba|hoş geldiniz|szia|üdvözöljük|bună|bună ziua|bun venit|привет"
+    "|здравствуйте|добро пожаловать|вітаємо|γεια σου|καλώς ήρθατε|καλωσήρθες|zdravo|pozdrav|dobrodošli|sveiki|labas"
+    "|tere tulemast|مرحبا|أهلاً|שלום|नमस्ते|สวัสดี|xin chào|halo|jambo|kia ora|welcome|welcome back|willkommen"
+    "|willkommen zurück|bienvenue|bienvenido|bienvenida|bem-vindo|bem-vinda|benvenuto|benvenuta|welkom|velkommen"
+    "|välkommen|tervetuloa|vitajte|vítejte|good morning|good afternoon|good evening|logged in as|signed in as"
+    "|inloggad som|angemeldet als";
 // In titles.
 inline constexpr std::string_view MINE =
-    "my|mein|meine|mon|ma|mes|mi|mis|meu|meus|minha|minhas|il mio|la mia|i miei|le mie|els meus|mijn|min|mine|mina"
-    "|mitt|minu|moj|moja|moje|moji|mój|můj|mano|mans|mana|manas|mani|oma|omat|benim|мои|мой|моя|моё|мое|мої|мій|μου"
-    "|שלי|मेरी|मेरा|मेरे|saya|your|dein|deine|ihr|ihre|votre|vos|tu|tus|seu|sua|jouw|uw|din|dit|ditt|dina|dine|twój|twoje"
-    "|twoja|váš|vaše";
+    "my|mein|meine|mon|ma|mes|mis|meu|meus|minha|minhas|il mio|la mia|i miei|le mie|els meus|min|mine|mina|mitt|minu"
+    "|moj|moje|můj|mano|mans|mana|manas|mani|oma|omat|benim|моя|моё|שלי|मेरी|मेरा|मेरे|saya|your|dein|deine|ihr|ihre"
+    "|votre|vos|tu|tus|seu|sua|jouw|uw|din|dit|dina|dine|twój|twoje|twoja|váš|vaše";
 inline constexpr std::string_view BALANCES =
     "balance|available|kontostand|saldo|guthaben|verfügbar|solde|disponible|disponibles|disponibile|disponível"
     "|liquidités|beschikbaar|til rådighed|disponibelt|tillgängligt|käytettävissä|dostępne|środki|zůstatek|zostatok"
     "|k dispozici|egyenleg|sold|bakiye|kullanılabilir|raspoloživo|stanje|остаток|баланс|доступно|залишок|салдо"
-    "|наличност|υπόλοιπο|likutis|atlikums|pieejams|jääk|الرصيد|رصيد|יתרה|موجودی|शेष|ยอดเงิน|คงเหลือ|số dư|余额|餘額|可用"
-    "|残高|잔액|잔고|总资产|總資產";
+    "|наличност|υπόλοιπο|likutis|atlikums|pieejams|jääk|الرصيد|رصيد|יתרה|موجودی|शेष|ยอดเงิน|คงเหลือ|số dư|余额|餘額|可用|残高"
+    "|잔액|잔고|总资产|總資產";
 // What people have at banks, insurers and offices.
-inline constexpr std::string_view MONEY_OF_PEOPLE =
-    "current account|checking|savings|girokonto|tagesgeld|sparkonto|privatkonto|compte courant|livret|cuenta corriente"
-    "|cuenta nómina|cuenta de ahorro|conto corrente|conta corrente|poupança|betaalrekening|spaarrekening|opsparing"
-    "|lønkonto|sparekonto|brukskonto|käyttötili|säästötili|rachunek|běžný účet|bežný účet|tekući račun|folyószámla"
-    "|cont curent|vadesiz|vadeli|norēķinu|текущ|накопительн|вклад_|депозит|поточний рахунок|разплащателн|τρεχούμ"
-    "|ταμιευτηρ|الحساب الجاري|التوفير|עובר ושב|बचत|ออมทรัพย์|tiết kiệm|tabungan|活期|定期|储蓄|普通預金|口座|입출금|예금"
-    "|적금|통장|계좌|loan_|loans_|mortgage|principal_|apr_|darlehen|baufinanz|prêt_|préstamo|hipotec|hypothee|hypothek"
-    "|mutuo|lening|bolån|laina_|kredyt|úvěr|úver|hitel_|kredi_|кредит|ипотек|іпотек|δάνειο|قرض|贷款|ローン|대출"
-    "|pension|rente_|retraite|eläke|emerytur|důchod|dôchod|nyugdíj|emeklilik|пенси|пенсі|σύνταξ|معاش|年金|연금|养老"
-    "|insurance|insured|policy_|policies|premium_|deductible|versicherung|haftpflicht|assurance|seguro_|póliza"
-    "|assicurazion|polizza|verzekering|forsikring|försäkring|vakuutus|ubezpieczen|polisa|polisy|pojist|poisten"
-    "|biztosít|asigurar|sigorta|страхов|полис_|поліс_|ασφάλ|تأمين|ביטוח|बीमा|ประกัน|bảo hiểm|保险|保單|保険|보험"
-    "|portfolio|depot|holdings|positions_|portefeuille|cartera|portafoglio|aktier|osakke|portfel_|portföy|портфель"
-    "|持仓|持有|保有|etf_|btc_|bitcoin|비트코인|биткоин|біткоїн|比特币|보유자산|자산_|assets_|conto titoli|depósito"
-    "|income tax|tax payable|tax refund|tax return|refund_|einkommensteuer|steuernummer|impôt sur|prélèvement|impuesto"
-    "|irpf|imposte|belastingdienst|aangifte|årsopgørelse|skattemelding|deklaration|verotus|podatek doch|daň z příjm"
-    "|impozit pe|vergi|налогов|φορολογ|確定申告|个税|credit card|debit card|kreditkarte|carte bancaire"
-    "|tarjeta de crédito|carta di credito|credit limit|credit score|utilisation|utilization|minimum payment|кредитн"
-    "|信用卡|カード利用|신용카드|benefit_|benefits_|sykepenger|arbeitslosengeld|bürgergeld|prestación|allocation"
-    "|uitkering|dagpenge|zasiłek|dávk|unemployment|payslip|lohnzettel|gehaltsabrechnung|bulletin de paie|loonstrook"
-    "|lønseddel|lønnsslipp|lönespec|spoření|sporenie|oszczędn|megtakarít|economii_|birikim|сбережен|заощаджен"
-    "|αποταμίευ|štednj|спестяв|santaup|uzkrājum|säästö|säästu|spaargeld|épargne|ahorro|risparmi|půjčk|pôžičk|pożyczk"
-    "|kölcsön|împrumut|займ|позик|posojil|zajam|paskol|aizdevum|laen_|lån_|lånet|låne_|lainat|emprunt|empréstimo"
-    "|prestito|pensioen|depå|værdipapir|värdepapper|verdipapir|akcie_|akcje_|aktien|acciones|ações|azioni|aandelen"
-    "|részvény|acțiuni|hisse|акции_|акції_|μετοχ|fund_|funds_|fonds_|fondos|fondi_|fundusz|фонд|investment|investering"
-    "|inversion|investiment|vermögen|patrimoine|patrimonio|patrimônio|net worth|fond_|fondet|pensjon|pensija|pensij"
-    "|sparing_|sparen_|polis_|eigen risico|налог|податк|данък|порез|porez|podatek|podatk|daň_|daně_|adó_|adóm|impôts"
-    "|impuestos|impostos|skatten|skatteår|mokesč|nodokļ|belasting|verot|φόρο|ضرائب|מס_|कर_|ภาษี|thuế|pajak|纳税|税金"
-    "|세금|formue|kredit|mirovin|pokojnin|draudim|apdrošin|kindlustus|osiguran|zavarov|осигур|застрах|borrowed"
-    "|to repay|zu zahlen|dluh|dług_|długi|dolg_|skola_|võlg|parād|долг_|борг_|χρέος|borç|rate fällig|raten_"
-    "|ratenzahlung|offener betrag|overdrawn|overdraft|owes you|universal credit|krankengeld|sick pay|parental"
-    "|elterngeld|kindergeld|wohngeld|rückzahlung|instalment|installment|rata_|raty_|splátk|részlet|owed|you owe";
+inline constexpr std::string_view ACCOUNTS =
+    "current account|checking account|savings account|joint account|girokonto|tagesgeld|sparkonto|privatkonto"
+    "|sparbuch|kontostand|compte courant|livret|épargne|cuenta corriente|cuenta nómina|ahorro|conto corrente"
+    "|risparmi_|conta corrente|poupança|betaalrekening|spaarrekening|spaargeld|opsparing|lønkonto|sparekonto|sparing_"
+    "|brukskonto|käyttötili|säästu|rachunek|oszczędn|běžný účet|spoření|tekući račun|štednj|folyószámla|megtakarít"
+    "|cont curent|vadesiz|vadeli|birikim|norēķinu|uzkrājum|накопительн|заощаджен|вклад_|разплащателн|спестяв|τρεχούμ"
+    "|ταμιευτηρ|αποταμίευ|الحساب الجاري|التوفير|עובר ושב|बचत|ออมทรัพย์|tiết kiệm|tabungan|活期|定期|储蓄|普通預金|口座|입출금|예금|적금"
+    "|통장|계좌|credit card|debit card|credit limit|kreditkarte|carte bancaire|tarjeta|carta di credito|信用卡|カード利用|신용카드"
+    "|银行卡|iban_|overdraft|overdrawn|текущий счет|депозиты_|вклады_|сбережения_|säästötili|säästöt_";
+inline constexpr std::string_view INVESTMENTS =
+    "portfolio|portefeuille|portföy|cartera|portafoglio|портфел|depot_|depotwert|holdings|positions_|aktier|osakke"
+    "|aktien|azioni|aandelen|részvény|acțiuni|hisse_|μετοχ|værdipapir|värdepapper|etf_|btc_|bitcoin|比特币|비트코인|持仓|持有|保有"
+    "|assets_|funds_|fonds_|fondos|fondi_|fundusz|investering|inversion|vermögen|patrimoni|net worth|净值|資産|资产|자산"
+    "|depå_|investm|investim|investid|investir|401k|pension pot";
+inline constexpr std::string_view LOANS =
+    "loan_|loans_|mortgage|apr_|darlehen|kredit|prêt_|emprunt|préstamo|empréstimo|prestito|mutuo_|hipotec|ипотек"
+    "|lening|lånet|bolån|boliglån|laina_|lainat|úvěr|půjčk|pożyczk|hitel_|kölcsön|împrumut|posojil|zajam|paskol"
+    "|aizdevum|δάνειο|قرض|تمويل|הלוואה|הלוואות|משכנתא|ऋण|लोन|สินเชื่อ|khoản vay|dư nợ|pinjaman|贷款|ローン|대출|borrow"
+    "|instalment|mensualité|ratenplan|nächste rate|nächster termin|raty_|splátk|taksit|القسط|afdrag|avbetal|avdrag"
+    "|kredi_|arrears|kredisi|student loan|studielån|studienkredit|bafög|finanziament|financement|finansman|рассрочк"
+    "|avans_|foreclos|past due|principal balance|kamatn|lånebeløp|ditt lån|mit lån|займы_|заём_|микрозайм|позики_"
+    "|позика_|törlesztőr|részletfiz";
+inline constexpr std::string_view DEBTS =
+    "debts|schulden|schuldet|dettes|deuda|dívida|skuld_|gjeld_|restgjeld|velat_|dluh|dlužn|dugovanj|задолж|борг_"
+    "|adósság|datorii|borcu|borç_|οφειλ|חוב_|कर्ज|หนี้|hutang|欠款|借金|creditor|gläubiger|créancier|acreedor|schuldeiser"
+    "|wierzyciel|věřitel|hitelező|взыска|стягнен|inkasso|mahnkosten|overdue|rückstand|achterstand|kronofogd|namsmann"
+    "|deurwaarder|huissier|gerichtsvollz|icra_|komornik|executare|court date|familiengericht|tribunal|juzgado|domstol"
+    "|sąd_|soud_|bíróság|судебн|mahkeme|محكمة|בית משפט|tòa án|法院|裁判所|법원|defendant|plaintiff|beklagte|pozwan|žalovan"
+    "|unterhalt_|custody|sorgerecht|scheidung|divorc|insolven|missed payment|you owe|owes you|are owed|doit à|te debe"
+    "|settle up|wer schuldet|hvem skylder|quién debe|chi deve|qui doit|kto komu|attorney|lawyer|anwält|advokat|abogad"
+    "|avvocat|ügyvéd|avukat|δικηγόρ|محامي|律师|弁護士|변호사|succession_|nachlass|inheritance|výživné|separazione|separation_"
+    "|gebühr und zinsen|vaterschaft|paternity|väterlich|hauptforderung|hovedstol|erbschaft|héritage|herencia|eredità"
+    "|spadek_|dědictv|наследств|restgæld|court hearing|next hearing|skuld hos|owes_|gets back|離婚|養育費|离婚|抚养费|이혼|양육비"
+    "|exekuce_|exekutor|végrehajtó|długi_|długów|zadłuż|velkaa_|приставы|приставам|beitragsrück|mietrück|zahlungsrück"
+    "|опомен|утуж|извршитељ|judicial";
+inline constexpr std::string_view INSURANCE =
+    "insured|insurance|policyholder|policies|premium_|deductible|versicher|haftpflicht|selbstbehalt|selbstbeteilig"
+    "|schaden_|assurance|assuré|sinistre|siniestro|sinistro|póliza|apólice|assicur|verzeker|eigen risico|polis_"
+    "|polisen|forsikring|försäkring|skade_|skader_|egenandel|selvrisiko|självrisk|vakuut|kindlustus|ubezpiecz|szkoda"
+    "|szkody|poisten|biztosít|asigurar|sigorta|страхов|осигур|застрах|draudim|apdrošin|zavarov|تأمين|ביטוח|बीमा"
+    "|ประกัน|bảo hiểm|asuransi|klaim_|保险|保單|保険|보험|医保|报销|claims_|reimburse|rembours|erstattung|reembolso|rimborso"
+    "|vergoeding|pojistn|pojišťovn|policy number|your policy|seguros_|mi seguro|seguro de|seguro médico|nr polisy"
+    "|ασφάλιση|ασφαλιστ";
+inline constexpr std::string_view TAXES_AND_BENEFITS =
+    "income tax|tax return|tax refund|taxable|refund_|finanzamt|impôt|prélèvement|impuesto|hacienda|irpf|imposte"
+    "|belasting|aangifte|toeslag|årsopgørelse|skattemelding|skatten|restskatt|deklaration|verotus|podatek|porez|daňov"
+    "|adóbeval|impozit|vergi_|φορολογ|mokesč|nodokļ|ضريب|מס הכנסה|आयकर|ภาษี|thuế thu|pajak|確定申告|个税|纳税|세금|연말정산|payslip"
+    "|lohnzettel|gehaltsabrechnung|entgeltabrechnung|bulletin de paie|busta paga|loonstrook|lønseddel|lønnsslipp"
+    "|lönespec|benefit_|benefits_|universal credit|sygedag|sygemeldt|sykemeld|sykmeld|sykepenger|sjukskriv"
+    "|sjukpenning|arbeitslosengeld|bürgergeld|krankengeld|krankschreib|arbeitsunfähig|arbeidsongeschikt"
+    "|arrêt de travail|elterngeld|kindergeld|wohngeld|sick pay|sick leave|prestación|subsidio|uitkering|dagpenge"
+    "|toimeentulo|zasiłek|dávk|пособи|unemployment|retraite|eläke|emerytur|důchod|dôchod|nyugdíj|emeklilik|пенси"
+    "|mirovin|pokojnin|معاش|年金|연금|养老|altersrente|rentenvers|pflegegeld|pflegegrad|rentenkasse|rentenauskunft"
+    "|social security|sozialamt|jobcenter|retire|401(k)|roth ira|assegno|ruhestand|jubilac|reforma_|familienkasse"
+    "|kela_|försäkringskass|social benefits|стипенд|alg ii|налогов|налоги_|einkommensteuer|lohnsteuer|steuererkl"
+    "|steuerbesch|steuerjahr|steuernummer|steuern_|daň z|συνταξιοδ|податки_|податков";
 inline constexpr std::string_view MOVING_MONEY =
-    "transfer|überweisung|virement|transferenc|transferir|bonifico|overboek|overførsel|overføring|överföring"
-    "|tilisiirto|siirto|przelew|převod|prevod|utalás|virament|havale|перевод|переказ|μεταφορά|تحويل|העבר|भुगतान|โอน"
-    "|chuyển khoản|转账|轉賬|振込|이체|payment|zahlungen|paiement|pago|pagamento|betaling|betalning|maksu|płatnoś"
-    "|platb|fizetés|plăți|ödeme|платеж|платіж|πληρωμ|دفع|支付|支払|결제|withdraw|deposit_|dispute|statement"
-    "|kontoauszug|umsätze|relevé|movimientos|extrato|movimenti|kontoutdrag|tiliote|wyciąg|výpis|kivonat|ekstre"
-    "|hareketler|выписк|операци|виписк|κινήσεις|كشف|明細|明细|거래내역|buy_|sell_|kaufen|verkaufen|acheter|vendre|买入"
-    "|卖出|赎回|定投";
-// What comes in and goes out of nearly everybody's account.
-inline constexpr std::string_view EVERYDAY_BOOKINGS =
-    "salary|payroll|wage_|wages_|paycheck|gehalt|lohn_|besoldung|salaire|nómina|salario|stipendio|salário|loon_"
-    "|salaris|løn_|lønn_|lön_|laun_|palkka|palk_|alga_|atlygin|wypłata|wynagrodz|mzda|výplata|plat_|plaća|plata_"
-    "|fizetés|munkabér|salariu|maaş|зарплат|заработ|заплата|μισθο|راتب|حقوق|משכורת|वेतन|เงินเดือน|lương|gaji|工资|薪|給与"
-    "|給料|급여|월급|groceries|supermarket|lidl|aldi|rewe|rent_|miete_|loyer|alquiler|affitto|aluguel|huur_|husleje"
-    "|hyra_|vuokra|czynsz|nájem|家賃|월세|房租";
-inline constexpr std::string_view PATIENTS =
-    "patient_|patients_|patientin|patienten|patsien|pasien_|pasient|pacien|pazient|potila|beteg_|hasta_|hastalar"
-    "|пациент|пацієнт|пацыент|ασθεν|患者|病人|환자|مريض|بیمار|מטופל|חולה|मरीज|रोगी|রোগী|ผู้ป่วย|คนไข้|bệnh nhân|resident_"
-    "|residents_|assistito|bewohner";
+    "transfer|überweis|virement|bonifico|overboek|overførsel|overføring|tilisiirto|przelew|převod|utalás|virament"
+    "|havale|перевод|переказ|μεταφορά|تحويل|העבר|โอน|chuyển khoản|转账|轉賬|振込|이체|payment|zahlungen|paiement|pagos_"
+    "|pagamento|betaling|betalning|maksut_|platby|fizetés|plăți|ödeme|платеж|πληρωμ|دفع|支付|支払|결제|withdraw|deposit_"
+    "|statement_|kontoauszug|umsätze_|relevé|movimientos|extrato|movimenti|kontoutdrag|tiliote|wyciąg|kivonat"
+    "|hareketler|выписк|κινήσεις|كشف|明細|明细|거래내역|买入|卖出|赎回|定投|výpis z úč|výpis účtu|płatności_|hesap ekst";
+// What comes in and goes out of nearly every household.
+inline constexpr std::string_view HOUSEHOLD =
+    "salary|payroll|wages_|paycheck|payday|gehalt|lohn_|besoldung|salaire|nómina|stipendio|palkka|palk_|atlygin"
+    "|wypłata|wynagrodz|plaća_|munkabér|зарплат|заплата|راتب|משכורת|वेतन|เงินเดือน|工资|薪|給与|給料|급여|월급|groceries"
+    "|supermarket|lidl|aldi|rewe_|rent_|miete_|loyer|alquiler|affitto|aluguel|husleje|hyra_|vuokra|czynsz|nájem|家賃|월세"
+    "|房租|الإيجار|monthly income|einkommen|ingresos|inkomen|inkomst|indkomst|tulot_|доходы|دخل|収入|수입|childcare|crèche"
+    "|guardería|školka|kinderopvang|päiväkoti|학원비|household|haushalts|hogar|kućni|huishoud|talous|家計|가계|家庭"
+    "|pocket money|taschengeld|family budget|budget familial|presupuesto familiar|bilancio familiare|domowy|rodzinny"
+    "|домашний бюджет|семейный|kira_|renda_|квартплат|lakbér|ενοίκιο|najam_|daycare|nursery|kindergart|børnehave"
+    "|barnehage|förskola|przedszkol|żłobek|óvoda|grădiniț|kreslo_|детсад|садик|vrtić|boodschappen|dagligvarer"
+    "|lebensmittel|spesa_|wpływy|emergency fund|notgroschen|aile bütçe|domácnost|háztartás|gospodarstw|gaji bulan"
+    "|slip gaji|tiền lương|huur €|rodinný rozp|příjmy a výd|naše příjmy|kitaplatz|kitagebühr|elternbeitr|μισθός"
+    "|μισθοδ|lønudb|min løn";
+// What doctors see, give and plan.
 inline constexpr std::string_view FINDINGS =
-    "血糖|血压|血圧|혈당|혈압|diagno|διάγνω|диагно|діагно|дыягн|诊断|診断|진단|تشخيص|تشخیص|אבחנה|निदान|วินิจฉัย|chẩn đoán"
-    "|dx_|tanı_|anamnes|symptom|simptom|síntom|sintom|objaw|příznak|tünet|belirti|симптом|σύμπτωμ|症状|증상|أعراض"
-    "|علائم|תסמינ|लक्षण|อาการ|triệu chứng|gejala|keluhan|beschwerden|klachten|complaint|testergebnis|befund|findings"
-    "|lelet|referto|referti|badani|wyniki bad|vyšetř|vyšetr|vizsgálat|lab_|labs_|labor_|laborwert|lab result"
-    "|test result|blood test|blood group|blood type|blood pressure|blood sugar|analiz|analyses de sang|analyses méd"
-    "|análisis|analisi_|análises|анализ|аналіз|изследван|εξετάσ|tahlil|tetkik|tyrim|tutkimus|koetulos|prøvesvar"
-    "|provsvar|provtagning|заключени|обследован|дослідження|检查|化验|検査|검사|فحص|تحاليل|آزمایش|בדיקות|जांच|जाँच|ตรวจ"
-    "|xét nghiệm|pemeriksaan|x-ray|röntgen|ultraso|ultralyd|ultraljud|ecograf|échograph|ekg_|ecg_|mri_|mrt_|ct_|tac_"
-    "|узи_|мрт_|biops";
+    "diagno|诊断|診断|진단|تشخيص|אבחנה|निदान|วินิจฉัย|chẩn đoán|dx_|symptom|síntoma|sintomi|tünet|症状|증상|أعراض|תסמינ|लक्षण"
+    "|อาการ|triệu chứng|gejala|keluhan|beschwerden|klachten|testergebnis|befund|lelet|referto|referti|uitslag"
+    "|prøvesvar|provsvar|wyniki bad|wynik bad|badani|vyšetř|vizsgálat|labs_|labor_|laborwert|test result|your result"
+    "|dein ergebnis|votre résultat|tu resultado|blood test|blood group|blood type|analize|analizy|изследван|εξετάσ"
+    "|tahlil|tetkik|tyrim|tutkimustul|koetulos|заключени|обследован|дослідження|检查|化验|检验|検査|検診|검사|검진|血糖|血压|혈당|혈압|فحص"
+    "|تحاليل|בדיקות|जाँच|रिपोर्ट|ผลตรวจ|xét nghiệm|pemeriksaan|röntgen|ultrahang|ultralyd|ultraljud|ekogra|ekg_|mri_"
+    "|mrt_|rezonans|biops|histolog|hörtest|audiogr|hörverlust|dioptr|sph_|sehwert|refraktion|nachgewiesen|détecté"
+    "|reactive|sehstärke|brillestyrke|synsprøve|blood pressure|blutdruck|blodtryk|blodsocker|blodsukker|blodprøve"
+    "|blutzucker|ciśnienie|triag|hälsodekl|krankenakte|patientenakte|health record|medical record|hearing loss"
+    "|hearing profile|hearing aid|høretab|høreapp|hørsel|schwerhör|hörgerät|perte auditive|appareil auditif|audífono"
+    "|apparecchio acust|słuchu|слух_|sph/cyl|zylinder_|příznaky_|belirtiler|objawy chor|pcr_|antigentest|getestet"
+    "|tested_|检测";
 inline constexpr std::string_view MEDICINES =
-    "medicat|medicijn|medicin|medikament|médicament|arznei|lægemid|legemid|läkemed|lääke|lääki|lyfse|ravim|vaist|leki_"
-    "|leków|leky_|lék_|léky|liek_|lieky|lijek|gyógyszer|лекарств|препарат|ліки|φάρμακ|ilaç|دواء|أدوية|دارو|תרופ|दवा"
-    "|ওষুধ|ยา_|thuốc|obat_|用药|药物|お薬|복약|투약|약_|prescri|recept_|recepter|receptet|recepten|receptek|recepty"
-    "|recepta|receptu|receptai|rezept|ricetta|ricette|receta_|recetas_|receita|resept|resep_|retsept|reçete|рецепт"
-    "|συνταγ|处方|処方|처방|وصفة|מרשם|ใบสั่ง|đơn thuốc|tablet|tabl_|kapsel|kapsul|capsul|comprim|compresse|pastill|pill_"
-    "|pills_|дозировк|dosage|dosering|dosierung|posolog|dawkow|allerg|alerg|аллерг|алерг|αλλεργ|过敏|アレルギー"
-    "|알레르기|حساسية|אלרגי|แพ้ยา|dị ứng|vaccin|vakcin|vaksin|rokot|impf|szczepi|očkov|aşı_|aşılar|вакцин|прививк"
-    "|щеплен|εμβόλ|ワクチン|予防接種|疫苗|백신|접종|تطعيم|חיסונ|टीका|วัคซีน|tiêm chủng";
+    "medication|my medicines|medikamente|mes médicaments|lægemid|läkemed|lääki|ravim|vaistai|leków|léky_|lieky"
+    "|lijekovi|gyógyszer|лекарств|ліки_|φάρμακ|ilaçlar|أدوية|תרופות|दवा|ยา_|obat_|用药|お薬|복약|투약|약_|prescription|refill"
+    "|herhaalrecept|ricette|recetas_|receitas_|resept|ordonnance_|reçete|συνταγ|处方|処方|처방|وصفة|מרשם|ใบสั่ง|đơn thuốc"
+    "|once daily|twice daily|kapsel_|zäpfchen|дозировк|dosering|dawkow|dose_|bolus|infusion|allerg|过敏|アレルギー|알레르기"
+    "|حساسية|אלרגי|แพ้ยา|dị ứng|vaccination|vaccines|impfpass|impfung|rokotu|szczepieni|očkov|aşılar|прививк|щеплен"
+    "|εμβόλ|ワクチン|予防接種|疫苗|백신|접종|تطعيم|חיסונ|टीका|วัคซีน|tiêm chủng|tylenol|pills_|tabletten|tabletki|tablety_"
+    "|pastillas|compresse|pillole|genommen_|taken at|dziś wzięt|medikinet|comprimés_|1 comprimé|uống thuốc";
 inline constexpr std::string_view CARE =
-    "dr_|dra_|mudr|md_|gp_|д-р_|doctor|physician|arzt|ärzt|læge|lege_|legen_|läkar|lääkär|læknir|arst_|ārst|gydytoj"
-    "|lekarz|lékař|lekár|orvos|medico|médico|médica|medic_|médecin|лекар_|врач|лікар_|ιατρ|γιατρ|ljekar|liječnik"
-    "|zdravnik|doktor|hekim|طبيب|دكتور|پزشک|دکتر|רופא|डॉक्टर|แพทย์|หมอ|bác sĩ|dokter|医生|医师|医師|의사|전문의|nurse"
-    "|pflege|infirmi|enfermer|enfermeir|infermier|verpleeg|sygepl|sykepl|sköters|hoitaja|pielęgn|sestr|ápoló|медсест"
-    "|midwi|hebamme|jordemo|barnmorska|clinic|klini|hospital|spital|krankenh|sygehus|sykehus|sjukhus|sairaala|szpital"
-    "|nemocnic|kórház|hastane|больниц|поликлиник|лікарн|νοσοκομ|병원|医院|病院|クリニック|مستشفى|بیمارستان|בית חולים"
-    "|अस्पताल|โรงพยาบาล|bệnh viện|rumah sakit|surgery|therap|terapi|psycholog|psykolog|psicólog|psiholog|psychiat"
-    "|dermatolog|cardiolog|kardiolog|neurolog|ginecolog|ginekolog|gynækolog|gynäkolog|gynekolog|gynaecolog|physio"
-    "|fysio|fisio|dentist|zahn|stomatolog|emergency|urgência|urgences|urgencias|notaufnahme|spoedeisend"
-    "|pronto soccorso|referral|remiss_|skierowan|lähet|beutaló|направлени|treatment|behandl|traitement|tratamient"
-    "|tratament|trattament|tractament|behandeling|leczeni|léčb|liečb|kezelés|tedavi|лечени|лікуван|θεραπ|治疗|治療"
-    "|치료|진료|علاج|درمان|טיפול|इलाज|รักษา|điều trị|perawatan";
+    "dr_|mudr|gp_|д-р_|ärztin|hausarzt|fastlege|lääkär|læknir|lekar|ljekar|liječnik|orvos|huisarts|médico|médecin"
+    "|врач|лікар|ιατρ|γιατρ|zdravnik|طبيب|الطبيب|دكتور|پزشک|רופא|डॉक्टर|แพทย์|หมอ|bác sĩ|dokter|医生|医师|内科|의사|전문의"
+    "|sygepl|sykepl|sköters|hoitaj|pielęgn|sestra|ápoló|медсест|polikl|clinic_|fisioter|zahnarzt|dentist|zuby_|fog_"
+    "|referral|remiss_|überweisung|skierowan|beutaló|treatment plan|behandling|traitement|tratamiento|tratament"
+    "|leczeni|léčb|ošetřen|kezelés|tedavi|лечение|лікуванн|治疗|治療|診療|진료|علاج|טיפול|इलाज|รักษา|điều trị|perawatan"
+    "|rawat inap|care home|nursing home|hospice|pflegeheim|pflegedienst|altenheim|ehpad|hemtjänst|hjemmepleje"
+    "|hjemmesykepleie|thuiszorg|mantelzorg|midwif|optiker_|optometr|audiolog|logopäd|morphin|surgery|surgeon|operiert"
+    "|nach op_|cirugía|chirurgien|leikkaus|zabieg|műtét|ameliyat|rehab|reha_|caregiver|caretaker|betreuer_|opiekun"
+    "|pečovatel|matrona|matrone|sage-femme|położn|akušer|counselor|beratungsgespr|urgência|urgences|notaufnahme"
+    "|pronto soccorso|emergency room|spoedeisende|zubař|zubní|lægen_|egen læge|lähetteet|lähete_|направление к"
+    "|електронні направ";
 inline constexpr std::string_view APPOINTMENTS =
-    "appointment|rendez-vous|arzttermin|cita_|citas_|consulta_|consultas|turno_|appuntament|afspra|aftaler"
-    "|timebestilling|boka tid|ajanvaraus|vastaanotto|wizyt|návštěv|termín_|termíny_|objednán|időpont|programări"
-    "|programare|randevu|приём|прием_|записаться|запись к|прийом|ραντεβού|予約|예약|预约|挂号|موعد|مواعيد|نوبت|תורים"
-    "|תור_|अपॉइंटमेंट|นัดหมาย|lịch hẹn|janji temu|visita_|visitas_|vizit|vizitas|consultation|next visit";
-// Their names come from Greek and Latin in most languages.
+    "appointment|rendez-vous|arzttermin|citas_|próxima cita|consultas_|appuntament|afspra|aftaler|timebestilling"
+    "|boka tid|ajanvaraus|vastaanotto|návštěv|termíny_|objednán|időpont|programare|randevu|прием_|запись к|прийом"
+    "|ραντεβού|予約|예약|预约|挂号|موعد|مواعيد|תורים|תור_|अपॉइंटमेंट|นัดหมาย|lịch hẹn|janji temu|visita_|visitas_"
+    "|next session|próxima sesión|checkup|follow-up|recheck|wizytę_|wizyty_|visits_|termine_|приём у|на приём"
+    "|consulta médica|próxima consulta";
 inline constexpr std::string_view ILLNESSES =
-    "genet|heredit|pathogen|cancer|cáncer|krebs|kræft|kreft|igg_|igm_|borreli|boreli|neumol|neumól|hörtest|hörverlust"
-    "|audiogr|hearing test|sober_|relapse|craving|rückfall|prep_|undetectable|cramps|pregnancy test|unprotected"
-    "|prolaps|prothes|protes_|prótesis|protesi|lithium|litium|ivf_|embryo|follic|follik|suizid|suïcid|masennu|ahdistu"
-    "|depres|dioptr|cyl_|sph_|pcr_|sars|dialy|virus|viral_|bacteri|bakteri|chlamyd|klamyd|gonorr|syphil|sífil|herpes"
-    "|hiv_|cd4_|covid|immuni|imuni|nodul|nódul|cyst|anamne|psych|psyk|psik|psic|cardi|kardi|neuro|gastr|derma|gyna"
-    "|gyne|ginec|ginek|onkolog|oncolog|radiolog|ortop|orthop|urolog|endokrin|endocrin|pneumo|pulmon|bronch|bronk"
-    "|bronqu|hepat|nephr|nefr|arthr|artri|artro|osteo|diabet|insulin|hyperten|hyperton|hiperten|hiperton|hypoth|hypoty"
-    "|hipoti|thyro|tiro|asthm|astma|asma_|allerg|alerg|infect|infekt|infecc|infekc|inflam|vaccin|vakcin|vaksin|trombo"
-    "|thromb|hæmo|haemo|hämo|hemo|cholest|kolest|colest|glicem|glykæm|glykem|glycem|glycæm|tumor|tumour|carcin|karcin"
-    "|karzin|depress|depresi|anxi|epilep|migrän|migræn|migren|migrain|arrhyt|arytm|aritm|infarct|infarkt|abdom|trauma"
-    "|fractur|fraktur|chirurg|cirug|kirurg|biops|endosc|endosk|tomogra|mammogra|hormon|antibio|antigen|antibod|antikör"
-    "|serolog|urin|leuco|leuko|erythro|eritro|lymph|limfo|gravid|obstetr|pediatr|pädiatr|pædiatr|geriatr|suicid"
-    "|selvmord|selbstmord|självmord|dental|zahn|tooth|teeth|zub_|кардио|кардіо|невро|гастро|дермат|гинеко|гінеко"
-    "|онколог|ортопед|уролог|эндокрин|ендокрин|диабет|діабет|инсулин|інсулін|гиперто|гіперто|астм|аллерг|алерг|инфекц"
-    "|інфекц|вакцин|тромб|гемо|холестер|опухол|пухлин|депресс|депресі|эпилеп|мигрен|мігрен|инфаркт|інфаркт|травм"
-    "|перелом|операци|операці|хирург|хірург|биопс|томогра|гормон|антиген|антител|терап|спонди|протруз|διαβητ|υπέρτασ"
-    "|καρδι|αλλεργ|λοίμωξ|血糖|혈당|血圧|血压|혈압|糖尿|高血压|高血圧|感染|癌|당뇨|고혈압|감염|암_|سكري|ضغط الدم|سرطان"
-    "|סוכרת|סרטן|मधुमेह|कैंसर|เบาหวาน|ความดัน|มะเร็ง|tiểu đường|huyết áp|ung thư|kencing manis|kanker";
-// What hurts, and where.
-inline constexpr std::string_view COMPLAINTS =
-    "pain_|ache_|dor_|dores|headache|schmerz|kopfweh|douleur|dolor_|dolore_|pijn_|smerte|smärta|värk|kipu|särky|valu_"
-    "|sāp|skausm|ból_|bóle|bolest|bol_|fájd|durere|ağrı|боль_|боли_|болит_|біль_|болк|πόνο|ألم|درد_|כאב|दर्द|ปวด|đau"
-    "|nyeri|sakit|pusing|疼|痛|통증|복통|두통|fever|fieber|fièvre|fiebre|febbre|febre|koorts|feber|kuume|palavik"
-    "|gorączk|horečk|láz_|febră|ateş_|температур|лихорад|πυρετ|حمى|बुखार|ไข้|sốt_|demam|发烧|发热|発熱|발열|cough|husten"
-    "|toux|tos_|tosse|hoest|hoste|hosta|yskä|köha|kaszel|kašel|kašeľ|köhög|öksür|кашел|βήχ|سعال|سرفه|שיעול|खांसी|batuk"
-    "|咳|기침|blood_|blut|sang_|sangre|sangue|bloed|blod|verens|krew|krwi|krev_|krvn|vérnyom|vércuk|sânge|кров|αίμα"
-    "|دم_|خون|דם_|रक्त|เลือด|máu_|darah|血|혈|sleep|schlaf|sommeil|sueño|sonno_|slaap|sov_|sömn|søvn|insomni|nausea"
-    "|übelkeit|dizz|schwindel|yrsel|rash_|wound|wunde|pansement|dressing|verband_|knee|knie_|hip_|shoulder|schulter"
-    "|skulder|épaule|hombro|spalla|hüft|spine|wirbel|rygg|lung|keuhko|heart_|herz_|liver_|leber_|kidney|niere|thyroid"
-    "|schilddr|schildkl|sköldk|pregnan|schwanger|embaraz|enceinte|incinta|grávida|gravid|zwanger|raskau|ciąż|těhot"
-    "|tehot|terhes|gebelik|беремен|вагітн|έγκυ|حمل_|הריון|गर्भ|ตั้งครรภ์|mang thai|hamil|妊娠|임신|怀孕|mood_|panic|anxi"
-    "|angst|thoughts|cried|crying|bleed|blutung|saignement|sangrado|sanguinamento|blødning|blödning|krwaw|krvác|vérzés"
-    "|кровотеч|fell_|gestürzt|sturz_|chute_|caída|caduta|faldt_|falt_|föll_|upadek|upadł|pád_|padla|elesett|упал"
-    "|bruise|swollen|geschwollen|gonflé|hinchad|breech|contraction|wehen_|attacks_|therapy session|mobilis|mobility"
-    "|dement|demens|smoker|smoking|rauch|detected|nachgewiesen|reactive";
-// Before a colon, or above a column of names.
-inline constexpr std::string_view LABELS_OF_PERSONS =
-    "patient|patientin|patsient|pasien|pasient|paciente|pacient|pacientas|pacients|paziente|potilas|beteg|hasta"
-    "|пациент|пацієнт|ασθενής|患者|환자|مريض|المريض|בעל הפוליסה|מטופל|मरीज|ผู้ป่วย|bệnh nhân|client|klient|klientin"
-    "|utente|assistito|resident|bewohner|name|full name|prepared for|nome|nombre|nom|naam|navn|namn|nimi|imię"
-    "|imię i nazwisko|jméno|meno|név|nume|ad soyad|фио|имя|ім'я|піб|име|όνομα|ονοματεπώνυμο|الاسم|שם|नाम|ชื่อ|họ tên"
-    "|họ và tên|nama|姓名|氏名|이름|성명|vardas|vārds";
-// What goes with what is written for everybody.
+    "hereditary|pathogen|krebs_|kræft|borreli|prolaps|lithium|dialy|covid|immuni|kardiol|neurol|gastri|gastro|dermat"
+    "|gynä|ginekol|oncolog|ortopäd|ortoped|urolog|endocrin|pneumo|bronch|hepat|nephr|osteo|diabet|insulin|hyperten"
+    "|thyroid|asthma|infecc|inflam|thromb|hemo|гемо|colest|glycem|glykæm|glucos|tumor|carcin|epilep|migrain|migräne"
+    "|migren|arrhyt|infarct|fractur|chirurg|mammogra|antibio|antigen|anticorp|glaucom|anemi|гипер|糖尿|高血压|高血圧|感染|癌|胃炎"
+    "|당뇨|고혈압|감염|위염|سكري|سرطان|סוכרת|סרטן|मधुमेह|कैंसर|เบาหวาน|ความดัน|มะเร็ง|tiểu đường|huyết áp|ung thư"
+    "|demam berdarah|kencing manis|dement|demens|alzheim|hypothyr";
+// What ails people, and what they tell few others.
+inline constexpr std::string_view BODY =
+    "pain_|schmerz|douleur|dolor_|dolore_|buikpijn|smerter|smärta|särky|skausm|bolest|fájd|durere|ağrı|болит_|ألم_"
+    "|درد_|כאב|दर्द|ปวด|nyeri|pusing|疼|痛|통증|복통|두통|fever_|fieber|fièvre|fiebre|febbre|koorts|feber|kuume_|gorączk"
+    "|horečk|febră|ateş_|лихорад|πυρετ|حمى|बुखार|ไข้|demam|发烧|発熱|발열|cough_|husten|tosse_|hoest_|hoste_|köhög|öksür"
+    "|سعال|שיעול|खांसी|batuk|咳|기침|bleeding|blutung|blut_|blod_|krvác|vérnyom|vércuk|давлен|nausea|kvalme|übelkeit"
+    "|токсикоз|schwindel|yrsel|rash_|itching|juckreiz|jeuk_|gatal|wunde_|pansement|verband_|gestürzt|sturz_|caída"
+    "|caduta|faldt_|upadek|elesett|упала|падала|bluterguss|sengen|kg (|gewicht_|poids|vægt|vekt_|体重|체중|sprained"
+    "|verstaucht|hævelse|skuldersm|rygsmerter|wehtut|tut weh|hurts|bmi_|body fat|körperfett|appetit|swelling"
+    "|geschwoll|stitches|genäht|gereizt|müde_|fatigue|erschöpf|zmęcz|unaven|uykusuz|tired_|bauchweh|ból brzucha"
+    "|symptomfrei|walker_|rollator|windel|kašel_|dizziness|in pijn|hoofdpijn|rugpijn|pijn in|pijnlijk|dor no|dor de"
+    "|dores_|боли в|боль в|головная боль|ból głowy|bóle głowy|skala bólu|your weight|weight loss|lbs_|waga ciała"
+    "|πόνος_|πονοκέφ|yskää|bolečin|болка_";
+inline constexpr std::string_view BIRTH =
+    "pregnan|schwanger|embaraz|enceinte|grossesse|incinta|gravid|zwanger|raskau|těhot|terhes|gebelik|hamile|беремен"
+    "|вагітн|trudnoć|حامل|הריון|गर्भ|ตั้งครรภ์|mang thai|thai kỳ|妊娠|임신|怀孕|孕|胎|cycle day|your cycle|period in"
+    "|late period|menstru|monatsblut|miesiączk|месячн|ovulat|ovulač|овуля|eisprung|базаль|fertil|kinderwunsch|ivf_"
+    "|embryo|follic|unprotected|onbescherm|contracep|verhüt|anticoncep|月经|生理|생리|排卵|배란|trimester|due date"
+    "|geburtstermin|contraction|breech|breastf|gestillt|midwife|hebamme|jordemo|barnmorska|cramps|hiv_|cd4_|prep_"
+    "|klamyd|gonorr|gonoc|sífil|herpes|std_|kicks_|малыш|eizell|äggblås|parto_|geburtsplan|birth plan|stillen|bebeğ"
+    "|niemowl|kojen|pille_|pilul|zyklustag|ciclo menstr|partner test|nicht reaktiv|non reactive|ciąża_|ciąży_|έγκυος"
+    "|εγκυμοσύν|cyklus_";
+inline constexpr std::string_view MIND =
+    "stimmung|humeur|estado de ánimo|stemming|humør_|mieliala|ruh hali|المزاج|気分|기분|心情|อารมณ์|anxi|angst_|ansiedad"
+    "|ahdist|úzkost|тревог|panic|depres|masennu|うつ|우울|抑郁|ซึมเศร้า|suici|selvmord|selbstmord|självmord|grief|craving"
+    "|urge_|sober|relapse|rückfall|traurig|sad_|thoughts|cried|crying|sleep_|schlaf_|sommeil|insomn|therap|psych"
+    "|psihol|心理|カウンセ|상담|counsel|lmft|burnout|adhd|hopeless|lonely|einsam|self-harm|cut myself|without alcohol"
+    "|ohne alkohol|bez alkohol|alcohol-free|uden alkohol|sans alcool|sin alcohol|sin beber|addiction|sucht_|gambl"
+    "|adhs|tdah|dehb|attacco di|crise de|weinen|pleur|tried to sleep|bad thoughts|schreit|zorn|bezorgd|eetbui|binge"
+    "|purge|my mood|your mood|mood log|mood score|deine stimmung|søvnvan|søvnløs|twój nastrój|настроение_|nálada_"
+    "|nálady_";
+// What goes with what is written for everybody, or for work.
 inline constexpr std::string_view PUBLIC_TALK =
-    "comment_|comments|kommentar|commentaire|comentario|comentário|commenti_|reacties|коментар|комментари|评论"
-    "|コメント|댓글|share this|artikel teilen|partager cette|compartir|partilhar|les også|läs också|lesen sie auch"
-    "|lire aussi|leia também|lee también|leggi anche|lees ook|lue myös|czytaj też|czytaj także|related articles"
-    "|similar articles|関連記事|min read|views_|up next|medically reviewed|standings|fantasy|playoffs|lineup|line-up"
-    "|player_|players_|answers_|antworten_|replies|newsletter|redaktion|redaktor|редакц|編集部|编辑：|기자_"
-    "|last edited|redigerades|bibliograf|abstract_|аннотац|literaturverz|encyclop|wikipedia|podcast";
+    "comments|commentaire|commenti_|reacties|коментар|评论|コメント|댓글|تعليقات|yorumlar|artikel teilen|partager cet"
+    "|compartir|partilhar|les også|läs också|lesen sie auch|lire aussi|leia também|lee también|leggi anche|lees ook"
+    "|lue myös|czytaj t|related articles|similar articles|関連記事|min read|read more|views_|medically reviewed|standings"
+    "|player_|players_|answers_|antworten_|replies|редакц|编辑：|기자_|last edited|bibliograf|abstract_|аннотац|wikipedia"
+    "|podcast|источники_|quellen_|sources_|bronnen_|references_|источник_|fuentes_|źródła|проверена|side effects"
+    "|nebenwirkung|contre-indic|contraindic|effets indésirables|efectos secundarios|effetti collaterali|bijwerking"
+    "|bivirkning|biverkning|działania niepoż|побочн|log in to |sign in to |logga in för|anmelden, um"
+    "|connectez-vous pour|calculator|rechner_|calculadora|simulateur|kalkulačka|калькулятор|weather_|wetter_|météo"
+    "|redigerades|bearbeitet am|dernière modification|share this article|share this story";
 inline constexpr std::string_view LESSONS =
-    "lesson|course_|courses_|quiz|lektion|kurs_|kurse_|leçon|lección|lezione|oppgave|uppgift|opgave|tehtäv|lekcja"
-    "|lekce|cvičení|feladat|ders_|урок|курс_|课程|レッスン|강의";
+    "lesson|course_|courses_|quiz_|lektion|kurs_|kurse_|leçon|lezione|uppgift|opgave|tehtäv|lekcja|lekce|cvičení"
+    "|feladat|урок|课程|レッスン|강의|homework|klausur|vorlesung|lecture|seminar|check answer|előadás|exam: |exam topics"
+    "|catalog_|catalogue_|renew all|alle verlängern";
 inline constexpr std::string_view WORK_ON_PROGRAMS =
-    "assignee|reporter_|pull request|issue #|issues_|sprint|milestone|backlog|api_|latency|dashboards_|repository"
-    "|commit_|commits_|staging|changelog|release_|releases_|bug_|in progress|json|wireframe|translation|glossary"
-    "|console.|hot reload|show code|storybook|prototype|merge request|pipelines|unit test|campaign|keyword_|clicks_"
-    "|impressions_|survey_|backers|zugewiesen an|steps to|user story|reference_|component_";
+    "assignee|reporter_|sprint|milestone|backlog|api_|latency|dashboards_|repository|commit_|commits_|staging"
+    "|changelog|bug_|in progress|json|xml|wireframe|translation|glossary|console.|storybook|prototype|pipelines"
+    "|unit test|campaign|keyword_|clicks_|impressions_|zugewiesen an|user story|reference_|component_|tickets_"
+    "|boards_|projects_|projekte_|project_|team_|issues_|issue #|pull request|merge request|releases_|release_"
+    "|surveys_|survey_|artifacts|test mode|doing_";
 inline constexpr std::string_view BUSINESS =
-    "vat_|mwst|ust_|umsatzsteuer|tva_|iva_|btw_|moms_|mva_|alv_|dph_|áfa_|kdv_|ндс_|пдв_|ддс_|ddv_|pdv_|pvm_|pvn_|gst_"
-    "|φπα|消費税|増値税|增值税|부가세|invoice|rechnung|facture_|factures_|fattur|factura_|facturas_|faktur|lasku_"
-    "|laskut_|számla_|számlák|soll_|debit_|débit_|debe_|dare_|ledger|bookkeep|journal de|exercice|customer|kunden_"
-    "|receivable|payable_|purchase order|supplier|lieferant|fournisseur|proveedor|fornitor|leverancier|revenue"
-    "|gross volume|payout|profit|laba bersih|penjualan|pembelian|ventes_|achats_|ventas_|compras_|vendite_|acquisti_"
-    "|sprzedaż|zakupy_|prodej|nákup_|expense report|angebot_|angebote_|tenant|mieter_|commune_|municipal"
-    "|compte administratif|gemeinderat|council_|employees|payroll run|forecast";
+    "mwst|ust_|umsatzsteuer|tva_|iva_|btw_|moms_|mva_|alv_|dph_|áfa_|kdv_|ндс_|пдв_|ддс_|gst_|φπα_|消費税|增值税|부가세"
+    "|invoice|rechnungen|offene rechnung|factures_|fatture_|facturas_|faktury_|ügyfelek|soll_|debit_|debe_|dare_"
+    "|ledger|bookkeep|customer|clients_|kunden_|receivable|purchase order|supplier|lieferant|fournisseur|proveedor"
+    "|fornitor|leverancier|revenue|payout|profit|penjualan|ventes_|ventas_|vendite_|sprzedaż|prodej|angebot|tenant"
+    "|mieter_|municipal|gemeinderat|council_|employees|forecast|deals_|leads_|plus vat|vat 19|vat 20|vat return"
+    "|vat number|excl. vat|incl. vat|belege_|beleg_|verein_|asociación|yhdistys|förening|stowarzysz|asbl|omzet_"
+    "|facturen_|objekte_";
 inline constexpr std::string_view SHOPS =
-    "warenkorb|zur kasse|cart_|checkout|add to|basket|panier_|carrito|cesta_|carrello|winkelwagen|indkøbskurv|kurv_"
-    "|varukorg|handlekurv|ostoskori|koszyk|košík|kosár_|coș de|sepet|корзин|кошик|καλάθι|购物车|買い物かご|장바구니"
-    "|shipping|versand|livraison|envío|spedizione|bezorg|levering_|leverans|dostawa|doprava_|szállítás|kargo_|доставк"
-    "|bestell|auftrag_|commande_|pedido|ordine_|zamówien|objednávk|vergleich|compare offers|comparison|comparat"
-    "|zum anbieter|order placed|your orders|buy it again|to ship|listings|for sale|ticket|row_|seat_|sitz_|check-in";
+    "warenkorb|zur kasse|checkout|add to|basket|panier_|carrito|cesta_|carrello|winkelwagen|indkøbskurv|varukorg"
+    "|handlekurv|ostoskori|košík|kosár_|coș de|sepet|корзин|καλάθι|购物车|買い物かご|장바구니|shipping|versand|livraison"
+    "|spedizione|bezorg|leverans|dostawa|doprava_|szállítás|доставк|bestell|auftrag_|commande_|pedido|ordine_"
+    "|zamówien|objednávk|vergleich|comparison|comparat|your orders|buy it again|listings|for sale|ticket|row_|seat_"
+    "|sitz_|online check-in|check-in from|booking|buchung|bilet|your cart|to cart|in cart|cart (|shopping cart"
+    "|view cart|reservieren|reservar_|réserver|ride_|rides_|trips_|fahrten_";
+inline constexpr std::string_view MESSAGES =
+    "your messages|messages_|neue nachricht|nachricht schreiben|ihre nachricht|nachricht an|mensajes_|mensagens"
+    "|messaggi_|berichten_|beskeder|besked_|meldinger_|melding_|meddelanden|wiadomości|wiadomość|zprávy_|üzenetek"
+    "|mesajlar|mesaje_|сообщения|повідомлення|поруке|разговор|rozmowa|conversation_|postfach|postbus|innboks|トーク|聊天"
+    "|消息|채팅|แชท|دردشة|الرسائل|הודעות|viestit|pesan_|tin nhắn|μηνύματα|žinutės|संदेश|write a message|type a message"
+    "|send a message|schreib eine nachricht|написать сообщение|escribe un mensaje|skriv en besked|skriv en melding"
+    "|skriv ett meddelande|écrire un message|napisz wiadomość|scrivi un messaggio|typ een bericht|чат с|chat with";
+inline constexpr std::string_view VISITORS =
+    "opening hours|visiting hours|öffnungszeiten|sprechstunde|sprechzeiten|horaires|horarios|åpningstid|åbningstid"
+    "|öppettid|aukiolo|godziny otw|otevírací|nyitvatart|часы работы|ωράριο|营业时间|営業時間|영업시간|price list|preisliste|ceník"
+    "|árlista|прайс|exhibition|ausstellung|έκθεση|entrée|eintritt|inträde|είσοδος|wstęp";
 // clang-format on
 
 } // namespace vembra::rules::page_words

@@ -1,6 +1,8 @@
+#include "base/text.h"
 #include "rules/confidential.h"
 #include "rules/privacy.h"
 #include "rules/secrets.h"
+#include "rules/spelled_alike.h"
 #include "rules/web_address.h"
 #include "support/temporary_home.h"
 
@@ -222,6 +224,19 @@ TEST(Confidential, is_who_says_so_in_any_language_and_who_is_known)
              "Фраза восстановления", "id=seed_phrase"})
         EXPECT_TRUE(asks_for_secrets(field)) << field;
     EXPECT_FALSE(asks_for_secrets("Your comment id=comment"));
+}
+
+TEST(SpelledAlike, writes_shared_words_in_one_way)
+{
+    for (auto const& [word, others] : std::initializer_list<std::pair<std::string, std::vector<std::string>>> {
+             {"psikolog", {"psychologue", "Psykolog", "psicólogo", "психолог", "ψυχολόγος"}},
+             {"resept", {"Recepty", "Rezept", "resept", "рецепт"}},
+             {"pasient", {"patiente", "paciente", "пациент"}},
+             {"患者", {"患者"}},
+         }) {
+        for (std::string const& other : others)
+            EXPECT_TRUE(spelled_alike(vembra::text::folded(other)).starts_with(word)) << other;
+    }
 }
 
 TEST(WebAddress, reads_an_address_bar)
