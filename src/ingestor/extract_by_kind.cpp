@@ -146,7 +146,7 @@ struct Reader {
 };
 constexpr Reader READERS[] = {
     {Kind::Pdf, 4, read_pdf},
-    {Kind::Docx, 2, from_file<extractors::extract_zip_document>},
+    {Kind::Docx, 3, from_file<extractors::extract_zip_document>},
     {Kind::Pptx, 3, from_file<extractors::extract_pptx_slides>},
     {Kind::Xlsx, 3, from_file<extractors::xlsx::extract_xlsx>},
     {Kind::Csv, 2, from_file<extractors::csv::extract_delimited_text>},

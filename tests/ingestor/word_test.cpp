@@ -45,6 +45,32 @@ TEST(Word, sections_stand_under_the_last_heading)
         (Sections {{"Paragraphs 1–2", "before"}, {"Intro", "A & B\n\nC"}, {"End", "d"}}));
 }
 
+// The identifiers of styles are in the language of whoever wrote the document.
+TEST(Word, clauses_have_their_numbers)
+{
+    auto const level = [](int number, std::string const& form, std::string const& more = "") {
+        return "<w:lvl w:ilvl='" + std::to_string(number) + "'><w:start w:val='1'/><w:numFmt w:val='"
+            + (number == 2 ? "lowerLetter" : "decimal") + "'/><w:lvlText w:val='" + form + "'/>" + more + "</w:lvl>";
+    };
+    auto const item = [](int list, int level) {
+        return "<w:numPr><w:ilvl w:val='" + std::to_string(level) + "'/><w:numId w:val='" + std::to_string(list)
+            + "'/></w:numPr>";
+    };
+    std::string const numbering = "<w:numbering><w:abstractNum w:abstractNumId='0'>"
+        + level(0, "%1.", "<w:pStyle w:val='11'/>") + level(1, "%1.%2") + level(2, "(%3)")
+        + "</w:abstractNum><w:abstractNum w:abstractNumId='1'>" + level(0, "%1)")
+        + "</w:abstractNum><w:num w:numId='3'><w:abstractNumId w:val='0'/></w:num>"
+          "<w:num w:numId='4'><w:abstractNumId w:val='1'/></w:num></w:numbering>";
+    std::string const styles = "<w:styles><w:style w:styleId='11'><w:name w:val='heading 1'/><w:pPr><w:numPr>"
+                               "<w:numId w:val='3'/></w:numPr></w:pPr></w:style></w:styles>";
+    std::string const chapter = "<w:pStyle w:val='11'/>";
+    EXPECT_EQ(extracted(p("Предмет", chapter) + p("Boats.", item(3, 1)) + p("Срок", chapter) + p("A year.", item(3, 1))
+                      + p("From May.", item(3, 1)) + p("or June", item(3, 2)) + p("plain", item(4, 0)),
+                  {{"word/styles.xml", styles}, {"word/numbering.xml", numbering}})
+                  .value(),
+        (Sections {{"1. Предмет", "1.1 Boats."}, {"2. Срок", "2.1 A year.\n\n2.2 From May.\n\n(a) or June\n\nplain"}}));
+}
+
 TEST(Word, headings_without_text_are_kept_as_text)
 {
     EXPECT_EQ(extracted(heading("Report") + heading("Intro") + p("text") + heading("The End")).value(),

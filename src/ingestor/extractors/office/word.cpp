@@ -7,6 +7,7 @@
 #include "formats/zip.h"
 #include "ingestor/extractors/office/office_xml.h"
 #include "ingestor/extractors/office/word_body.h"
+#include "ingestor/extractors/office/word_styles.h"
 
 namespace vembra::ingestor::extractors {
 
@@ -174,7 +175,8 @@ Extraction extract_zip_document(ByteView bytes)
     if (!part)
         return fail(part.error().prefixed("Failed to read word/document.xml: "));
     std::string const document = formats::decode_text(*part).text;
-    ExtractedDocument result = TRY(extract_word_body(document));
+    WordStyles styles(read_part(archive, "word/styles.xml"), read_part(archive, "word/numbering.xml"));
+    ExtractedDocument result = TRY(extract_word_body(document, styles));
     if (auto title = title_in_properties(archive))
         result.titles.insert(result.titles.begin(), std::move(*title));
 

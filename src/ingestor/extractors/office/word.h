@@ -11,6 +11,4 @@ namespace vembra::ingestor::extractors {
 // comments, diagrams and tracked changes.
 Extraction extract_zip_document(ByteView);
 
-bool is_heading_style(std::string_view style);
-
 } // namespace vembra::ingestor::extractors

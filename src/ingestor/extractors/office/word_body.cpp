@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "formats/pipe_table.h"
 #include "formats/xml_reader.h"
-#include "ingestor/extractors/office/word.h"
+#include "ingestor/extractors/office/word_styles.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -22,6 +22,8 @@ constexpr size_t MAX_NESTED_TABLES = 16; // text of deeper ones belongs to the i
 
 struct Paragraph {
     std::string text;
+    std::string style = {};
+    WordStyles::ListItem item = {};
     bool is_heading = false;
     bool is_drop_cap = false; // the large first letter of the next one
     bool in_text_box = false;
@@ -39,8 +41,9 @@ struct Table {
 
 class Body {
 public:
-    explicit Body(std::string_view xml)
+    Body(std::string_view xml, WordStyles& styles)
         : m_xml(xml)
+        , m_styles(styles)
     {
     }
 
@@ -107,8 +110,13 @@ private:
             return;
         Paragraph& paragraph = m_paragraphs.back();
         paragraph.text += text_of_mark(name);
-        if (name == "w:pStyle")
-            paragraph.is_heading |= is_heading_style(m_xml.xml_attribute_value("w:val").value_or(""));
+        if (name == "w:pStyle") {
+            paragraph.style = m_xml.attribute_text("w:val");
+            paragraph.is_heading |= m_styles.is_heading(paragraph.style);
+        } else if (name == "w:numId")
+            paragraph.item.list = text::number<uint32_t>(m_xml.xml_attribute_value("w:val").value_or(""));
+        else if (name == "w:ilvl")
+            paragraph.item.level = text::number<uint32_t>(m_xml.xml_attribute_value("w:val").value_or(""));
         else if (name == "w:outlineLvl")
             paragraph.is_heading |=
                 text::number<uint8_t>(m_xml.xml_attribute_value("w:val").value_or("")).value_or(9) < 9;
@@ -129,6 +137,9 @@ private:
         } else if (name == "w:p" && !m_paragraphs.empty()) {
             Paragraph paragraph = std::move(m_paragraphs.back());
             m_paragraphs.pop_back();
+            std::string const number = m_styles.next_number(paragraph.style, paragraph.item);
+            if (!number.empty() && !text::trim(paragraph.text).empty())
+                paragraph.text.insert(0, number + " ");
             paragraph.text.insert(0, std::exchange(m_drop_cap, ""));
             if (paragraph.is_drop_cap)
                 m_drop_cap = text::trim(paragraph.text);
@@ -250,6 +261,7 @@ private:
     }
 
     XmlReader m_xml;
+    WordStyles& m_styles;
     std::vector<Paragraph> m_paragraphs; // the open ones; a text box holds some within others
     std::vector<Table> m_tables;
     size_t m_table_depth = 0;
@@ -270,15 +282,17 @@ private:
 
 } // namespace
 
-Extraction extract_word_body(std::string_view xml)
+Extraction extract_word_body(std::string_view xml, WordStyles& styles)
 {
-    return Body(xml).read();
+    return Body(xml, styles).read();
 }
 
 bool is_left_out(std::string_view element)
 {
-    // A fallback repeats a drawing's text for old programs; "w:rt" tells how a word is pronounced.
-    constexpr std::string_view LEFT_OUT[] = {"w:del", "w:moveFrom", "w:instrText", "w:rt", "mc:Fallback"};
+    // A fallback repeats a drawing's text for old programs; "w:rt" tells how a word is pronounced, and "w:pPrChange"
+    // what a paragraph looked like before.
+    constexpr std::string_view LEFT_OUT[] = {
+        "w:del", "w:moveFrom", "w:instrText", "w:rt", "w:pPrChange", "mc:Fallback"};
     return is_one_of(element, LEFT_OUT);
 }
 
@@ -291,14 +305,6 @@ std::string_view text_of_mark(std::string_view element)
             return text;
     }
     return "";
-}
-
-bool is_heading_style(std::string_view style)
-{
-    // Word drops the "Ü" of "Überschrift" from the identifier.
-    constexpr std::string_view WORDS[] = {"heading", "title", "berschrift", "titre", "encabezado", "заголовок"};
-    std::string const lower = text::lower(style);
-    return text::contains_any(lower, WORDS);
 }
 
 } // namespace vembra::ingestor::extractors

@@ -6,8 +6,10 @@
 
 namespace vembra::ingestor::extractors {
 
+class WordStyles;
+
 // The sections of word/document.xml, and the heading with which it begins as its title.
-Extraction extract_word_body(std::string_view xml);
+Extraction extract_word_body(std::string_view xml, WordStyles&);
 
 // Elements that hold no text of the document as it reads now.
 bool is_left_out(std::string_view element);
