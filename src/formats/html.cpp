@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "formats/page_styles.h"
 #include "formats/pipe_table.h"
+#include "formats/text_decoding.h"
 
 #include <algorithm>
 #include <utility>
@@ -28,7 +29,7 @@ size_t heading_level(std::string_view name)
 // Further elements that begin a line of their own; without it, the words around their tags would run together.
 constexpr std::string_view BLOCKS[] = {"address", "article", "blockquote", "caption", "dd", "details", "dl", "dt",
     "fieldset", "figcaption", "figure", "form", "hr", "legend", "main", "ol", "option", "pre", "section", "summary",
-    "ul"};
+    "select", "textarea", "ul"};
 
 constexpr std::string_view EMPTY[] = {"area", "base", "br", "col", "embed", "hr", "img", "input", "link", "meta",
     "source", "track", "wbr"}; // elements that hold nothing
@@ -252,6 +253,7 @@ private:
     void open(std::string_view name, std::string_view tag)
     {
         m_begins_link |= name == "a";
+        m_is_raised |= name == "sup";
         m_open_articles += is_one_of(name, {"article", "main"});
         if (name == "pre" && !m_in_listing) {
             m_in_listing = true;
@@ -291,7 +293,7 @@ private:
         }
         if (heading_level(name) || name == "li")
             drop_unused_mark();
-        if (heading_level(name) || is_one_of(name, {"p", "div", "section", "article", "li", "blockquote"}))
+        if (heading_level(name) || is_one_of(name, {"p", "div", "li"}) || is_one_of(name, BLOCKS))
             begin_block(m_output.ends_with('\n') ? "" : "\n");
         else if (is_one_of(name, {"td", "th"}) && !m_tables.empty())
             close_cell(m_tables.back());
@@ -325,6 +327,8 @@ private:
         constexpr std::string_view SIGNS[] = {"¶", "§", "#", "🔗", "\uf0c1"};
         if (std::exchange(m_begins_link, false) && is_one_of(text::trim(text), SIGNS))
             return;
+        if (std::exchange(m_is_raised, false))
+            text.insert(0, mark_before_raised(target(), text));
         if ((in_cell() && !m_in_listing) || m_in_heading)
             std::replace(text.begin(), text.end(), '\n', ' ');
         target() += is_behind_mark() ? text::trim_start(text) : text;
@@ -505,6 +509,7 @@ private:
     size_t m_mark_end = 0;
     bool m_in_heading = false;
     bool m_begins_link = false;
+    bool m_is_raised = false;
     std::vector<std::string> m_hidden; // the open elements from the hidden one inwards
     bool m_in_listing = false; // where the lines of the file are those of the page
     std::optional<size_t> m_listing_begin; // in the output; none in a table

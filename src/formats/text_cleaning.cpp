@@ -69,6 +69,14 @@ std::string clean_text(std::string_view text)
     return result;
 }
 
+std::string_view mark_before_raised(std::string_view before, std::string_view raised)
+{
+    bool const is_power = !before.empty() && text::is_ascii_digit(before.back())
+        && (text::starts_with_any(raised, {"-", "\u2212"})
+            || (!raised.empty() && text::is_ascii_digit(raised.front())));
+    return is_power ? "^" : "";
+}
+
 std::string read_text(ByteView file)
 {
     return clean_text(decode_text(file).text);

@@ -26,6 +26,10 @@ NamedEncoding const& encoding_of_code_page(unsigned);
 // (NFC), ligatures are spelled out, and characters that nobody sees are gone.
 std::string clean_text(std::string_view);
 
+// What to write between a text and one that is raised behind it: in "10^6", nobody takes the power for a digit. Mostly
+// nothing.
+std::string_view mark_before_raised(std::string_view before, std::string_view raised);
+
 // What a file of text says, whatever its encoding.
 std::string read_text(ByteView);
 

@@ -101,6 +101,13 @@ TEST(Html, cells_stay_in_their_columns_beside_and_below_wider_ones)
         "| Rope | 3 | 4 | |\n| a | b | c | d |");
 }
 
+TEST(Html, neighbours_do_not_run_together)
+{
+    EXPECT_EQ(rendered("10<sup>6</sup> km<sup>2</sup>, 10<sup>\u22123</sup>"), "10^6 km2, 10^\u22123");
+    EXPECT_EQ(rendered("<details><summary>More</summary>text</details><select><option>a<option>b</select>c"),
+        "More\ntext\na\nb\nc");
+}
+
 TEST(Html, tables_within_tables_lose_nothing)
 {
     std::string const text =

@@ -71,6 +71,13 @@ TEST(Word, clauses_have_their_numbers)
         (Sections {{"1. Предмет", "1.1 Boats."}, {"2. Срок", "2.1 A year.\n\n2.2 From May.\n\n(a) or June\n\nplain"}}));
 }
 
+TEST(Word, powers_are_no_digits)
+{
+    std::string const raised = "<w:r><w:rPr><w:vertAlign w:val='superscript'/></w:rPr><w:t>6</w:t></w:r>";
+    EXPECT_EQ(extracted("<w:p><w:r><w:t>10</w:t></w:r>" + raised + "<w:r><w:t> m</w:t></w:r></w:p>").value(),
+        (Sections {{"Paragraphs 1–1", "10^6 m"}}));
+}
+
 TEST(Word, headings_without_text_are_kept_as_text)
 {
     EXPECT_EQ(extracted(heading("Report") + heading("Intro") + p("text") + heading("The End")).value(),

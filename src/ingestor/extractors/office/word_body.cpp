@@ -3,6 +3,7 @@
 #include "base/lists.h"
 #include "base/text.h"
 #include "formats/pipe_table.h"
+#include "formats/text_decoding.h"
 #include "formats/xml_reader.h"
 #include "ingestor/extractors/office/word_styles.h"
 
@@ -110,6 +111,8 @@ private:
             return;
         Paragraph& paragraph = m_paragraphs.back();
         paragraph.text += text_of_mark(name);
+        if (name == "w:r" || name == "w:vertAlign")
+            m_is_raised = m_xml.xml_attribute_value("w:val") == "superscript";
         if (name == "w:pStyle") {
             paragraph.style = m_xml.attribute_text("w:val");
             paragraph.is_heading |= m_styles.is_heading(paragraph.style);
@@ -126,8 +129,13 @@ private:
 
     void add_text()
     {
-        if ((m_xml.is_text_of("w:t") || m_xml.is_text_of("m:t")) && !m_paragraphs.empty())
-            m_paragraphs.back().text += m_xml.text().value_or("");
+        if ((!m_xml.is_text_of("w:t") && !m_xml.is_text_of("m:t")) || m_paragraphs.empty())
+            return;
+        std::string const text = m_xml.text().value_or("");
+        std::string& before = m_paragraphs.back().text;
+        if (std::exchange(m_is_raised, false))
+            before += formats::mark_before_raised(before, text);
+        before += text;
     }
 
     void end(std::string_view name)
@@ -268,6 +276,7 @@ private:
     unsigned m_text_box_depth = 0;
     std::vector<std::string> m_text_box;
     std::string m_drop_cap;
+    bool m_is_raised = false; // the text of the open run, until it begins
     size_t m_spanned_cells_left = MAX_SPANNED_CELLS;
 
     std::string m_buffer;
