@@ -35,6 +35,7 @@ TEST(PdfText, the_places_of_glyphs_tell_words_and_lines)
              {"[(C) -400 (O) -400 (N) -400 (T) -400 (E) -400 (N) -400 (T)] TJ", "CONTENT"}, // wide letters
              {"(word) Tj /F1 7 Tf 4 Ts (12) Tj /F1 10 Tf 0 Ts ( goes on) Tj", "word 12 goes on"},
              {"(x) Tj /F1 7 Tf 4 Ts (2) Tj", "x2"},
+             {"(10) Tj /F1 7 Tf 4 Ts (6) Tj /F1 10 Tf 0 Ts ( m) Tj", "10^6 m"},
              {"/None 10 Tf (No font) Tj", "No font"},
              {"(\\050a\\051 \\\nb) Tj", "(a) b"},
              {"/Span << /ActualText (fish) >> BDC (f!) Tj (sh) Tj EMC ( soup) Tj", "fish soup"},

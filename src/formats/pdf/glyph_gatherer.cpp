@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "formats/pdf/encoding.h"
+#include "formats/text_decoding.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,6 +12,8 @@ namespace vembra::formats::pdf {
 
 // A gap between two letters that is a blank, as a share of the font size.
 static constexpr double WORD_GAP = 0.13;
+// A glyph next to it is that of a power or note, as a share of the font size.
+static constexpr double SMALLER = 0.85;
 
 // Old fonts have no accented letters: the accent is drawn over the letter as a glyph of its own, before or after it.
 bool GlyphGatherer::join_accent(std::string_view text, double x, double width, double size)
@@ -64,6 +67,8 @@ void GlyphGatherer::add(std::string_view text, double x, double y, double width,
             m_guessed_blanks.push_back({run->text.size(), gap});
         if ((is_guessed || m_blank_pending) && !run->text.ends_with(' '))
             run->text += ' ';
+        else if (size < SMALLER * m_last_glyph.size && y > run->y)
+            run->text += mark_before_raised(run->text, text);
         run->text += text;
         m_last_glyph = {text.size(), x + width / 2, size, run->x + run->width};
         run->width = std::max(run->width, x + width - run->x);
@@ -78,7 +83,6 @@ void GlyphGatherer::add(std::string_view text, double x, double y, double width,
 // The small number behind a word, or before a note, is none of its letters; that of a formula ("x2") belongs to it.
 bool GlyphGatherer::is_note_mark(std::string_view text, double size) const
 {
-    constexpr double SMALLER = 0.85;
     std::string_view const written = m_runs.back().text;
     if (written.size() < 1 || !text::is_ascii_letter_or_digit(written.back())
         || !text::is_ascii_letter_or_digit(text[0]))
