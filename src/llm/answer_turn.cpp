@@ -127,6 +127,7 @@ std::string extractive_answer(AnswerTurn const& turn)
 {
     std::vector<ChatCitation> const places = nearest_parts(turn.request.found.words, turn.passages);
     std::string answer = compose_extractive_answer({.question = turn.request.question,
+                                                       .scope = turn.request.found.scope,
                                                        .citations = places,
                                                        .diagnostic = turn.stats.diagnostic_message.value_or("")},
         turn.engine.clock.now_ms(), turn.engine.zone);

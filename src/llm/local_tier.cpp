@@ -224,7 +224,9 @@ private:
             answer_from_passages(CONTEXT_NOTICE);
             return {};
         }
-        if (m_turn.passages.empty() && !m_turn.stats.diagnostic_message) {
+        // What the memory doesn't know, no model would know either.
+        bool const asks_memory = m_turn.grounding_mode == rag::GroundingMode::VaultGrounded;
+        if (m_turn.passages.empty() && !m_turn.stats.diagnostic_message && !asks_memory) {
             m_turn.is_written_by_model = false;
             m_turn.say(fmt::format(SETUP_GUIDE, error.message, DEFAULT_MODEL_FILE));
             return {};

@@ -28,8 +28,11 @@ ChatCitation const SESSION {.citation_index = 2,
 std::string answer(
     std::string_view question, std::vector<ChatCitation> const& citations, std::string_view diagnostic = "")
 {
+    constexpr int64_t NOW_MS = 1'800'000'000'000;
+    auto const scope = rag::parse_scope_directives(question, NOW_MS, TimeZone::utc());
     return compose_extractive_answer(
-        {.question = question, .citations = citations, .diagnostic = diagnostic}, 1'800'000'000'000, TimeZone::utc());
+        {.question = question, .scope = scope, .citations = citations, .diagnostic = diagnostic}, NOW_MS,
+        TimeZone::utc());
 }
 } // namespace
 
@@ -58,6 +61,10 @@ TEST(ExtractiveAnswer, says_why_nothing_was_found)
     };
     for (auto const& [question, reply] : cases)
         EXPECT_THAT(answer(question, {}), StartsWith(reply)) << question;
+    rag::ScopeDirectives const yesterday {.end_ms = 1};
+    EXPECT_THAT(
+        compose_extractive_answer({.question = "what changed yesterday", .scope = yesterday}, 2, TimeZone::utc()),
+        StartsWith("### 🔍 No Relevant Evidence Found"));
     EXPECT_THAT(answer("bye", {}, " vault is locked "),
         testing::HasSubstr("(Fail-Closed)\n\nvault is locked\n\nNo vault-wide"));
 }

@@ -36,11 +36,12 @@ std::optional<std::string> answer_small_talk(std::string_view question)
     return std::nullopt;
 }
 
-std::string say_that_nothing_was_found(std::string_view question, rag::ScopeDirectives const& scope)
+std::string say_that_nothing_was_found(std::string_view question, rag::ScopeDirectives const& scope, int64_t now_ms)
 {
+    bool const asks_for_today = scope.end_ms.value_or(now_ms) >= now_ms;
     if (rag::decide_grounding_mode(question, scope, false) == rag::GroundingMode::GeneralAssistant)
         return replies::GENERAL_QUESTION;
-    if (rag::is_file_edit_query(question))
+    if (rag::is_file_edit_query(question) && asks_for_today)
         return replies::NO_CODE_EDITS;
     if (rag::is_decision_listing_query(question))
         return replies::NO_DECISIONS;
@@ -55,12 +56,11 @@ std::string compose_extractive_answer(ExtractiveQuestion const& asked, int64_t n
         return (diagnostic.empty() ? "" : fmt::format("> [!WARNING] {}\n\n", diagnostic))
             + write_passages(asked.citations, zone);
     std::string_view const question = text::trim(asked.question);
-    rag::ScopeDirectives const scope = rag::parse_scope_directives(question, now_ms, zone);
     if (!diagnostic.empty())
         return fmt::format(replies::SCOPE_FOUND_NOTHING, diagnostic);
-    if (scope.active_window)
+    if (asked.scope.active_window)
         return replies::ACTIVE_WINDOW_FOUND_NOTHING;
-    return answer_small_talk(question).value_or(say_that_nothing_was_found(question, scope));
+    return answer_small_talk(question).value_or(say_that_nothing_was_found(question, asked.scope, now_ms));
 }
 
 } // namespace vembra::llm

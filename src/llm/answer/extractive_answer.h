@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/time.h"
+#include "rag/query/scope_parser.h"
 #include "records/chat.h"
 
 #include <span>
@@ -12,6 +13,7 @@ namespace vembra::llm {
 
 struct ExtractiveQuestion {
     std::string_view question; // with its directives
+    rag::ScopeDirectives const& scope; // what was understood of them
     std::span<records::ChatCitation const> citations; // in the order found
     std::string_view diagnostic = {}; // why a search came back empty or found only a part, when that is known
 };
