@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <fmt/format.h>
 #include <fstream>
+#include <glib.h>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -229,6 +230,18 @@ TEST_F(Activity, of_one_project_is_told_document_by_document)
     auto const session = runtime->activity().tick(tip).current_session;
     EXPECT_EQ(session->file_path, std::nullopt);
     EXPECT_EQ(session->project_name, std::nullopt);
+}
+
+TEST_F(Activity, names_no_document_where_a_reader_shows_its_own_name)
+{
+    if (home.path() / ".local/share" != g_get_user_data_dir())
+        GTEST_SKIP() << "The list of programs stays that of the first home in a process";
+    std::filesystem::create_directories(home.path() / ".local/share/applications");
+    std::filesystem::copy_file("/bin/true", home.path() / "evince");
+    std::ofstream(home.path() / ".local/share/applications/evince.desktop")
+        << "[Desktop Entry]\nType=Application\nName=Belge Görüntüleyici\nExec=" << (home.path() / "evince").native();
+    EXPECT_EQ(stay("evince", "Belge Görüntüleyici", 1).current_session->file_path, std::nullopt);
+    EXPECT_EQ(stay("evince", "Gelgitler", 1).current_session->file_path, "Gelgitler.pdf");
 }
 
 TEST_F(Activity, of_the_day_goes_on_after_a_restart_and_so_does_a_pause)

@@ -221,6 +221,41 @@ TEST_F(EditorWorkspaceTest, knows_what_a_program_was_started_with)
     fs::current_path("/");
 }
 
+// Programs hold files open whose names their windows don't show.
+TEST_F(EditorWorkspaceTest, takes_no_new_document_for_one_that_is_open_too)
+{
+    std::string const letter = file("far/away/letter.odt");
+    std::string const budget = file("far/away/budget.ods");
+    std::string const tides = file("far/away/tides.pdf", "%PDF /Title (High and low water)");
+    std::string const depths = file("far/away/depths.pdf", "%PDF /Title (Depths of the bay)");
+    struct Case {
+        std::string open;
+        std::string also_open;
+        char const* title;
+        std::optional<std::string> document;
+    };
+    for (auto const& [open, also_open, title, expected] : std::initializer_list<Case> {
+             {letter, "/dev/null", "Dear Ada - LibreOffice Writer", "far/away/letter.odt"},
+             {letter, "/dev/null", "Adsız 2 - LibreOffice Writer", std::nullopt},
+             {letter, budget, "غير معنون 2 - LibreOffice Writer", std::nullopt},
+             {letter, budget, "budget.ods - LibreOffice Calc", "far/away/budget.ods"},
+             {tides, "/dev/null", "Chapter 3", "far/away/tides.pdf"},
+             {tides, depths, "High and low water", "far/away/tides.pdf"},
+             {tides, depths, "Chapter 3", std::nullopt},
+         }) {
+        pid_t const program = ::fork();
+        if (program == 0) {
+            ::close_range(3, ~0U, 0);
+            ::execl("/bin/sh", "sh", "-c", "exec 7<\"$1\" 8<\"$2\"; kill -STOP $$", "sh", open.c_str(),
+                also_open.c_str(), nullptr);
+        }
+        ::waitpid(program, nullptr, WUNTRACED);
+        EXPECT_EQ(document({.window_title = title, .pid = uint32_t(program)}), expected) << title << " " << also_open;
+        ::kill(program, SIGKILL);
+        ::waitpid(program, nullptr, 0);
+    }
+}
+
 // Titles tell a film's or a book's own name, a part of the file's, or nothing of it.
 TEST_F(EditorWorkspaceTest, knows_what_must_not_be_noted_whatever_kind_of_file_it_is)
 {
