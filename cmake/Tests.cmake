@@ -24,6 +24,7 @@ foreach(tool IN LISTS tools)
     list(APPEND tool_names ${name})
 endforeach()
 target_link_libraries(desk PRIVATE vembra_app) # it ticks like the desktop program
+target_link_libraries(form PRIVATE outside::webkit) # which brings the desktop's own windows
 
 file(GLOB test_folders CONFIGURE_DEPENDS LIST_DIRECTORIES true ${CMAKE_SOURCE_DIR}/tests/*)
 foreach(path IN LISTS test_folders)

@@ -2,6 +2,7 @@
 
 #include "base/lists.h"
 #include "base/text.h"
+#include "places.h"
 #include "platform/processes.h"
 #include "resolver/editor_workspace.h"
 #include "rules/privacy.h"
@@ -900,6 +901,22 @@ TEST(RealWindows, of_newer_programs_tell_what_is_written_there)
     desktop.press("ctrl+f");
     desktop.type("hunter2 and hunter3");
     EXPECT_TRUE(test::wait_until([&] { return !collector->capture_viewport(1000); }));
+}
+
+// GTK tells a grid from its end on, where nobody knows yet that a password follows.
+TEST(RealWindows, tell_a_grid_as_people_read_it)
+{
+    if (auto const missing = test::DesktopSession::missing({}); !missing.empty())
+        GTEST_SKIP() << missing;
+    test::DesktopSession desktop;
+    auto const collector = ActivityCollector::create();
+    desktop.run({VEMBRA_BIN_DIR "/form"});
+    std::string text;
+    EXPECT_TRUE(test::wait_until([&] {
+        auto const capture = collector->capture_viewport(1000);
+        return !(text = capture ? capture->text : "").empty();
+    }));
+    EXPECT_EQ(text, "Network\nlighthouse\nPassword\nwick7oil9"); // whoever stores it leaves out the last line
 }
 
 // Qt's browsers describe their windows, but not which page one shows.

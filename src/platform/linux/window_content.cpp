@@ -303,10 +303,45 @@ public:
         for (size_t n = 0; n < asked.size(); ++n)
             asked[n].second(*asked[n].first, answers[n].get());
         part_words(elements, contents, end);
+        for (auto& content : contents) {
+            if (content && most_text > 0 && content->role == "panel" && content->children.size() > 1)
+                put_in_order(content->children, end);
+        }
         return contents;
     }
 
 private:
+    // GTK tells the parts of a grid from the last one on, and a password before what says that it's one. The others
+    // stand as people read them, which depends on their language.
+    void put_in_order(std::vector<Element>& parts, std::chrono::steady_clock::time_point end)
+    {
+        constexpr uint32_t IN_WINDOW = 1;
+        std::vector<Bus::Question> questions;
+        for (Element const& part : parts)
+            questions.push_back(
+                {target_of(part, "org.a11y.atspi.Component"), "GetExtents", g_variant_new("(u)", IN_WINDOW)});
+        auto const left = std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+        struct Placed {
+            int middle = 0;
+            Element part;
+        };
+        std::vector<Placed> placed;
+        for (auto const& answer : m_bus.bus().call_all(questions, std::max(left, std::chrono::milliseconds(1)))) {
+            int y = 0;
+            int height = 0;
+            if (!answer || !g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("((iiii))")))
+                return;
+            g_variant_get(answer.get(), "((iiii))", nullptr, &y, nullptr, &height);
+            placed.push_back({y + height / 2, parts[placed.size()]});
+        }
+        if (placed.front().middle <= placed.back().middle)
+            return;
+        std::ranges::reverse(placed);
+        std::ranges::stable_sort(placed, {}, &Placed::middle);
+        for (size_t i = 0; i < parts.size(); ++i)
+            parts[i] = std::move(placed[i].part);
+    }
+
     // Whether parts that the text itself tells may stand beside others without a blank. In most paragraphs none does.
     static bool may_lack_blanks(std::string_view text, size_t parts)
     {
