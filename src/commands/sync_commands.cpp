@@ -39,6 +39,7 @@ Result<vembra::sync::SyncResultReport> trigger_sync_now(Context const& context)
 Result<SyncStatusSnapshot> configure_sync_settings(Context const& context, records::SyncConfiguration config)
 {
     daemon::DaemonRuntimeState& daemon = context.daemon;
+    TRY(daemon::sync::remember_present_place(daemon, daemon.active_vault_id(), config));
     if (auto const saved =
             storage::write_sync_configuration_setting(daemon.storage(), daemon.active_vault_id(), config);
         !saved)

@@ -68,7 +68,6 @@ struct SyncEngine::State {
     // Of one vault.
     struct Place {
         std::shared_ptr<SyncProvider> provider;
-        std::shared_ptr<SyncProvider> former; // that still has files of this computer
         SyncState state;
         std::optional<int64_t> own_files_checked_ms;
     };
@@ -84,7 +83,6 @@ struct SyncEngine::State {
     Result<void> use_token(SyncProvider&, SyncPorts::Token);
     Result<std::shared_ptr<SyncProvider>> ready_provider(VaultId const&);
     Result<std::shared_ptr<SyncProvider>> provider_of(VaultId const&);
-    Result<void> leave_former(VaultId const&);
     template <typename Change> auto change(VaultId const& vault, Change const& change)
     {
         std::lock_guard const lock(mutex);
@@ -136,35 +134,6 @@ Result<std::shared_ptr<SyncProvider>> SyncEngine::State::ready_provider(VaultId 
         return fail(
             ErrorCode::Locked, std::string(provider->name()) + " is not authenticated. Please check your credentials.");
     return provider;
-}
-
-// The others find at the new place all that this computer knows. What is forgotten from now on would stay at the old
-// one.
-Result<void> SyncEngine::State::leave_former(VaultId const& vault)
-{
-    auto const [former, store] = change(vault, [](Place& place) { return std::pair(place.former, place.provider); });
-    if (!former || !store)
-        return {};
-    std::string const& device = storage.hlc().device_id();
-    auto const names = [&](SyncProvider& place) -> Result<std::vector<std::string>> {
-        std::vector<std::string> names;
-        for (RemoteSegment& file : TRY(place.list_segments(vault.text(), device)))
-            names.push_back(std::move(file.file_name));
-        return names;
-    };
-    std::vector<std::string> const here = TRY(names(*store));
-    if (here.empty())
-        return {};
-    std::vector<std::string> left = TRY(names(*former));
-    bool const is_same_place =
-        std::ranges::any_of(left, [&](std::string const& name) { return is_one_of(name, here); });
-    if (!is_same_place) {
-        left.insert(left.end(), {std::string(KEY_FILE), std::string(NAME_FILE)});
-        for (std::string const& name : left)
-            TRY(former->delete_segment(vault.text(), device, name));
-    }
-    change(vault, [](Place& place) { place.former.reset(); });
-    return {};
 }
 
 RoundContext SyncEngine::State::context(
@@ -225,8 +194,6 @@ Result<SyncResultReport> SyncEngine::sync_now(VaultId const& vault)
             place.state.last_synced_hlc = result->latest_hlc;
         }
     });
-    if (auto const left = result ? m_state->leave_former(vault) : Result<void>(); !left)
-        log::warn("vembra_sync", "The former place keeps what this computer left there: {}", left.error().message);
     m_state->is_running = false;
     return result;
 }
@@ -259,8 +226,6 @@ void SyncEngine::replace_provider(VaultId const& vault, std::shared_ptr<SyncProv
 {
     m_state->change(vault, [&](State::Place& place) {
         std::swap(place.provider, provider); // the old one ends outside the lock
-        if (provider && !place.former)
-            place.former = provider;
         place.state.last_error.reset();
         place.own_files_checked_ms.reset();
     });

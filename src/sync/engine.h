@@ -106,6 +106,7 @@ Result<uint64_t> count_unsent_changes(storage::Storage&, VaultId const&); // rec
 Result<records::SyncConfiguration> load_sync_configuration(storage::Storage&, VaultId const&);
 records::SyncConfiguration load_sync_configuration_or_default(storage::Storage&, VaultId const&);
 Result<bool> is_synchronised(storage::Storage&, VaultId const&); // whether anybody configured it
+Result<bool> is_store_used(storage::Storage&, VaultId const&); // whether this computer has left files there
 Result<records::SyncBandwidthStats> load_bandwidth_stats(storage::Storage&, VaultId const&);
 
 } // namespace vembra::sync

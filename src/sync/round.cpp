@@ -929,6 +929,11 @@ Result<void> join_devices(RoundContext const& context, std::string_view passphra
     return Round(context).join(passphrase);
 }
 
+Result<bool> is_store_used(storage::Storage& storage, VaultId const& vault)
+{
+    return TRY(storage::get_setting(storage, used_setting(vault))) == "true";
+}
+
 Result<void> begin_with_new_store(storage::Storage& storage, VaultId const& vault)
 {
     return storage::set_setting(storage, used_setting(vault), "");

@@ -140,6 +140,8 @@ TEST_F(SyncCommands, who_chooses_another_place_leaves_nothing_at_the_former_one)
     EXPECT_GT(files(folder), 0);
     std::string const another = home.path() / "another";
     here("switch_sync_provider", choose(another));
+    daemon = nullptr; // before the first exchange there
+    daemon = daemon::DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}).value();
     ASSERT_TRUE(here("trigger_sync_now").is_object());
     EXPECT_TRUE(there("trigger_sync_now").is_object());
     there("switch_sync_provider", choose(another));
@@ -147,6 +149,31 @@ TEST_F(SyncCommands, who_chooses_another_place_leaves_nothing_at_the_former_one)
     EXPECT_EQ(files(folder), 0);
     for (char const* const word : {"roses", "tulips"})
         EXPECT_TRUE(has_found(there("search_document_passages", {{"query", word}}), "need")) << word;
+}
+
+TEST_F(SyncCommands, a_former_place_that_is_out_of_reach_is_left_once_it_is_back_or_given_up_and_told)
+{
+    store("roses.txt", "Roses need water every morning.");
+    here("switch_sync_provider", {{"provider", "localFileSystem"}, {"remotePath", folder}});
+    here("set_sync_passphrase", {{"passphrase", PASSPHRASE}});
+    ASSERT_TRUE(here("trigger_sync_now").is_object());
+    auto const is_anything_left = [&] {
+        auto const all = fs::recursive_directory_iterator(folder);
+        return std::any_of(begin(all), end(all), [](auto const& entry) { return entry.is_regular_file(); });
+    };
+    fs::rename(folder, home.path() / "unplugged");
+    here("switch_sync_provider", {{"provider", "localFileSystem"}, {"remotePath", home.path() / "another"}});
+    ASSERT_TRUE(here("trigger_sync_now").is_object());
+    fs::rename(home.path() / "unplugged", folder);
+    EXPECT_TRUE(is_anything_left());
+    ASSERT_TRUE(here("trigger_sync_now").is_object());
+    EXPECT_FALSE(is_anything_left());
+
+    here("switch_sync_provider", {{"provider", "localFileSystem"}, {"remotePath", folder}});
+    fs::rename(home.path() / "another", home.path() / "unplugged");
+    ASSERT_TRUE(here("trigger_sync_now").is_object());
+    here("stop_sharing");
+    EXPECT_TRUE(has_found(here("get_compliance_status"), "SYNC_FORMER_PLACE_KEPT"));
 }
 
 TEST_F(SyncCommands, a_store_that_wants_a_new_sign_in_says_so)

@@ -216,6 +216,7 @@ const DONE: Record<string, string> = {
   RETENTION_TTL_PRUNED: "What was old was forgotten",
   CLOUD_LLM_DISPATCH_APPROVED: "A cloud was asked",
   MCP_TOOL_INVOKED: "An assistant asked",
+  SYNC_FORMER_PLACE_KEPT: "Files may still lie at a former place",
   DATA_EXPORTED: "All was written to a file",
   BACKUP_EXPORTED: "A backup was made",
   BACKUP_IMPORTED: "A backup was read",

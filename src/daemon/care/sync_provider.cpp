@@ -5,6 +5,7 @@
 #include "base/path_text.h"
 #include "base/text.h"
 #include "daemon/care/computer_names.h"
+#include "daemon/care/former_places.h"
 #include "daemon/care/sync_rounds.h"
 #include "daemon/runtime/runtime_state.h"
 #include "enterprise/device/device.h"
@@ -47,6 +48,14 @@ static WipedText secret_of(DaemonRuntimeState& daemon, VaultId const& vault, std
     return WipedText(secret && *secret ? std::string(text_of((*secret)->view())) : "");
 }
 
+// A former place may still have the present one's.
+static WipedText secret_of(
+    DaemonRuntimeState& daemon, VaultId const& vault, std::string_view name, std::string_view suffix)
+{
+    WipedText secret = secret_of(daemon, vault, std::string(name) + std::string(suffix));
+    return secret.text().empty() ? secret_of(daemon, vault, name) : std::move(secret);
+}
+
 // Its members meet at their organisation's control plane and nowhere else.
 static Result<std::shared_ptr<SyncProvider>> team_space_store(DaemonRuntimeState& daemon, VaultId const& vault)
 {
@@ -57,7 +66,7 @@ static Result<std::shared_ptr<SyncProvider>> team_space_store(DaemonRuntimeState
 }
 
 Result<std::shared_ptr<SyncProvider>> build_sync_provider(
-    DaemonRuntimeState& daemon, VaultId const& vault, SyncConfiguration const& configuration)
+    DaemonRuntimeState& daemon, VaultId const& vault, SyncConfiguration const& configuration, std::string_view secrets)
 {
     using namespace vembra::sync;
     auto const& client = daemon.sync_rounds().outside().client;
@@ -81,12 +90,12 @@ Result<std::shared_ptr<SyncProvider>> build_sync_provider(
         return std::make_shared<S3SyncProvider>(
             S3Site {configuration.s3_endpoint.value_or(""), configuration.s3_bucket.value_or(""),
                 unless_blank(configuration.s3_region).value_or("auto"), configuration.s3_access_key_id.value_or(""),
-                secret_of(daemon, vault, "s3_secret_key")},
+                secret_of(daemon, vault, "s3_secret_key", secrets)},
             net::make_public_client(client));
     case SyncProviderKind::WebDav:
         return std::make_shared<WebDavSyncProvider>(
             WebDavSite {configuration.webdav_url.value_or(""), configuration.webdav_username.value_or(""),
-                secret_of(daemon, vault, "webdav_password")},
+                secret_of(daemon, vault, "webdav_password", secrets)},
             net::make_public_client(client));
     case SyncProviderKind::EnterpriseMesh:
         break;
@@ -108,6 +117,7 @@ Result<void> save_sync_configuration(
     else if (place && kind == SyncProviderKind::WebDav)
         configuration.webdav_url = place;
     auto provider = TRY(build_sync_provider(daemon, vault, configuration));
+    TRY(remember_present_place(daemon, vault, configuration));
     if (auto const saved = storage::write_sync_configuration_setting(daemon.storage(), vault, configuration); !saved)
         return fail(saved.error().prefixed("Failed to save sync config: "));
     TRY(storage::set_setting(daemon.storage(), DRIVE_ACCOUNT, "")); // the next one that is asked with
@@ -119,6 +129,7 @@ Result<void> stop_sharing(DaemonRuntimeState& daemon)
 {
     VaultId const vault = daemon.active_vault_id();
     auto const store = daemon.sync_rounds().engine().provider(vault);
+    daemon.sync_rounds().leave_former_places(vault, Patience::None);
     auto const stopped = daemon.sync_rounds().engine().stop_sharing(vault);
     if (store && !vembra::sync::is_synchronised(daemon.storage(), vault).value_or(true))
         (void)take_away_own_name(daemon.storage(), vault, *store); // a sealed name tells nobody anything
@@ -127,8 +138,9 @@ Result<void> stop_sharing(DaemonRuntimeState& daemon)
 
 Result<void> save_sync_secret(DaemonRuntimeState& daemon, std::string_view name, std::string_view secret)
 {
-    if (!is_one_of(name, {"webdav_password", "s3_secret_key"}))
+    if (!is_one_of(name, SYNC_SECRETS))
         return fail(ErrorCode::Invalid, "No store has a secret of this name");
+    TRY(remember_present_secret(daemon, daemon.active_vault_id(), name));
     return storage::protect_sync_secret(daemon.storage(), daemon.active_vault_id(), name, secret);
 }
 

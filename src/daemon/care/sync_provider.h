@@ -14,9 +14,13 @@ class DaemonRuntimeState;
 // Where a vault's files lie for the user's other computers.
 namespace vembra::daemon::sync {
 
+// Passwords of stores. They lie sealed, apart from the configuration; those of a former place under longer names.
+inline constexpr std::string_view SYNC_SECRETS[] = {"webdav_password", "s3_secret_key"};
+inline constexpr char FORMER_SECRET[] = "_former";
+
 // The store that a configuration names. One that lacks something is built all the same and isn't ready.
 Result<std::shared_ptr<vembra::sync::SyncProvider>> build_sync_provider(
-    DaemonRuntimeState&, VaultId const&, records::SyncConfiguration const&);
+    DaemonRuntimeState&, VaultId const&, records::SyncConfiguration const&, std::string_view secrets = "");
 
 // From now on the active vault's files lie there. `location` is a folder, or the address of a server; without it the
 // one that was used before holds, or for the two clouds their own interface.
@@ -29,7 +33,6 @@ Result<void> save_sync_configuration(
 // The active vault is kept on this computer only, as before.
 Result<void> stop_sharing(DaemonRuntimeState&);
 
-// Passwords of stores: "webdav_password" and "s3_secret_key". They lie sealed, apart from the configuration.
 Result<void> save_sync_secret(DaemonRuntimeState&, std::string_view name, std::string_view secret);
 
 // Takes away what computers have left in a shared folder that never sent anything for an hour. Gives how many.

@@ -197,6 +197,16 @@ Result<SyncResultReport> SyncRounds::run_now(EventSink& events)
     return run(m_daemon.active_vault_id(), events, Devices::Asked);
 }
 
+void SyncRounds::leave_former_places(VaultId const& vault, sync::Patience patience)
+{
+    auto const store = m_engine.provider(vault);
+    if (!store)
+        return;
+    auto const token = [this](records::SyncProviderKind kind) { return token_for(kind, SyncPorts::Token::Stored); };
+    if (auto const left = sync::leave_former_places(m_daemon, vault, *store, token, patience); !left)
+        log::warn(TARGET, "What this computer left at a former place stays for now: {}", left.error().message);
+}
+
 Result<SyncResultReport> SyncRounds::exchange(VaultId const& vault)
 {
     if (m_daemon.is_ending())
@@ -211,6 +221,7 @@ Result<SyncResultReport> SyncRounds::exchange(VaultId const& vault)
                 TARGET, "What was deleted in a team space can still be found there: {}", withdrawn.error().message);
     } else if (auto const store = m_engine.provider(vault)) {
         (void)sync::leave_own_name(storage, vault, *store); // or after the next round
+        leave_former_places(vault, sync::Patience::Month);
     }
     if (report.pulled_segments > 0)
         m_daemon.embed_missing_documents();

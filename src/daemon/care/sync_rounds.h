@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/background_job.h"
+#include "daemon/care/former_places.h"
 #include "daemon/care/sync_status.h"
 #include "net/endpoints.h"
 
@@ -32,6 +33,8 @@ public:
     // those that it told last.
     enum class Devices { Known, Asked };
     sync::SyncStatusSnapshot status(Devices);
+
+    void leave_former_places(VaultId const&, sync::Patience); // a failure is logged
 
 private:
     Result<std::string> token_for(records::SyncProviderKind, vembra::sync::SyncPorts::Token);
