@@ -15,6 +15,9 @@ struct Cut {
     std::string_view mark;
 };
 
+constexpr std::string_view SECRET_MARK = "[SECRET_REDACTED]";
+constexpr std::string_view CODE_MARK = "[REDACTED_CODE]";
+
 // Makes all of them at once; of those that overlap, the longest. Returns how many were made.
 uint32_t apply_cuts(std::vector<Cut>, std::string& text);
 

@@ -11,13 +11,6 @@
 namespace vembra::rules {
 
 namespace {
-// Codes that everybody may know: of errors, towns, products.
-constexpr std::string_view PUBLIC[] = {"exit", "error", "area", "zip", "postal", "post", "country", "order", "article",
-    "artikel", "product", "produto", "producto", "promo", "discount", "status", "return", "fare", "stop", "bar", "qr",
-    "sort", "source", "key", "gpio", "char", "color", "colour", "dress", "postleit", "vor", "länder", "fehler",
-    "rabatt", "gutschein", "errore", "erreur", "buku", "type", "op", "http", "response", "result", "version", "farb",
-    "tuote", "artikla", "barras", "barre", "erro", "reason", "scan", "machine", "language", "byte", "event", "สินค้า",
-    "ไปรษณีย์", "المنتج", "البريدي", "المنطقة", "الخطأ"};
 // Without another word these may mean anything.
 constexpr std::string_view PLAIN[] = {
     "code", "kode", "koodi", "kod", "kód", "код", "código", "codigo", "codice", "コード", "코드", "كود", "رمز", "รหัส"};
@@ -49,22 +42,7 @@ constexpr std::string_view CHANGED_TO[] = {
 constexpr std::string_view DOORS[] = {"door", "gate ", "gate,", "deur", "tür", "porte ", "puerta", "schlüssel",
     "sleutel", "lockbox", "key box", "alarm", "safe", "garage", "shed", "poart", "lock", "schloss", "tor ", "cadenas",
     "candado", "lucchetto", "portail"};
-// The sentence goes on, but not with what is counted: "Use code 729184 to sign in".
-constexpr std::string_view GOES_ON[] = {"to", "then", "and", "zum", "zur", "und", "pour", "et", "para", "y", "per", "e",
-    "a", "i", "so", "within", "binnen", "innerhalb", "innen", "but", "because", "until", "auf", "damit", "aber", "og",
-    "och", "ja", "ve", "и", "та", "है"};
 
-// The word that ends at `end`, behind blanks.
-std::string_view word_before(std::string_view text, size_t end)
-{
-    constexpr size_t LONGEST = 24;
-    while (end > 0 && glyph_before(text, end).sign == ' ')
-        end -= glyph_before(text, end).size;
-    size_t begin = end;
-    while (begin > 0 && end - begin < LONGEST && is_any(glyph_before(text, begin).sign, "ac")) // letters of any script
-        begin -= glyph_before(text, begin).size;
-    return text.substr(begin, end - begin);
-}
 bool names_door(std::string_view text)
 {
     auto const is_opened = [](std::string_view word) { return is_one_of(text::lower(word), OPENED); };
@@ -75,13 +53,6 @@ bool names_door(std::string_view text)
         || std::ranges::any_of(text::words(text), begins_so);
 }
 
-// "…, and the other one is"
-bool goes_on(std::string_view text, size_t at)
-{
-    while (glyph_at(text, at).sign == ' ')
-        at += glyph_at(text, at).size;
-    return glyph_at(text, at).sign == '(' || is_one_of(text::lower(value_at(text, at, false).text), GOES_ON);
-}
 } // namespace
 
 bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue const& value)
@@ -108,8 +79,8 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
     std::string const word = text::lower(word_before(m_text, name.word_begin));
     std::string const prefix = text::lower(m_text.substr(name.word_begin, name.begin - name.word_begin));
     std::string const next = text::lower(value_at(m_text, mark_at(m_text, name.word_end).begin, false).text);
-    if (is_one_of(word, PUBLIC) || is_one_of(next, PUBLIC) || text::contains_any(prefix, PUBLIC)
-        || is_one_of(text::lower(walk.last_word), PUBLIC))
+    if (is_one_of(word, PUBLIC_CODES) || is_one_of(next, PUBLIC_CODES) || text::contains_any(prefix, PUBLIC_CODES)
+        || is_one_of(text::lower(walk.last_word), PUBLIC_CODES))
         return false;
     WrittenValue const code {begin, number.end, written, '`'};
     if (name.kind == SecretKind::Pin)
@@ -199,7 +170,7 @@ bool NamedSecrets::is_mixed_code(Name const& name, Walk const& walk, WrittenValu
         && has_letter(value.text) && !has_any(value.text, "/+.=")
         && (changes >= needed || text::contains(value.text, '-'))
         && (value.looks() >= Looks::Coined || (is_of_thing && text::is_ascii_upper(value.text.back())))
-        && (ends_part(m_text, value.end) || (walk.bond == Bond::Told && goes_on(m_text, value.end)))
+        && (ends_part(m_text, value.end) || (walk.bond == Bond::Told && sentence_goes_on(m_text, value.end)))
         && (!value.is_quoted() || !is_source_text(m_text, name.begin, value.end));
 }
 
@@ -233,7 +204,7 @@ bool NamedSecrets::is_door_code(Name const& name, Walk const& walk, DoorCode con
         return false;
     if (is_end || code.has_sign || code.is_combination)
         return true;
-    return (walk.words == 0 || walk.bond != Bond::Beside || is_with) && goes_on(m_text, code.end);
+    return (walk.words == 0 || walk.bond != Bond::Beside || is_with) && sentence_goes_on(m_text, code.end);
 }
 
 bool NamedSecrets::is_told_as_code(Name const& name, Walk const& walk, DoorCode const& code) const
@@ -248,7 +219,7 @@ bool NamedSecrets::is_told_as_code(Name const& name, Walk const& walk, DoorCode 
         return is_code_beside(name, walk, code);
     bool const says_little = is_one_of(code.named, {"code", "コード", "코드"});
     bool const is_pair = code.has_groups && !code.is_combination && std::ranges::count(code.text, '-') == 1
-        && !(code.digits == 6 && code.is_of_door); // "SMS-Code 482-913"
+        && !(code.digits == 6 && (code.is_of_door || sentence_goes_on(m_text, code.end))); // "SMS-Code 482-913"
     return !code.is_year && !is_pair && (!says_little || is_long || code.is_of_door);
 }
 

@@ -40,6 +40,16 @@ bool is_message(std::string_view value)
         || (words.size() > 1 && words.back().ends_with(':'));
 }
 
+// "The password is expired", "la contraseña es incorrecta"
+bool is_state(std::string_view word)
+{
+    return text::ends_with_any(text::lower(word),
+        {"anders", "rent", "cret", "ed", "ing", "able", "ible", "al", "ect", "ive", "ory", "ent", "ant", "less", "ful",
+            "ig", "lich", "bar", "isch", "sch", "ert", "ellt", "ndert", "gen", "ten", "sen", "é", "ée", "ado", "ada",
+            "ido", "ida", "ato", "ata", "uto", "uta", "ito", "ita", "etto", "etta", "ecto", "ecta", "orto", "orta",
+            "ad", "at", "et", "ны", "на", "но", "ен", "ый", "ny", "na", "ne", "ný", "ná", "né", "wy", "wa", "we"});
+}
+
 size_t digits_at_end(std::string_view value)
 {
     return value.size() - (value.find_last_not_of("0123456789") + 1);
@@ -82,7 +92,7 @@ bool NamedSecrets::judge(Name const& name, Walk const& walk, WrittenValue const&
     bool const is_near = walk.words == 0 || (walk.is_about && walk.words <= MOST_WORDS)
         || (walk.words == 1 && !text::is_ascii(walk.last_word));
     bool const is_of_door = name.kind == SecretKind::Password && is_near && walk.breaks == 0;
-    bool const may_be_grouped = name.is_key() || (name.is_password() && walk.bond >= Bond::Told);
+    bool const may_be_grouped = name.is_key() || (name.is_password() && walk.bond >= Bond::Below);
     if (size_t const end = may_be_grouped ? end_of_grouped_key(m_text, value.begin) : value.begin; end > value.begin)
         return cut({value.begin, end, m_text.substr(value.begin, end - value.begin), 0});
     if (name.is_number() || (is_of_door && is_short_number(value.text)))
@@ -179,6 +189,11 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
         return value.text.size() >= SHORTEST_QUOTED && cut(value);
     if (is_said && !walk.is_tight && value.quote == 0 && looks <= Looks::Coined && judge_phrase(name, walk, value))
         return true;
+    constexpr size_t SHORTEST_WORD = 6;
+    if (looks == Looks::Word && walk.bond == Bond::Told && !is_word && name.suffix.empty() && value.quote == 0
+        && value.text.size() >= SHORTEST_WORD && ends_part(m_text, value.end) && !is_state(value.text)
+        && !text::contains_any(text::lower(value.text), PASSWORD_NAMES))
+        m_maybe.push_back({value.begin, value.end, SECRET_MARK});
     if (looks < needed_looks(name, walk, value) || (looks == Looks::Word && is_in_sentences(value.text))
         || !is_in_place(name, walk, value))
         return false;

@@ -251,7 +251,7 @@ void NamedSecrets::read_mixed(size_t begin, size_t end)
         return;
     std::string_view const value = m_text.substr(begin, end - begin);
     if (is_striking(value) && is_said_beside_login(begin, end)) {
-        m_cuts.push_back({begin, end, "[SECRET_REDACTED]"});
+        m_cuts.push_back({begin, end, SECRET_MARK});
         return;
     }
     if (begin == 0 || !ends_line(m_text, end))
@@ -284,7 +284,7 @@ void NamedSecrets::read_mixed(size_t begin, size_t end)
     bool const may_be_below = looks > Looks::Coined ? !text::contains(value, '.') || has_any(value, SIGNS)
                                                     : is_parted && !parted.ends_with(": ");
     if (is_clear || (may_be_below && is_below_words_for_login(line, 4)))
-        m_cuts.push_back({begin, end, "[SECRET_REDACTED]"});
+        m_cuts.push_back({begin, end, SECRET_MARK});
 }
 
 } // namespace vembra::rules

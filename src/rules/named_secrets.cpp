@@ -4,60 +4,22 @@
 #include "base/text.h"
 #include "rules/character_set.h"
 #include "rules/glyphs.h"
+#include "rules/linking_words.h"
 #include "rules/password_columns.h"
 #include "rules/password_names.h"
 #include "rules/shell_words.h"
 
 #include <algorithm>
-#include <ranges>
-#include <unordered_map>
 
 namespace vembra::rules {
 
 namespace {
-// Words that say of what stands behind them that it's the thing itself.
-constexpr std::string_view IS[] = {"is", "ist", "lautet", "este", "është", "wäre", "sei", "est", "c'est", "es", "è",
-    "é", "e", "er", "är", "on", "jest", "je", "это", "е", "є", "είναι", "adalah", "là", "は", "是", "为", "는", "은",
-    "です", "was", "war", "var", "הוא", "هي", "هو", "siendo", "it's"};
 // The same between a secret and its name, which follows.
 constexpr std::string_view AS[] = {
     "is", "as", "ist", "als", "est", "comme", "es", "como", "è", "é", "er", "är", "jest", "je", "это"};
-// And these stand behind "is", or in its place.
-constexpr std::string_view STILL[] = {"still", "now", "noch", "jetzt", "nun", "wieder", "nu", "nå", "stadig", "nog",
-    "encore", "toujours", "maintenant", "ahora", "sigue", "agora", "adesso", "ora", "ancora", "teraz", "nadal",
-    "теперь", "сейчас", "тепер"};
-// Behind a name these tell what it opens: "password for the wifi: …"
-constexpr std::string_view OF[] = {"of", "for", "to", "on", "von", "vom", "für", "fürs", "zu", "zum", "zur", "der",
-    "ins", "pour", "de", "du", "del", "della", "al", "para", "per", "do", "od", "da", "voor", "van", "till", "til",
-    "na", "k", "ke", "för", "от", "для", "від", "до", "за", "της", "του", "για", "untuk", "ng", "în"};
-// In settings and tables, the secret stands behind one of these.
-constexpr std::string_view ANSWERS[] = {"value", "default", "val", "wert", "content"};
 // Inside of these, a text goes on as if they weren't there.
 constexpr std::string_view ELEMENTS_IN_TEXT[] = {
     "b", "i", "u", "em", "tt", "strong", "code", "span", "font", "br", "br/", "p", "pre"};
-
-enum WordKind : uint8_t { NONE = 0, SAYS_IS = 1, SAYS_OF = 2, IS_ANSWER = 4, SAYS_STILL = 8 };
-
-uint8_t kind_of_word(std::string_view word)
-{
-    static auto const& kinds = *new std::unordered_map<std::string_view, uint8_t>([] {
-        std::unordered_map<std::string_view, uint8_t> result;
-        for (std::string_view const known : IS)
-            result[known] |= SAYS_IS;
-        for (std::string_view const known : STILL)
-            result[known] |= SAYS_STILL;
-        for (std::string_view const known : OF)
-            result[known] |= SAYS_OF;
-        for (std::string_view const known : ANSWERS)
-            result[known] |= IS_ANSWER;
-        return result;
-    }());
-    static WordFilter const filter(std::views::keys(kinds));
-    if (!filter.may_have(word))
-        return NONE;
-    auto const known = kinds.find(text::lower(word));
-    return known == kinds.end() ? uint8_t(NONE) : known->second;
-}
 
 // Whether it stands there as a word, or as one of those that a name is made of: "db_pw", "dbPw".
 bool is_whole(std::string_view text, size_t begin, size_t end, Within within)
@@ -375,7 +337,7 @@ NamedSecrets::Step NamedSecrets::pass_tag(Name const& name, Walk& walk, TextMark
 // "set_password("…")", "the password (…) works", "Password (case sensitive): …"
 NamedSecrets::Step NamedSecrets::pass_bracket(Name const& name, Walk& walk, TextMark const& mark)
 {
-    constexpr size_t LONGEST = 60;
+    constexpr size_t LONGEST = 100;
     bool const is_at_name = mark.begin == name.word_end;
     bool const is_short_name = name.is_number() && mark.next == ':'; // "one-time password (OTP): …"
     if (mark.sign == ')')

@@ -4,7 +4,9 @@
 #include "rules/secret_names.h"
 #include "rules/written_values.h"
 
+#include <span>
 #include <string_view>
+#include <vector>
 
 namespace vembra::rules {
 
@@ -21,6 +23,8 @@ public:
     void read(size_t begin, size_t end, SecretName const&); // in their order
     // A word with letters and digits. It may be a password although nothing says so.
     void read_mixed(size_t begin, size_t end);
+    // Words that are called a password and look like any other: "the password is marzipan."
+    std::span<Cut const> maybe() const { return m_maybe; }
 
 private:
     // What names something, and the whole word that it's a part of.
@@ -147,14 +151,13 @@ private:
     bool is_below_login(Name const&) const;
     bool is_sent_to_server(Name const&) const;
     bool is_of_network(Name const&) const;
-    bool cut(WrittenValue const&, std::string_view mark = "[SECRET_REDACTED]");
+    bool cut(WrittenValue const&, std::string_view mark = SECRET_MARK);
 
     std::string_view m_text;
     std::vector<Cut>& m_cuts;
+    std::vector<Cut> m_maybe;
     size_t m_done = 0; // nothing before it is looked at again
     size_t m_table_end = 0; // of the last one with a column of passwords
 };
-
-constexpr std::string_view CODE_MARK = "[REDACTED_CODE]";
 
 } // namespace vembra::rules

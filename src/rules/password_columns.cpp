@@ -86,8 +86,9 @@ std::vector<std::string_view> cells_of(std::string_view line, char separator)
 bool stands_for_none(std::string_view cell, bool is_among_passwords)
 {
     constexpr size_t SHORTEST = 4;
-    bool const is_other = cell.size() >= SHORTEST && !text::contains(cell, ' ') && looks_of(cell) == Looks::Other
-        && (!is_among_passwords || has_any(cell, "${<%/([,"));
+    bool const is_number = std::ranges::all_of(cell, text::is_ascii_digit); // "0000"
+    bool const is_other = !is_number && cell.size() >= SHORTEST && !text::contains(cell, ' ')
+        && looks_of(cell) == Looks::Other && (!is_among_passwords || has_any(cell, "${<%/([,"));
     return is_other || cell.find_first_not_of("-:*.?\u2013\u2022") == cell.npos
         || text::starts_with_any(cell, {"[REDACTED", "[SECRET", "${", "{{"})
         || (cell.starts_with('<') && cell.ends_with('>'));
@@ -161,7 +162,7 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
             if (stands_for_none(cell, is_proven))
                 continue;
             size_t const from = size_t(cell.data() - text.data());
-            cuts.push_back({from, from + cell.size(), "[SECRET_REDACTED]"});
+            cuts.push_back({from, from + cell.size(), SECRET_MARK});
         }
         done = row + line.size();
     }

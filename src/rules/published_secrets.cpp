@@ -369,7 +369,7 @@ void PublishedSecrets::read_address(size_t begin)
         && (is_database || m_text[at] != '/'))
         ++at;
     if (at < m_text.size() && m_text[at] == '@' && at > from
-        && !text::starts_with_any(m_text.substr(from), {"[REDACTED", "[SECRET"}))
+        && !text::starts_with_any(m_text.substr(from), {"[REDACTED", "[SECRET", "$", "{", "%("}))
         m_cuts.push_back({from, at, "[REDACTED]"});
 }
 

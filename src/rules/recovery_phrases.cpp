@@ -166,20 +166,29 @@ bool RecoveryPhrases::is_phrase(std::span<Word const> words, bool is_told, bool 
     auto const is_parted_alike = [&](Word const& word) { return word.gap == words.back().gap; };
     if (!std::ranges::all_of(words.subspan(1), is_parted_alike))
         return false;
+    auto const is_varied = [&] { // unlike "case 1: case 2:"
+        std::vector<std::string_view> different;
+        for (Word const& word : words)
+            add_new(different, text_of(word));
+        return different.size() * 4 >= words.size() * 3;
+    };
     bool const is_of_shares = words.size() == 20 || words.size() == 33;
     for (size_t list = 0; list <= LIST_OF_SHARES; ++list) {
         auto const known =
             size_t(std::ranges::count_if(words, [&](Word const& word) { return word.lists >> list & 1; }));
         // Others have lists that share many of the words, and anybody may misspell one.
-        if (is_of_shares != (list == LIST_OF_SHARES) || known * 3 < words.size() * 2 || (known < words.size() && !is_told))
+        if (is_of_shares != (list == LIST_OF_SHARES) || known * 3 < words.size() * 2
+            || (known < words.size() && !is_told))
             continue;
+        if (!is_varied())
+            return false;
         if (is_told && is_alone)
             return true;
         auto const place_of = [&](Word const& word) { return place_in_list(text_of(word), list); };
         if (std::ranges::adjacent_find(words, std::greater_equal(), place_of) == words.end())
             return false; // it's a part of the list itself
-        if (is_told || is_of_shares || std::ranges::all_of(words, &Word::is_numbered) || has_checksum(words, list)
-            || is_of_electrum(words))
+        bool const is_clear = is_told || is_of_shares || std::ranges::all_of(words, &Word::is_numbered);
+        if (is_clear || (known == words.size() && (has_checksum(words, list) || is_of_electrum(words))))
             return true;
     }
     return false;

@@ -18,6 +18,10 @@ enum class SecretKind : uint8_t {
     Pin,
     Code, // and other words for what opens a door
     Login, // says who signs in, or where
+    SignIn, // and what is done to get in again
+    Lock, // and other things that are opened by a code
+    Question, // which somebody answers to sign in again
+    Answer, // what such questions ask for
 };
 // Where a word counts: also within others, also at their end, or only as a whole one, which "db_pw" and "dbPw" have,
 // too.
@@ -29,5 +33,13 @@ struct SecretName {
     Within within;
 };
 std::span<SecretName const> secret_names();
+
+// Codes that everybody may know: of errors, towns, products.
+constexpr std::string_view PUBLIC_CODES[] = {"exit", "error", "area", "zip", "postal", "post", "country", "order",
+    "article", "artikel", "product", "produto", "producto", "promo", "discount", "status", "return", "fare", "stop",
+    "bar", "qr", "sort", "source", "key", "gpio", "char", "color", "colour", "dress", "postleit", "vor", "länder",
+    "fehler", "rabatt", "gutschein", "errore", "erreur", "buku", "type", "op", "http", "response", "result", "version",
+    "farb", "tuote", "artikla", "barras", "barre", "erro", "reason", "scan", "machine", "language", "byte", "event",
+    "สินค้า", "ไปรษณีย์", "المنتج", "البريدي", "المنطقة", "الخطأ"};
 
 } // namespace vembra::rules

@@ -9,6 +9,7 @@
 #include "rules/published_secrets.h"
 #include "rules/recovery_phrases.h"
 #include "rules/sign_finder.h"
+#include "rules/told_secrets.h"
 
 namespace vembra::rules {
 
@@ -83,6 +84,7 @@ static Redacted redact(std::string_view text, bool& inside_key)
     CommandSecrets commands(all, cuts);
     RecoveryPhrases phrases(all, cuts);
     NamedSecrets named(all, by_name);
+    ToldSecrets told(all, by_name);
     signs.finder.find_all(all, [&](size_t begin, size_t end, uint16_t sign) {
         if (sign >= Signs::PROGRAMS)
             commands.read(begin, end, sign - Signs::PROGRAMS);
@@ -90,14 +92,18 @@ static Redacted redact(std::string_view text, bool& inside_key)
             published.read(begin, end, sign - Signs::PUBLISHED);
         else if (secret_names()[sign].kind == SecretKind::Phrase)
             phrases.read_behind(end);
-        else
-            named.read(begin, end, secret_names()[sign]);
+        else {
+            told.read(begin, end, secret_names()[sign]);
+            if (secret_names()[sign].kind < SecretKind::SignIn)
+                named.read(begin, end, secret_names()[sign]);
+        }
     });
     phrases.find_all();
     find_mixed_words(all, [&](size_t begin, size_t end) {
         published.read_mixed(begin, end);
         named.read_mixed(begin, end);
     });
+    told.find_again(named.maybe());
     cuts.insert(cuts.end(), by_name.begin(), by_name.end());
     result.count += apply_cuts(std::move(cuts), result.text);
     if (result.text == text)

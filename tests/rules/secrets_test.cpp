@@ -1,9 +1,12 @@
+#include "base/text.h"
 #include "rules/secret_files.h"
 #include "rules/secrets.h"
 
+#include <algorithm>
 #include <chrono>
 #include <gtest/gtest.h>
 
+using namespace vembra;
 using namespace vembra::rules;
 
 namespace {
@@ -169,8 +172,11 @@ TEST(Secrets, recovery_phrases_go_and_sentences_stay)
         redact_secrets("Keep this:\n" + words + "\nand tell nobody"), "Keep this:\n[REDACTED_PHRASE]\nand tell nobody");
     EXPECT_EQ(redact_secrets("Wiederherstellung: " + words), "Wiederherstellung: [REDACTED_PHRASE]");
     std::string numbered;
-    for (int i = 1; i <= 12; ++i)
-        numbered += std::to_string(i) + ". lamp\n";
+    for (std::string_view const word :
+        text::words("marble velvet ocean tiger lamp rocket window garden silver planet copper"))
+        numbered += std::to_string(std::ranges::count(numbered, '\n') + 1) + ". " + std::string(word) + "\n";
+    EXPECT_EQ(redact_secrets(numbered), numbered);
+    numbered += "12. forest\n";
     EXPECT_EQ(redact_secrets(numbered + "Done"), "[REDACTED_PHRASE]\nDone");
     EXPECT_EQ(redact_secrets("Once " + words + " said nobody"), "Once [REDACTED_PHRASE] said nobody");
     for (std::string const& harmless : {words.substr(0, words.rfind(' ')), std::string("1. lamp\n2. wick\n")})

@@ -1,0 +1,64 @@
+#include "rules/linking_words.h"
+
+#include "base/text.h"
+#include "rules/character_set.h"
+
+#include <ranges>
+#include <unordered_map>
+
+namespace vembra::rules {
+
+static constexpr struct {
+    WordKind kind;
+    std::string_view words;
+} GROUPS[] = {
+    {SAYS_IS,
+        "זה|là|is|ist|lautet|este|është|wäre|sei|est|c'est|es|è|é|e|er|är|on|jest|je|это|е|є|είναι|adalah|là|は|是|为|"
+        "는|은|"
+        "です|was|war|var|הוא|هي|هو|siendo|it's|yw|ydy|ni|ay|yra|ir|են|է|არის|হল|হলো|era|était|fue|cest"},
+    {SAYS_STILL,
+        "giờ|الان|الآن|עכשיו|sada|zdaj|teď|teraz|most|acum|şimdi|τώρα|сега|এখন|अब|still|now|noch|jetzt|nun|wieder|nu|"
+        "nå|stadig|nog|encore|toujours|maintenant|ahora|sigue|agora|adesso|"
+        "ora|"
+        "ancora|teraz|nadal|теперь|сейчас|тепер"},
+    {SAYS_OF,
+        "di|des|dei|delle|dla|pro|pre|za|of|for|to|on|von|vom|für|fürs|zu|zum|zur|der|ins|pour|de|du|del|della|al|para|"
+        "per|do|od|da|voor|van|till|til|"
+        "na|k|ke|för|от|для|від|до|за|της|του|για|untuk|ng|în"},
+    {IS_ANSWER, "value|default|val|wert|content"},
+    {SAYS_TO, "to|into|auf|zu|en|à|a|para|per|in|naar|til|till|na|на|în|ke|sang|thành"},
+    {SAYS_USE,
+        "use|try|enter|type|press|dial|punch|tap|push|verwende|nimm|nehmt|versuch|versuche|probier|tippe|tippen|"
+        "eingeben|gib|drück|drücke|drücken|wähle|utilise|utilisez|essaie|essaye|essayez|tape|tapez|taper|compose|"
+        "composez|usa|usad|prueba|prueben|marca|marcar|marque|pulsa|pulsar|teclea|introduce|tente|tenta|digite|digita|"
+        "digitare|digitar|prova|provate|premi|premere|componi|gebruik|probeer|toets|toetsen|tik|druk|brug|prøv|tast|"
+        "indtast|taste|slå|använd|testa|skriv|tryck|käytä|kokeile|näppäile|paina|naciśnij|wpisz|użyj|spróbuj|wciśnij|"
+        "zadej|zadejte|zkus|stiskni|naťukej|zadaj|stlač|üsd|írd|nyomd|próbáld|apasă|tastează|introdu|încearcă|tuşla|"
+        "gir|dene|bas|набери|наберите|введи|введите|нажми|нажмите|попробуй|попробуйте|введіть|натисни|спробуй|въведи|"
+        "опитай|πάτα|πατήστε|δοκίμασε|πληκτρολόγησε|اضغط|أدخل|جرب|הקש|הקישי|נסה|tekan|masukkan|ketik|coba|gõ|nhấn|nhập|"
+        "bấm|thử|กด|ใส่|按|输入|輸入|试试|押して|누르고|누르세요"},
+    {GOES_ON,
+        "است|है|করে|ہے|olarak|to|then|and|zum|zur|und|pour|et|para|y|per|e|a|i|so|within|binnen|innerhalb|innen|but|"
+        "because|until|auf|damit|"
+        "aber|og|och|ja|ve|и|та|है|en|ac|agus|eta|ond|dan|at|și|si|ir|un|és|mert|aby|potom|als|dann|danach|daarna|puis|"
+        "ensuite|luego|después|poi|depois|seguido|followed|gefolgt|suivi"},
+};
+
+uint8_t kind_of_word(std::string_view word)
+{
+    static auto const& kinds = *new std::unordered_map<std::string_view, uint8_t>([] {
+        std::unordered_map<std::string_view, uint8_t> result;
+        for (auto const& group : GROUPS) {
+            for (std::string_view const known : text::split(group.words, "|"))
+                result[known] |= group.kind;
+        }
+        return result;
+    }());
+    static WordFilter const filter(std::views::keys(kinds));
+    if (!filter.may_have(word))
+        return NONE;
+    auto const known = kinds.find(text::lower(word));
+    return known == kinds.end() ? uint8_t(NONE) : known->second;
+}
+
+} // namespace vembra::rules

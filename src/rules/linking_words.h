@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace vembra::rules {
+
+// What small words say of what stands behind them, in any case and many languages.
+enum WordKind : uint8_t {
+    NONE = 0,
+    SAYS_IS = 1, // the thing itself
+    SAYS_STILL = 2, // the same, behind "is" or in its place
+    SAYS_OF = 4, // what it opens: "password for the wifi: …"
+    IS_ANSWER = 8, // in settings and tables
+    SAYS_TO = 16, // what it was changed to
+    SAYS_USE = 32, // what shall be tried or typed
+    GOES_ON = 64, // the sentence does, but not with what is counted: "Use code 729184 to sign in"
+};
+uint8_t kind_of_word(std::string_view);
+
+} // namespace vembra::rules

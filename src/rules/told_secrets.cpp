@@ -1,0 +1,202 @@
+#include "rules/told_secrets.h"
+
+#include "base/lists.h"
+#include "base/text.h"
+#include "rules/character_set.h"
+#include "rules/glyphs.h"
+#include "rules/linking_words.h"
+
+#include <algorithm>
+
+namespace vembra::rules {
+
+namespace {
+constexpr size_t REACH = 250; // of what was said
+constexpr CharacterSet AROUND = " \t\r\n\"'`()[]{}<>,;:|/";
+
+bool is_said(size_t topic, size_t at)
+{
+    return topic > 0 && at - topic < REACH;
+}
+
+// "Pelican!Tuesday": neither a product with its version nor a name in source text
+bool has_sign_within(std::string_view word)
+{
+    constexpr size_t SHORTEST = 7;
+    size_t const sign = word.find('!', 1);
+    return word.size() >= SHORTEST && sign < word.size() - 1 && text::is_ascii_letter_or_digit(word[sign + 1])
+        && looks_of(word) >= Looks::MadeUp;
+}
+
+// "8-2-2-5", "7-4-1-0-OK"
+bool is_typed_singly(std::string_view word)
+{
+    constexpr size_t FEWEST = 4;
+    auto const keys = text::split(word, "-");
+    auto const is_digit = [](std::string_view key) { return key.size() == 1 && text::is_ascii_digit(key[0]); };
+    auto const is_key = [](std::string_view key) { return key.size() == 1 || key == "OK"; };
+    return keys.size() >= FEWEST && size_t(std::ranges::count_if(keys, is_digit)) + 1 >= keys.size()
+        && std::ranges::all_of(keys, is_key);
+}
+} // namespace
+
+void ToldSecrets::read(size_t begin, size_t end, SecretName const& name)
+{
+    SecretKind const kind = name.kind;
+    read_until(begin);
+    m_at = std::max(m_at, end);
+    if (kind == SecretKind::Question) {
+        m_topic.question = end;
+        return;
+    }
+    if (kind == SecretKind::Answer) {
+        read_answer(end);
+        return;
+    }
+    if (kind == SecretKind::Password)
+        m_topic.password = end;
+    else if (kind == SecretKind::SignIn || (kind == SecretKind::Login && m_text[begin] != '@'))
+        m_topic.login = end;
+    else if (is_one_of(text::lower(word_before(m_text, begin)), PUBLIC_CODES))
+        return;
+    else if (kind == SecretKind::Pin || (kind == SecretKind::Code && name.within != Within::Names))
+        m_topic.code = end;
+    else if (kind == SecretKind::Code || kind == SecretKind::Lock)
+        m_topic.lock = end;
+}
+
+// "Mother's maiden name: …", where it is asked to sign in
+void ToldSecrets::read_answer(size_t begin)
+{
+    constexpr size_t LONGEST = 100;
+    constexpr size_t MOST_WORDS = 4;
+    if (!is_said(m_topic.question, begin) && !is_said(m_topic.login, begin) && !is_said(m_topic.password, begin))
+        return;
+    size_t const end = line_end(m_text, begin, LONGEST);
+    std::string_view const rest = m_text.substr(begin, end - begin);
+    size_t const sign = rest.find_first_of(":=?>");
+    if (sign == rest.npos)
+        return;
+    std::string_view answer = text::trim_start_chars(rest.substr(sign), ":=?>- \t");
+    answer = text::trim_end_chars(answer.substr(0, answer.find_first_of(",;|(")), " \t.");
+    auto const words = text::words(answer);
+    if (words.empty() || words.size() > MOST_WORDS || !has_letter(answer) || has_any(answer, "?<>[]{}=_*:"))
+        return;
+    size_t const from = size_t(answer.data() - m_text.data());
+    m_cuts.push_back({from, from + answer.size(), SECRET_MARK});
+}
+
+void ToldSecrets::read_until(size_t limit)
+{
+    constexpr size_t LONGEST = 64;
+    size_t const topic = std::max({m_topic.login, m_topic.password, m_topic.code, m_topic.lock});
+    size_t const stop = std::min(limit, topic == 0 ? 0 : topic + REACH);
+    for (size_t at = m_at; at < stop; ++at) {
+        char const c = m_text[at];
+        bool const may_open = c == '"' || uint8_t(c) == 0xc2 || uint8_t(c) == 0xe2; // "…", «…», „…“
+        if (may_open && glyph_at(m_text, at).sign == '"' && is_any(glyph_before(m_text, at).sign, " \n")) {
+            WrittenValue const value = quoted_at(m_text, at);
+            if (is_phrase(value, word_before(m_text, at)))
+                m_cuts.push_back({value.begin, value.end, SECRET_MARK});
+        }
+        if (!text::is_ascii_digit(c) && c != '!')
+            continue;
+        size_t begin = at, end = at + 1;
+        while (begin > 0 && at - begin < LONGEST && !AROUND.has(m_text[begin - 1]))
+            --begin;
+        while (end < m_text.size() && end - at < LONGEST && !AROUND.has(m_text[end]))
+            ++end;
+        at = end;
+        WrittenValue const value = value_at(m_text, begin, true);
+        std::string_view const lead = word_before(m_text, begin);
+        if (is_code(value, lead))
+            m_cuts.push_back({value.begin, std::max(value.end, number_at(m_text, value.begin).end), CODE_MARK});
+        else if (is_password(value, lead))
+            m_cuts.push_back({value.begin, value.end, SECRET_MARK});
+    }
+    m_at = std::max(m_at, limit);
+}
+
+// "They've reset mine to …", "it's now …", "try … instead"
+bool ToldSecrets::is_password(WrittenValue const& value, std::string_view lead) const
+{
+    constexpr size_t NEAR = 120;
+    uint8_t const kind = lead == "on" ? uint8_t(NONE) : kind_of_word(lead);
+    bool const is_of_password = is_said(m_topic.password, value.begin);
+    if (!(kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_USE))
+        || (!is_of_password && !is_said(m_topic.login, value.begin)) || is_source_text(m_text, value.begin, value.end))
+        return false;
+    bool const is_end = ends_part(m_text, value.end);
+    bool const is_clear = is_of_password && value.begin - m_topic.password < NEAR && (kind & (SAYS_IS | SAYS_STILL));
+    return has_sign_within(value.text)
+        || (is_end && has_digit(value.text) && value.looks() >= (is_clear ? Looks::MadeUp : Looks::Random));
+}
+
+// "The alarm: enter … and press OK"
+bool ToldSecrets::is_code(WrittenValue const& value, std::string_view lead) const
+{
+    constexpr size_t NEAR = 25;
+    constexpr size_t LONGEST = 8;
+    bool const is_of_code = is_said(m_topic.code, value.begin);
+    bool const is_of_lock = is_said(m_topic.lock, value.begin);
+    if ((!is_of_code && !is_of_lock) || value.text.empty() || !text::is_ascii_digit(value.text[0]))
+        return false;
+    if (is_typed_singly(value.text))
+        return true;
+    WrittenNumber const number = number_at(m_text, value.begin);
+    std::string_view const written = m_text.substr(value.begin, number.end - value.begin);
+    if (number.end < value.end || number.digits < 4 || number.digits > LONGEST || text::contains(written, '-'))
+        return false;
+    if (number.has_sign)
+        return true;
+    uint8_t const kind = kind_of_word(lead);
+    bool const is_year = written.size() == 4 && text::starts_with_any(written, {"19", "20"});
+    bool const has_blanks = written[1] == ' ' && text::trim_end(m_text.substr(0, value.begin)).ends_with(':');
+    bool const is_of_card = is_of_lock && value.begin - m_topic.lock < NEAR && written[0] == '0' && written.size() == 4;
+    return ((kind & SAYS_USE) || has_blanks || is_of_card || (is_of_code && !is_year && (kind & SAYS_STILL)))
+        && (ends_part(m_text, number.end) || sentence_goes_on(m_text, number.end));
+}
+
+// "It is "correct marmalade tractor sunday", with blanks"
+bool ToldSecrets::is_phrase(WrittenValue const& value, std::string_view lead) const
+{
+    constexpr size_t FEWEST = 4;
+    constexpr size_t MOST = 8;
+    if (value.quote == 0 || !(kind_of_word(lead) & (SAYS_IS | SAYS_STILL)))
+        return false;
+    auto const words = text::words(value.text);
+    return words.size() >= FEWEST && words.size() <= MOST && std::ranges::all_of(words, [](std::string_view word) {
+        return word.size() > 3 && !has_any(word, ".,:;!?()[]{}<>=/\\_") && !text::is_ascii_upper(word[0]);
+    });
+}
+
+void ToldSecrets::find_again(std::span<Cut const> maybe)
+{
+    constexpr size_t NEAR = 600;
+    constexpr size_t FARTHEST = 2000;
+    constexpr size_t SHORTEST = 6;
+    read_until(m_text.size());
+    size_t const known = m_cuts.size();
+    for (Cut const& cut : maybe) {
+        if (std::any_of(m_cuts.begin(), m_cuts.begin() + ptrdiff_t(known),
+                [&](Cut const& other) { return other.begin < cut.end + NEAR && cut.begin < other.end + NEAR; }))
+            m_cuts.push_back(cut);
+    }
+    for (size_t i = 0; i < known; ++i) {
+        Cut const cut = m_cuts[i];
+        std::string_view const value = text::trim_chars(m_text.substr(cut.begin, cut.end - cut.begin), "\"'`");
+        if (value.size() < SHORTEST || !has_letter(value) || has_any(value, " ,;%$=<>{}")
+            || std::ranges::count_if(value, text::is_ascii_digit) < 2 || looks_of(value) < Looks::MadeUp)
+            continue;
+        size_t const from = cut.begin - std::min(cut.begin, FARTHEST);
+        std::string_view const around = m_text.substr(0, cut.end + FARTHEST);
+        for (size_t at = from; (at = text::find_ignoring_ascii_case(around, value, at)) != around.npos;
+             at += value.size()) {
+            size_t const end = at + value.size();
+            if (at != cut.begin && !is_in_name(glyph_before(m_text, at)) && !is_in_name(glyph_at(m_text, end)))
+                m_cuts.push_back({at, end, cut.mark});
+        }
+    }
+}
+
+} // namespace vembra::rules

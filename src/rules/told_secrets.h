@@ -1,0 +1,48 @@
+#pragma once
+
+#include "rules/cuts.h"
+#include "rules/secret_names.h"
+#include "rules/written_values.h"
+
+#include <span>
+#include <string_view>
+#include <vector>
+
+namespace vembra::rules {
+
+// What only the conversation gives away: "I can't log in. – They've reset it to …", "press …, then the star". Words
+// that tell of secrets say what a text is about; what is told a little further is judged by that.
+class ToldSecrets {
+public:
+    ToldSecrets(std::string_view text, std::vector<Cut>& cuts)
+        : m_text(text)
+        , m_cuts(cuts)
+    {
+    }
+    void read(size_t begin, size_t end, SecretName const&); // in their order
+    // When all others are found. What was a secret once is one again, and who tells one secret may tell a second:
+    // `maybe` are words that are called so and look like any other.
+    void find_again(std::span<Cut const> maybe);
+
+private:
+    // What was said last, and where.
+    struct Topic {
+        size_t login = 0;
+        size_t password = 0;
+        size_t code = 0;
+        size_t lock = 0;
+        size_t question = 0;
+    };
+    void read_until(size_t end);
+    void read_answer(size_t begin);
+    bool is_password(WrittenValue const&, std::string_view lead) const;
+    bool is_code(WrittenValue const&, std::string_view lead) const;
+    bool is_phrase(WrittenValue const&, std::string_view lead) const;
+
+    std::string_view m_text;
+    std::vector<Cut>& m_cuts;
+    Topic m_topic;
+    size_t m_at = 0; // all before it is read
+};
+
+} // namespace vembra::rules
