@@ -219,6 +219,54 @@ static void add_title_on_page(std::vector<std::string>& titles, PdfPage const& p
         titles.push_back(std::move(*title));
 }
 
+// Whether a row has amounts, dates or the like; the names of columns are words.
+static bool has_figures(std::string_view row)
+{
+    return std::ranges::any_of(text::split(row, "|"), [](std::string_view cell) {
+        return 2 * std::ranges::count_if(text::trim(cell), text::is_ascii_digit) > ptrdiff_t(text::trim(cell).size());
+    });
+}
+
+// The names of the columns of the table with which a page ends, but for a footer.
+static std::string_view last_header(std::string_view page)
+{
+    constexpr size_t LONGEST_FOOTER = 200;
+    size_t const marks = page.rfind("\n| ---");
+    if (marks == page.npos)
+        return "";
+    size_t end = marks + 1;
+    while (end < page.size() && page[end] == '|')
+        end = std::min(page.find('\n', end), page.size() - 1) + 1;
+    std::string_view const before = page.substr(0, marks);
+    return page.size() - end <= LONGEST_FOOTER ? before.substr(before.rfind('\n') + 1) : "";
+}
+
+// A table that goes on at the top of the next page has the names of its columns there, too. Its first row isn't taken
+// for them.
+static void continue_tables(std::vector<PdfPage>& pages)
+{
+    for (size_t i = 1; i < pages.size(); ++i) {
+        std::string& text = pages[i].text;
+        std::string const header(last_header(pages[i - 1].text));
+        size_t const first_end = text.find('\n');
+        if (header.empty() || !text.starts_with('|') || first_end == text.npos)
+            continue;
+        std::string const first = text.substr(0, first_end);
+        if (has_figures(header) || !has_figures(first))
+            continue;
+        auto const columns = std::ranges::count(first, '|');
+        std::string names = header;
+        if (std::ranges::count(header, '|') != columns) {
+            names = "|";
+            for (ptrdiff_t column = 1; column < columns; ++column)
+                names += " |";
+        }
+        size_t const marks_end = std::min(text.find('\n', first_end + 1), text.size());
+        text.insert(marks_end, "\n" + first);
+        text.replace(0, first_end, names);
+    }
+}
+
 static std::vector<PdfPage> read_pages(Document& document, std::vector<std::string>& titles)
 {
     TextRunReader reader(document);
@@ -236,6 +284,7 @@ static std::vector<PdfPage> read_pages(Document& document, std::vector<std::stri
         has_text = has_text || !page.text.empty();
         page.runs = {};
     }
+    continue_tables(pages);
     if (!has_text && !pages.empty())
         pages[0].text = text_of_all_forms(document, reader, *pages[0].page);
     return pages;
