@@ -81,6 +81,8 @@ TEST(NearestParts, stand_in_the_source_as_they_are)
             "It went well with Anna, Ben, and <b>Clara</b> until Monday. Then it rained."},
         {"PlainText", "Clara is here. Then " + filler, "<b>Clara</b> is here. Then"}, // and no half word
         {"Csv", "Name,Town\n" + filler + ",Rome\nClara,Lyon", "Name,Town\n<b>Clara</b>,Lyon"},
+        {"Pdf", "| Name | Town |\n| --- | --- |\n| Ben | " + filler + " |\n| Clara | Lyon |",
+            "| Name | Town |\n| --- | --- |\n| <b>Clara</b> | Lyon |"},
         {"Session", "Editor | Window: Clara", ""},
     };
     auto const words = storage::question_words("where is Clara?");

@@ -55,12 +55,27 @@ std::string without_trails(std::string_view text)
     return text::join(lines, "\n");
 }
 
+// The names of the columns above a part that begins within a Markdown table.
+static std::string_view columns_above(std::string_view text, std::string_view part)
+{
+    size_t const begin = part.starts_with('|') ? text.find(part) : text.npos;
+    size_t const marks = begin == text.npos || begin == 0 ? text.npos : text.rfind("\n| ---", begin - 1);
+    if (marks == text.npos)
+        return "";
+    std::vector<std::string_view> const between = text::lines(text.substr(marks + 1, begin - marks - 1));
+    if (!std::ranges::all_of(between, [](std::string_view line) { return line.starts_with('|'); }))
+        return "";
+    size_t const first = text.substr(0, marks).rfind('\n') + 1;
+    return text.substr(first, text.find('\n', marks + 1) - first);
+}
+
 std::string under_columns(records::ChatCitation const& citation, std::string_view part)
 {
     constexpr std::string_view TABLES[] = {"Csv", "Xlsx"};
-    std::string_view const columns = std::string_view(citation.snippet).substr(0, citation.snippet.find('\n'));
-    return !is_one_of(citation.source_kind, TABLES) || part.starts_with(columns) ? std::string(part)
-                                                                                 : fmt::format("{}\n{}", columns, part);
+    std::string_view const text = citation.snippet;
+    std::string_view const columns =
+        is_one_of(citation.source_kind, TABLES) ? text.substr(0, text.find('\n')) : columns_above(text, part);
+    return columns.empty() || part.starts_with(columns) ? std::string(part) : fmt::format("{}\n{}", columns, part);
 }
 
 std::string date_of(records::ChatCitation const& citation, TimeZone const& zone)
