@@ -126,7 +126,9 @@ bool NamedSecrets::cut_codes(WrittenValue const& first)
         if (mark.kind != TextMark::Word)
             break;
         WrittenNumber const number = number_at(m_text, mark.begin);
-        if (number.digits > 0) {
+        bool const is_counter =
+            number.digits > 0 && number.digits < 3 && words > 0 && m_text.substr(number.end).starts_with(':');
+        if (number.digits > 0 && !is_counter) {
             if (words == 0 || (sign != ':' && !is_for) || number.digits != digits || !ends_part(m_text, number.end))
                 break;
             cut({mark.begin, number.end, m_text.substr(mark.begin, number.end - mark.begin), '`'}, CODE_MARK);
@@ -203,6 +205,8 @@ bool NamedSecrets::is_door_code(Name const& name, Walk const& walk, DoorCode con
         || (code.named == "enter" && walk.words > 0) || !is_told_as_code(name, walk, code))
         return false;
     if (is_end || code.has_sign || code.is_combination)
+        return true;
+    if (name.is_password() && walk.bond == Bond::Assigned)
         return true;
     return (walk.words == 0 || walk.bond != Bond::Beside || is_with) && sentence_goes_on(m_text, code.end);
 }

@@ -160,6 +160,18 @@ bool NamedSecrets::is_quoted_setting(Name const& name, WrittenValue const& value
         && ends_line(m_text, value.end) && text::trim(m_text.substr(line, name.word_begin - line)).empty();
 }
 
+// "Пароль от ноута zimushka-zima"
+bool NamedSecrets::is_in_other_script(Name const& name, Walk const& walk, WrittenValue const& value) const
+{
+    constexpr size_t SHORTEST = 8;
+    constexpr size_t MOST_WORDS = 3;
+    return uint8_t(m_text[name.begin]) >= 0xce && value.text.size() >= SHORTEST && walk.words <= MOST_WORDS
+        && walk.breaks == 0 && name.suffix.empty() && text::is_ascii_lower(value.text[0])
+        && has_any(value.text, "-_0123456789")
+        && value.text.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-_") == value.text.npos
+        && ends_part(m_text, value.end) && !is_source_text(m_text, name.begin, value.end);
+}
+
 bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenValue const& value)
 {
     constexpr size_t SHORTEST_QUOTED = 6;
@@ -169,6 +181,8 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
     if (is_of_system(name, value))
         return false;
     bool const is_said = walk.bond >= Bond::Told;
+    if (!is_word && is_in_other_script(name, walk, value))
+        return cut(value);
     auto const digits = size_t(std::ranges::count_if(value.text, text::is_ascii_digit));
     if (!is_word && is_said && digits >= LONG_NUMBER && value.text.find_first_not_of("0123456789-") == value.text.npos)
         return cut(value);
@@ -275,8 +289,9 @@ Looks NamedSecrets::needed_beside(Name const& name, Walk const& walk, WrittenVal
     bool const is_line = ends_line(m_text, value.end);
     if (walk.words == 0 && is_line && (is_below_login(name) || is_sent_to_server(name)))
         return Looks::Word;
-    bool const is_plain = value.text.size() >= SHORTEST_WORD && std::ranges::all_of(value.text, text::is_ascii_lower)
-        && ends_part(m_text, value.end) && !m_text.substr(value.end).starts_with('?');
+    auto const is_of_word = [](char c) { return text::is_ascii_lower(c) || c == '-'; };
+    bool const is_plain = value.text.size() >= SHORTEST_WORD && std::ranges::all_of(value.text, is_of_word)
+        && !is_state(value.text) && ends_part(m_text, value.end) && !m_text.substr(value.end).starts_with('?');
     if (walk.words == 0 && is_plain && is_of_network(name))
         return Looks::Word;
     size_t const line = line_begin(m_text, name.word_begin, LONGEST_LINE);
@@ -492,7 +507,7 @@ bool NamedSecrets::is_of_network(Name const& name) const
     static constexpr std::string_view NETWORKS[] = {"wifi", "wi-fi", "wlan", "вай-фай", "вайфай"};
     std::string_view const named = m_text.substr(name.begin, name.end - name.begin);
     size_t const begin = text::char_boundary(m_text, name.word_begin - std::min(name.word_begin, REACH));
-    return !text::is_ascii(named.substr(0, 2))
+    return !text::starts_with_ignoring_ascii_case(named, "pass") // "wifi password required"
         && text::contains_any(text::lower(m_text.substr(begin, name.word_begin - begin)), NETWORKS);
 }
 

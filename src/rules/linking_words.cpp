@@ -28,7 +28,8 @@ static constexpr struct {
     {IS_ANSWER, "value|default|val|wert|content"},
     {SAYS_TO, "to|into|auf|zu|en|à|a|para|per|in|naar|til|till|na|на|în|ke|sang|thành"},
     {SAYS_USE,
-        "use|try|enter|type|press|dial|punch|tap|push|verwende|nimm|nehmt|versuch|versuche|probier|tippe|tippen|"
+        "temp|gave|use|try|enter|type|press|dial|punch|tap|push|verwende|nimm|nehmt|versuch|versuche|probier|tippe|"
+        "tippen|"
         "eingeben|gib|drück|drücke|drücken|wähle|utilise|utilisez|essaie|essaye|essayez|tape|tapez|taper|compose|"
         "composez|usa|usad|prueba|prueben|marca|marcar|marque|pulsa|pulsar|teclea|introduce|tente|tenta|digite|digita|"
         "digitare|digitar|prova|provate|premi|premere|componi|gebruik|probeer|toets|toetsen|tik|druk|brug|prøv|tast|"
@@ -42,12 +43,20 @@ static constexpr struct {
         "because|until|auf|damit|"
         "aber|og|och|ja|ve|и|та|है|en|ac|agus|eta|ond|dan|at|și|si|ir|un|és|mert|aby|potom|als|dann|danach|daarna|puis|"
         "ensuite|luego|después|poi|depois|seguido|followed|gefolgt|suivi"},
+    {SAYS_THEN,
+        "then|followed|dann|danach|gefolgt|puis|ensuite|suivi|luego|después|seguido|depois|poi|dopo|dan|daarna|så|"
+        "sedan|"
+        "derefter|deretter|sitten|potem|pak|potom|apoi|aztán|majd|sonra|затем|потом|потім|после|μετά|ثم|ואז|lalu|rồi|"
+        "แล้ว|然后"},
+    {SAYS_WITH, "with|mit|avec|con|com|med|met|cu|kodem|koodilla|ile"},
+    {ARTICLE,
+        "the|le|la|les|l|il|lo|el|los|las|o|os|as|die|der|das|den|det|de|het|een|un|une|una|um|uma|ein|eine|a|an"},
 };
 
-uint8_t kind_of_word(std::string_view word)
+uint16_t kind_of_word(std::string_view word)
 {
-    static auto const& kinds = *new std::unordered_map<std::string_view, uint8_t>([] {
-        std::unordered_map<std::string_view, uint8_t> result;
+    static auto const& kinds = *new std::unordered_map<std::string_view, uint16_t>([] {
+        std::unordered_map<std::string_view, uint16_t> result;
         for (auto const& group : GROUPS) {
             for (std::string_view const known : text::split(group.words, "|"))
                 result[known] |= group.kind;
@@ -58,7 +67,7 @@ uint8_t kind_of_word(std::string_view word)
     if (!filter.may_have(word))
         return NONE;
     auto const known = kinds.find(text::lower(word));
-    return known == kinds.end() ? uint8_t(NONE) : known->second;
+    return known == kinds.end() ? uint16_t(NONE) : known->second;
 }
 
 } // namespace vembra::rules

@@ -6,7 +6,7 @@
 namespace vembra::rules {
 
 // What small words say of what stands behind them, in any case and many languages.
-enum WordKind : uint8_t {
+enum WordKind : uint16_t {
     NONE = 0,
     SAYS_IS = 1, // the thing itself
     SAYS_STILL = 2, // the same, behind "is" or in its place
@@ -15,7 +15,10 @@ enum WordKind : uint8_t {
     SAYS_TO = 16, // what it was changed to
     SAYS_USE = 32, // what shall be tried or typed
     GOES_ON = 64, // the sentence does, but not with what is counted: "Use code 729184 to sign in"
+    SAYS_THEN = 128, // what is done next: "4711, then the star"
+    SAYS_WITH = 256, // "unlocks with 4711"
+    ARTICLE = 512,
 };
-uint8_t kind_of_word(std::string_view);
+uint16_t kind_of_word(std::string_view);
 
 } // namespace vembra::rules

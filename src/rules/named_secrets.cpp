@@ -104,6 +104,7 @@ NamedSecrets::Name NamedSecrets::name_at(size_t begin, size_t end, SecretKind ki
     }
     // "passwords", "Passwortes", "jelszava", "salasanat", "password2", but not "tokenize"
     size_t const longest_ending = kind == SecretKind::Password || kind == SecretKind::Login ? 3
+        : kind == SecretKind::Code                                                          ? 3 // "kodenya"
         : kind == SecretKind::Pass                                                          ? 0
                                                                                             : 1;
     name.suffix = m_text.substr(end, name.word_end - end);
@@ -415,7 +416,7 @@ NamedSecrets::Step NamedSecrets::read_quoted(Name const& name, Walk& walk)
 // Words that say how the next one belongs to the name.
 bool NamedSecrets::pass_known_word(Name const& name, Walk& walk, WrittenValue const& value) const
 {
-    uint8_t const kind = kind_of_word(value.text);
+    uint16_t const kind = kind_of_word(value.text);
     TextMark const behind = mark_at(m_text, value.end);
     if ((kind & IS_ANSWER) && is_any(behind.sign, ":=")) {
         walk.restart(value.end);
@@ -423,7 +424,8 @@ bool NamedSecrets::pass_known_word(Name const& name, Walk& walk, WrittenValue co
     }
     // In Finnish and Estonian, "on" says "is".
     bool const is_place = value.text == "on"
-        && !is_one_of(text::lower(m_text.substr(name.begin, name.end - name.begin)), {"salasana", "koodi", "parool"});
+        && !is_one_of(text::lower(m_text.substr(name.begin, name.end - name.begin)),
+            {"salasana", "koodi", "parool", "tunnusluku", "tunnussana", "salasõna"});
     bool const says_is = (kind & SAYS_IS) && walk.bond < Bond::Told && !is_place;
     // "password 7 …", as routers say it
     bool const is_digit = value.text.size() == 1 && text::is_ascii_digit(value.text[0]) && walk.words == 0

@@ -109,6 +109,7 @@ private:
     bool judge(Name const&, Walk const&, WrittenValue const&);
     bool judge_quoted(Name const&, WrittenValue const&);
     bool judge_password(Name const&, Walk const&, WrittenValue const&);
+    bool is_in_other_script(Name const&, Walk const&, WrittenValue const&) const;
     Looks needed_looks(Name const&, Walk const&, WrittenValue const&) const;
     Looks needed_beside(Name const&, Walk const&, WrittenValue const&) const;
     bool is_in_place(Name const&, Walk const&, WrittenValue const&) const;

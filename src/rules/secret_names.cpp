@@ -44,7 +44,7 @@ static constexpr struct {
         "slov|słów|слов|фраз|кошел|助记词|助記詞|恢复短语|復元フレーズ|シード|ニーモニック|フレーズ|니모닉|시드|복구 구문"},
     {Kind::Pin, Within::Names, "pin|পিন|पिन|пин|пин-код|пинкод|puk|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
     {Kind::Code, Within::Words,
-        "code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
+        "tunnusluku|code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
         "รหัส|رمز|暗証番号|验证码|驗證碼|校验码|动态码|取件码|提取码|認証コード|인증번호|steam guard|kombination|combination|kombinasjon|kombinasjonen|kombinationen|kombinatie|combinaison|combinación|combinação|combinazione|kombinace|kombinacij|kombinacj|kombináci|комбинац|комбінац|"
         "opens with|öffnet mit|s'ouvre avec|s’ouvre avec|se abre con|si apre con|abre com|deschide cu|åbnes med|åpnes med|"
         "öppnas med|gaat open met|cod de|cod la|cod interfon|cod poart|cod alarm|schlüsselsafe|schlüsselkasten|alarmanlage|schlüsselbox|nøkkelboks|nøgleboks|nyckelbox|schlüsseltresor|keysafe|key safe|key box|"
@@ -59,18 +59,18 @@ static constexpr struct {
         "logga in|logge ind|logge inn|kirjautu|zalogować|zresetow|přihlásit|prihlásiť|bejelentkez|autentific|giriş yap|"
         "войти|зайти|сбросил|увійти|σύνδεση|đăng nhập|登录|登入|ログイン|로그인"},
     {Kind::Lock, Within::Words,
-        "larm|burglar|voicemail|tastierino|hälyti|hälyty|сигнализац|замок|замк|сейф|sef za|trezor|kluis|coffre|cassaforte|συναγερμ|χρηματοκιβ|κλειδαρ|riasztó|zámek|zámk|zámok|zamek|zamk|kłódk|lakat|kilit|fietsslot|sykkellås|cykellås|talnalás|lukko|portone|portail|portão|bankomat|bancomat|bankkort|kreditkort|carte bleue|carte bancaire|tarjeta|cartão|debit card|credit card|kreditkarte|girocard|карт|قفل|בנעול|מנעול|שער|רמז|khóa|gembok|ล็อก|保险箱|门锁|金庫|鍵|금고|도어락"},
+        "déverrouill|entsperr|sblocc|desbloque|odblok|разблок|ontgrendel|låses op|låses upp|låser op|caja fuerte|caixa forte|két sắt|larm|burglar|voicemail|tastierino|hälyti|hälyty|сигнализац|замок|замк|сейф|sef za|trezor|kluis|coffre|cassaforte|συναγερμ|χρηματοκιβ|κλειδαρ|riasztó|zámek|zámk|zámok|zamek|zamk|kłódk|lakat|kilit|fietsslot|sykkellås|cykellås|talnalás|lukko|portone|portail|portão|bankomat|bancomat|bankkort|kreditkort|carte bleue|carte bancaire|tarjeta|cartão|debit card|credit card|kreditkarte|girocard|карт|قفل|בנעול|מנעול|שער|רמז|khóa|gembok|ล็อก|保险箱|门锁|金庫|鍵|금고|도어락"},
+    {Kind::Answer, Within::Words,
+        "réponse secrète|respuesta secreta|resposta secreta|risposta segreta|geheime antwoord|sicherheitsantwort|sicherheitsfrage|maiden name|first pet|first school|first car|grew up|city of birth|favourite teacher|favorite teacher|mädchenname|geburtsname|"
+        "erstes haustier|erste schule|jeune fille|premier animal|première école|soltera|solteira|primera mascota|primeiro animal|"
+        "da nubile|primo animale|meisjesnaam|eerste huisdier|flicknamn|första husdjur|pigenavn|pikenavn|tyttönimi|panieńskie|"
+        "rodné příjmení|kızlık soyad|девичья фамилия|кличка|security answer|secret answer|旧姓"},
     {Kind::Question, Within::Words,
-        "security q|security answer|secret question|secret answer|sicherheitsfrage|geheimfrage|question secrète|question de sécurité|"
+        "réponse secrète|respuesta secreta|resposta secreta|risposta segreta|geheime antwoord|sicherheitsantwort|security q|security answer|secret question|secret answer|sicherheitsfrage|geheimfrage|question secrète|question de sécurité|"
         "pregunta de seguridad|pregunta secreta|pergunta de segurança|pergunta secreta|domanda di sicurezza|domanda segreta|"
         "beveiligingsvraag|säkerhetsfråg|sikkerhedsspørgsmål|sikkerhetsspørsmål|turvakysymy|pytanie bezpieczeństwa|"
         "pytanie pomocnicze|bezpečnostní otázk|kontrolní otázk|biztonsági kérdés|întrebare de securitate|güvenlik sorusu|"
         "контрольный вопрос|секретный вопрос|密保|安全问题|秘密の質問|보안 질문"},
-    {Kind::Answer, Within::Words,
-        "maiden name|first pet|first school|first car|grew up|city of birth|favourite teacher|favorite teacher|mädchenname|geburtsname|"
-        "erstes haustier|erste schule|jeune fille|premier animal|première école|soltera|solteira|primera mascota|primeiro animal|"
-        "da nubile|primo animale|meisjesnaam|eerste huisdier|flicknamn|första husdjur|pigenavn|pikenavn|tyttönimi|panieńskie|"
-        "rodné příjmení|kızlık soyad|девичья фамилия|кличка|security answer|secret answer|旧姓"},
     {Kind::Login, Within::Words,
         "와이파이|вай-фай|вайфай|واي فاي|ไวไฟ|ワイファイ|login|log-in|log in as|sign in as|log in with|sign in with|wifi|wi-fi|wlan|router|zugangsdaten|anmeldedaten|identifiant|credenciales|credenziali|fritzbox|"
         "benutzer|username|user name|usuario|utente|gebruiker|brugernavn|användar|логин|用户名|账号|ユーザー|아이디|@"},

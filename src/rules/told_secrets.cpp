@@ -19,13 +19,39 @@ bool is_said(size_t topic, size_t at)
     return topic > 0 && at - topic < REACH;
 }
 
-// "Pelican!Tuesday": neither a product with its version nor a name in source text
+// "Pelican!Tuesday", "Fish&Chips": neither a product with its version nor a name in source text
 bool has_sign_within(std::string_view word)
 {
     constexpr size_t SHORTEST = 7;
-    size_t const sign = word.find('!', 1);
-    return word.size() >= SHORTEST && sign < word.size() - 1 && text::is_ascii_letter_or_digit(word[sign + 1])
-        && looks_of(word) >= Looks::MadeUp;
+    for (size_t i = 1; i + 1 < word.size() && word.size() >= SHORTEST; ++i) {
+        bool const is_joint = word[i] == '&' && text::is_ascii_lower(word[i - 1]) && text::is_ascii_upper(word[i + 1]);
+        if (is_joint || (word[i] == '!' && text::is_ascii_letter_or_digit(word[i + 1])))
+            return looks_of(word) >= Looks::MadeUp;
+    }
+    return false;
+}
+
+// "Basel-Stuhl-42", "tin.of.beans7"
+bool is_of_words(std::string_view word)
+{
+    constexpr size_t SHORTEST = 9; // of the letters
+    size_t const digits = word.size() - (word.find_last_not_of("0123456789") + 1);
+    std::string_view const rest = text::trim_end_chars(word.substr(0, word.size() - digits), "-_.");
+    auto const joints = std::ranges::count_if(rest, [](char c) { return is_any(c, "-."); });
+    return digits > 0 && digits < 4 && joints > 0 && rest.size() >= SHORTEST && std::ranges::all_of(rest, [](char c) {
+        return text::is_ascii_letter(c) || uint8_t(c) >= 0x80 || is_any(c, "-.");
+    });
+}
+
+// "7718A", "A2580"
+bool has_one_capital(std::string_view word)
+{
+    constexpr size_t SHORTEST = 4;
+    constexpr size_t LONGEST = 6;
+    bool const is_first = !word.empty() && text::is_ascii_upper(word[0]);
+    if (word.size() < SHORTEST || word.size() > LONGEST || is_first == text::is_ascii_upper(word.back()))
+        return false;
+    return std::ranges::all_of(word.substr(is_first, word.size() - 1), text::is_ascii_digit);
 }
 
 // "8-2-2-5", "7-4-1-0-OK"
@@ -55,7 +81,9 @@ void ToldSecrets::read(size_t begin, size_t end, SecretName const& name)
     }
     if (kind == SecretKind::Password)
         m_topic.password = end;
-    else if (kind == SecretKind::SignIn || (kind == SecretKind::Login && m_text[begin] != '@'))
+    else if (kind == SecretKind::SignIn)
+        m_topic.sign_in = end;
+    else if (kind == SecretKind::Login && m_text[begin] != '@')
         m_topic.login = end;
     else if (is_one_of(text::lower(word_before(m_text, begin)), PUBLIC_CODES))
         return;
@@ -70,7 +98,8 @@ void ToldSecrets::read_answer(size_t begin)
 {
     constexpr size_t LONGEST = 100;
     constexpr size_t MOST_WORDS = 4;
-    if (!is_said(m_topic.question, begin) && !is_said(m_topic.login, begin) && !is_said(m_topic.password, begin))
+    if (!is_said(m_topic.question, begin) && !is_said(m_topic.login, begin) && !is_said(m_topic.sign_in, begin)
+        && !is_said(m_topic.password, begin))
         return;
     size_t const end = line_end(m_text, begin, LONGEST);
     std::string_view const rest = m_text.substr(begin, end - begin);
@@ -89,17 +118,17 @@ void ToldSecrets::read_answer(size_t begin)
 void ToldSecrets::read_until(size_t limit)
 {
     constexpr size_t LONGEST = 64;
-    size_t const topic = std::max({m_topic.login, m_topic.password, m_topic.code, m_topic.lock});
+    size_t const topic = std::max({m_topic.login, m_topic.sign_in, m_topic.password, m_topic.code, m_topic.lock});
     size_t const stop = std::min(limit, topic == 0 ? 0 : topic + REACH);
     for (size_t at = m_at; at < stop; ++at) {
         char const c = m_text[at];
         bool const may_open = c == '"' || uint8_t(c) == 0xc2 || uint8_t(c) == 0xe2; // "…", «…», „…“
         if (may_open && glyph_at(m_text, at).sign == '"' && is_any(glyph_before(m_text, at).sign, " \n")) {
             WrittenValue const value = quoted_at(m_text, at);
-            if (is_phrase(value, word_before(m_text, at)))
+            if (is_phrase(value, lead_before(at)))
                 m_cuts.push_back({value.begin, value.end, SECRET_MARK});
         }
-        if (!text::is_ascii_digit(c) && c != '!')
+        if (!text::is_ascii_digit(c) && !is_any(c, "!&"))
             continue;
         size_t begin = at, end = at + 1;
         while (begin > 0 && at - begin < LONGEST && !AROUND.has(m_text[begin - 1]))
@@ -108,7 +137,7 @@ void ToldSecrets::read_until(size_t limit)
             ++end;
         at = end;
         WrittenValue const value = value_at(m_text, begin, true);
-        std::string_view const lead = word_before(m_text, begin);
+        std::string_view const lead = lead_before(begin);
         if (is_code(value, lead))
             m_cuts.push_back({value.begin, std::max(value.end, number_at(m_text, value.begin).end), CODE_MARK});
         else if (is_password(value, lead))
@@ -117,44 +146,74 @@ void ToldSecrets::read_until(size_t limit)
     m_at = std::max(m_at, limit);
 }
 
+// "from now on: …", "the new one is the …"
+std::string_view ToldSecrets::lead_before(size_t begin) const
+{
+    bool const is_apart = begin > 0 && m_text[begin - 1] == ' '; // unlike "lamps.example:3128"
+    std::string_view const before = text::trim_end_chars(m_text.substr(0, begin), is_apart ? " :," : " ");
+    std::string_view const lead = word_before(m_text, before.size());
+    if (!(kind_of_word(lead) & ARTICLE) || (kind_of_word(lead) & SAYS_TO))
+        return lead;
+    return word_before(m_text, size_t(lead.data() - m_text.data()));
+}
+
 // "They've reset mine to …", "it's now …", "try … instead"
 bool ToldSecrets::is_password(WrittenValue const& value, std::string_view lead) const
 {
     constexpr size_t NEAR = 120;
-    uint8_t const kind = lead == "on" ? uint8_t(NONE) : kind_of_word(lead);
+    uint16_t const kind = lead == "on" ? uint16_t(NONE) : kind_of_word(lead);
     bool const is_of_password = is_said(m_topic.password, value.begin);
-    if (!(kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_USE))
-        || (!is_of_password && !is_said(m_topic.login, value.begin)) || is_source_text(m_text, value.begin, value.end))
+    bool const is_about = is_of_password || is_said(m_topic.sign_in, value.begin);
+    if (!(kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_USE)) || (!is_about && !is_said(m_topic.login, value.begin))
+        || has_any(value.text, "%$=<>;{}@") || is_source_text(m_text, value.begin, value.end))
         return false;
-    bool const is_end = ends_part(m_text, value.end);
     bool const is_clear = is_of_password && value.begin - m_topic.password < NEAR && (kind & (SAYS_IS | SAYS_STILL));
-    return has_sign_within(value.text)
-        || (is_end && has_digit(value.text) && value.looks() >= (is_clear ? Looks::MadeUp : Looks::Random));
+    return has_sign_within(value.text) || (is_about && is_of_words(value.text))
+        || (ends_part(m_text, value.end) && has_digit(value.text)
+            && value.looks() >= (is_clear ? Looks::MadeUp : Looks::Random));
 }
 
 // "The alarm: enter … and press OK"
 bool ToldSecrets::is_code(WrittenValue const& value, std::string_view lead) const
 {
-    constexpr size_t NEAR = 25;
+    constexpr size_t NEAR = 40;
     constexpr size_t LONGEST = 8;
     bool const is_of_code = is_said(m_topic.code, value.begin);
     bool const is_of_lock = is_said(m_topic.lock, value.begin);
-    if ((!is_of_code && !is_of_lock) || value.text.empty() || !text::is_ascii_digit(value.text[0]))
+    if (!is_of_code && !is_of_lock)
         return false;
+    uint16_t const kind = kind_of_word(lead);
+    uint16_t const next = kind_of_word(value_at(m_text, mark_at(m_text, value.end).begin, false).text);
+    bool const is_near = value.begin - std::max(m_topic.lock, m_topic.code) < NEAR;
+    if (is_near && has_one_capital(value.text))
+        return (is_of_lock && (next & SAYS_THEN))
+            || ((kind & (SAYS_IS | SAYS_STILL | SAYS_USE)) && ends_part(m_text, value.end));
     if (is_typed_singly(value.text))
         return true;
+    if (value.text.empty() || !text::is_ascii_digit(value.text[0]))
+        return false;
     WrittenNumber const number = number_at(m_text, value.begin);
     std::string_view const written = m_text.substr(value.begin, number.end - value.begin);
     if (number.end < value.end || number.digits < 4 || number.digits > LONGEST || text::contains(written, '-'))
         return false;
     if (number.has_sign)
         return true;
-    uint8_t const kind = kind_of_word(lead);
     bool const is_year = written.size() == 4 && text::starts_with_any(written, {"19", "20"});
+    bool const is_time = written.size() == 4 && written < "2400" && written[2] < '6';
     bool const has_blanks = written[1] == ' ' && text::trim_end(m_text.substr(0, value.begin)).ends_with(':');
-    bool const is_of_card = is_of_lock && value.begin - m_topic.lock < NEAR && written[0] == '0' && written.size() == 4;
-    return ((kind & SAYS_USE) || has_blanks || is_of_card || (is_of_code && !is_year && (kind & SAYS_STILL)))
-        && (ends_part(m_text, number.end) || sentence_goes_on(m_text, number.end));
+    bool const is_typed = has_blanks || (kind & SAYS_USE) || (is_near && (next & SAYS_THEN) && !is_year)
+        || (is_near && is_of_lock && written[0] == '0' && written.size() == 4 && !is_time)
+        || (is_of_lock && (kind & SAYS_WITH) && !is_year && !is_time);
+    // Where nothing else is written with these digits: "รหัสตู้เซฟ 4431"
+    std::string_view const between = m_text.substr(m_topic.code, value.begin - std::min(m_topic.code, value.begin));
+    bool const is_in_other_script = is_of_code && is_near && !is_year && uint8_t(m_text[m_topic.code - 1]) >= 0x80
+        && uint8_t(m_text[text::char_boundary(m_text, m_topic.code - 1)]) >= 0xd7
+        && std::ranges::none_of(PUBLIC_CODES,
+            [&](std::string_view known) { return !text::is_ascii(known) && text::contains(between, known); });
+    bool const is_new = is_of_code && !is_year && (kind & SAYS_STILL)
+        && !is_one_of(text::lower(lead), {"still", "noch", "nog", "encore", "toujours", "ancora", "stadig"});
+    return (is_typed || is_new)
+        && (ends_part(m_text, number.end) || sentence_goes_on(m_text, number.end) || (next & SAYS_THEN));
 }
 
 // "It is "correct marmalade tractor sunday", with blanks"

@@ -28,6 +28,7 @@ private:
     // What was said last, and where.
     struct Topic {
         size_t login = 0;
+        size_t sign_in = 0;
         size_t password = 0;
         size_t code = 0;
         size_t lock = 0;
@@ -35,6 +36,7 @@ private:
     };
     void read_until(size_t end);
     void read_answer(size_t begin);
+    std::string_view lead_before(size_t begin) const;
     bool is_password(WrittenValue const&, std::string_view lead) const;
     bool is_code(WrittenValue const&, std::string_view lead) const;
     bool is_phrase(WrittenValue const&, std::string_view lead) const;
