@@ -1036,7 +1036,7 @@ constexpr std::string_view LINES[] = {
     "գաղտնաբառը «Nranhat77» է",
     "cyfrinair newydd y côr yw «Calon-Lân-1891».",
     "die hek se kode is «7081» en die honde byt nie",
-    "I changed the club's password. From now on: «Turnbeutel.vergessen7»",
+    "I changed the club's password. It's now: «Turnbeutel.vergessen7»",
     "He was locked out, so I gave him temp «Basel-Stuhl-42», to be changed",
     "Somebody logged in from Brazil, I set it to «Trilobite&Chips» just now",
     "Mon téléphone se déverrouille avec «190482», appelle maman",
