@@ -22,6 +22,7 @@ TEST(GroundingMode, depends_on_whose_knowledge_is_asked_for)
         {"What is a monad?", none, GeneralAssistant, HybridVaultReasoning},
         {"Compare my notes on X and Y", none, VaultGrounded, HybridVaultReasoning},
         {"what about it", today, VaultGrounded, VaultGrounded},
+        {"Which document is about monads?", none, VaultGrounded, VaultGrounded},
         {"mystery novels", none, GeneralAssistant, HybridVaultReasoning},
         {"my vs code settings", none, VaultGrounded, VaultGrounded},
         {"my vs code settings vs defaults", none, VaultGrounded, HybridVaultReasoning},

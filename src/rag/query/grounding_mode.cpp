@@ -14,7 +14,8 @@ constexpr std::string_view PERSONAL_CUES[] = {"my", "i worked", "i read", "i wro
     "i reviewed", "i changed", "i was working", "in my vault", "my vault", "recorded", "yesterday", "today",
     "this week", "last week", "weeks ago", "last month", "our repo", "our codebase", "this repo", "this project",
     "this contract", "this email", "this transcript", "this invoice", "this pdf", "this file", "this doc",
-    "this document", "this paper", "that function i", "function i wrote", "where did i leave off"};
+    "this document", "this paper", "which document", "which documents", "which file", "which files", "that function i",
+    "function i wrote", "where did i leave off"};
 
 bool asks_for_vault(std::string_view question, ScopeDirectives const& scope)
 {
