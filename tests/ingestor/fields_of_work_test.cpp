@@ -80,10 +80,11 @@ TEST(Finance, payments_become_tables)
     auto const read = [](std::string_view file, bool masks = false) {
         return text_in(finance::extract_financial_document(bytes_of(file), masks));
     };
-    std::string const ofx = "OFXHEADER:100\n<OFX><ACCTID>123456789<BANKID>1<BANKID>2<STMTTRN><DTPOSTED>2024"
-                            "<NAME>A&amp;B|C<MEMO>x</MEMO><MEMO>y</STMTTRN><BALAMT>5</OFX>";
+    std::string const ofx =
+        "OFXHEADER:100\n<OFX><ACCTID>123456789<BANKID>1<BANKID>2<STMTTRN><DTPOSTED>20240304120000[-5:EST]"
+        "<NAME>A&amp;B|C<MEMO>x</MEMO><MEMO>y</STMTTRN><BALAMT>5</OFX>";
     std::string const table = " | Bank ID: 1 | Ledger Balance: 5\n\n| Date | Type | Name | Memo | Amount | FITID |\n"
-                              "| --- | --- | --- | --- | --- | --- |\n| 2024 |  | A&B\\|C | y |  |  |";
+                              "| --- | --- | --- | --- | --- | --- |\n| 2024-03-04 |  | A&B\\|C | y |  |  |";
     EXPECT_EQ(read(ofx), "Account: 123456789" + table);
     EXPECT_EQ(read(ofx, true), "Account: ****6789" + table);
     EXPECT_EQ(read("!Account\nNHome\nTBank\n^\n!Type:Bank\nD1/2\nT-5\nU-6\nPShop\n^\nPLast"),

@@ -56,6 +56,8 @@ TEST(FormatDetector, believes_the_content)
         {R"({"resourceType": "Patient"})", "json", "clinicalRecord"},
         {":20:X\n:25:Y\n:60F:Z", "txt", "financialLedger"},
         {"\xef\xbb\xbf\n <!DOCTYPE html><p>", "txt", "html"},
+        {"Return-Path: <a@b>\nReceived: from x\n", "host:2,s", "email"},
+        {"Received: 3 boxes\nFrom: Ann\n", "notes", "none"},
         {"<!-- licence --><html>", "xml", "html"},
         {"<p><body>", "htm", "html"},
         {"<?xml version='1.0'?><svg/>", "xml", "diagram"},

@@ -90,6 +90,15 @@ std::string account(std::string_view number, bool masks)
     return "****" + std::string(number.substr(text::char_boundary(number, number.size() - SHOWN)));
 }
 
+// "20260304120000[-5:EST]"
+std::string day_of(std::string_view time)
+{
+    constexpr size_t DAY = 8;
+    if (time.size() < DAY || !std::ranges::all_of(time.substr(0, DAY), text::is_ascii_digit))
+        return std::string(time);
+    return fmt::format("{}-{}-{}", time.substr(0, 4), time.substr(4, 2), time.substr(6, 2));
+}
+
 Sections read_ofx(std::string_view text, bool masks)
 {
     constexpr std::string_view FIELDS[] = {"DTPOSTED", "TRNTYPE", "NAME", "MEMO", "TRNAMT", "FITID"};
@@ -117,7 +126,7 @@ Sections read_ofx(std::string_view text, bool masks)
             payment.resize(std::size(FIELDS));
         for (size_t i = 0; i < payment.size(); ++i) {
             if (tag == FIELDS[i] && !value.empty())
-                payment[i] = value;
+                payment[i] = i == 0 ? day_of(value) : value;
         }
         for (size_t i = 0; payment.empty() && i < std::size(HEAD); ++i) {
             if (tag == HEAD[i].first && head[i].empty())
