@@ -10,6 +10,17 @@
 
 namespace vembra::rag {
 
+// In programs for calls people write to each other, too, but not for that long in one window.
+static bool was_call(records::ActivitySession const& session)
+{
+    constexpr int64_t SHORTEST_SECONDS = 300;
+    collector::SoundingProgram const program {.app_name = session.app_name,
+        .is_in_front = true,
+        .title = session.window_title,
+        .page_host = session.url_domain.value_or("")};
+    return session.duration_seconds >= SHORTEST_SECONDS && collector::find_call({program}, std::nullopt, 0);
+}
+
 void take_time_of_call(int64_t now_ms, VaultReader& vault, ScopeDirectives& scope)
 {
     constexpr int64_t BESIDE_MS = HOUR_MS;
@@ -28,7 +39,7 @@ void take_time_of_call(int64_t now_ms, VaultReader& vault, ScopeDirectives& scop
              return storage::list_sessions_overlapping(storage, vault.vault(),
                  scope.start_ms.value_or(now_ms - 7 * DAY_MS), scope.end_ms.value_or(now_ms), MOST_READ);
          })) {
-        if (!collector::shows_call(session.app_name, session.window_title, session.browser_url))
+        if (!was_call(session))
             continue;
         if (start && *start - epoch_ms(session.end_time) > BREAK_MS)
             break;

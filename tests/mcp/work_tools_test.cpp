@@ -209,6 +209,7 @@ TEST_F(WorkTools, a_time_in_a_query_counts)
         {"2026-03-12 plan.md", plans},
         {"what did I do yesterday", "- 2026-03-11 09:00–09:10: plan.md [gedit]"},
         {"2026-03-12 09:35", "- 2026-03-12 09:30–09:40: bill.md [gedit]"},
+        {"between nine and ten yesterday", "- 2026-03-11 09:00–09:10: plan.md [gedit]"},
         {"2026-01", "- 2026-01-31 09:00–09:10: letter.txt [gedit]"},
         {"2026-02", "No activity sessions matching your query were recorded in this vault."},
         {"bill", "- 2026-03-12 09:30–09:40: bill.md [gedit]"},

@@ -228,7 +228,8 @@ TEST_F(Engine, a_time_is_answered_by_all_that_was_done_in_it)
             .window_title = window,
             .browser_url = window == "Outbox" ? std::optional("https://mail.example/out") : std::nullopt,
             .start_time = start_ms,
-            .end_time = start_ms + 10 * MINUTE_MS};
+            .end_time = start_ms + 10 * MINUTE_MS,
+            .duration_seconds = 600};
         ASSERT_TRUE(storage::save_activity_session(*m_storage, session));
     };
     int64_t const yesterday = clock.ms - DAY_MS;

@@ -4,6 +4,7 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "rag/query/named_dates.h"
+#include "rag/query/named_hours.h"
 #include "rag/query/own_work.h"
 
 #include <algorithm>
@@ -30,9 +31,11 @@ std::optional<Time> time_in(std::string_view text, int64_t now_ms, TimeZone cons
     if (dates && !dates->are_days)
         return Time {dates->start_ms, dates->end_ms, std::move(rest)};
     rag::ScopeDirectives scope = rag::parse_scope_directives(text, now_ms, zone);
-    rag::take_named_times(now_ms, zone, scope);
+    rag::take_named_times(now_ms, zone, scope, true);
     if (!scope.start_ms)
         return std::nullopt;
+    if (auto hours = rag::named_hours(text::ascii_lower(rest)))
+        rest = std::move(hours->rest);
     return Time {*scope.start_ms, scope.end_ms.value_or(now_ms + 1), std::move(rest)};
 }
 

@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "base/words.h"
 #include "daemon/capture/focus.h"
 #include "daemon/runtime/runtime_state.h"
 #include "mcp/tools/renderings.h"
@@ -21,7 +22,8 @@ std::vector<ActivitySession> latest_sessions(ToolCall const& call, std::optional
     if (filter)
         std::erase_if(sessions, [&](ActivitySession const& session) {
             return !text::contains(session.project_name.value_or(""), *filter)
-                && !text::contains(session.window_title, *filter);
+                && !text::holds_words(
+                    text::folded(session.window_title), text::folded(*filter)); // no "clamp" for "lamp"
         });
     std::ranges::stable_sort(sessions, std::greater(), &ActivitySession::start_time);
     if (sessions.size() > SESSIONS)

@@ -53,7 +53,7 @@ std::optional<NamedHours> named_hours(std::string_view lowered)
     bool const says_hours = !first.empty() || !last.empty() || !(*match)[from + 1].empty() || !(*match)[to + 1].empty();
     if (std::max(hours.from_minute, hours.to_minute) > 2 * HALF_A_DAY
         || !(says_hours || text::contains_any(lowered, ASKS_FOR_TIME) || lists_own_time(hours.rest)
-            || !storage::has_subject(hours.rest)))
+            || names_only_time(hours.rest)))
         return std::nullopt;
 
     bool const is_small = std::max(hours.from_minute, hours.to_minute) < 7 * 60;

@@ -102,7 +102,7 @@ static bool says_no_more(std::string_view rest)
 static void take_named_hours(int64_t now_ms, TimeZone const& zone, std::optional<Span>& day, ScopeDirectives& scope)
 {
     Span const whole = day.value_or(Span {scope.start_ms.value_or(now_ms), scope.end_ms});
-    if (!asks_about_own_work(scope.clean_query) || whole.end_ms.value_or(now_ms) - whole.start_ms > DAY_MS + HOUR_MS)
+    if (whole.end_ms.value_or(now_ms) - whole.start_ms > DAY_MS + HOUR_MS)
         return;
     auto hours = named_hours(text::ascii_lower(scope.clean_query));
     if (!hours)
@@ -115,7 +115,7 @@ static void take_named_hours(int64_t now_ms, TimeZone const& zone, std::optional
     scope.clean_query = std::move(hours->rest);
 }
 
-void take_named_times(int64_t now_ms, TimeZone const& zone, ScopeDirectives& scope)
+void take_named_times(int64_t now_ms, TimeZone const& zone, ScopeDirectives& scope, bool is_about_own_work)
 {
     scope.clean_query = text::replace_all(scope.clean_query, "’", "'");
     std::string const lowered = text::ascii_lower(scope.clean_query);
@@ -135,7 +135,8 @@ void take_named_times(int64_t now_ms, TimeZone const& zone, ScopeDirectives& sco
         int64_t const start = day ? day->start_ms : zone.start_of_day(now_ms);
         day = Span {start + part->from_hour * HOUR_MS, start + part->to_hour * HOUR_MS};
     }
-    take_named_hours(now_ms, zone, day, scope);
+    if (is_about_own_work || asks_about_own_work(scope.clean_query))
+        take_named_hours(now_ms, zone, day, scope);
     if (day) {
         scope.start_ms = day->start_ms;
         scope.end_ms = day->end_ms;

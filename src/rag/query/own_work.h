@@ -10,8 +10,9 @@ namespace vembra::rag {
 
 bool asks_about_own_work(std::string_view question); // "what did I …", "have I …", "my sessions"
 
-// "Yesterday afternoon", "on 29 December", "2026-12-30" or "before lunch" become the time of the scope.
-void take_named_times(int64_t now_ms, TimeZone const&, ScopeDirectives&);
+// "Yesterday afternoon", "on 29 December", "2026-12-30" or "before lunch" become the time of the scope; "from 9 to 10"
+// only in what is about the user's work.
+void take_named_times(int64_t now_ms, TimeZone const&, ScopeDirectives&, bool is_about_own_work = false);
 
 // Whether nothing but a time and the user's work is asked for: "What did I do yesterday?"
 bool lists_own_time(std::string_view question);
