@@ -114,7 +114,8 @@ with Desktop(sys.argv[1]) as desktop:
     page.click("Forget this time")
     page.click("Forget")
     wait_until(lambda: "labels.py" not in page.text())
-    assert "room-texts.md" in page.text()
+    page.click("room-texts.md")
+    page.waits_for("14:10 to 14:50, 15:10 to 15:30 in gedit")
 
     # So is a document, with the answers that rest on it, and it stays out.
     page.click("Ask")

@@ -36,6 +36,19 @@ function colourOf(project: string | null) {
   return index < 0 ? "" : `project${index + 1}`;
 }
 
+const SHORT_BREAK = 5 * 60_000;
+
+/** When the document was in front, without the breaks: it may have been opened in the morning and again at night. */
+export function staysIn({ sessions }: DayDocument) {
+  const stays: { start: number; end: number }[] = [];
+  for (const { startTime, endTime } of sessions) {
+    const last = stays.at(-1);
+    if (last && startTime - last.end < SHORT_BREAK) last.end = Math.max(last.end, endTime);
+    else stays.push({ start: startTime, end: endTime });
+  }
+  return stays;
+}
+
 /** "index.ts", or "api/index.ts" where another file has that name. */
 function shortPath(path: string, others: string[]) {
   const end = (whole: string, parts: number) => whole.split(/[\\/]/).slice(-parts).join("/");

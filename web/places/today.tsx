@@ -7,7 +7,7 @@ import { duration, minuteOfDay, timeOfDay } from "../parts/durations";
 import { call, listen } from "../program";
 import type { ActivitySession, AdrSuggestionEvent, CalendarEventRecord, WorkAction, WorkDay } from "../program_types";
 import { focusPlace, keepFresh } from "../state";
-import { type DayDocument, type DayProject, projectsOfDay } from "./day";
+import { type DayDocument, type DayProject, projectsOfDay, staysIn } from "./day";
 import { forgetTime, KeepOut } from "./forget";
 import { Nudges } from "./nudges";
 import { Report, showReport } from "./report";
@@ -248,9 +248,19 @@ function DocumentRow({ document }: { document: DayDocument }) {
   );
 }
 
+const MOST_STAYS = 4;
+const HALF_A_MINUTE = 30_000; // 10:59:59 is eleven
+function timesOf(document: DayDocument) {
+  const stays = staysIn(document);
+  const times = stays
+    .slice(0, MOST_STAYS)
+    .map(({ start, end }) => `${timeOfDay(start)} to ${timeOfDay(end + HALF_A_MINUTE)}`);
+  return times.join(", ") + (stays.length > MOST_STAYS ? " and later" : "");
+}
+
 function OpenedDocument({ document, actions, card }: Opened) {
-  const [first] = document.sessions;
   const last = lastOf(document);
+  const programs = new Set(document.sessions.map(({ appName }) => appName));
   return (
     <Beside
       name={document.title}
@@ -265,7 +275,7 @@ function OpenedDocument({ document, actions, card }: Opened) {
     >
       {outcome.value && <p role="status">{outcome.value}</p>}
       <p class="grey">
-        {timeOfDay(first.startTime)} to {timeOfDay(last.endTime)} in {first.appName}
+        {timesOf(document)} in {[...programs].join(" and ")}
         {document.project && `, for ${document.project}`}
       </p>
       {actions.length > 0 && (
