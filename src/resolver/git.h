@@ -72,6 +72,7 @@ private:
 
 // The repository around a file or folder.
 std::optional<RepositoryLocation> find_repository(std::filesystem::path const&);
+std::filesystem::path name_of(RepositoryLocation const&); // its folder's, also when a link has led there
 
 // Its state, at most 15 seconds old. Nothing where there is no repository or its HEAD can't be read.
 std::optional<RepositoryInfo> inspect_repository(ResolverCaches&, std::filesystem::path const&);

@@ -94,6 +94,7 @@ constexpr OtherName OTHER_NAMES[] = {
     {"libreoffice-writer", "winword"},
     {"libreoffice-calc", "excel"},
     {"libreoffice-impress", "powerpnt"},
+    {"libreoffice-draw", "illustrator"},
     {"abiword", "winword"},
     {"gnumeric", "excel"},
     {"gedit", "notepad"},

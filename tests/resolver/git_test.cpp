@@ -89,6 +89,9 @@ TEST(Git, work_trees_share_references_and_remotes)
     EXPECT_EQ(info.head_commit_short->size(), 7u);
     EXPECT_EQ(info.remote_url, "https://example.org/moon/apollo");
     EXPECT_EQ(read_git_head_branch(home.path() / "lander"), "lander");
+
+    std::filesystem::create_directory_symlink(home.path() / "apollo", home.path() / "current");
+    EXPECT_EQ(inspect_repository(caches, home.path() / "current")->repository_name, "apollo");
 }
 
 TEST(Git, a_repository_says_nothing_of_those_beside_and_around_it)
