@@ -317,7 +317,7 @@ TEST_F(Activity, tells_of_a_document_no_edit_that_was_written_unseen)
     auto const pass = [] { std::this_thread::sleep_for(std::chrono::milliseconds(25)); }; // files are dated in steps
     auto const add = [&](std::string const& line) {
         pass();
-        std::ofstream(file, std::ios::app) << line << "\n";
+        std::ofstream(file, std::ios::app) << "\n" << line;
         pass();
     };
     auto const read = [&] {
@@ -369,6 +369,11 @@ TEST_F(Activity, tells_of_a_document_no_edit_that_was_written_unseen)
         SCOPED_TRACE(way);
         write();
         read();
+        bool const stood_there = std::string_view(way) == "before the start";
+        if (!stood_there) { // then somebody goes on in the same line
+            std::ofstream(file, std::ios::app) << " and flew away";
+            read();
+        }
         add(way);
         read();
         auto const actions = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 100).value();
@@ -376,7 +381,7 @@ TEST_F(Activity, tells_of_a_document_no_edit_that_was_written_unseen)
         EXPECT_THAT(actions.front().diff_patch.value_or(""), testing::HasSubstr(way));
         for (auto const& action : actions)
             EXPECT_THAT(records::serialize(action),
-                testing::Not(testing::HasSubstr(written == 5 ? "+A kingfisher" : "kingfisher"))); // it stood there
+                testing::Not(testing::HasSubstr(stood_there ? "+A kingfisher" : "kingfisher")));
     }
     std::filesystem::remove_all(folder);
 }

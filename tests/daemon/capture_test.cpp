@@ -200,6 +200,30 @@ TEST_F(Edits, of_a_project_are_told_once)
     EXPECT_TRUE(runtime->work_actions().record_work_action({.workspace = home.path(), .now_ms = clock.ms}).empty());
 }
 
+TEST(SeenTime, knows_what_was_hidden_whoever_sets_the_clock)
+{
+    using enum SeenTime::View;
+    constexpr int64_t NOON = 12 * HOUR_MS;
+    for (int64_t const step : {int64_t(0), -HOUR_MS, HOUR_MS}) {
+        SCOPED_TRACE(step);
+        SeenTime time;
+        auto const pass = [&](SeenTime::View view, int64_t from, int seconds) {
+            for (int second = 0; second < seconds; ++second)
+                time.note(view, from + second * SECOND_MS);
+        };
+        pass(Seen, NOON, 60);
+        pass(Hidden, NOON + MINUTE_MS, 30);
+        int64_t const then = NOON + MINUTE_MS + 30 * SECOND_MS + step; // the clock is set meanwhile
+        pass(Hidden, then, 30);
+        pass(Seen, then + 30 * SECOND_MS, 60);
+        EXPECT_TRUE(time.is_seen(NOON + 30 * SECOND_MS) || step < 0);
+        EXPECT_FALSE(time.is_seen(then + 10 * SECOND_MS));
+        EXPECT_LE(time.first_hidden_after(then - SECOND_MS), then);
+        EXPECT_TRUE(time.is_seen(then + MINUTE_MS));
+        EXPECT_EQ(time.first_hidden_after(then + MINUTE_MS), INT64_MAX);
+    }
+}
+
 // A line about the kingfisher is written while something is in front, and then other programs go on with the file.
 TEST_F(Edits, tell_no_line_that_nobody_was_seen_to_write)
 {

@@ -159,10 +159,16 @@ bool WorkActionRecorder::leave_seen(fs::path const& file, int64_t since_ms, std:
     load_hidden_lines();
     if (written_ms < m_started_ms) // nobody has hidden it
         return false;
-    if (written_ms >= m_seen.first_hidden_after(since_ms) || !m_seen.is_seen(written_ms)) {
-        auto const known = text::split(earlier, "\n");
-        std::unordered_set<std::string_view> const before(known.begin(), known.end());
-        for (std::string_view const line : text::split(now, "\n")) {
+    auto const is_hidden = [&](std::string_view line) { return m_hidden_lines.has(hash_in(file, line)); };
+    std::vector<std::string_view> const lines_before = text::split(earlier, "\n");
+    std::vector<std::string_view> const lines_now = text::split(now, "\n");
+    std::unordered_set<std::string_view> const before(lines_before.begin(), lines_before.end());
+    std::unordered_set<std::string_view> const after(lines_now.begin(), lines_now.end());
+    // Who goes on with such a line writes it anew.
+    bool const has_lost_hidden = std::ranges::any_of(
+        lines_before, [&](std::string_view line) { return !after.contains(line) && is_hidden(line); });
+    if (has_lost_hidden || written_ms >= m_seen.first_hidden_after(since_ms) || !m_seen.is_seen(written_ms)) {
+        for (std::string_view const line : lines_now) {
             if (uint64_t const hash = before.contains(line) ? 0 : hash_in(file, line); hash != 0)
                 m_hidden_lines.add(hash);
         }
@@ -171,7 +177,7 @@ bool WorkActionRecorder::leave_seen(fs::path const& file, int64_t since_ms, std:
     }
     for (std::string* const text : {&earlier, &now}) {
         std::vector<std::string_view> lines = text::split(*text, "\n");
-        std::erase_if(lines, [&](std::string_view line) { return m_hidden_lines.has(hash_in(file, line)); });
+        std::erase_if(lines, is_hidden);
         *text = text::join(lines, "\n");
     }
     return m_stored_lines.has_value();
