@@ -150,7 +150,8 @@ bool NamedSecrets::is_pin(Name const& name, Walk const& walk, WrittenNumber cons
     size_t const most_words = walk.bond != Bond::Beside ? 6 : walk.is_about ? 4 : 3;
     bool const is_of_card = text::ascii_lower(m_text[name.begin]) == 'c'; // "CVV 739"
     bool const is_clear = walk.bond != Bond::Beside || (walk.words == 0 && !text::is_ascii_lower(m_text[name.begin]));
-    return (number.digits > 3 || is_of_card) && walk.words <= most_words && (is_clear || ends_part(m_text, number.end));
+    return (number.digits > 3 || is_of_card) && walk.words <= most_words
+        && (is_clear || ends_part(m_text, number.end) || m_text.substr(number.end).starts_with(" ("));
 }
 
 // "K7M2Q9", "gul-ko-7", but not "WINTER20" and "E4711"

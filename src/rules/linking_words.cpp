@@ -13,22 +13,26 @@ static constexpr struct {
     std::string_view words;
 } GROUPS[] = {
     {SAYS_IS,
-        "זה|là|is|ist|lautet|este|është|wäre|sei|est|c'est|es|è|é|e|er|är|on|jest|je|это|е|є|είναι|adalah|là|は|是|为|"
+        "heter|heet|heißt|hedder|llama|chiama|זה|là|is|ist|lautet|este|është|wäre|sei|est|c'est|es|è|é|e|er|är|on|jest|"
+        "je|это|е|є|είναι|adalah|là|は|是|为|"
         "는|은|"
         "です|was|war|var|הוא|هي|هو|siendo|it's|yw|ydy|ni|ay|yra|ir|են|է|არის|হল|হলো|era|était|fue|cest"},
     {SAYS_STILL,
-        "giờ|الان|الآن|עכשיו|sada|zdaj|teď|teraz|most|acum|şimdi|τώρα|сега|এখন|अब|still|now|noch|jetzt|nun|wieder|nu|"
+        "so|also|donc|quindi|dus|tedy|czyli|giờ|الان|الآن|עכשיו|sada|zdaj|teď|teraz|most|acum|şimdi|τώρα|сега|এখন|अब|"
+        "still|now|noch|jetzt|nun|wieder|nu|"
         "nå|stadig|nog|encore|toujours|maintenant|ahora|sigue|agora|adesso|"
         "ora|"
         "ancora|teraz|nadal|теперь|сейчас|тепер"},
     {SAYS_OF,
-        "di|des|dei|delle|dla|pro|pre|za|of|for|to|on|von|vom|für|fürs|zu|zum|zur|der|ins|pour|de|du|del|della|al|para|"
+        "sur|sobre|su|op|på|an|am|di|des|dei|delle|dla|pro|pre|za|of|for|to|on|von|vom|für|fürs|zu|zum|zur|der|ins|"
+        "pour|de|du|del|della|al|para|"
         "per|do|od|da|voor|van|till|til|"
         "na|k|ke|för|от|для|від|до|за|της|του|για|untuk|ng|în"},
     {IS_ANSWER, "value|default|val|wert|content"},
     {SAYS_TO, "to|into|auf|zu|en|à|a|para|per|in|naar|til|till|na|на|în|ke|sang|thành"},
     {SAYS_USE,
-        "temp|gave|use|try|enter|type|press|dial|punch|tap|push|verwende|nimm|nehmt|versuch|versuche|probier|tippe|"
+        "temp|gave|composer|saisir|entrer|marcar|pulsar|introducir|digitar|inserire|invoeren|wpisać|zadat|ввести|"
+        "набрать|use|try|enter|type|press|dial|punch|tap|push|verwende|nimm|nehmt|versuch|versuche|probier|tippe|"
         "tippen|"
         "eingeben|gib|drück|drücke|drücken|wähle|utilise|utilisez|essaie|essaye|essayez|tape|tapez|taper|compose|"
         "composez|usa|usad|prueba|prueben|marca|marcar|marque|pulsa|pulsar|teclea|introduce|tente|tenta|digite|digita|"

@@ -52,7 +52,7 @@ static constexpr struct {
     {Kind::Code, Within::Ends, "kod|kood|kód|код|קוד|schloss|cijferslot|hangslot"},
     {Kind::Code, Within::Names,
         "kodu|koden|kodunuz|коду|коды|codul|mã|unlock|unlocks|alarm|alarme|alarma|allarme|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
-        "cadenas|lucchetto|padlock|combo|enter|keypad|door|gate|garage|tür|haustür|hoftor|gartentor|portail|portone|cancello|digicode|interphone|interfon|intercom|citofono|домофон"},
+        "cadenas|lucchetto|padlock|combo|enter|keypad|door|gate|garage|tür|haustür|hoftor|gartentor|portail|portone|cancello|digicode|domofon|domofonu|videofon|interphone|interfon|intercom|citofono|домофон"},
     {Kind::SignIn, Within::Words,
         "sign in|signing in|log in|logging in|logged in|locked out|reset|einloggen|eingeloggt|anmelden|ausgesperrt|zurückgesetzt|"
         "me connecter|connexion|réinitialis|iniciar sesión|restablec|entrar na conta|redefini|accedere|reimposta|inloggen|"

@@ -31,27 +31,43 @@ bool has_sign_within(std::string_view word)
     return false;
 }
 
-// "Basel-Stuhl-42", "tin.of.beans7"
+// "Basel-Stuhl-42", "ledger-2211-kestrel", "trombone.1961"
 bool is_of_words(std::string_view word)
 {
-    constexpr size_t SHORTEST = 9; // of the letters
-    size_t const digits = word.size() - (word.find_last_not_of("0123456789") + 1);
-    std::string_view const rest = text::trim_end_chars(word.substr(0, word.size() - digits), "-_.");
-    auto const joints = std::ranges::count_if(rest, [](char c) { return is_any(c, "-."); });
-    return digits > 0 && digits < 4 && joints > 0 && rest.size() >= SHORTEST && std::ranges::all_of(rest, [](char c) {
-        return text::is_ascii_letter(c) || uint8_t(c) >= 0x80 || is_any(c, "-.");
-    });
+    constexpr size_t SHORTEST = 4;
+    constexpr size_t LONGEST_NUMBER = 4;
+    constexpr size_t FEWEST_LETTERS = 8;
+    size_t const end = word.find_last_not_of("0123456789") + 1; // "Bean7"
+    std::string parted = std::string(word.substr(0, end)) + "-" + std::string(word.substr(end));
+    std::ranges::replace(parted, '.', '-');
+    size_t numbers = 0, letters = 0;
+    for (std::string_view const part : text::split(parted, "-")) {
+        if (part.empty())
+            continue;
+        bool const is_last = part.data() + part.size() == parted.data() + parted.size();
+        if (std::ranges::all_of(part, text::is_ascii_digit) && part.size() <= LONGEST_NUMBER
+            && (part.size() > 1 || is_last))
+            ++numbers;
+        else if (part.size() >= SHORTEST
+            && std::ranges::all_of(part, [](char c) { return text::is_ascii_letter(c) || uint8_t(c) >= 0x80; }))
+            letters += part.size();
+        else
+            return false;
+    }
+    return numbers == 1 && letters >= FEWEST_LETTERS && has_any(word, "-.") && !text::is_ascii_digit(word[0])
+        && looks_of(word) != Looks::Other;
 }
 
-// "7718A", "A2580"
-bool has_one_capital(std::string_view word)
+// "7718A", "A2580", "C1379Y"
+bool has_capital_at_end(std::string_view word)
 {
     constexpr size_t SHORTEST = 4;
     constexpr size_t LONGEST = 6;
-    bool const is_first = !word.empty() && text::is_ascii_upper(word[0]);
-    if (word.size() < SHORTEST || word.size() > LONGEST || is_first == text::is_ascii_upper(word.back()))
+    if (word.size() < SHORTEST || word.size() > LONGEST)
         return false;
-    return std::ranges::all_of(word.substr(is_first, word.size() - 1), text::is_ascii_digit);
+    bool const is_first = text::is_ascii_upper(word[0]), is_last = text::is_ascii_upper(word.back());
+    return is_first + is_last > 0
+        && std::ranges::all_of(word.substr(is_first, word.size() - is_first - is_last), text::is_ascii_digit);
 }
 
 // "8-2-2-5", "7-4-1-0-OK"
@@ -64,6 +80,16 @@ bool is_typed_singly(std::string_view word)
     return keys.size() >= FEWEST && size_t(std::ranges::count_if(keys, is_digit)) + 1 >= keys.size()
         && std::ranges::all_of(keys, is_key);
 }
+
+// "40-17-63", but not "24-12-31"
+bool is_combination(std::string_view word)
+{
+    auto const groups = text::split(word, "-");
+    auto const is_group = [](std::string_view group) {
+        return !group.empty() && group.size() < 3 && std::ranges::all_of(group, text::is_ascii_digit);
+    };
+    return groups.size() == 3 && std::ranges::all_of(groups, is_group) && (groups[0] > "31" || groups[1] > "12");
+}
 } // namespace
 
 void ToldSecrets::read(size_t begin, size_t end, SecretName const& name)
@@ -73,6 +99,7 @@ void ToldSecrets::read(size_t begin, size_t end, SecretName const& name)
     m_at = std::max(m_at, end);
     if (kind == SecretKind::Question) {
         m_topic.question = end;
+        read_answer(end);
         return;
     }
     if (kind == SecretKind::Answer) {
@@ -87,7 +114,9 @@ void ToldSecrets::read(size_t begin, size_t end, SecretName const& name)
         m_topic.login = end;
     else if (is_one_of(text::lower(word_before(m_text, begin)), PUBLIC_CODES))
         return;
-    else if (kind == SecretKind::Pin || (kind == SecretKind::Code && name.within != Within::Names))
+    else if (kind == SecretKind::Pin)
+        m_topic.code = m_topic.pin = end;
+    else if (kind == SecretKind::Code && name.within != Within::Names)
         m_topic.code = end;
     else if (kind == SecretKind::Code || kind == SecretKind::Lock)
         m_topic.lock = end;
@@ -103,10 +132,17 @@ void ToldSecrets::read_answer(size_t begin)
         return;
     size_t const end = line_end(m_text, begin, LONGEST);
     std::string_view const rest = m_text.substr(begin, end - begin);
-    size_t const sign = rest.find_first_of(":=?>");
-    if (sign == rest.npos)
-        return;
+    size_t sign = rest.find_first_of(":=?>");
+    bool const is_told = sign == rest.npos;
+    if (is_told) {
+        std::string_view const first = value_at(m_text, mark_at(m_text, begin).begin, false).text;
+        if (!(kind_of_word(first) & SAYS_IS))
+            return;
+        sign = size_t(first.data() + first.size() - rest.data());
+    }
     std::string_view answer = text::trim_start_chars(rest.substr(sign), ":=?>- \t");
+    if (is_told && (answer.empty() || !text::is_ascii_upper(answer[0])))
+        return;
     answer = text::trim_end_chars(answer.substr(0, answer.find_first_of(",;|(")), " \t.");
     auto const words = text::words(answer);
     if (words.empty() || words.size() > MOST_WORDS || !has_letter(answer) || has_any(answer, "?<>[]{}=_*:"))
@@ -151,6 +187,8 @@ std::string_view ToldSecrets::lead_before(size_t begin) const
 {
     bool const is_apart = begin > 0 && m_text[begin - 1] == ' '; // unlike "lamps.example:3128"
     std::string_view const before = text::trim_end_chars(m_text.substr(0, begin), is_apart ? " :," : " ");
+    if (before.ends_with("'s") || before.ends_with("’s"))
+        return "is";
     std::string_view const lead = word_before(m_text, before.size());
     if (!(kind_of_word(lead) & ARTICLE) || (kind_of_word(lead) & SAYS_TO))
         return lead;
@@ -164,19 +202,25 @@ bool ToldSecrets::is_password(WrittenValue const& value, std::string_view lead) 
     uint16_t const kind = lead == "on" ? uint16_t(NONE) : kind_of_word(lead);
     bool const is_of_password = is_said(m_topic.password, value.begin);
     bool const is_about = is_of_password || is_said(m_topic.sign_in, value.begin);
-    if (!(kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_USE)) || (!is_about && !is_said(m_topic.login, value.begin))
-        || has_any(value.text, "%$=<>;{}@") || is_source_text(m_text, value.begin, value.end))
+    bool const is_near = is_of_password && value.begin - m_topic.password < NEAR;
+    bool const is_end = ends_part(m_text, value.end);
+    if (is_near && is_end && is_of_words(value.text) && !is_any(m_text[value.begin - 1], "/|")
+        && !is_source_text(m_text, value.begin, value.end))
+        return true;
+    if (!(kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_USE | SAYS_WITH))
+        || (!is_about && !is_said(m_topic.login, value.begin)) || has_any(value.text, "%$=<>;{}@")
+        || is_source_text(m_text, value.begin, value.end))
         return false;
-    bool const is_clear = is_of_password && value.begin - m_topic.password < NEAR && (kind & (SAYS_IS | SAYS_STILL));
+    bool const is_clear = is_near && (kind & (SAYS_IS | SAYS_STILL));
     return has_sign_within(value.text) || (is_about && is_of_words(value.text))
-        || (ends_part(m_text, value.end) && has_digit(value.text)
-            && value.looks() >= (is_clear ? Looks::MadeUp : Looks::Random));
+        || (is_end && has_digit(value.text) && value.looks() >= (is_clear ? Looks::MadeUp : Looks::Random));
 }
 
 // "The alarm: enter … and press OK"
 bool ToldSecrets::is_code(WrittenValue const& value, std::string_view lead) const
 {
     constexpr size_t NEAR = 40;
+    constexpr size_t FAR = 100;
     constexpr size_t LONGEST = 8;
     bool const is_of_code = is_said(m_topic.code, value.begin);
     bool const is_of_lock = is_said(m_topic.lock, value.begin);
@@ -185,9 +229,13 @@ bool ToldSecrets::is_code(WrittenValue const& value, std::string_view lead) cons
     uint16_t const kind = kind_of_word(lead);
     uint16_t const next = kind_of_word(value_at(m_text, mark_at(m_text, value.end).begin, false).text);
     bool const is_near = value.begin - std::max(m_topic.lock, m_topic.code) < NEAR;
-    if (is_near && has_one_capital(value.text))
+    bool const is_listed = text::trim_end(m_text.substr(0, value.begin)).ends_with(':');
+    if (is_near && has_capital_at_end(value.text))
         return (is_of_lock && (next & SAYS_THEN))
-            || ((kind & (SAYS_IS | SAYS_STILL | SAYS_USE)) && ends_part(m_text, value.end));
+            || (((kind & (SAYS_IS | SAYS_STILL | SAYS_USE)) || (is_of_lock && is_listed && value.text.size() > 4))
+                && ends_part(m_text, value.end));
+    if (is_of_lock && is_near && is_listed && is_combination(value.text))
+        return true;
     if (is_typed_singly(value.text))
         return true;
     if (value.text.empty() || !text::is_ascii_digit(value.text[0]))
@@ -200,7 +248,7 @@ bool ToldSecrets::is_code(WrittenValue const& value, std::string_view lead) cons
         return true;
     bool const is_year = written.size() == 4 && text::starts_with_any(written, {"19", "20"});
     bool const is_time = written.size() == 4 && written < "2400" && written[2] < '6';
-    bool const has_blanks = written[1] == ' ' && text::trim_end(m_text.substr(0, value.begin)).ends_with(':');
+    bool const has_blanks = written[1] == ' ' && is_listed;
     bool const is_typed = has_blanks || (kind & SAYS_USE) || (is_near && (next & SAYS_THEN) && !is_year)
         || (is_near && is_of_lock && written[0] == '0' && written.size() == 4 && !is_time)
         || (is_of_lock && (kind & SAYS_WITH) && !is_year && !is_time);
@@ -210,9 +258,13 @@ bool ToldSecrets::is_code(WrittenValue const& value, std::string_view lead) cons
         && uint8_t(m_text[text::char_boundary(m_text, m_topic.code - 1)]) >= 0xd7
         && std::ranges::none_of(PUBLIC_CODES,
             [&](std::string_view known) { return !text::is_ascii(known) && text::contains(between, known); });
+    bool const is_of_pin =
+        number.digits >= 6 && is_said(m_topic.pin, value.begin) && value.begin - m_topic.pin < FAR && (kind & SAYS_IS);
     bool const is_new = is_of_code && !is_year && (kind & SAYS_STILL)
         && !is_one_of(text::lower(lead), {"still", "noch", "nog", "encore", "toujours", "ancora", "stadig"});
-    return (is_typed || is_new)
+    if ((kind & SAYS_USE) && next != NONE)
+        return true;
+    return (is_typed || is_new || is_of_pin || is_in_other_script)
         && (ends_part(m_text, number.end) || sentence_goes_on(m_text, number.end) || (next & SAYS_THEN));
 }
 

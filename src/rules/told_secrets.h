@@ -30,6 +30,7 @@ private:
         size_t login = 0;
         size_t sign_in = 0;
         size_t password = 0;
+        size_t pin = 0;
         size_t code = 0;
         size_t lock = 0;
         size_t question = 0;
