@@ -38,3 +38,14 @@ TEST(Epub, without_an_order_all_pages_come_by_name)
         (Sections {{"Chapter 1", "one"}, {"Chapter 2", "two"}}));
     EXPECT_TRUE(extract_epub(bytes_of("no book")).error().message.starts_with("Invalid EPUB ZIP archive: "));
 }
+
+TEST(Epub, a_damaged_chapter_leaves_the_others)
+{
+    Bytes book = test::make_zip({{"a.html", "one one one"}, {"b.html", "two"}});
+    size_t const first = text_of(book).find("a.html") + 6;
+    for (size_t i = first; i < first + 5; ++i)
+        book[i] ^= 0x55;
+    auto const document = extract_epub(book);
+    EXPECT_EQ(document.value(), (Sections {{"Chapter 2", "two"}}));
+    EXPECT_EQ(document->warnings.size(), 1u);
+}

@@ -44,16 +44,27 @@ public:
             lines.push_back("Author: " + package.author);
         if (!lines.empty())
             result.sections.push_back({"Book Metadata", text::join(lines, "\n")});
+        std::optional<Error> unread;
+        bool has_text = false;
         for (size_t i = 0; i < package.chapters.size(); ++i) {
-            std::string const page = TRY(read_entry(package.chapters[i]));
+            auto const page = read_entry(package.chapters[i]);
+            if (!page) { // the rest of a damaged book is still worth reading
+                unread = page.error();
+                continue;
+            }
+            has_text = true;
             // All of a page belongs to the book: its notes stand in asides, and its title is a file's name.
-            std::string const text = formats::clean_text(formats::render_html_text(page, false));
+            std::string const text = formats::clean_text(formats::render_html_text(*page, false));
             for (ExtractedSection& section : markdown::extract_markdown(text)) {
                 if (section.heading == "Section")
                     section.heading = fmt::format("Chapter {}", i + 1);
                 result.sections.push_back(std::move(section));
             }
         }
+        if (unread && !has_text)
+            return fail(*unread);
+        if (unread)
+            result.warnings.push_back("Some chapters can't be read: " + unread->message);
         return result;
     }
 
