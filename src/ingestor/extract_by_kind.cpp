@@ -172,7 +172,7 @@ constexpr Reader READERS[] = {
     {Kind::MedicalImagingMeta, 1, from_file_and_rules<extractors::healthcare::read_dicom_header>},
     {Kind::EdiTransaction, 1, or_as_text<from_file<extractors::healthcare::read_x12>>},
     {Kind::LegalLoadFile, 1, or_as_text<from_file<extractors::legal::extract_legal_load_file>>},
-    {Kind::FinancialLedger, 2, or_as_text<from_file_and_rules<extractors::finance::extract_financial_document>>},
+    {Kind::FinancialLedger, 3, or_as_text<from_file_and_rules<extractors::finance::extract_financial_document>>},
     {Kind::CadBim, 1, from_file<extractors::engineering_gis::extract_model>},
     {Kind::Geospatial, 1, from_file<extractors::engineering_gis::extract_map>},
     {Kind::Screenplay, 1, from_file_and_path<extractors::writers_academic::extract_writing_document>},

@@ -94,6 +94,10 @@ TEST(Finance, payments_become_tables)
         "Reference: R | Account: ****2345 | Narrative: first\n\n"
         "| Statement Line (:61:) | Remittance Narrative (:86:) |\n| --- | --- |\n| one two | rent May more |");
     EXPECT_EQ(
+        read(":20:R\n:25:1\n:61:2603040304D12,50NMSC\n:86:020?00CARD PAYMENT?20Coffee Bar\n:61:260305RD2500,NTRF\n-}"),
+        "Reference: R | Account: 1\n\n| Statement Line (:61:) | Remittance Narrative (:86:) |\n| --- | --- |\n"
+        "| 2026-03-04 -12,50 NMSC | CARD PAYMENT Coffee Bar |\n| 2026-03-05 2500, NTRF |  |");
+    EXPECT_EQ(
         read("<Document><IBAN>DE12</IBAN><Ntry><Amt Ccy=\"EUR\">2.00</Amt><CdtDbtInd>DBIT</CdtDbtInd><Dt>2013</Dt>"
              "<TxAmt><Amt Ccy=\"USD\">3</Amt></TxAmt><Nm>Shop</Nm><Ustrd>tea</Ustrd></Ntry></Document>"),
         "ISO 20022 Account IBAN: DE12\n\n| Date | CR/DR | Amount | Remittance Info |\n| --- | --- | --- | --- |\n"

@@ -1,6 +1,7 @@
 #include "ingestor/extractors/professions/finance.h"
 
 #include "base/lists.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "formats/html.h"
 #include "formats/pipe_table.h"
@@ -176,6 +177,28 @@ Sections read_qif(std::string_view text)
     return statement.sections();
 }
 
+// "2603040304D12,50NMSC" is "2026-03-04 -12,50 NMSC". An "R" takes a payment back.
+std::string readable_payment(std::string_view line)
+{
+    static Pattern const form(R"(^(\d\d)(\d\d)(\d\d)(?:\d{4})?(R?)([DC])[A-Z]?(\d+,\d*)(?s:(.*))$)");
+    auto const parts = form.find(line);
+    if (!parts)
+        return std::string(line);
+    auto const& part = *parts;
+    bool const goes_out = (part[5] == "D") == part[4].empty();
+    return fmt::format(
+        "20{}-{}-{} {}{} {}", part[1], part[2], part[3], goes_out ? "-" : "", part[6], text::trim(part[7]));
+}
+
+// "020?00CARD PAYMENT?20Coffee Bar": the numbers tell what kind of text follows.
+std::string readable_purpose(std::string_view purpose)
+{
+    static Pattern const structured(R"(^\d{3}\?\d\d)");
+    static Pattern const marks(R"((?:^\d{3})?\?\d\d)");
+    return structured.found_in(purpose) ? std::string(text::trim(marks.replace_all(purpose, " ")))
+                                        : std::string(purpose);
+}
+
 void add_mt940_field(Statement& statement, std::string_view tag, std::string_view value, bool masks)
 {
     constexpr std::pair<std::string_view, std::string_view> HEAD[] = {{"20", "Reference"}, {"28C", "Statement #"},
@@ -186,12 +209,12 @@ void add_mt940_field(Statement& statement, std::string_view tag, std::string_vie
     if (tag == "25") {
         statement.add("Account", account(value, masks));
     } else if (tag == "61") {
-        statement.add_row({std::string(value), ""});
+        statement.add_row({readable_payment(value), ""});
     } else if (tag == "86" && !statement.last_row()) {
         statement.add("Narrative", value);
     } else if (tag == "86") {
         std::string& narrative = statement.last_row()->at(1);
-        narrative += (narrative.empty() ? "" : " ") + std::string(value);
+        narrative += (narrative.empty() ? "" : " ") + readable_purpose(value);
     }
     for (auto const& [name, label] : HEAD) {
         if (tag == name)
