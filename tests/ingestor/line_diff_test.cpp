@@ -1,3 +1,4 @@
+#include "ingestor/edit_action.h"
 #include "ingestor/line_diff.h"
 
 #include <gtest/gtest.h>
@@ -41,4 +42,11 @@ TEST(LineDiff, shows_forty_lines_of_a_large_change)
     EXPECT_EQ(diff.lines_added, 45u);
     EXPECT_TRUE(diff.patch->starts_with("@@ -1,2 +1,47 @@\n top\n+new 0\n"));
     EXPECT_TRUE(diff.patch->ends_with("+new 39\n+ ... (5 more lines added)\n end"));
+}
+
+TEST(EditAction, new_numbers_of_old_clauses_are_no_edit)
+{
+    auto const edit = vembra::ingestor::edit_action(
+        "/a/lease.docx", "1. Money\n1.1 Rent\n(a) Pets", "1. Keys\n2. Money\n2.1 Rent\n(b) Pets");
+    EXPECT_EQ(edit->summary, "Edited lease.docx (+1/-0 lines)");
 }
