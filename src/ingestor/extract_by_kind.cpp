@@ -158,7 +158,7 @@ constexpr Reader READERS[] = {
     {Kind::Rtf, 2, from_file<extractors::rtf::extract_rtf>},
     {Kind::Html, 4, from_file<extractors::html_email::extract_html>},
     {Kind::Xml, 2, from_file<extractors::extract_xml>},
-    {Kind::OpenDocument, 3, from_file<extractors::extract_opendocument>},
+    {Kind::OpenDocument, 4, from_file<extractors::extract_opendocument>},
     {Kind::Epub, 4, from_file<extractors::extract_epub>},
     {Kind::Email, 5, read_email},
     {Kind::Mhtml, 4, from_file<extractors::html_email::extract_email>},

@@ -78,6 +78,24 @@ TEST(OpenDocument, a_document_may_be_one_file_of_xml)
     EXPECT_EQ(document, (Sections {{"Metadata", "Title: Plan"}, {"Section", "One."}}));
 }
 
+TEST(OpenDocument, headings_have_their_numbers)
+{
+    auto const heading = [](std::string const& level, std::string const& text) {
+        return "<text:h text:outline-level='" + level + "'>" + text + "</text:h>" + p("text");
+    };
+    ExtractedDocument const document = extractors::extract_flat_opendocument(
+        "<office:document ><office:styles><text:outline-style>"
+        "<text:outline-level-style text:level='1' style:num-format='I' style:num-suffix='.'/>"
+        "<text:outline-level-style text:level='2' style:num-format='1' text:display-levels='2'/>"
+        "</text:outline-style></office:styles><office:body><office:text>"
+        + heading("1", "Sea") + heading("1", "Boats") + heading("2", "Sails") + heading("2", "Oars")
+        + "</office:text></office:body></office:document>");
+    std::vector<std::string> headings;
+    for (ExtractedSection const& section : document.sections)
+        headings.push_back(section.heading.value_or(""));
+    EXPECT_EQ(headings, (std::vector<std::string> {"I. Sea", "II. Boats", "II.1 Sails", "II.2 Oars"}));
+}
+
 TEST(OpenDocument, the_rows_of_a_sheet_that_is_cut_off_are_read)
 {
     EXPECT_EQ(extractors::extract_flat_opendocument("<office:document ><office:spreadsheet><table:table table:name='A'>"

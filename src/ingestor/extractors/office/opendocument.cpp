@@ -4,10 +4,12 @@
 #include "base/text.h"
 #include "formats/pipe_table.h"
 #include "formats/text_decoding.h"
+#include "ingestor/extractors/office/list_numbers.h"
 #include "ingestor/extractors/office/office_xml.h"
 #include "ingestor/section_writer.h"
 
 #include <algorithm>
+#include <array>
 #include <fmt/format.h>
 
 namespace vembra::ingestor::extractors {
@@ -32,10 +34,58 @@ unsigned number_attribute(XmlReader const& xml, std::string_view name, unsigned 
     return text::number<unsigned>(xml.xml_attribute_value(name).value_or("")).value_or(fallback);
 }
 
+// The numbers before headings: "2.1".
+class HeadingNumbers {
+public:
+    explicit HeadingNumbers(std::string_view styles)
+    {
+        for (XmlReader xml(styles); xml.next();) {
+            if (!xml.opens("text:outline-level-style"))
+                continue;
+            unsigned const level = number_attribute(xml, "text:level", 0);
+            std::string const first = xml.attribute_text("style:num-format");
+            if (level > 0 && level <= m_levels.size() && !first.empty())
+                m_levels[level - 1] = {first[0], number_attribute(xml, "text:display-levels", 1),
+                    number_attribute(xml, "text:start-value", 1), xml.attribute_text("style:num-prefix"),
+                    xml.attribute_text("style:num-suffix")};
+        }
+    }
+
+    // With a blank behind it; empty without one.
+    std::string next(unsigned level)
+    {
+        if (level == 0 || level > m_levels.size() || !m_levels[level - 1].first)
+            return "";
+        Level& own = m_levels[level - 1];
+        own.count = own.count ? *own.count + 1 : own.start;
+        for (size_t below = level; below < m_levels.size(); ++below)
+            m_levels[below].count.reset();
+        std::string number;
+        for (size_t i = level - std::min(std::max(own.shown, 1u), level); i < level; ++i) {
+            if (m_levels[i].first)
+                (number += number.empty() ? "" : ".") +=
+                    list_number(m_levels[i].count.value_or(m_levels[i].start), m_levels[i].first);
+        }
+        return own.prefix + number + own.suffix + " ";
+    }
+
+private:
+    struct Level {
+        char first = 0; // how the first one is written; 0 without numbers
+        unsigned shown = 1; // levels
+        unsigned start = 1;
+        std::string prefix = {};
+        std::string suffix = {};
+        std::optional<uint32_t> count = {};
+    };
+    std::array<Level, 10> m_levels;
+};
+
 class Content {
 public:
-    explicit Content(std::string_view xml)
+    Content(std::string_view xml, std::string_view styles)
         : m_xml(xml)
+        , m_numbers(styles)
     {
     }
 
@@ -75,6 +125,7 @@ private:
         size_t depth;
         std::string text; // of the paragraph, or of the table's open cell
         unsigned heading_level = 0;
+        bool is_numbered = false;
         std::vector<std::string> behind = {};
         std::optional<Table> table = {};
     };
@@ -97,7 +148,8 @@ private:
         } else if (is_empty) {
             open_within(name);
         } else if (m_open.size() < MOST_NESTED && name == "text:h") {
-            m_open.push_back({m_xml.depth(), "", std::clamp(number_attribute(m_xml, "text:outline-level", 1), 1u, 6u)});
+            m_open.push_back({m_xml.depth(), "", std::clamp(number_attribute(m_xml, "text:outline-level", 1), 1u, 6u),
+                m_xml.xml_attribute_value("text:is-list-header") != "true"});
         } else if (m_open.size() < MOST_NESTED && name == "text:p") {
             m_open.push_back({m_xml.depth(), ""});
         } else if (m_open.size() < MOST_NESTED && name == "table:table") {
@@ -192,7 +244,11 @@ private:
 
     void end_paragraph(Open paragraph)
     {
-        std::string_view const text = text::trim(paragraph.text);
+        std::string_view text = text::trim(paragraph.text);
+        if (paragraph.is_numbered && !text.empty()) {
+            paragraph.text = m_numbers.next(paragraph.heading_level) + std::string(text);
+            text = text::trim(paragraph.text);
+        }
         if (paragraph.heading_level > 0 && !text.empty() && text.size() <= MAX_HEADING_BYTES && m_open.empty()
             && !m_in_slide) {
             m_body.add_heading(
@@ -234,6 +290,7 @@ private:
     }
 
     XmlReader m_xml;
+    HeadingNumbers m_numbers;
     std::vector<Open> m_open; // the innermost last
     size_t m_repeated_bytes_left = MOST_REPEATED_BYTES;
     bool m_is_running_text = false;
@@ -272,7 +329,7 @@ static std::string with_usual_prefixes(std::string xml)
     return xml;
 }
 
-static ExtractedDocument read_document(std::string content, std::string_view properties)
+static ExtractedDocument read_document(std::string content, std::string_view properties, std::string_view styles)
 {
     std::string title;
     std::string author;
@@ -283,7 +340,7 @@ static ExtractedDocument read_document(std::string content, std::string_view pro
             author += xml.text().value_or("");
     }
 
-    ExtractedDocument result = Content(with_usual_prefixes(std::move(content))).read();
+    ExtractedDocument result = Content(with_usual_prefixes(std::move(content)), styles).read();
     std::vector<std::string> lines;
     for (auto const& [label, value] : {std::pair("Title: ", &title), std::pair("Author: ", &author)}) {
         *value = text::collapse_white_space(*value);
@@ -301,7 +358,8 @@ Extraction extract_opendocument(ByteView bytes)
 {
     formats::ZipArchive archive = TRY(open_office_archive(bytes, "OpenDocument"));
     Bytes const content = TRY(archive.read_beginning_of_zip_entry("content.xml", MOST_CONTENT_BYTES));
-    ExtractedDocument result = read_document(formats::read_text(content), read_part(archive, "meta.xml"));
+    ExtractedDocument result =
+        read_document(formats::read_text(content), read_part(archive, "meta.xml"), read_part(archive, "styles.xml"));
     if (content.size() == MOST_CONTENT_BYTES)
         result.warnings.emplace_back(ONLY_BEGINNING_READ);
     return result;
@@ -309,7 +367,7 @@ Extraction extract_opendocument(ByteView bytes)
 
 ExtractedDocument extract_flat_opendocument(std::string const& xml)
 {
-    return read_document(xml, xml);
+    return read_document(xml, xml, xml);
 }
 
 } // namespace vembra::ingestor::extractors

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "formats/xml_reader.h"
+#include "ingestor/extractors/office/list_numbers.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -23,32 +24,12 @@ std::optional<uint32_t> number_of(XmlReader const& xml, std::string_view attribu
     return text::number<uint32_t>(xml.xml_attribute_value(attribute).value_or(""));
 }
 
-std::string letters(uint32_t count) // a, b, … z, aa, bb
+char first_number(std::string_view format)
 {
-    constexpr uint32_t ALPHABET = 26, LONGEST = 8;
-    return std::string(std::min((count - 1) / ALPHABET + 1, LONGEST), char('a' + (count - 1) % ALPHABET));
-}
-
-std::string roman(uint32_t count)
-{
-    constexpr std::pair<uint32_t, std::string_view> DIGITS[] = {{1000, "m"}, {900, "cm"}, {500, "d"}, {400, "cd"},
-        {100, "c"}, {90, "xc"}, {50, "l"}, {40, "xl"}, {10, "x"}, {9, "ix"}, {5, "v"}, {4, "iv"}, {1, "i"}};
-    std::string result;
-    for (auto const& [value, digits] : DIGITS) {
-        for (; count >= value; count -= value)
-            result += digits;
-    }
-    return result;
-}
-
-std::string written(uint32_t count, std::string_view digits)
-{
-    constexpr uint32_t LAST_ROMAN = 4'999;
-    if (count > 0 && digits.ends_with("Letter"))
-        return digits == "upperLetter" ? text::ascii_upper(letters(count)) : letters(count);
-    if (count <= LAST_ROMAN && digits.ends_with("Roman"))
-        return digits == "upperRoman" ? text::ascii_upper(roman(count)) : roman(count);
-    return std::to_string(count);
+    constexpr std::pair<std::string_view, char> FORMATS[] = {{"lowerLetter", 'a'}, {"upperLetter", 'A'},
+        {"lowerRoman", 'i'}, {"upperRoman", 'I'}, {"bullet", 0}, {"none", 0}};
+    auto const known = std::ranges::find(FORMATS, format, [](auto& row) { return row.first; });
+    return known == std::end(FORMATS) ? '1' : known->second;
 }
 } // namespace
 
@@ -114,7 +95,7 @@ void WordStyles::read_numbering(std::string_view part)
         } else if (xml.name() == "w:start") {
             level->start = number_of(xml).value_or(1);
         } else if (xml.name() == "w:numFmt") {
-            level->digits = value_of(xml);
+            level->first = first_number(value_of(xml));
         } else if (xml.name() == "w:lvlText") {
             level->form = value_of(xml);
         } else if (xml.name() == "w:pStyle") {
@@ -176,13 +157,13 @@ std::string WordStyles::next_number(std::string_view style, ListItem item)
     counts[level] = counts[level] ? *counts[level] + 1 : outline.levels[level].start;
     std::fill(counts.begin() + ptrdiff_t(level) + 1, counts.end(), std::nullopt);
 
-    if (outline.levels[level].digits == "bullet" || outline.levels[level].digits == "none")
+    if (!outline.levels[level].first)
         return "";
     std::string number = outline.levels[level].form;
     for (size_t i = 0; i <= level; ++i) {
         Level const& above = outline.levels[i];
         number = text::replace_all(
-            number, fmt::format("%{}", i + 1), written(counts[i].value_or(above.start), above.digits));
+            number, fmt::format("%{}", i + 1), list_number(counts[i].value_or(above.start), above.first));
     }
     return std::string(text::trim(number));
 }

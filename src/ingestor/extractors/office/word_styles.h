@@ -37,7 +37,7 @@ private:
     };
     struct Level {
         std::string form; // "%1.%2"
-        std::string digits; // "decimal"
+        char first = '1'; // of its numbers; 0 without any
         std::string style; // that its paragraphs have
         uint32_t start = 1;
     };
