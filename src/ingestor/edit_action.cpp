@@ -12,11 +12,11 @@
 
 namespace vembra::ingestor {
 
-// A clause that comes into a document of Word changes the numbers of all behind it. Nobody edited those, so the earlier
-// text gets the new numbers, too.
+// A clause that comes into a document of a word processor changes the numbers of all behind it. Nobody edited those, so
+// the earlier text gets the new numbers, too.
 static std::string renumbered(std::string_view text, std::string_view new_text)
 {
-    static Pattern const number(R"(^(?:§ ?\d+|\d+(?:\.\d+)*\.|\d+(?:\.\d+)+|\(?[0-9A-Za-z]{1,5}[.)]) +)");
+    static Pattern const number(R"(^(?:#{1,6} )?(?:§ ?\d+|\d+(?:\.\d+)*\.|\d+(?:\.\d+)+|\(?[0-9A-Za-z]{1,5}[.)]) +)");
     auto const behind_number = [&](std::string_view line) {
         auto const found = number.find(line);
         return found ? line.substr(found->end(line)) : std::string_view();
@@ -37,7 +37,7 @@ static std::string renumbered(std::string_view text, std::string_view new_text)
 std::optional<records::WorkAction> edit_action(
     std::string_view path, std::string_view previous_text, std::string_view new_text)
 {
-    bool const has_numbers = text::ends_with_ignoring_ascii_case(path, ".docx");
+    bool const has_numbers = text::ends_with_any(text::ascii_lower(path), {".docx", ".odt"});
     LineDiff diff = compare_lines(has_numbers ? renumbered(previous_text, new_text) : previous_text, new_text);
     if (diff.lines_added == 0 && diff.lines_removed == 0)
         return std::nullopt;

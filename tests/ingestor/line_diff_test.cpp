@@ -49,4 +49,5 @@ TEST(EditAction, new_numbers_of_old_clauses_are_no_edit)
     auto const edit = vembra::ingestor::edit_action(
         "/a/lease.docx", "1. Money\n1.1 Rent\n(a) Pets", "1. Keys\n2. Money\n2.1 Rent\n(b) Pets");
     EXPECT_EQ(edit->summary, "Edited lease.docx (+1/-0 lines)");
+    EXPECT_FALSE(vembra::ingestor::edit_action("/a/lease.odt", "## 1.1 Rent", "## 1.2 Rent"));
 }
