@@ -9,6 +9,7 @@
 #include "storage/documents/embeddings.h"
 #include "storage/documents/passages.h"
 #include "storage/erasure/forgetting.h"
+#include "storage/erasure/forgotten_projects.h"
 #include "storage/knowledge/memories.h"
 #include "storage/meetings/meetings.h"
 #include "storage/program/audit_log.h"
@@ -80,6 +81,9 @@ private:
     Result<void> remember_refused(std::vector<crdt::Version> const& relations);
     Result<void> merge(MeetingDetailPayload);
 
+    template <typename T> Result<void> refuse_forgotten(RecordKind, std::vector<T> const&);
+    Result<void> refuse(RecordKind, std::string_view id, std::string const& stamp);
+
     Result<void> look_at_deleted();
     Result<void> erase_what_tells_of_deleted();
 
@@ -92,6 +96,7 @@ private:
     MergedChanges m_merged;
     std::vector<SyncTombstoneRecord> m_tombstones;
     std::vector<storage::LoggedThing> m_deleted_documents; // each with its identifier and its place
+    storage::ForgottenProjects m_forgotten;
     std::set<std::string> m_projects; // that lost more than a file's earlier text
     std::set<std::string> m_forgotten_overviews; // the projects that they are of
 };
@@ -304,6 +309,30 @@ Result<void> Merging::merge(MeetingDetailPayload detail)
         m_db, MeetingRecord::record(), TRY(storage::row_of(MeetingRecord::record(), vault(), &m_cipher, &meeting)));
 }
 
+// It was there when its project was forgotten here, which the other computer didn't know. Now it hears of it.
+Result<void> Merging::refuse(RecordKind kind, std::string_view id, std::string const& stamp)
+{
+    bool const is_known =
+        TRY(m_db.one<bool>("SELECT EXISTS(SELECT 1 FROM sync_tombstones WHERE entity_id = id_in_tombstone('', ?1) "
+                           "AND hlc_timestamp >= ?2)",
+            id, stamp));
+    if (is_known)
+        return {};
+    TRY(storage::write_tombstone(m_db, vault(), storage::name_of(kind), id,
+        {stamp, m_storage.hlc().device_id(), "Forgotten with its project", m_storage.clock().now_ms()}));
+    return storage::sync::tell_again(m_db, vault(), "sync_tombstones", stamp);
+}
+
+template <typename T> Result<void> Merging::refuse_forgotten(RecordKind kind, std::vector<T> const& records)
+{
+    for (T const& record : records) {
+        crdt::Version const version = crdt::version_of(record);
+        if (auto const forgotten = m_forgotten.covering(record.project_name, version.stamp))
+            TRY(refuse(kind, version.id, *forgotten));
+    }
+    return {};
+}
+
 // Before they are gone.
 Result<void> Merging::look_at_deleted()
 {
@@ -371,6 +400,19 @@ Result<MergedChanges> Merging::run(
     });
     TRY(look_at_deleted());
     TRY(storage::sync::apply_tombstones(m_db, vault(), m_tombstones, m_storage.clock().now_ms(), m_merged.tombstones));
+    // Whoever brings a backup back wants what is in it, and what others give to a team is theirs.
+    if (m_missing == Missing::Comes && !vault().is_space()) {
+        m_forgotten = TRY(storage::ForgottenProjects::load(m_db, vault()));
+        TRY(refuse_forgotten(RecordKind::Session, sessions));
+        TRY(refuse_forgotten(RecordKind::FocusBlock, m_changes.focus_blocks));
+        TRY(refuse_forgotten(RecordKind::Document, m_changes.document_artifacts));
+        TRY(refuse_forgotten(RecordKind::Decision, carried.decisions));
+        for (MeetingDetailPayload const& meeting : meetings) {
+            if (auto const forgotten =
+                    m_forgotten.covering(meeting.project_name, crdt::version_of(meeting.meeting).stamp))
+                TRY(refuse(RecordKind::Meeting, meeting.meeting.id, *forgotten));
+        }
+    }
     // What others refer to goes first.
     m_merged.sessions = TRY(merge(RecordKind::Session, std::move(sessions)));
     m_merged.focus_blocks = TRY(merge(RecordKind::FocusBlock, m_changes.focus_blocks));

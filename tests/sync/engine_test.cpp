@@ -7,6 +7,7 @@
 #include "protocol/vbz.h"
 #include "records/record.h"
 #include "storage/activity/project_intelligence.h"
+#include "storage/activity/sessions.h"
 #include "storage/databases/care.h"
 #include "storage/documents/documents.h"
 #include "storage/erasure/purge.h"
@@ -369,6 +370,38 @@ TEST_F(TwoComputers, never_take_a_disk_that_is_not_connected_for_an_empty_one)
     ASSERT_TRUE(tablet.engine.join({}, PASSPHRASE));
     tablet.sync();
     EXPECT_EQ(tablet.documents(), "Ferries Harbours ");
+}
+
+TEST_F(TwoComputers, forget_a_project_with_what_one_of_them_tells_only_later)
+{
+    auto const add = [&](Computer& computer, std::string const& id, std::string const& project) {
+        DocumentArtifact document = test::artifact(id, id);
+        document.project_name = project;
+        document.hlc_timestamp.clear();
+        ASSERT_TRUE(save_document(*computer.storage, document, {}));
+        ASSERT_TRUE(save_activity_session(*computer.storage,
+            {.id = "s_" + id,
+                .window_title = id,
+                .project_name = project,
+                .start_time = clock.ms,
+                .end_time = clock.ms}));
+    };
+    add(laptop, "lamp", "Museum");
+    join();
+    add(desk, "lens", "museum"); // and it is off for weeks
+    add(desk, "ferry", "Harbour");
+    clock.ms += DAY_MS;
+    ASSERT_TRUE(gdpr_purge(*laptop.storage, {}, std::nullopt, "Museum", ""));
+    laptop.sync();
+    clock.ms += 20 * DAY_MS;
+    add(desk, "visitor", "Museum"); // its owner goes on with it
+    for (Computer* computer : {&desk, &laptop, &desk, &laptop})
+        EXPECT_THAT(computer->sync(), testing::HasSubstr("taken over"));
+    for (Computer* computer : {&desk, &laptop}) {
+        EXPECT_EQ(computer->documents(), "ferry visitor ");
+        EXPECT_EQ(computer->all("SELECT id FROM activity_sessions ORDER BY id"), "s_ferry s_visitor ");
+    }
+    EXPECT_EQ(laptop.sync() + desk.sync(), "0 sent, 0 taken over0 sent, 0 taken over");
 }
 
 TEST_F(TwoComputers, take_out_of_the_store_what_was_erased)

@@ -11,6 +11,7 @@
 #include "storage/databases/care.h"
 #include "storage/databases/record_rows.h"
 #include "storage/documents/put_aside.h"
+#include "storage/erasure/forgotten_projects.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/legal_holds.h"
 #include "storage/storage.h"
@@ -219,6 +220,9 @@ Result<GdprPurgeReceipt> Purge::run()
     TRY(replace_operations());
     TRY(write_audit_entry());
     TRY(note_traces(m_db)); // the log had names in it, whatever else was there
+    if (m_request.project && !m_request.since_ms && !m_request.until_ms)
+        TRY(TRY(ForgottenProjects::load(m_db, m_request.vault))
+                .add(m_db, m_request.vault, *m_request.project, m_request.deletion.hlc_timestamp));
     return std::move(m_receipt);
 }
 

@@ -139,7 +139,7 @@ static Result<std::string> right_behind(Connection& db, std::string_view stamp)
                                     : protocol::format_hlc(at.physical_ms, at.counter + 1, own.node);
 }
 
-static Result<void> tell_again(Connection& db, VaultId const& vault, std::string_view table, std::string_view stamp)
+Result<void> tell_again(Connection& db, VaultId const& vault, std::string_view table, std::string_view stamp)
 {
     TRY(db.run("UPDATE sync_outbound_cursors SET last_exported_hlc = ?3, last_exported_row_id = '' "
                "WHERE vault_id = ?1 AND entity_kind = ?2 AND last_exported_hlc >= ?3",

@@ -29,6 +29,9 @@ bool take_names_out(std::vector<SyncTombstoneRecord>&);
 Result<void> apply_tombstones(
     Connection&, VaultId const&, std::span<SyncTombstoneRecord const>, int64_t now_ms, uint64_t& followed);
 
+// All of a kind that has this stamp or a later one leaves once more.
+Result<void> tell_again(Connection&, VaultId const&, std::string_view table, std::string_view stamp);
+
 // Whether a record that comes from another device was deleted since. A record that belongs to another one (a passage to
 // its document, a message to its thread) is deleted with that.
 bool apply_inbound_tombstone(std::string_view record_id, std::optional<std::string_view> stamp,

@@ -1,7 +1,7 @@
 #include "storage/databases/upgrades/named_tombstones.h"
 
 #include "storage/databases/care.h"
-#include "storage/erasure/erasure.h"
+#include "storage/erasure/forgetting.h"
 #include "storage/erasure/marks.h"
 #include "storage/program/settings.h"
 #include "storage/storage.h"
@@ -17,10 +17,16 @@ static Result<void> follow_nameless(Connection& db, VaultId const& vault, int64_
     TRY(name_as_here(db, found));
     uint64_t followed = 0;
     for (size_t i = 0; i < found.size(); ++i) {
-        if (found[i].entity_id != as_told[i].entity_id)
-            TRY(apply_tombstones(db, vault, {&found[i], 1}, now_ms, followed));
+        std::string_view const id = found[i].entity_id;
+        if (id == as_told[i].entity_id)
+            continue;
+        TRY(apply_tombstones(db, vault, {&found[i], 1}, now_ms, followed));
+        constexpr std::string_view OVERVIEW = "project#";
+        if (std::string_view const project = id.substr(std::min(id.size(), OVERVIEW.size())); id.starts_with(OVERVIEW))
+            TRY(TRY(has_anything_of(db, vault, project)) ? erase_what_was_found_out(db, vault, project)
+                                                         : erase_project(db, vault, project));
     }
-    return {};
+    return followed > 0 ? note_traces(db) : Result<void>();
 }
 
 static Result<void> take_names_out(Connection& db, int64_t now_ms)
@@ -51,8 +57,7 @@ static Result<void> take_names_out(Connection& db, int64_t now_ms)
     TRY(db.run("DELETE " + std::string(NAMED)));
     TRY(db.run(
         "UPDATE sync_oplog SET entity_id = id_in_tombstone(entity_kind, entity_id) WHERE op_kind = 'TOMBSTONE'"));
-    TRY(db.run("UPDATE sync_outbound_cursors SET last_exported_row_id = '' "
-               "WHERE entity_kind IN ('sync_tombstones', 'kg_entities', 'kg_relations', 'document_artifacts')"));
+    TRY(db.run("UPDATE sync_outbound_cursors SET last_exported_row_id = ''"));
     return named.empty() ? Result<void>() : note_traces(db);
 }
 
