@@ -86,6 +86,7 @@ private:
 
     Result<void> look_at_deleted();
     Result<void> erase_what_tells_of_deleted();
+    Result<void> erase_what_only_projects_named();
 
     Storage& m_storage;
     Connection& m_db;
@@ -97,6 +98,7 @@ private:
     std::vector<SyncTombstoneRecord> m_tombstones;
     std::vector<storage::LoggedThing> m_deleted_documents; // each with its identifier and its place
     storage::ForgottenProjects m_forgotten;
+    std::set<std::string> m_named_by_projects; // that are deleted: the people and things of the graph
     std::set<std::string> m_projects; // that lost more than a file's earlier text
     std::set<std::string> m_forgotten_overviews; // the projects that they are of
 };
@@ -344,6 +346,11 @@ Result<void> Merging::look_at_deleted()
         if (!kind || !TRY(storage::stamp_of(m_db, *kind, id)))
             continue;
         is_any_here = true;
+        if (kind == RecordKind::KgEntity && id.starts_with("proj:"))
+            TRY(m_db.each(
+                "SELECT target_id FROM kg_relations WHERE source_id = ?1 "
+                "UNION SELECT source_id FROM kg_relations WHERE target_id = ?1",
+                [&](storage::Row const& row) { m_named_by_projects.emplace(row.text(0)); }, id));
         if (kind == RecordKind::Document && id.starts_with(OVERVIEW))
             m_forgotten_overviews.insert(id.substr(OVERVIEW.size()));
         else if (kind == RecordKind::Document)
@@ -386,6 +393,22 @@ Result<void> Merging::erase_what_tells_of_deleted()
             gone.push_back(std::move(document));
     }
     TRY(storage::scrub_things_from_audit_log(m_db, m_audit_key, vault(), gone));
+    return erase_what_only_projects_named();
+}
+
+// No other computer knows what this one alone has found in them.
+Result<void> Merging::erase_what_only_projects_named()
+{
+    if (m_named_by_projects.empty())
+        return {};
+    storage::Erasure erasure(m_db, TRY(storage::deletion_now(m_storage, m_db, "Known from nothing else")));
+    TRY(erasure.choose({m_named_by_projects.begin(), m_named_by_projects.end()}));
+    TRY(m_db.run("DELETE FROM temp.doomed WHERE id NOT IN (SELECT entity_id FROM kg_entities WHERE entity_id IN doomed "
+                 "AND substr(updated_at_hlc, 19) = ?1 AND entity_type NOT IN ('Project', 'Decision', 'Meeting') "
+                 "AND NOT EXISTS (SELECT 1 FROM kg_relations WHERE source_id = entity_id) "
+                 "AND NOT EXISTS (SELECT 1 FROM kg_relations WHERE target_id = entity_id))",
+        m_storage.hlc().node()));
+    TRY(erasure.erase(RecordKind::KgEntity));
     return {};
 }
 

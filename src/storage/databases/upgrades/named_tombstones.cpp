@@ -9,7 +9,8 @@
 
 namespace vembra::storage::sync {
 
-static Result<void> follow_nameless(Connection& db, VaultId const& vault, int64_t now_ms)
+static Result<void> follow_nameless(
+    Connection& db, VaultId const& vault, Result<SecretBytes> const& audit_key, int64_t now_ms)
 {
     auto found = TRY(load_tombstones_after(db, vault, std::nullopt, size_t(INT64_MAX)));
     std::erase_if(found, [](SyncTombstoneRecord const& tombstone) { return !is_mark(tombstone.entity_id); });
@@ -22,20 +23,27 @@ static Result<void> follow_nameless(Connection& db, VaultId const& vault, int64_
             continue;
         TRY(apply_tombstones(db, vault, {&found[i], 1}, now_ms, followed));
         constexpr std::string_view OVERVIEW = "project#";
-        if (std::string_view const project = id.substr(std::min(id.size(), OVERVIEW.size())); id.starts_with(OVERVIEW))
-            TRY(TRY(has_anything_of(db, vault, project)) ? erase_what_was_found_out(db, vault, project)
-                                                         : erase_project(db, vault, project));
+        if (!id.starts_with(OVERVIEW))
+            continue;
+        std::string const project(id.substr(OVERVIEW.size()));
+        if (TRY(has_anything_of(db, vault, project))) {
+            TRY(erase_what_was_found_out(db, vault, project));
+            continue;
+        }
+        TRY(erase_project(db, vault, project));
+        if (audit_key)
+            TRY(scrub_things_from_audit_log(db, *audit_key, vault, {{project}}));
     }
     return followed > 0 ? note_traces(db) : Result<void>();
 }
 
-static Result<void> take_names_out(Connection& db, int64_t now_ms)
+static Result<void> take_names_out(Connection& db, Result<SecretBytes> const& audit_key, int64_t now_ms)
 {
     std::vector<VaultId> vaults;
     TRY(db.each(
         "SELECT DISTINCT vault_id FROM sync_tombstones", [&](Row const& row) { vaults.emplace_back(row.text(0)); }));
     for (VaultId const& vault : vaults)
-        TRY(follow_nameless(db, vault, now_ms));
+        TRY(follow_nameless(db, vault, audit_key, now_ms));
 
     constexpr std::string_view NAMED =
         "FROM sync_tombstones WHERE id_in_tombstone(entity_kind, entity_id) <> entity_id";
@@ -67,8 +75,9 @@ Result<void> take_names_out_of_tombstones(Storage& storage)
     for (VaultId const& vault : TRY(storage.list_vault_ids())) {
         if (TRY(storage.read(vault, [&](Connection& db) { return get_setting(db, DONE); })))
             continue;
+        auto const audit_key = storage.audit_key(vault);
         TRY(storage.write(vault, [&](Connection& db) -> Result<void> {
-            TRY(take_names_out(db, storage.clock().now_ms()));
+            TRY(take_names_out(db, audit_key, storage.clock().now_ms()));
             return set_setting(db, DONE, "true");
         }));
     }
