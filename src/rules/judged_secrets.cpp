@@ -181,9 +181,12 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
     if (is_of_system(name, value))
         return false;
     bool const is_said = walk.bond >= Bond::Told;
-    if (!is_word && is_in_other_script(name, walk, value))
-        return cut(value);
     auto const digits = size_t(std::ranges::count_if(value.text, text::is_ascii_digit));
+    bool const is_beside = walk.bond == Bond::Beside && walk.words == 0 && walk.breaks == 0 && digits > 1
+        && m_text[value.begin - 1] == ' ' && value.quote == 0 && has_any(value.text, "-_!") && looks >= Looks::Coined
+        && text::is_ascii_lower(value.text[0]) && !text::contains(value.text, '.'); // "pw otter_88 pls"
+    if (!is_word && (is_beside || is_in_other_script(name, walk, value)) && name.suffix.empty())
+        return cut(value);
     if (!is_word && is_said && digits >= LONG_NUMBER && value.text.find_first_not_of("0123456789-") == value.text.npos)
         return cut(value);
     bool const is_result = is_word && text::is_ascii_upper(m_text[name.end - 1]) && !walk.is_tight

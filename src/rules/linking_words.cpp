@@ -30,20 +30,22 @@ static constexpr struct {
         "na|k|ke|för|от|для|від|до|за|της|του|για|untuk|ng|în"},
     {IS_ANSWER, "value|default|val|wert|content"},
     {SAYS_TO, "to|into|auf|zu|en|à|a|para|per|in|naar|til|till|na|на|în|ke|sang|thành"},
-    {SAYS_USE,
-        "temp|gave|composer|saisir|entrer|marcar|pulsar|introducir|digitar|inserire|invoeren|wpisać|zadat|ввести|"
-        "набрать|use|try|enter|type|press|dial|punch|tap|push|verwende|nimm|nehmt|versuch|versuche|probier|tippe|"
-        "tippen|"
-        "eingeben|gib|drück|drücke|drücken|wähle|utilise|utilisez|essaie|essaye|essayez|tape|tapez|taper|compose|"
-        "composez|usa|usad|prueba|prueben|marca|marcar|marque|pulsa|pulsar|teclea|introduce|tente|tenta|digite|digita|"
-        "digitare|digitar|prova|provate|premi|premere|componi|gebruik|probeer|toets|toetsen|tik|druk|brug|prøv|tast|"
-        "indtast|taste|slå|använd|testa|skriv|tryck|käytä|kokeile|näppäile|paina|naciśnij|wpisz|użyj|spróbuj|wciśnij|"
-        "zadej|zadejte|zkus|stiskni|naťukej|zadaj|stlač|üsd|írd|nyomd|próbáld|apasă|tastează|introdu|încearcă|tuşla|"
-        "gir|dene|bas|набери|наберите|введи|введите|нажми|нажмите|попробуй|попробуйте|введіть|натисни|спробуй|въведи|"
-        "опитай|πάτα|πατήστε|δοκίμασε|πληκτρολόγησε|اضغط|أدخل|جرب|הקש|הקישי|נסה|tekan|masukkan|ketik|coba|gõ|nhấn|nhập|"
-        "bấm|thử|กด|ใส่|按|输入|輸入|试试|押して|누르고|누르세요"},
+    {SAYS_TRY,
+        "try|use|verwende|nimm|nehmt|versuch|versuche|probier|utilise|utilisez|essaie|essaye|essayez|usa|usad|prueba|"
+        "prueben|tente|tenta|prova|provate|gebruik|probeer|brug|prøv|använd|testa|käytä|kokeile|użyj|spróbuj|zkus|"
+        "próbáld|încearcă|dene|попробуй|попробуйте|спробуй|опитай|δοκίμασε|جرب|נסה|coba|thử|试试|temp|gave"},
+    {SAYS_TYPE,
+        "put|pon|pone|ponle|mete|metti|zet|sett|sätt|laita|поставь|composer|saisir|entrer|marcar|pulsar|introducir|"
+        "digitar|inserire|invoeren|wpisać|zadat|ввести|набрать|enter|type|press|dial|punch|tap|push|tippe|tippen|"
+        "eingeben|gib|drück|drücke|drücken|wähle|tape|tapez|taper|compose|composez|marca|marque|pulsa|teclea|introduce|"
+        "digite|digita|digitare|premi|premere|componi|toets|toetsen|tik|druk|tast|indtast|taste|slå|skriv|tryck|"
+        "näppäile|paina|naciśnij|wpisz|wciśnij|zadej|zadejte|stiskni|naťukej|zadaj|stlač|üsd|írd|nyomd|apasă|tastează|"
+        "introdu|tuşla|gir|bas|набери|наберите|введи|введите|нажми|нажмите|введіть|натисни|въведи|πάτα|πατήστε|"
+        "πληκτρολόγησε|اضغط|أدخل|הקש|הקישי|tekan|masukkan|ketik|gõ|nhấn|nhập|bấm|กด|ใส่|按|输入|輸入|押して|누르고|"
+        "누르세요"},
     {GOES_ON,
-        "است|है|করে|ہے|olarak|to|then|and|zum|zur|und|pour|et|para|y|per|e|a|i|so|within|binnen|innerhalb|innen|but|"
+        "sur|on|an|am|på|sul|sulla|op|است|है|করে|ہے|olarak|to|then|and|zum|zur|und|pour|et|para|y|per|e|a|i|so|within|"
+        "binnen|innerhalb|innen|but|"
         "because|until|auf|damit|"
         "aber|og|och|ja|ve|и|та|है|en|ac|agus|eta|ond|dan|at|și|si|ir|un|és|mert|aby|potom|als|dann|danach|daarna|puis|"
         "ensuite|luego|después|poi|depois|seguido|followed|gefolgt|suivi"},

@@ -44,14 +44,14 @@ static constexpr struct {
         "slov|słów|слов|фраз|кошел|助记词|助記詞|恢复短语|復元フレーズ|シード|ニーモニック|フレーズ|니모닉|시드|복구 구문"},
     {Kind::Pin, Within::Names, "pin|পিন|पिन|пин|пин-код|пинкод|puk|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
     {Kind::Code, Within::Words,
-        "tunnusluku|code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
+        "门禁码|门码|开门码|开锁码|取货码|tunnusluku|code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
         "รหัส|رمز|暗証番号|验证码|驗證碼|校验码|动态码|取件码|提取码|認証コード|인증번호|steam guard|kombination|combination|kombinasjon|kombinasjonen|kombinationen|kombinatie|combinaison|combinación|combinação|combinazione|kombinace|kombinacij|kombinacj|kombináci|комбинац|комбінац|"
         "opens with|öffnet mit|s'ouvre avec|s’ouvre avec|se abre con|si apre con|abre com|deschide cu|åbnes med|åpnes med|"
         "öppnas med|gaat open met|cod de|cod la|cod interfon|cod poart|cod alarm|schlüsselsafe|schlüsselkasten|alarmanlage|schlüsselbox|nøkkelboks|nøgleboks|nyckelbox|schlüsseltresor|keysafe|key safe|key box|"
         "zahlenschloss|entsperren|entsperrt"},
     {Kind::Code, Within::Ends, "kod|kood|kód|код|קוד|schloss|cijferslot|hangslot"},
     {Kind::Code, Within::Names,
-        "kodu|koden|kodunuz|коду|коды|codul|mã|unlock|unlocks|alarm|alarme|alarma|allarme|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
+        "kodu|koden|kodunuz|коду|коды|codul|mã|kods|kodas|kodą|unlock|unlocks|alarm|alarme|alarma|allarme|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
         "cadenas|lucchetto|padlock|combo|enter|keypad|door|gate|garage|tür|haustür|hoftor|gartentor|portail|portone|cancello|digicode|domofon|domofonu|videofon|interphone|interfon|intercom|citofono|домофон"},
     {Kind::SignIn, Within::Words,
         "sign in|signing in|log in|logging in|logged in|locked out|reset|einloggen|eingeloggt|anmelden|ausgesperrt|zurückgesetzt|"
@@ -59,10 +59,12 @@ static constexpr struct {
         "logga in|logge ind|logge inn|kirjautu|zalogować|zresetow|přihlásit|prihlásiť|bejelentkez|autentific|giriş yap|"
         "войти|зайти|сбросил|увійти|σύνδεση|đăng nhập|登录|登入|ログイン|로그인"},
     {Kind::Lock, Within::Words,
-        "déverrouill|entsperr|sblocc|desbloque|odblok|разблок|ontgrendel|låses op|låses upp|låser op|caja fuerte|caixa forte|két sắt|larm|burglar|voicemail|tastierino|hälyti|hälyty|сигнализац|замок|замк|сейф|sef za|trezor|kluis|coffre|cassaforte|συναγερμ|χρηματοκιβ|κλειδαρ|riasztó|zámek|zámk|zámok|zamek|zamk|kłódk|lakat|kilit|fietsslot|sykkellås|cykellås|talnalás|lukko|portone|portail|portão|bankomat|bancomat|bankkort|kreditkort|carte bleue|carte bancaire|tarjeta|cartão|debit card|credit card|kreditkarte|girocard|карт|قفل|בנעול|מנעול|שער|רמז|khóa|gembok|ล็อก|保险箱|门锁|金庫|鍵|금고|도어락"},
+        "déverrouill|entsperr|sblocc|desbloque|odblok|разблок|ontgrendel|låses op|låses upp|låser op|caja fuerte|caixa forte|két sắt|larm|burglar|voicemail|tastierino|hälyti|hälyty|сигнализац|замок|замк|сейф|sef za|trezor|kluis|coffre|cassaforte|συναγερμ|χρηματοκιβ|κλειδαρ|riasztó|zámek|zámk|zámok|zamek|zamk|kłódk|lakat|kilit|fietsslot|sykkellås|cykellås|talnalás|lukko|portone|portail|portão|bankomat|bancomat|bankkort|kreditkort|carte bleue|carte bancaire|tarjeta|cartão|debit card|credit card|kreditkarte|girocard|карт|قفل|בנעול|מנעול|שער|רמז|khóa|gembok|ล็อก|保险箱|门锁|门禁|ประตู|ตู้เซฟ|도어|현관|玄関|金庫|鍵|금고|도어락"},
+    {Kind::Lock, Within::Names,
+        "dør|døra|døren|dörren|dörr|deur|türe|porte|porta|puerta|porten|ovi|oven|drzwi|dveře|dveří|dvere|ajtó|ajtót|uşă|ușa|ușii|kapı|kapının|двери|дверь|врата|вратата|πόρτα|πόρτας|الباب|דלת|הדלת|cửa|pintu|durys|durų|durvis|uks|ukse|vrata|dyr|hurð|hurðin|entrance|portail|portón|portao|portão|brama|bramy|furtka|furtki|brána|brány|kapu|poartă|poarta|porții|ворота|ворот|калитка|калитки|البوابة|השער|cổng|pagar|gerbang|coffre|kluis|kassaskåp|pengeskab|safen|kassakaappi|széf|seif|kasa|الخزنة|כספת|brankas|إنذار|אזעקה|alarmu|alarmi|alarmen|handy|telefon|teléfono|téléphone|telefono|telefone|mobil|móvil|puhelin|телефон|телефона|τηλέφωνο|هاتف|טלפון|ponsel|phone|ipad|tablet|tableta|tablette|bankkarte|pinpas|kort|kortet|kortti|karta|karty|kártya|cardul|kartın|карта|карты|κάρτα|بطاقة|كارت|כרטיס|thẻ|kartu|locker|spind|taquilla|casier|armadietto|kluisje|skap|skåp|skab|lokero|szafka|skříňka|шкафчик"},
     {Kind::Answer, Within::Words,
         "réponse secrète|respuesta secreta|resposta secreta|risposta segreta|geheime antwoord|sicherheitsantwort|sicherheitsfrage|maiden name|first pet|first school|first car|grew up|city of birth|favourite teacher|favorite teacher|mädchenname|geburtsname|"
-        "erstes haustier|erste schule|jeune fille|premier animal|première école|soltera|solteira|primera mascota|primeiro animal|"
+        "haustier|erste schule|jeune fille|premier animal|première école|soltera|solteira|primera mascota|primeiro animal|"
         "da nubile|primo animale|meisjesnaam|eerste huisdier|flicknamn|första husdjur|pigenavn|pikenavn|tyttönimi|panieńskie|"
         "rodné příjmení|kızlık soyad|девичья фамилия|кличка|security answer|secret answer|旧姓"},
     {Kind::Question, Within::Words,

@@ -14,6 +14,10 @@ namespace {
 constexpr size_t REACH = 250; // of what was said
 constexpr CharacterSet AROUND = " \t\r\n\"'`()[]{}<>,;:|/";
 
+// Among what opens doors, these aren't things.
+constexpr std::string_view CODES[] = {"cod", "kod", "kód", "kood", "cód", "код", "mã", "कोड", "コード", "코드", "كود",
+    "رمز", "รหัส", "קוד", "kombin", "combin", "комб", "geheim", "暗証", "验证", "门", "tunnus"};
+
 bool is_said(size_t topic, size_t at)
 {
     return topic > 0 && at - topic < REACH;
@@ -116,9 +120,11 @@ void ToldSecrets::read(size_t begin, size_t end, SecretName const& name)
         return;
     else if (kind == SecretKind::Pin)
         m_topic.code = m_topic.pin = end;
-    else if (kind == SecretKind::Code && name.within != Within::Names)
+    else if (kind == SecretKind::Code && text::starts_with_any(name.text, CODES))
         m_topic.code = end;
-    else if (kind == SecretKind::Code || kind == SecretKind::Lock)
+    else if ((kind == SecretKind::Lock || (kind == SecretKind::Code && !text::contains(name.text, ' ')))
+        && (name.within != Within::Names
+            || (!is_in_name(glyph_before(m_text, begin)) && !is_in_name(glyph_at(m_text, end)))))
         m_topic.lock = end;
 }
 
@@ -144,8 +150,10 @@ void ToldSecrets::read_answer(size_t begin)
     if (is_told && (answer.empty() || !text::is_ascii_upper(answer[0])))
         return;
     answer = text::trim_end_chars(answer.substr(0, answer.find_first_of(",;|(")), " \t.");
+    answer = answer.substr(answer.rfind(": ") + 1 + (text::contains(answer, ": ") ? 1 : 0)); // "… first pet? Answer: …"
     auto const words = text::words(answer);
-    if (words.empty() || words.size() > MOST_WORDS || !has_letter(answer) || has_any(answer, "?<>[]{}=_*:"))
+    if (words.empty() || words.size() > MOST_WORDS || !has_letter(answer) || has_any(answer, "?<>[]{}=_*:")
+        || std::ranges::any_of(words, [](std::string_view word) { return kind_of_word(word) != NONE; }))
         return;
     size_t const from = size_t(answer.data() - m_text.data());
     m_cuts.push_back({from, from + answer.size(), SECRET_MARK});
@@ -207,7 +215,7 @@ bool ToldSecrets::is_password(WrittenValue const& value, std::string_view lead) 
     if (is_near && is_end && is_of_words(value.text) && !is_any(m_text[value.begin - 1], "/|")
         && !is_source_text(m_text, value.begin, value.end))
         return true;
-    if (!(kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_USE | SAYS_WITH))
+    if (!(kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_TYPE | SAYS_TRY | SAYS_WITH))
         || (!is_about && !is_said(m_topic.login, value.begin)) || has_any(value.text, "%$=<>;{}@")
         || is_source_text(m_text, value.begin, value.end))
         return false;
@@ -227,12 +235,16 @@ bool ToldSecrets::is_code(WrittenValue const& value, std::string_view lead) cons
     if (!is_of_code && !is_of_lock)
         return false;
     uint16_t const kind = kind_of_word(lead);
-    uint16_t const next = kind_of_word(value_at(m_text, mark_at(m_text, value.end).begin, false).text);
+    WrittenValue const following = value_at(m_text, mark_at(m_text, value.end).begin, false);
+    uint16_t next = kind_of_word(following.text);
+    if (next & GOES_ON) // "and then the green button"
+        next |= kind_of_word(value_at(m_text, mark_at(m_text, following.end).begin, false).text) & SAYS_THEN;
     bool const is_near = value.begin - std::max(m_topic.lock, m_topic.code) < NEAR;
-    bool const is_listed = text::trim_end(m_text.substr(0, value.begin)).ends_with(':');
+    std::string_view const before = m_text.substr(0, value.begin);
+    bool const is_listed = before.ends_with(' ') && text::trim_end(before).ends_with(':');
     if (is_near && has_capital_at_end(value.text))
         return (is_of_lock && (next & SAYS_THEN))
-            || (((kind & (SAYS_IS | SAYS_STILL | SAYS_USE)) || (is_of_lock && is_listed && value.text.size() > 4))
+            || (((kind & (SAYS_IS | SAYS_STILL | SAYS_TYPE)) || (is_of_lock && is_listed && value.text.size() > 4))
                 && ends_part(m_text, value.end));
     if (is_of_lock && is_near && is_listed && is_combination(value.text))
         return true;
@@ -249,21 +261,26 @@ bool ToldSecrets::is_code(WrittenValue const& value, std::string_view lead) cons
     bool const is_year = written.size() == 4 && text::starts_with_any(written, {"19", "20"});
     bool const is_time = written.size() == 4 && written < "2400" && written[2] < '6';
     bool const has_blanks = written[1] == ' ' && is_listed;
-    bool const is_typed = has_blanks || (kind & SAYS_USE) || (is_near && (next & SAYS_THEN) && !is_year)
+    bool const is_typed = has_blanks || (kind & SAYS_TYPE) || (is_near && (next & SAYS_THEN) && !is_year)
         || (is_near && is_of_lock && written[0] == '0' && written.size() == 4 && !is_time)
         || (is_of_lock && (kind & SAYS_WITH) && !is_year && !is_time);
-    // Where nothing else is written with these digits: "รหัสตู้เซฟ 4431"
+    // "รหัสตู้เซฟ 4431"
     std::string_view const between = m_text.substr(m_topic.code, value.begin - std::min(m_topic.code, value.begin));
     bool const is_in_other_script = is_of_code && is_near && !is_year && uint8_t(m_text[m_topic.code - 1]) >= 0x80
         && uint8_t(m_text[text::char_boundary(m_text, m_topic.code - 1)]) >= 0xd7
         && std::ranges::none_of(PUBLIC_CODES,
             [&](std::string_view known) { return !text::is_ascii(known) && text::contains(between, known); });
+    // "The code of the gate is 4417, pls tell the others"
+    size_t const both = value.begin - std::min(m_topic.lock, m_topic.code);
+    bool const is_of_both = is_of_code && is_of_lock && both < FAR && !is_year && !is_time
+        && (is_listed || (kind & (SAYS_IS | SAYS_STILL))
+            || (value.begin - m_topic.lock < 3 && m_topic.lock - m_topic.code < 25 && ends_part(m_text, number.end)));
+    if (is_of_both)
+        return true;
     bool const is_of_pin =
         number.digits >= 6 && is_said(m_topic.pin, value.begin) && value.begin - m_topic.pin < FAR && (kind & SAYS_IS);
     bool const is_new = is_of_code && !is_year && (kind & SAYS_STILL)
         && !is_one_of(text::lower(lead), {"still", "noch", "nog", "encore", "toujours", "ancora", "stadig"});
-    if ((kind & SAYS_USE) && next != NONE)
-        return true;
     return (is_typed || is_new || is_of_pin || is_in_other_script)
         && (ends_part(m_text, number.end) || sentence_goes_on(m_text, number.end) || (next & SAYS_THEN));
 }
