@@ -440,7 +440,8 @@ TEST_F(ActivityCollectorTest, takes_back_a_page_that_turns_out_to_hold_a_forbidd
     EXPECT_FALSE(collector.take_withdrawn_page());
 
     // A new rule leaves what was noted before.
-    page.frames = {"https://video.example/"};
+    page.frames = {
+        "https://video.example/", "chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/index.html"}; // a PDF's
     page.address = "https://example.org/more";
     EXPECT_EQ(stay(10), 10);
     rules::publish_privacy_rules({{"video.example", rules::PrivacyRuleKind::UrlDomain}});
