@@ -144,6 +144,12 @@ TEST_F(EditorWorkspaceTest, knows_documents_used_lately)
     file("far/home/lamp.md");
     EXPECT_EQ(document({.window_title = "plan.md (~/far/home) - gedit"}), std::nullopt); // it was moved since
 
+    file("Documents/spring/beds.txt");
+    EXPECT_EQ(document({.window_title = "beds.txt - Editor"}), "Documents/spring/beds.txt");
+    file("Documents/autumn/beds.txt");
+    EXPECT_EQ(document({.window_title = "beds.txt - Editor"}), std::nullopt);
+    EXPECT_EQ(document({.window_title = "beds.txt - autumn - Editor"}), "Documents/autumn/beds.txt");
+
     std::string const readme = file("far/away/README.md");
     file(".local/share/recently-used.xbel",
         fmt::format(R"(<xbel><bookmark href="file://{}"><info><metadata><bookmark:applications>)"
