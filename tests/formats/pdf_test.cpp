@@ -134,10 +134,18 @@ TEST(PdfText, a_form_has_fonts_of_its_own_and_is_never_drawn_inside_itself)
 TEST(PdfText, arabic_is_read_from_the_right)
 {
     PdfFile file;
-    int const cmap = file.add_stream("1 beginbfrange <01> <03> [<0645> <0644> <0643>] endbfrange");
-    file.add_page("BT /F1 10 Tf 72 700 Td (\x01\x02\x03 12) Tj ET",
-        fmt::format("/Resources << /Font << /F1 << /Subtype /Type1 /ToUnicode {} 0 R >> >> >>", cmap));
+    int const cmap = file.add_stream("2 beginbfrange <01> <03> [<0645> <0644> <0643>] <20> <7e> <0020> endbfrange");
+    std::string const font =
+        fmt::format("/Resources << /Font << /F1 << /Subtype /Type1 /ToUnicode {} 0 R >> >> >>", cmap);
+    file.add_page("BT /F1 10 Tf 72 700 Td (\x01\x02\x03 12) Tj ET", font);
     EXPECT_EQ(first_page(file), "12 كلم");
+    // Programs name brackets by what they look like or by what they mean.
+    for (char const* brackets : {"(\\(\x01\x02\x03\\)) Tj", "(\\)\x01\x02\x03\\() Tj"}) {
+        PdfFile other;
+        other.add_stream("2 beginbfrange <01> <03> [<0645> <0644> <0643>] <20> <7e> <0020> endbfrange");
+        other.add_page(fmt::format("BT /F1 10 Tf 72 700 Td {} ET", brackets), font);
+        EXPECT_EQ(first_page(other), "(كلم)") << brackets;
+    }
 }
 
 // The texts of all pages, each followed by a line's end.

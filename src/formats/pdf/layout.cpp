@@ -275,7 +275,7 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
             cells.push_back({run->x, 0, line[0]->y, run->text});
         } else {
             std::string& text = cells.back().text;
-            bool const closes = text::contains(".,;:)]", run->text[0]);
+            bool const closes = text::contains(".,;:)]", run->text[0]) && !has_right_to_left(run->text);
             if (gap >= 0.16 * previous->size && !closes)
                 text += ' ';
             text += run->text;
