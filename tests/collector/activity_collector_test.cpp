@@ -821,6 +821,12 @@ TEST(RealWindows, are_seen_as_people_see_them)
     pid_t const window = desktop.run({"xterm", "-T", "Server", "-e", home + "/mux", "-c", "read line"});
     EXPECT_TRUE(test::wait_until(
         [&] { return is_one_of("mutt", platform::programs_in_terminal(uint32_t(window))); }, std::chrono::seconds(60)));
+    // A script is what people know as the program that it starts.
+    std::ofstream(home + "/letters") << "xterm -T Today -e sleep 60; true\n";
+    rules::publish_privacy_rules({{"letters", rules::PrivacyRuleKind::Executable}});
+    uint64_t const before_script = rules::BLOCKED_EVENTS_TOTAL;
+    desktop.run({"sh", home + "/letters"});
+    EXPECT_TRUE(test::wait_until([&] { return !collector->sample() && rules::BLOCKED_EVENTS_TOTAL > before_script; }));
     rules::publish_privacy_rules({});
     // Its window goes on naming the folder in which it was opened.
     std::filesystem::copy_file("/bin/sh", desktop.home() / "tmux");

@@ -77,6 +77,7 @@ TEST_F(PrivacyCommands, what_is_typed_says_itself_what_it_will_leave_out)
              {"bank", "titleKeyword", "bank", "[]"},
              {"ärztin", "titleKeyword", "ärztin", R"(["ÄRZTIN suchen"])"},
              {"intranet:8080", "urlDomain", "intranet", "[]"},
+             {"127.0.0.1:8080/wiki", "urlDomain", "127.0.0.1:8080", "[]"},
              {"x.com", "urlDomain", "x.com", "[]"},
              {"bücher.example", "urlDomain", "bücher.example", "[]"},
              {"*.bank.example", "urlDomain", "bank.example", "[]"},

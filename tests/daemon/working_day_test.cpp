@@ -28,6 +28,8 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
     test::WorkingDay day;
     auto const runtime = DaemonRuntimeState::open({.database = day.home() / "data/vembra.db"}, day.clock()).value();
     ASSERT_TRUE(storage::add_privacy_rule(runtime->storage(), rules::PrivacyRuleKind::UrlDomain, "diary.example", 1));
+    ASSERT_TRUE(storage::add_privacy_rule(
+        runtime->storage(), rules::PrivacyRuleKind::TitleKeyword, (day.home() / "Secrets").native(), 1));
     ASSERT_TRUE(runtime->privacy_gate().load_rules());
 
     std::map<std::string, int> looks; // a busy machine may give only a part at first
@@ -68,9 +70,9 @@ TEST(WorkingDay, is_remembered_as_it_was_but_for_what_is_private)
 
     EXPECT_THAT(sessions,
         ElementsAre("0 +10: engine | - | -", "10 +35: engine | mill.py | -", "45 +15: - | - | lamps.example",
-            "60 +18: - | tides.pdf | -", "90 +20: engine | mill.py | -", "113 +1: - | - | onlinebanking.example",
-            "114 +1: - | - | mychart.example", "115 +3: gift | readme.txt | -", "118 +3: - | - | -",
-            "121 +3: trap | trap | -"));
+            "60 +18: - | tides.pdf | -", "90 +20: engine | mill.py | -", "114 +1: - | - | onlinebanking.example",
+            "115 +1: - | - | mychart.example", "116 +3: gift | readme.txt | -", "119 +3: - | - | -",
+            "122 +3: trap | trap | -"));
     std::vector<std::string> expected {"Tides", "tides.pdf", "Mending lamps", "Mill", "Readme"};
     if (::geteuid() == 0) // the editor warns the administrator, and so its window says more than the file
         expected.insert(expected.end(), {"mill.py", "readme.txt"});

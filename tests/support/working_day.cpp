@@ -119,6 +119,9 @@ void WorkingDay::live(Look const& look)
     work_in({"keepassxc"}, "KeePassXC", 1, look, Whose::Private);
     browse("http://diary.example/today", "Dear diary", "A " + secret + " sat on the fence.", 1, look, Whose::Private);
     browse("http://gifts.example/", "Gifts", "A " + secret + " in a frame", 1, look, Whose::PrivateWindow);
+    std::filesystem::create_directory(home() / "Secrets"); // which the title doesn't tell
+    work_in({"sh", "-c", "cd '" + (home() / "Secrets").native() + "' && exec xterm -T 'A " + secret + "'"}, secret, 1,
+        look, Whose::Private);
     browse("http://onlinebanking.example/of/" + secret, "Accounts of " + secret, "The balance is 7", 1, look);
     browse("http://mychart.example/" + secret, "Results of " + secret, "Nothing to worry about", 1, look);
 

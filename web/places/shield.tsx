@@ -316,7 +316,7 @@ function LeftOut({ customRules, timesLeftOut, redactedTokensCount }: PrivacyGate
       >
         <Line
           name="Leave out"
-          hint="A program, a site, a folder or a word in the title"
+          hint="A program, a site, a folder or a word"
           text={typed}
           onWrite={explain}
         />

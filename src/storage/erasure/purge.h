@@ -81,6 +81,7 @@ struct Unwanted {
     std::function<bool(records::DocumentArtifact const&)> is_document;
     std::function<bool(std::string const&)> is_folder; // that somebody works in
     std::function<bool(std::string const&)> is_file_name;
+    std::function<bool(std::optional<std::string> const&)> is_name; // of a project or a branch
     std::optional<std::string> place = {}; // a file or folder with all that lies in it
     int64_t since_ms = 0; // what was left before isn't looked at
 };

@@ -32,6 +32,9 @@ Unwanted unwanted_by(rules::PublishedPrivacyRule const& rule)
         return !text::contains(path, "://") && rules::matches_custom_privacy_rule({&rule, 1}, path_of_text(path));
     };
     auto const is_folder = [is_file](std::string const& path) { return is_file(path + "/"); };
+    auto const is_name = [rule](std::optional<std::string> const& name) {
+        return name && rules::matches_custom_privacy_rule({&rule, 1}, "", *name);
+    };
     return {
         .reason = "Excluded by a privacy rule",
         .is_session =
@@ -39,16 +42,19 @@ Unwanted unwanted_by(rules::PublishedPrivacyRule const& rule)
                 std::optional<std::string> const& url = session.browser_url ? session.browser_url : session.url_domain;
                 return rules::matches_custom_privacy_rule({&rule, 1}, session.app_name, session.window_title, url)
                     || (session.file_path && is_file(*session.file_path))
-                    || (session.workspace_path && is_folder(*session.workspace_path));
+                    || (session.workspace_path && is_folder(*session.workspace_path)) || is_name(session.project_name)
+                    || is_name(session.git_branch) || is_name(session.staged_commit_message);
             },
         .is_document =
             [=](DocumentArtifact const& document) {
                 return rules::matches_custom_privacy_rule(
                            {&rule, 1}, document.app_name.value_or(""), document.title, document.file_path_or_url)
-                    || is_file(document.file_path_or_url);
+                    || is_file(document.file_path_or_url) || is_name(document.project_name)
+                    || (document.artifact_id.starts_with("clip_") && is_name(document.metadata_json)); // names its site
             },
         .is_folder = is_folder,
         .is_file_name = is_file,
+        .is_name = is_name,
         .place = rules::is_place(rule.pattern) ? std::optional(rule.pattern) : std::nullopt,
     };
 }
@@ -69,6 +75,7 @@ Unwanted unwanted_since(std::vector<std::string> const& addresses, int64_t since
             },
         .is_folder = [](std::string const&) { return false; },
         .is_file_name = [](std::string const&) { return false; },
+        .is_name = [](std::optional<std::string> const&) { return false; },
         .since_ms = since_ms,
     };
 }
@@ -168,6 +175,25 @@ private:
 };
 } // namespace
 
+static Result<void> erase_names_in_projects(Connection& db, VaultId const& vault, Unwanted const& unwanted)
+{
+    std::vector<std::tuple<std::string, std::optional<std::string>, std::optional<std::string>>> projects;
+    TRY(db.each(
+        "SELECT id, last_branch, git_remote FROM projects WHERE vault_id = ?1",
+        [&](Row const& row) {
+            projects.emplace_back(row.get<std::string>(0), row.get<std::optional<std::string>>(1),
+                row.get<std::optional<std::string>>(2));
+        },
+        vault.text()));
+    for (auto& [id, branch, remote] : projects) {
+        if (!unwanted.is_name(branch) && !unwanted.is_name(remote))
+            continue;
+        TRY(db.run("UPDATE projects SET last_branch = ?2, git_remote = ?3 WHERE id = ?1", id,
+            unwanted.is_name(branch) ? std::nullopt : branch, unwanted.is_name(remote) ? std::nullopt : remote));
+    }
+    return {};
+}
+
 // Unwanted sessions go with the focus blocks that they belonged to and the documents that came in through them, and
 // documents, edits and projects that are unwanted themselves. Gives the number of sessions.
 static Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher const& cipher,
@@ -205,11 +231,11 @@ static Result<uint64_t> delete_activity_session(Connection& db, ColumnCipher con
     TRY(forgetting.erase(RecordKind::FocusBlock, focus_blocks));
     TRY(forgetting.erase(RecordKind::Document, documents));
     for (ProjectPlace const& project : TRY(list_project_places(db, cipher.vault()))) {
-        if ((!project.root_path.empty() && unwanted.is_folder(project.root_path))
-            || unwanted.is_file_name(project.name))
+        if ((!project.root_path.empty() && unwanted.is_folder(project.root_path)) || unwanted.is_name(project.name))
             forgetting.forget_project(
                 cipher.vault(), project.name); // who goes on with it elsewhere is seen there again
     }
+    TRY(erase_names_in_projects(db, cipher.vault(), unwanted));
     TRY(forgetting.erase_what_tells_of_it());
     TRY(forgetting.scrub_log(audit_key, cipher.vault()));
     told = std::move(forgetting.preview());
