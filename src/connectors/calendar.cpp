@@ -8,6 +8,7 @@
 #include "net/json_request.h"
 #include "net/url.h"
 #include "records/record.h"
+#include "rules/privacy.h"
 #include "storage/databases/care.h"
 #include "storage/storage.h"
 #include "storage/vaults/protected_settings.h"
@@ -105,7 +106,8 @@ std::optional<CalendarEventRecord> event_of(Json const& entry, CalendarProvider 
             break;
         }
     }
-    if (std::string url = web_address(text_at(entry, calendar.meeting_url)); !url.empty())
+    if (std::string url = web_address(text_at(entry, calendar.meeting_url));
+        !url.empty() && !rules::is_url_blocked(url))
         event.meeting_url = std::move(url);
     return event;
 }
@@ -139,6 +141,11 @@ static Result<void> change_events(
     return {};
 }
 
+bool is_kept_out(CalendarEventRecord const& event)
+{
+    return rules::is_name_blocked(event.title) || std::ranges::any_of(event.attendees, rules::is_name_blocked);
+}
+
 Result<uint64_t> fetch_events(
     storage::Storage& storage, VaultId const& vault, Session& session, CalendarProvider provider)
 {
@@ -164,7 +171,7 @@ Result<uint64_t> fetch_events(
     }
     uint64_t changes = 0;
     for (Json const& entry : entries) {
-        if (auto event = event_of(entry, provider, calendar)) {
+        if (auto event = event_of(entry, provider, calendar); event && !is_kept_out(*event)) {
             changes += !is_one_of(*event, known);
             // It may have been put off after its time.
             std::erase_if(events, [&](CalendarEventRecord const& other) { return other.event_id == event->event_id; });

@@ -41,6 +41,7 @@ struct CalendarEventRecord {
 // By their beginnings. Those of the last day stay, too.
 Result<std::vector<CalendarEventRecord>> calendar_events(storage::Storage&, VaultId const&);
 
+bool is_kept_out(CalendarEventRecord const&); // whose title or guests the user has forbidden
 // Takes over the coming week of one calendar. Gives the number of its events that are new or changed.
 Result<uint64_t> fetch_events(storage::Storage&, VaultId const&, Session&, CalendarProvider);
 // For good: no copy of the settings tells of them either.

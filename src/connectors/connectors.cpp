@@ -13,6 +13,7 @@
 #include "net/account_portal.h"
 #include "net/json_request.h"
 #include "records/record.h"
+#include "rules/privacy.h"
 #include "storage/erasure/purge.h"
 #include "storage/storage.h"
 #include "vector/embedder.h"
@@ -315,6 +316,7 @@ Result<uint64_t> Connectors::fetch_items(
     if (auto const time = TRY(m_storage->read(vault, storage::last_crypto_shred_ms)))
         pass.erased_before = text_of_change(kind, *time);
     std::vector<Source> sources = TRY(sources_of(kind, session, target));
+    std::erase_if(sources, [](Source const& source) { return rules::is_name_blocked(source.name); });
     // Some services answer once a minute. Then each time reads those that have waited longest.
     std::map<std::string, int64_t> read_ms;
     for (Source const& source : sources) {

@@ -507,6 +507,15 @@ TEST_F(ConnectorCommands, meetings_of_both_calendars_stand_in_the_day)
     EXPECT_EQ(meetings[1]["endMs"].get<int64_t>() - meetings[1]["startMs"].get<int64_t>(), 30 * MINUTE_MS);
     EXPECT_EQ(call("get_morning_brief")["upcomingMeeting"]["title"], "Boat talk");
 
+    // One guest is forbidden and forgotten, and stays away.
+    auto const rule = call("add_privacy_rule",
+        {{"kind", "titleKeyword"}, {"pattern", "cy@example.org"}, {"purgeExisting", true}})["customRules"][0]["id"];
+    EXPECT_EQ(call("get_day", {{"timeMs", clock.ms.load()}})["meetings"].size(), 1u);
+    EXPECT_EQ(sync("google_calendar"), 0);
+    EXPECT_EQ(call("get_day", {{"timeMs", clock.ms.load()}})["meetings"].size(), 1u);
+    call("remove_privacy_rule", {{"ruleId", rule}});
+    EXPECT_EQ(sync("google_calendar"), 1);
+
     clock.ms += 40 * MINUTE_MS; // what is over stays in the day, what was cancelled goes
     service.set("/calendar/v3/calendars/primary/events", {.body = R"({"items": []})"});
     EXPECT_EQ(sync("google_calendar"), 0);
