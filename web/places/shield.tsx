@@ -314,12 +314,7 @@ function LeftOut({ customRules, timesLeftOut, redactedTokensCount }: PrivacyGate
           add();
         }}
       >
-        <Line
-          name="Leave out"
-          hint="A program, a site, a folder or a word"
-          text={typed}
-          onWrite={explain}
-        />
+        <Line name="Leave out" hint="A program, a site, a folder or a word" text={typed} onWrite={explain} />
         {written.value && <Meaning {...written.value} />}
         {typed.value.trim() && (
           <div class="row">
