@@ -191,7 +191,7 @@ std::string alike_pattern(std::string_view list)
 struct Page {
     std::string host;
     std::string path;
-    std::string title;
+    std::string title; // each part in a line
     std::string text; // as all but the names in lower case and without accents
     std::string names;
     std::string footer;
@@ -263,6 +263,7 @@ size_t end_of_content(std::string_view text)
 
 Page prepared(std::string_view address, std::string_view title, std::string_view text)
 {
+    static Pattern const BETWEEN_PARTS("\\s[-–—|·]\\s"); // "Lamps - Shop - Mozilla Firefox"
     size_t const scheme = address.find("://");
     std::string_view const rest = address.substr(scheme == address.npos ? 0 : scheme + 3);
     size_t const host_end = std::min(rest.find_first_of("/?#"), rest.size());
@@ -270,7 +271,7 @@ Page prepared(std::string_view address, std::string_view title, std::string_view
     std::string names = cells_apart(text.substr(0, end));
     return {.host = text::folded(rest.substr(0, host_end)),
         .path = text::folded(rest.substr(host_end)),
-        .title = text::folded(text::collapse_white_space(title)),
+        .title = BETWEEN_PARTS.replace_all(text::folded(text::collapse_white_space(title)), "\n"),
         .text = text::folded(names),
         .names = std::move(names),
         .footer = text::folded(cells_apart(text.substr(end)))};
@@ -309,10 +310,8 @@ int points_for_program(Page const& page)
 {
     if (page.host.empty()) // a letter, which is always somebody's own
         return -1;
-    static Pattern const BETWEEN_PARTS("\\s[-–—|·]\\s"); // "Lamps - Shop - Mozilla Firefox"
-    std::string const parts = BETWEEN_PARTS.replace_all(page.title, "\n");
     size_t longest = 0;
-    for (std::string_view const part : text::each_line(parts))
+    for (std::string_view const part : text::each_line(page.title))
         longest = std::max(longest, words_in(part));
     bool const has_own_name = std::ranges::count(page.host, '.') >= 2 && !page.host.starts_with("www.");
     return has_own_name + (longest <= 2) - (longest >= 5) - (longest >= 7);

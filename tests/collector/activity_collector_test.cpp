@@ -476,6 +476,17 @@ TEST_F(ActivityCollectorTest, tells_only_the_place_of_a_page_that_shows_a_patien
         page.elements[""] = {.role = "section", .is_showing = true, .children = {{"", "part"}}};
         EXPECT_EQ(collector.sample().value().title, "example.org") << part.role;
     }
+    // An account within an article is left out alone.
+    scene.title = "How to mend a lamp";
+    std::string const article = "Take the old wick out, and cut a new one before you fill it again. Comments (12)";
+    page.frame = "https://pay.example/widget";
+    page.elements["part"] = {
+        .role = "document web", .is_showing = true, .text = "Hello Ada\nAvailable balance $3,482.11"};
+    page.elements["article"] = {.role = "section", .is_showing = true, .text = article};
+    page.elements[""] = {.role = "section", .is_showing = true, .children = {{"", "article"}, {"", "part"}}};
+    EXPECT_EQ(collector.sample().value().title, scene.title);
+    EXPECT_EQ(
+        collector.snapshot_window(7, sample.app_name, scene.title, 1000).value_or(ViewportCapture()).text, article);
     page.elements[""] = {.role = "document web", .is_showing = true};
 
     // What was told until then is taken back, unless somebody has read the page for long.
