@@ -47,7 +47,7 @@ inline constexpr std::string_view ACCOUNTS =
     "|cont curent|vadesiz|vadeli|birikim|norēķinu|uzkrājum|накопительн|заощаджен|вклад_|разплащателн|спестяв|τρεχούμ"
     "|ταμιευτηρ|αποταμίευ|الحساب الجاري|التوفير|עובר ושב|बचत|ออมทรัพย์|tiết kiệm|tabungan|活期|定期|储蓄|普通預金|口座|입출금|예금|적금"
     "|통장|계좌|credit card|debit card|credit limit|kreditkarte|carte bancaire|tarjeta|carta di credito|信用卡|カード利用|신용카드"
-    "|银行卡|iban_|overdraft|overdrawn|текущий счет|депозиты_|вклады_|сбережения_|säästötili|säästöt_";
+    "|银行卡|iban_|overdraft|overdrawn|текущий счет|депозиты_|вклады_|säästötili|säästöt_";
 inline constexpr std::string_view INVESTMENTS =
     "portfolio|portefeuille|portföy|cartera|portafoglio|портфел|depot_|depotwert|holdings|positions_|aktier|osakke"
     "|aktien|azioni|aandelen|részvény|acțiuni|hisse_|μετοχ|værdipapir|värdepapper|etf_|btc_|bitcoin|比特币|비트코인|持仓|持有|保有"
@@ -62,18 +62,18 @@ inline constexpr std::string_view LOANS =
     "|avans_|foreclos|past due|principal balance|kamatn|lånebeløp|ditt lån|mit lån|займы_|заём_|микрозайм|позики_"
     "|позика_|törlesztőr|részletfiz";
 inline constexpr std::string_view DEBTS =
-    "debts|schulden|schuldet|dettes|deuda|dívida|skuld_|gjeld_|restgjeld|velat_|dluh|dlužn|dugovanj|задолж|борг_"
-    "|adósság|datorii|borcu|borç_|οφειλ|חוב_|कर्ज|หนี้|hutang|欠款|借金|creditor|gläubiger|créancier|acreedor|schuldeiser"
+    "debts|schulden|schuldet|dettes|deuda|dívida|skuld_|gjeld_|restgjeld|velat_|dluh|dlužn|dugovanj|задолж|adósság"
+    "|datorii|borcu|borç_|οφειλ|חוב_|कर्ज|หนี้|hutang|欠款|借金|creditor|gläubiger|créancier|acreedor|schuldeiser"
     "|wierzyciel|věřitel|hitelező|взыска|стягнен|inkasso|mahnkosten|overdue|rückstand|achterstand|kronofogd|namsmann"
     "|deurwaarder|huissier|gerichtsvollz|icra_|komornik|executare|court date|familiengericht|tribunal|juzgado|domstol"
-    "|sąd_|soud_|bíróság|судебн|mahkeme|محكمة|בית משפט|tòa án|法院|裁判所|법원|defendant|plaintiff|beklagte|pozwan|žalovan"
+    "|soud_|bíróság|судебн|mahkeme|محكمة|בית משפט|tòa án|法院|裁判所|법원|defendant|plaintiff|beklagte|pozwan|žalovan"
     "|unterhalt_|custody|sorgerecht|scheidung|divorc|insolven|missed payment|you owe|owes you|are owed|doit à|te debe"
     "|settle up|wer schuldet|hvem skylder|quién debe|chi deve|qui doit|kto komu|attorney|lawyer|anwält|advokat|abogad"
     "|avvocat|ügyvéd|avukat|δικηγόρ|محامي|律师|弁護士|변호사|succession_|nachlass|inheritance|výživné|separazione|separation_"
     "|gebühr und zinsen|vaterschaft|paternity|väterlich|hauptforderung|hovedstol|erbschaft|héritage|herencia|eredità"
     "|spadek_|dědictv|наследств|restgæld|court hearing|next hearing|skuld hos|owes_|gets back|離婚|養育費|离婚|抚养费|이혼|양육비"
-    "|exekuce_|exekutor|végrehajtó|długi_|długów|zadłuż|velkaa_|приставы|приставам|beitragsrück|mietrück|zahlungsrück"
-    "|опомен|утуж|извршитељ|judicial";
+    "|exekuce_|exekutor|végrehajtó|długi_|długów|zadłuż|приставы|приставам|beitragsrück|mietrück|zahlungsrück|опомен"
+    "|утуж|извршитељ|judicial|боргу_|борги_|sądu_|jugendamt|jeugdzorg|child protection";
 inline constexpr std::string_view INSURANCE =
     "insured|insurance|policyholder|policies|premium_|deductible|versicher|haftpflicht|selbstbehalt|selbstbeteilig"
     "|schaden_|assurance|assuré|sinistre|siniestro|sinistro|póliza|apólice|assicur|verzeker|eigen risico|polis_"
@@ -93,14 +93,15 @@ inline constexpr std::string_view TAXES_AND_BENEFITS =
     "|toimeentulo|zasiłek|dávk|пособи|unemployment|retraite|eläke|emerytur|důchod|dôchod|nyugdíj|emeklilik|пенси"
     "|mirovin|pokojnin|معاش|年金|연금|养老|altersrente|rentenvers|pflegegeld|pflegegrad|rentenkasse|rentenauskunft"
     "|social security|sozialamt|jobcenter|retire|401(k)|roth ira|assegno|ruhestand|jubilac|reforma_|familienkasse"
-    "|kela_|försäkringskass|social benefits|стипенд|alg ii|налогов|налоги_|einkommensteuer|lohnsteuer|steuererkl"
-    "|steuerbesch|steuerjahr|steuernummer|steuern_|daň z|συνταξιοδ|податки_|податков";
+    "|försäkringskass|social benefits|стипенд|alg ii|налогов|налоги_|einkommensteuer|lohnsteuer|steuererkl"
+    "|steuerbesch|steuerjahr|steuernummer|steuern_|daň z|συνταξιοδ|prime d'activité|mes droits|allocations";
 inline constexpr std::string_view MOVING_MONEY =
     "transfer|überweis|virement|bonifico|overboek|overførsel|overføring|tilisiirto|przelew|převod|utalás|virament"
     "|havale|перевод|переказ|μεταφορά|تحويل|העבר|โอน|chuyển khoản|转账|轉賬|振込|이체|payment|zahlungen|paiement|pagos_"
-    "|pagamento|betaling|betalning|maksut_|platby|fizetés|plăți|ödeme|платеж|πληρωμ|دفع|支付|支払|결제|withdraw|deposit_"
+    "|pagamento|betaling|betalning|maksut_|platby|fizetés|ödeme|платеж|платіж|πληρωμ|دفع|支付|支払|결제|withdraw|deposit_"
     "|statement_|kontoauszug|umsätze_|relevé|movimientos|extrato|movimenti|kontoutdrag|tiliote|wyciąg|kivonat"
-    "|hareketler|выписк|κινήσεις|كشف|明細|明细|거래내역|买入|卖出|赎回|定投|výpis z úč|výpis účtu|płatności_|hesap ekst";
+    "|hareketler|выписк|κινήσεις|كشف|明細|明细|거래내역|买入|卖出|赎回|定投|výpis z úč|výpis účtu|płatności_|hesap ekst|plățile"
+    "|plăți_";
 // What comes in and goes out of nearly every household.
 inline constexpr std::string_view HOUSEHOLD =
     "salary|payroll|wages_|paycheck|payday|gehalt|lohn_|besoldung|salaire|nómina|stipendio|palkka|palk_|atlygin"
@@ -113,12 +114,12 @@ inline constexpr std::string_view HOUSEHOLD =
     "|barnehage|förskola|przedszkol|żłobek|óvoda|grădiniț|kreslo_|детсад|садик|vrtić|boodschappen|dagligvarer"
     "|lebensmittel|spesa_|wpływy|emergency fund|notgroschen|aile bütçe|domácnost|háztartás|gospodarstw|gaji bulan"
     "|slip gaji|tiền lương|huur €|rodinný rozp|příjmy a výd|naše příjmy|kitaplatz|kitagebühr|elternbeitr|μισθός"
-    "|μισθοδ|lønudb|min løn";
+    "|μισθοδ|lønudb|min løn|erspartes|育児|ミルク";
 // What doctors see, give and plan.
 inline constexpr std::string_view FINDINGS =
-    "diagno|诊断|診断|진단|تشخيص|אבחנה|निदान|วินิจฉัย|chẩn đoán|dx_|symptom|síntoma|sintomi|tünet|症状|증상|أعراض|תסמינ|लक्षण"
-    "|อาการ|triệu chứng|gejala|keluhan|beschwerden|klachten|testergebnis|befund|lelet|referto|referti|uitslag"
-    "|prøvesvar|provsvar|wyniki bad|wynik bad|badani|vyšetř|vizsgálat|labs_|labor_|laborwert|test result|your result"
+    "diagno|诊断|診断|진단|تشخيص|אבחנה|निदान|วินิจฉัย|chẩn đoán|symptom|síntoma|sintomi|tünet|症状|증상|أعراض|תסמינ|लक्षण|อาการ"
+    "|triệu chứng|gejala|keluhan|beschwerden|klachten|testergebnis|befund|lelet|referto|referti|uitslag|prøvesvar"
+    "|provsvar|wyniki bad|wynik bad|badani|vyšetř|vizsgálat|labs_|labor_|laborwert|test result|your result"
     "|dein ergebnis|votre résultat|tu resultado|blood test|blood group|blood type|analize|analizy|изследван|εξετάσ"
     "|tahlil|tetkik|tyrim|tutkimustul|koetulos|заключени|обследован|дослідження|检查|化验|检验|検査|検診|검사|검진|血糖|血压|혈당|혈압|فحص"
     "|تحاليل|בדיקות|जाँच|रिपोर्ट|ผลตรวจ|xét nghiệm|pemeriksaan|röntgen|ultrahang|ultralyd|ultraljud|ekogra|ekg_|mri_"
@@ -127,7 +128,7 @@ inline constexpr std::string_view FINDINGS =
     "|blutzucker|ciśnienie|triag|hälsodekl|krankenakte|patientenakte|health record|medical record|hearing loss"
     "|hearing profile|hearing aid|høretab|høreapp|hørsel|schwerhör|hörgerät|perte auditive|appareil auditif|audífono"
     "|apparecchio acust|słuchu|слух_|sph/cyl|zylinder_|příznaky_|belirtiler|objawy chor|pcr_|antigentest|getestet"
-    "|tested_|检测";
+    "|tested_|检测|reaktywn|blutgruppe|grupa krwi|groupe sanguin|grupo sangu|hoergeraet|体温|体重";
 inline constexpr std::string_view MEDICINES =
     "medication|my medicines|medikamente|mes médicaments|lægemid|läkemed|lääki|ravim|vaistai|leków|léky_|lieky"
     "|lijekovi|gyógyszer|лекарств|ліки_|φάρμακ|ilaçlar|أدوية|תרופות|दवा|ยา_|obat_|用药|お薬|복약|투약|약_|prescription|refill"
@@ -146,14 +147,14 @@ inline constexpr std::string_view CARE =
     "|hjemmesykepleie|thuiszorg|mantelzorg|midwif|optiker_|optometr|audiolog|logopäd|morphin|surgery|surgeon|operiert"
     "|nach op_|cirugía|chirurgien|leikkaus|zabieg|műtét|ameliyat|rehab|reha_|caregiver|caretaker|betreuer_|opiekun"
     "|pečovatel|matrona|matrone|sage-femme|położn|akušer|counselor|beratungsgespr|urgência|urgences|notaufnahme"
-    "|pronto soccorso|emergency room|spoedeisende|zubař|zubní|lægen_|egen læge|lähetteet|lähete_|направление к"
-    "|електронні направ";
+    "|pronto soccorso|emergency room|spoedeisende|zubař|zubní|lægen_|egen læge|lähete_|направление к"
+    "|електронні направ|小児科|歯科|皮膚科|眼科";
 inline constexpr std::string_view APPOINTMENTS =
     "appointment|rendez-vous|arzttermin|citas_|próxima cita|consultas_|appuntament|afspra|aftaler|timebestilling"
     "|boka tid|ajanvaraus|vastaanotto|návštěv|termíny_|objednán|időpont|programare|randevu|прием_|запись к|прийом"
     "|ραντεβού|予約|예약|预约|挂号|موعد|مواعيد|תורים|תור_|अपॉइंटमेंट|นัดหมาย|lịch hẹn|janji temu|visita_|visitas_"
-    "|next session|próxima sesión|checkup|follow-up|recheck|wizytę_|wizyty_|visits_|termine_|приём у|на приём"
-    "|consulta médica|próxima consulta";
+    "|next session|próxima sesión|checkup|follow-up|recheck|wizytę_|wizyty_|visits_|приём у|на приём|consulta médica"
+    "|próxima consulta|termine_";
 inline constexpr std::string_view ILLNESSES =
     "hereditary|pathogen|krebs_|kræft|borreli|prolaps|lithium|dialy|covid|immuni|kardiol|neurol|gastri|gastro|dermat"
     "|gynä|ginekol|oncolog|ortopäd|ortoped|urolog|endocrin|pneumo|bronch|hepat|nephr|osteo|diabet|insulin|hyperten"
@@ -173,7 +174,7 @@ inline constexpr std::string_view BODY =
     "|geschwoll|stitches|genäht|gereizt|müde_|fatigue|erschöpf|zmęcz|unaven|uykusuz|tired_|bauchweh|ból brzucha"
     "|symptomfrei|walker_|rollator|windel|kašel_|dizziness|in pijn|hoofdpijn|rugpijn|pijn in|pijnlijk|dor no|dor de"
     "|dores_|боли в|боль в|головная боль|ból głowy|bóle głowy|skala bólu|your weight|weight loss|lbs_|waga ciała"
-    "|πόνος_|πονοκέφ|yskää|bolečin|болка_";
+    "|πόνος_|πονοκέφ|bolečin|болка_";
 inline constexpr std::string_view BIRTH =
     "pregnan|schwanger|embaraz|enceinte|grossesse|incinta|gravid|zwanger|raskau|těhot|terhes|gebelik|hamile|беремен"
     "|вагітн|trudnoć|حامل|הריון|गर्भ|ตั้งครรภ์|mang thai|thai kỳ|妊娠|임신|怀孕|孕|胎|cycle day|your cycle|period in"
@@ -186,12 +187,11 @@ inline constexpr std::string_view BIRTH =
 inline constexpr std::string_view MIND =
     "stimmung|humeur|estado de ánimo|stemming|humør_|mieliala|ruh hali|المزاج|気分|기분|心情|อารมณ์|anxi|angst_|ansiedad"
     "|ahdist|úzkost|тревог|panic|depres|masennu|うつ|우울|抑郁|ซึมเศร้า|suici|selvmord|selbstmord|självmord|grief|craving"
-    "|urge_|sober|relapse|rückfall|traurig|sad_|thoughts|cried|crying|sleep_|schlaf_|sommeil|insomn|therap|psych"
-    "|psihol|心理|カウンセ|상담|counsel|lmft|burnout|adhd|hopeless|lonely|einsam|self-harm|cut myself|without alcohol"
-    "|ohne alkohol|bez alkohol|alcohol-free|uden alkohol|sans alcool|sin alcohol|sin beber|addiction|sucht_|gambl"
-    "|adhs|tdah|dehb|attacco di|crise de|weinen|pleur|tried to sleep|bad thoughts|schreit|zorn|bezorgd|eetbui|binge"
-    "|purge|my mood|your mood|mood log|mood score|deine stimmung|søvnvan|søvnløs|twój nastrój|настроение_|nálada_"
-    "|nálady_";
+    "|urge_|sober|relapse|rückfall|traurig|thoughts|cried|crying|sleep_|schlaf_|sommeil|insomn|therap|psych|psihol|心理"
+    "|カウンセ|상담|counsel|lmft|burnout|adhd|hopeless|lonely|einsam|self-harm|cut myself|without alcohol|ohne alkohol"
+    "|bez alkohol|alcohol-free|uden alkohol|sans alcool|sin alcohol|sin beber|addiction|sucht_|gambl|adhs|tdah|dehb"
+    "|attacco di|crise de|weinen|pleur|tried to sleep|bad thoughts|schreit|zorn|bezorgd|eetbui|binge|purge|my mood"
+    "|your mood|mood log|mood score|deine stimmung|søvnvan|søvnløs|twój nastrój|настроение_|nálada_|nálady_";
 // What goes with what is written for everybody, or for work.
 inline constexpr std::string_view PUBLIC_TALK =
     "comments|commentaire|commenti_|reacties|коментар|评论|コメント|댓글|تعليقات|yorumlar|artikel teilen|partager cet"
