@@ -17,7 +17,7 @@ using namespace page_words;
 
 // What a sign tells: what the page is about, that it is somebody's own, how it is written, and that it is for everybody
 // or for work.
-enum Side : size_t { Money, Health, Somebody, Messages, Article, Everybody, SIDES };
+enum Side : size_t { Money, Health, Somebody, Messages, Article, Address, Everybody, SIDES };
 using Points = std::array<int, SIDES>;
 
 enum class Place { Host, Path, Text, Names }; // names are looked for in the text as it was written
@@ -82,7 +82,7 @@ constexpr Sign SIGNS[] = {
 
     {Everybody, Place::Names, 1,
         "\\n(?:By|Von|Par|Por|Di|Door|Av|Af|Text:|Foto:|Photo:|Autor:|Автор:?) \\p{Lu}\\pL+ \\p{Lu}\\pL+\\n"},
-    {Everybody, Place::Path, 1,
+    {Address, Place::Path, 1,
         "/(?:wiki|news|articles?|blog|a|t|forum|questions|stati|local|ratgeber|20\\d\\d/\\d+|doc|learn|courses?|recipes?"
         "|kategori\\w+|category|products?|produkte?|shop|quote|jobs?|search|suche|serien?|series|exams?|services|display)/"
         "|/(?:pricing|cennik|preise|tarif\\w*|karte|menu)(?:$|[/?])"},
@@ -357,13 +357,15 @@ bool shows_money_or_health_of_somebody(std::string_view address, std::string_vie
 {
     constexpr int MOST_FOR_TOPIC = 4;
     constexpr int MOST_FOR_SOMEBODY = 3;
+    constexpr int MOST_FOR_WORDS = 6;
     constexpr int ENOUGH = 3;
     Page const page = prepared(address, title, text);
-    auto const [money, health, somebody, messages, article, everybody] = points_of(page);
+    auto const [money, health, somebody, messages, article, place, everybody] = points_of(page);
     int const topic = std::min(std::max(money, health), MOST_FOR_TOPIC);
     int const own = somebody > 0 ? std::min(somebody + 1, MOST_FOR_SOMEBODY) : 0;
-    // People write each other long sentences, too.
-    int const of_everybody = 2 * everybody + (messages > 0 ? 0 : article);
+    // People write each other long sentences, too. And whoever pays for tickets and lessons has them in their account.
+    int const words = std::min(2 * everybody + (messages > 0 ? 0 : article), MOST_FOR_WORDS);
+    int const of_everybody = words + 2 * place;
     return topic > 0 && topic + own + points_for_program(page) - of_everybody >= ENOUGH;
 }
 

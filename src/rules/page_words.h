@@ -230,11 +230,12 @@ inline constexpr std::string_view SHOPS =
     "|view cart|reservieren|reservar_|réserver|ride_|rides_|trips_|fahrten_";
 inline constexpr std::string_view MESSAGES =
     "your messages|messages_|neue nachricht|nachricht schreiben|ihre nachricht|nachricht an|mensajes_|mensagens"
-    "|messaggi_|berichten_|beskeder|besked_|meldinger_|melding_|meddelanden|wiadomości|wiadomość|zprávy_|üzenetek"
-    "|mesajlar|mesaje_|сообщения|повідомлення|поруке|разговор|rozmowa|conversation_|postfach|postbus|innboks|トーク|聊天"
-    "|消息|채팅|แชท|دردشة|الرسائل|הודעות|viestit|pesan_|tin nhắn|μηνύματα|žinutės|संदेश|write a message|type a message"
-    "|send a message|schreib eine nachricht|написать сообщение|escribe un mensaje|skriv en besked|skriv en melding"
-    "|skriv ett meddelande|écrire un message|napisz wiadomość|scrivi un messaggio|typ een bericht|чат с|chat with";
+    "|messaggi_|mijn berichten|uw berichten|beskeder|besked_|meldinger_|melding_|meddelanden|wiadomości|wiadomość"
+    "|zprávy_|üzenetek|mesajlar|mesaje_|сообщения|повідомлення|поруке|разговор|rozmowa|conversation_|postfach|postbus"
+    "|innboks|トーク|聊天|消息|채팅|แชท|دردشة|الرسائل|הודעות|viestit|pesan_|tin nhắn|μηνύματα|žinutės|संदेश|write a message"
+    "|type a message|send a message|schreib eine nachricht|написать сообщение|escribe un mensaje|skriv en besked"
+    "|skriv en melding|skriv ett meddelande|écrire un message|napisz wiadomość|scrivi un messaggio|typ een bericht"
+    "|чат с|chat with";
 inline constexpr std::string_view VISITORS =
     "opening hours|visiting hours|öffnungszeiten|sprechstunde|sprechzeiten|horaires|horarios|åpningstid|åbningstid"
     "|öppettid|aukiolo|godziny otw|otevírací|nyitvatart|часы работы|ωράριο|营业时间|営業時間|영업시간|price list|preisliste|ceník"
