@@ -81,7 +81,7 @@ inline constexpr std::string_view INSURANCE =
     "|szkody|poisten|biztosít|asigurar|sigorta|страхов|осигур|застрах|draudim|apdrošin|zavarov|تأمين|ביטוח|बीमा"
     "|ประกัน|bảo hiểm|asuransi|klaim_|保险|保單|保険|보험|医保|报销|claims_|reimburse|rembours|erstattung|reembolso|rimborso"
     "|vergoeding|pojistn|pojišťovn|policy number|your policy|seguros_|mi seguro|seguro de|seguro médico|nr polisy"
-    "|ασφάλιση|ασφαλιστ";
+    "|ασφάλιση|ασφαλιστ|المطالبات|وثيقة ال";
 inline constexpr std::string_view TAXES_AND_BENEFITS =
     "income tax|tax return|tax refund|taxable|refund_|finanzamt|impôt|prélèvement|impuesto|hacienda|irpf|imposte"
     "|belasting|aangifte|toeslag|årsopgørelse|skattemelding|skatten|restskatt|deklaration|verotus|podatek|porez|daňov"
@@ -156,25 +156,18 @@ inline constexpr std::string_view APPOINTMENTS =
     "|next session|próxima sesión|checkup|follow-up|recheck|wizytę_|wizyty_|visits_|приём у|на приём|consulta médica"
     "|próxima consulta|termine_";
 inline constexpr std::string_view ILLNESSES =
-    "hereditary|pathogen|krebs_|kræft|borreli|prolaps|lithium|dialy|covid|immuni|kardiol|neurol|gastri|gastro|dermat"
-    "|gynä|ginekol|oncolog|ortopäd|ortoped|urolog|endocrin|pneumo|bronch|hepat|nephr|osteo|diabet|insulin|hyperten"
-    "|thyroid|asthma|infecc|inflam|thromb|hemo|гемо|colest|glycem|glykæm|glucos|tumor|carcin|epilep|migrain|migräne"
-    "|migren|arrhyt|infarct|fractur|chirurg|mammogra|antibio|antigen|anticorp|glaucom|anemi|гипер|糖尿|高血压|高血圧|感染|癌|胃炎"
-    "|당뇨|고혈압|감염|위염|سكري|سرطان|סוכרת|סרטן|मधुमेह|कैंसर|เบาหวาน|ความดัน|มะเร็ง|tiểu đường|huyết áp|ung thư"
-    "|demam berdarah|kencing manis|dement|demens|alzheim|hypothyr";
+    "hereditary|pathogen|krebs_|borreli|prolaps|lithium|dialy|covid|immuni|kardiol|neurol|dermat|ginekol|ortopäd"
+    "|ortoped|urolog|endocrin|pneumo|bronch|hepat|osteo|diabet|insulin|hyperten|asthma|infecc|inflam|hemo|гемо|colest"
+    "|glycem|glucos|epilep|migrain|migren|fractur|antibio|anticorp|glaucom|anemi|гипер|糖尿|高血压|高血圧|感染|癌|胃炎|당뇨|고혈압|감염"
+    "|위염|سكري|سرطان|סוכרת|סרטן|मधुमेह|कैंसर|เบาหวาน|ความดัน|มะเร็ง|demam berdarah|demens|alzheim|hypothyr";
 // What ails people, and what they tell few others.
 inline constexpr std::string_view BODY =
-    "pain_|schmerz|douleur|dolor_|dolore_|buikpijn|smerter|smärta|särky|skausm|bolest|fájd|durere|ağrı|болит_|ألم_"
-    "|درد_|כאב|दर्द|ปวด|nyeri|pusing|疼|痛|통증|복통|두통|fever_|fieber|fièvre|fiebre|febbre|koorts|feber|kuume_|gorączk"
-    "|horečk|febră|ateş_|лихорад|πυρετ|حمى|बुखार|ไข้|demam|发烧|発熱|발열|cough_|husten|tosse_|hoest_|hoste_|köhög|öksür"
-    "|سعال|שיעול|खांसी|batuk|咳|기침|bleeding|blutung|blut_|blod_|krvác|vérnyom|vércuk|давлен|nausea|kvalme|übelkeit"
-    "|токсикоз|schwindel|yrsel|rash_|itching|juckreiz|jeuk_|gatal|wunde_|pansement|verband_|gestürzt|sturz_|caída"
-    "|caduta|faldt_|upadek|elesett|упала|падала|bluterguss|sengen|kg (|gewicht_|poids|vægt|vekt_|体重|체중|sprained"
-    "|verstaucht|hævelse|skuldersm|rygsmerter|wehtut|tut weh|hurts|bmi_|body fat|körperfett|appetit|swelling"
-    "|geschwoll|stitches|genäht|gereizt|müde_|fatigue|erschöpf|zmęcz|unaven|uykusuz|tired_|bauchweh|ból brzucha"
-    "|symptomfrei|walker_|rollator|windel|kašel_|dizziness|in pijn|hoofdpijn|rugpijn|pijn in|pijnlijk|dor no|dor de"
-    "|dores_|боли в|боль в|головная боль|ból głowy|bóle głowy|skala bólu|your weight|weight loss|lbs_|waga ciała"
-    "|πόνος_|πονοκέφ|bolečin|болка_";
+    "pain_|schmerz|buikpijn|smerter|bolest|болит_|ألم_|درد_|כאב|दर्द|ปวด|pusing|疼|痛|통증|복통|두통|fever_|fieber|febbre"
+    "|feber|gorączk|лихорад|πυρετ|حمى|बुखार|ไข้|demam|发烧|発熱|발열|cough_|husten|سعال|שיעול|खांसी|咳|기침|bleeding|blutung"
+    "|blut_|blod_|vérnyom|vércuk|давлен|nausea|kvalme|übelkeit|токсикоз|schwindel|rash_|jeuk_|gatal|wunde_|pansement"
+    "|verband_|gestürzt|sturz_|faldt_|upadek|упала|падала|sengen|kg (|gewicht_|vægt|vekt_|体重|체중|hævelse|rygsmerter"
+    "|bmi_|appetit|swelling|stitches|gereizt|müde_|erschöpf|tired_|walker_|rollator|windel|kašel_|dizziness|pijn in"
+    "|dor no|боли в|боль в|головная боль|your weight|weight loss|πόνος_|πονοκέφ|bolečin|болка_";
 inline constexpr std::string_view BIRTH =
     "pregnan|schwanger|embaraz|enceinte|grossesse|incinta|gravid|zwanger|raskau|těhot|terhes|gebelik|hamile|беремен"
     "|вагітн|trudnoć|حامل|הריון|गर्भ|ตั้งครรภ์|mang thai|thai kỳ|妊娠|임신|怀孕|孕|胎|cycle day|your cycle|period in"
@@ -183,7 +176,7 @@ inline constexpr std::string_view BIRTH =
     "|geburtstermin|contraction|breech|breastf|gestillt|midwife|hebamme|jordemo|barnmorska|cramps|hiv_|cd4_|prep_"
     "|klamyd|gonorr|gonoc|sífil|herpes|std_|kicks_|малыш|eizell|äggblås|parto_|geburtsplan|birth plan|stillen|bebeğ"
     "|niemowl|kojen|pille_|pilul|zyklustag|ciclo menstr|partner test|nicht reaktiv|non reactive|ciąża_|ciąży_|έγκυος"
-    "|εγκυμοσύν|cyklus_";
+    "|εγκυμοσύν|cyklus_|menopau|hot flush|wechseljahr";
 inline constexpr std::string_view MIND =
     "stimmung|humeur|estado de ánimo|stemming|humør_|mieliala|ruh hali|المزاج|気分|기분|心情|อารมณ์|anxi|angst_|ansiedad"
     "|ahdist|úzkost|тревог|panic|depres|masennu|うつ|우울|抑郁|ซึมเศร้า|suici|selvmord|selbstmord|självmord|grief|craving"
@@ -194,52 +187,34 @@ inline constexpr std::string_view MIND =
     "|your mood|mood log|mood score|deine stimmung|søvnvan|søvnløs|twój nastrój|настроение_|nálada_|nálady_";
 // What goes with what is written for everybody, or for work.
 inline constexpr std::string_view PUBLIC_TALK =
-    "comments|commentaire|commenti_|reacties|коментар|评论|コメント|댓글|تعليقات|yorumlar|artikel teilen|partager cet"
-    "|compartir|partilhar|les også|läs också|lesen sie auch|lire aussi|leia também|lee también|leggi anche|lees ook"
-    "|lue myös|czytaj t|related articles|similar articles|関連記事|min read|read more|views_|medically reviewed|standings"
-    "|player_|players_|answers_|antworten_|replies|редакц|编辑：|기자_|last edited|bibliograf|abstract_|аннотац|wikipedia"
-    "|podcast|источники_|quellen_|sources_|bronnen_|references_|источник_|fuentes_|źródła|проверена|side effects"
-    "|nebenwirkung|contre-indic|contraindic|effets indésirables|efectos secundarios|effetti collaterali|bijwerking"
-    "|bivirkning|biverkning|działania niepoż|побочн|log in to |sign in to |logga in för|anmelden, um"
-    "|connectez-vous pour|calculator|rechner_|calculadora|simulateur|kalkulačka|калькулятор|weather_|wetter_|météo"
-    "|redigerades|bearbeitet am|dernière modification|share this article|share this story";
+    "comments|commentaire|reacties|коментар|评论|コメント|댓글|تعليقات|yorumlar|artikel teilen|partager cet|les også"
+    "|lesen sie auch|leia também|lue myös|czytaj t|関連記事|read more|views_|medically reviewed|standings|player_"
+    "|players_|answers_|antworten_|replies|редакц|编辑：|기자_|last edited|bibliograf|abstract_|аннотац|wikipedia|podcast"
+    "|источники_|references_|проверена|side effects|nebenwirkung|contre-indic|effets indésirables|log in to "
+    "|sign in to |logga in för|calculator|rechner_|weather_|wetter_|redigerades";
 inline constexpr std::string_view LESSONS =
-    "lesson|course_|courses_|quiz_|lektion|kurs_|kurse_|leçon|lezione|uppgift|opgave|tehtäv|lekcja|lekce|cvičení"
-    "|feladat|урок|课程|レッスン|강의|homework|klausur|vorlesung|lecture|seminar|check answer|előadás|exam: |exam topics"
-    "|catalog_|catalogue_|renew all|alle verlängern";
+    "lesson|course_|courses_|quiz_|kurs_|kurse_|opgave|lekce|урок|课程|homework|klausur|vorlesung|check answer|előadás"
+    "|exam: |catalog_|renew all|alle verlängern";
 inline constexpr std::string_view WORK_ON_PROGRAMS =
-    "assignee|reporter_|sprint|milestone|backlog|api_|latency|dashboards_|repository|commit_|commits_|staging"
-    "|changelog|bug_|in progress|json|xml|wireframe|translation|glossary|console.|storybook|prototype|pipelines"
-    "|unit test|campaign|keyword_|clicks_|impressions_|zugewiesen an|user story|reference_|component_|tickets_"
-    "|boards_|projects_|projekte_|project_|team_|issues_|issue #|pull request|merge request|releases_|release_"
-    "|surveys_|survey_|artifacts|test mode|doing_";
+    "assignee|reporter_|sprint|milestone|backlog|api_|latency|dashboards_|commits_|staging|changelog|bug_|in progress"
+    "|xml|wireframe|translation|glossary|console.|storybook|prototype|pipelines|campaign|keyword_|clicks_"
+    "|zugewiesen an|reference_|component_|tickets_|boards_|projects_|projekte_|project_|team_|issues_|issue #"
+    "|pull request|merge request|releases_|release_|surveys_|survey_|artifacts|test mode|doing_";
 inline constexpr std::string_view BUSINESS =
-    "mwst|ust_|umsatzsteuer|tva_|iva_|btw_|moms_|mva_|alv_|dph_|áfa_|kdv_|ндс_|пдв_|ддс_|gst_|φπα_|消費税|增值税|부가세"
-    "|invoice|rechnungen|offene rechnung|factures_|fatture_|facturas_|faktury_|ügyfelek|soll_|debit_|debe_|dare_"
-    "|ledger|bookkeep|customer|clients_|kunden_|receivable|purchase order|supplier|lieferant|fournisseur|proveedor"
-    "|fornitor|leverancier|revenue|payout|profit|penjualan|ventes_|ventas_|vendite_|sprzedaż|prodej|angebot|tenant"
-    "|mieter_|municipal|gemeinderat|council_|employees|forecast|deals_|leads_|plus vat|vat 19|vat 20|vat return"
-    "|vat number|excl. vat|incl. vat|belege_|beleg_|verein_|asociación|yhdistys|förening|stowarzysz|asbl|omzet_"
-    "|facturen_|objekte_";
+    "mwst|umsatzsteuer|tva_|iva_|btw_|moms_|dph_|áfa_|ддс_|invoice|rechnungen|offene rechnung|facturas_|faktury_"
+    "|ügyfelek|soll_|debit_|ledger|customer|clients_|kunden_|receivable|purchase order|supplier|revenue|payout"
+    "|penjualan|angebot|tenant|mieter_|council_|employees|forecast|deals_|leads_|vat 19|belege_|beleg_|verein_"
+    "|asociación|omzet_|facturen_|objekte_";
 inline constexpr std::string_view SHOPS =
-    "warenkorb|zur kasse|checkout|add to|basket|panier_|carrito|cesta_|carrello|winkelwagen|indkøbskurv|varukorg"
-    "|handlekurv|ostoskori|košík|kosár_|coș de|sepet|корзин|καλάθι|购物车|買い物かご|장바구니|shipping|versand|livraison"
-    "|spedizione|bezorg|leverans|dostawa|doprava_|szállítás|доставк|bestell|auftrag_|commande_|pedido|ordine_"
-    "|zamówien|objednávk|vergleich|comparison|comparat|your orders|buy it again|listings|for sale|ticket|row_|seat_"
-    "|sitz_|online check-in|check-in from|booking|buchung|bilet|your cart|to cart|in cart|cart (|shopping cart"
-    "|view cart|reservieren|reservar_|réserver|ride_|rides_|trips_|fahrten_";
+    "warenkorb|zur kasse|checkout|add to|basket|košík|kosár_|coș de|购物车|장바구니|shipping|versand|livraison|dostawa"
+    "|bestell|auftrag_|commande_|objednávk|vergleich|comparat|your orders|buy it again|listings|ticket|row_|seat_"
+    "|check-in from|booking|buchung|bilet|to cart|cart (|reservieren|ride_|rides_|trips_|fahrten_";
 inline constexpr std::string_view MESSAGES =
-    "your messages|messages_|neue nachricht|nachricht schreiben|ihre nachricht|nachricht an|mensajes_|mensagens"
-    "|messaggi_|mijn berichten|uw berichten|beskeder|besked_|meldinger_|melding_|meddelanden|wiadomości|wiadomość"
-    "|zprávy_|üzenetek|mesajlar|mesaje_|сообщения|повідомлення|поруке|разговор|rozmowa|conversation_|postfach|postbus"
-    "|innboks|トーク|聊天|消息|채팅|แชท|دردشة|الرسائل|הודעות|viestit|pesan_|tin nhắn|μηνύματα|žinutės|संदेश|write a message"
-    "|type a message|send a message|schreib eine nachricht|написать сообщение|escribe un mensaje|skriv en besked"
-    "|skriv en melding|skriv ett meddelande|écrire un message|napisz wiadomość|scrivi un messaggio|typ een bericht"
-    "|чат с|chat with";
+    "messages_|nachricht schreiben|nachricht an|mensajes_|mensagens|messaggi_|beskeder|besked_|meldinger_|melding_"
+    "|meddelanden|wiadomości|wiadomość|zprávy_|mesajlar|mesaje_|поруке|разговор|rozmowa|postfach|innboks|トーク|消息|채팅"
+    "|แชท|الرسائل|viestit|pesan_|write a message|type a message|написать сообщение|napisz wiadomość|чат с|chat with";
 inline constexpr std::string_view VISITORS =
-    "opening hours|visiting hours|öffnungszeiten|sprechstunde|sprechzeiten|horaires|horarios|åpningstid|åbningstid"
-    "|öppettid|aukiolo|godziny otw|otevírací|nyitvatart|часы работы|ωράριο|营业时间|営業時間|영업시간|price list|preisliste|ceník"
-    "|árlista|прайс|exhibition|ausstellung|έκθεση|entrée|eintritt|inträde|είσοδος|wstęp";
+    "visiting hours|sprechstunde|horaires|ωράριο|ceník|ausstellung|έκθεση|entrée|eintritt|είσοδος";
 // clang-format on
 
 } // namespace vembra::rules::page_words
