@@ -127,6 +127,19 @@ std::string readable_host(std::string_view host)
     return names && U_SUCCESS(error) ? result : std::string(host);
 }
 
+std::string address_of_page(std::string_view shown_under)
+{
+    for (std::string_view const scheme : {"view-source:", "ephy-reader:", "ephy-source:"}) {
+        if (shown_under.starts_with(scheme))
+            return std::string(shown_under.substr(scheme.size()));
+    }
+    constexpr std::string_view PAGE = "url=";
+    size_t const at = shown_under.find(PAGE);
+    if (at == shown_under.npos || !text::starts_with_any(shown_under, {"about:reader?", "chrome-distiller:", "read:"}))
+        return std::string(shown_under);
+    return percent_decoded(up_to_any(shown_under.substr(at + PAGE.size()), "&"));
+}
+
 // "de-wikipedia--x-org.translate.goog" shows "de.wikipedia-x.org".
 static constexpr std::string_view SHOW_OTHERS[] = {".translate.goog", ".cdn.ampproject.org"};
 static std::string host_shown_by_name(std::string_view name)

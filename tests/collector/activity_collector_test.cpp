@@ -332,9 +332,25 @@ TEST_F(ActivityCollectorTest, keeps_nothing_of_a_page_that_must_not_be_kept)
     }
     scene = before;
 
+    page = lamps;
+    for (auto const* address : {"about:reader?url=https%3A%2F%2Fexample.org%2Flamps",
+             "ephy-reader:https://example.org/lamps", "view-source:https://example.org/lamps",
+             "chrome-distiller://a7/?title=b&url=https%3A%2F%2Fexample.org%2Flamps"}) {
+        page.address = address;
+        clock.ms += MINUTE_MS;
+        EXPECT_EQ(collector.sample()->browser_url, lamps.address) << address;
+        EXPECT_EQ(text().empty(), text::contains(address, "source")) << address;
+    }
+    page.address = "about:reader?url=http%3A%2F%2Flighthouse%2Fdiary"; // a host of one's own network
+    rules::publish_privacy_rules({{"lighthouse", rules::PrivacyRuleKind::UrlDomain}});
+    clock.ms += MINUTE_MS;
+    EXPECT_FALSE(collector.sample());
+    rules::publish_privacy_rules({});
+
     // Somebody comes back to a question about a download, of whichever page.
     page.is_web = false;
     scene = {};
+    scene.window->id = 99;
     EXPECT_EQ(title(), "plan.md");
     scene = before;
     scene.title = "Opening letter.pdf";
