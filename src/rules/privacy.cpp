@@ -186,9 +186,12 @@ static bool is_program(std::string_view pattern, std::string const& program, std
 // All that is told of it.
 static std::string const& words_of(Noticed& noticed)
 {
-    if (!noticed.words)
+    if (!noticed.words) {
         noticed.words = visible_words(fmt::format(
             "{}\n{}\n{}", noticed.title, words_in_address(noticed.url), noticed.file ? noticed.file->names() : ""));
+        if (!text::is_ascii(*noticed.words))
+            *noticed.words += "\n" + without_articles(*noticed.words);
+    }
     return *noticed.words;
 }
 
@@ -203,8 +206,10 @@ static bool matches_title(PublishedPrivacyRule const& rule, Noticed& noticed)
     }
     if (is_ending(pattern))
         return names_ending(noticed.title, pattern) || names_ending(noticed.url, pattern);
+    std::string const words = visible_words(pattern);
     return pattern == text::ascii_lower(text::trim(noticed.executable)) // programs have names, too
-        || text::holds_words(words_of(noticed), visible_words(pattern), text::WordPart::Beginning);
+        || text::holds_words(words_of(noticed), words, text::WordPart::Beginning)
+        || text::holds_words(words_of(noticed), without_articles(words), text::WordPart::Beginning);
 }
 
 static PublishedPrivacyRule const* find_matching(std::span<PublishedPrivacyRule const> rules, Noticed noticed)

@@ -47,4 +47,33 @@ std::string visible_words(std::string_view text)
     return words;
 }
 
+static std::string_view without_article(std::string_view word)
+{
+    struct Article {
+        std::string_view joined; // "and", "in" and such before it
+        std::string_view text;
+    };
+    static constexpr Article ARTICLES[] = {{"ושכ", "ה"}, {"وفبك", "ال"}};
+    constexpr size_t SHORTEST = 3; // else it belongs to the word
+    for (auto const& [joined, article] : ARTICLES) {
+        std::string_view rest = word;
+        if (std::string_view const first = text::first_chars(word, 1); text::contains(joined, first))
+            rest.remove_prefix(first.size());
+        if (rest.starts_with(article) && text::char_len(rest.substr(article.size())) >= SHORTEST)
+            return rest.substr(article.size());
+    }
+    return word;
+}
+
+std::string without_articles(std::string_view visible_words)
+{
+    std::string result;
+    char const* copied = visible_words.data();
+    for (std::string_view const word : text::runs_of(visible_words, text::is_letter)) {
+        result.append(copied, word.data()).append(without_article(word));
+        copied = word.data() + word.size();
+    }
+    return result.append(copied, visible_words.data() + visible_words.size());
+}
+
 } // namespace vembra::rules

@@ -9,4 +9,7 @@ namespace vembra::rules {
 // "tax return" is in "Tax_Return-2026.pdf".
 std::string visible_words(std::string_view text);
 
+// Arabic and Hebrew write "the" as a part of the word.
+std::string without_articles(std::string_view visible_words);
+
 } // namespace vembra::rules
