@@ -327,6 +327,17 @@ TEST_F(Purge, tells_others_that_a_person_is_described_no_more)
             before);
     });
     EXPECT_EQ(told.value(), 2);
+
+    // Nor do what two projects use and what one of them has said of it stay together.
+    write(KgEntity {
+        .entity_id = "tool", .canonical_name = "gedit", .entity_type = "Dependency", .summary = "Used in Extinct"});
+    for (char const* project : {"e_new", "e_old"})
+        write(KgRelation {.relation_id = std::string("uses ") + project, .source_id = project, .target_id = "tool"});
+    ASSERT_TRUE(gdpr_purge(*storage, {}, std::nullopt, "Extinct", ""));
+    auto const left = storage->read({}, [](Connection& db) {
+        return db.one<std::string>("SELECT COALESCE(summary, 'undescribed') FROM kg_entities WHERE entity_id = 'tool'");
+    });
+    EXPECT_EQ(left.value(), "undescribed");
 }
 
 TEST_F(Purge, takes_those_questions_out_of_the_log_that_tell_of_a_document)

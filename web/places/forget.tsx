@@ -76,7 +76,8 @@ export const forgetEverything = () =>
     name: "Forget everything?",
     look: () => call("preview_purge"),
     forget: () => call("crypto_shred_memory"),
-    remark: "The key that opens it is destroyed, so that no copy can be read either.",
+    remark:
+      "The key that opens it is destroyed, so that no copy can be read either. Other computers that share it keep theirs.",
   });
 export const forgetDecision = (id: string, title: string) =>
   ask({

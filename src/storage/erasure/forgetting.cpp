@@ -119,6 +119,9 @@ Result<void> Forgetting::look_at_chosen(RecordKind kind)
         return note_times("SELECT started_at_ms FROM meetings WHERE id IN doomed");
     case RecordKind::KgRelation:
         return note_ends("relation_id");
+    case RecordKind::KgEntity: // they go with it
+        TRY(note_ends("source_id"));
+        return note_ends("target_id");
     case RecordKind::ChatThread:
         m_preview.answers += uint64_t(TRY(
             m_db.one<int64_t>("SELECT COUNT(*) FROM chat_messages WHERE role = 'assistant' AND thread_id IN doomed")));
