@@ -1,6 +1,7 @@
 #include "daemon/care/compliance.h"
 
 #include "records/chat.h"
+#include "records/graph.h"
 #include "records/meetings.h"
 #include "storage/activity/sessions.h"
 #include "storage/activity/work_actions.h"
@@ -79,6 +80,25 @@ TEST_F(Retention, takes_what_ended_before_and_tells_it_once)
     EXPECT_EQ(all("SELECT summary FROM compliance_audit_log WHERE event_type = 'RETENTION_TTL_PRUNED'"),
         "Retention TTL (30 days) pruned 1 sessions, 1 focus blocks, 1 documents, 0 actions, 0 chat threads, 0 facts, 0 "
         "procedures in vault 'personal' ");
+}
+
+TEST_F(Retention, leaves_no_name_of_an_expired_project_in_the_graph)
+{
+    using namespace records;
+    for (auto const& [name, end] :
+        std::vector<std::pair<std::string, int64_t>> {{"Lamp", cutoff - 1}, {"Pier", cutoff}}) {
+        ASSERT_TRUE(
+            save_activity_session(*storage, {.id = name, .window_title = name, .project_name = name, .end_time = end}));
+        ASSERT_TRUE(storage->write({},
+            [&](Connection& db) { return db.run("UPDATE projects SET updated_at = ?2 WHERE name = ?1", name, end); }));
+        write(KgEntity {.entity_id = "proj:" + name, .canonical_name = name, .entity_type = "Project"});
+        write(KgEntity {.entity_id = "person:" + name, .canonical_name = "Ann " + name, .entity_type = "Person"});
+        write(KgRelation {
+            .relation_id = name, .source_id = "proj:" + name, .target_id = "person:" + name, .relation_type = "KNOWS"});
+    }
+    ASSERT_TRUE(update_compliance_policy(*storage, {}, ComplianceMode::Standard, 30, false));
+    ASSERT_TRUE(enforce_retention_ttl(*storage, {}));
+    EXPECT_EQ(all("SELECT entity_id FROM kg_entities ORDER BY entity_id"), "person:Pier proj:Pier ");
 }
 
 TEST_F(Retention, is_enforced_at_each_start)

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "storage/databases/care.h"
 #include "storage/documents/put_aside.h"
+#include "storage/erasure/forgetting.h"
 #include "storage/erasure/purge.h"
 #include "storage/program/audit_log.h"
 #include "storage/program/legal_holds.h"
@@ -13,6 +14,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <set>
 
 namespace vembra::daemon::compliance {
 
@@ -79,10 +81,11 @@ Result<uint64_t> enforce_retention_ttl(Storage& storage, VaultId const& vault)
     int64_t const now = TRY(time_seen_to_pass(storage));
     auto const purge = [&](VaultId const& its) -> Result<uint64_t> {
         SecretBytes const audit_key = TRY(storage.audit_key(its));
+        auto const cipher = storage.cipher(its);
         return storage.write(its, [&](Connection& db) -> Result<uint64_t> {
             return purge_expired_rows(db,
                 {its, now - days * DAY_MS, days, TRY(storage::deletion_now(storage, db, "Retention TTL Expired")),
-                    audit_key});
+                    audit_key, cipher ? &*cipher : nullptr});
         });
     };
     uint64_t purged = TRY(purge(vault));
@@ -136,6 +139,27 @@ void enforce_all_retention(Storage& storage, std::stop_token stop)
     }
 }
 
+// What was found out about them connects people and things in the graph, and has no time of its own.
+static Result<void> erase_expired_projects(Connection& db, ExpiryContext const& context)
+{
+    std::string const& vault = context.vault.text();
+    std::set<std::string> expired;
+    auto const each_project = [&](auto const& look) {
+        return db.each(
+            "SELECT name FROM projects WHERE vault_id = ?1",
+            [&](storage::Row const& row) { look(row.get<std::string>(0)); }, vault);
+    };
+    TRY(each_project([&](std::string name) { expired.insert(std::move(name)); }));
+    TRY(storage::erase_projects_without_work(db, vault, std::nullopt, context.cutoff_ms));
+    TRY(each_project([&](std::string const& name) { expired.erase(name); }));
+    if (expired.empty())
+        return {};
+    storage::Forgetting forgetting(db, context.cipher, context.deletion);
+    for (std::string const& name : expired)
+        forgetting.forget_project(context.vault, name);
+    return forgetting.erase_what_tells_of_it();
+}
+
 Result<uint64_t> purge_expired_rows(Connection& db, ExpiryContext const& context)
 {
     std::string const& vault = context.vault.text();
@@ -184,7 +208,7 @@ Result<uint64_t> purge_expired_rows(Connection& db, ExpiryContext const& context
         "AND entity_id NOT IN (SELECT source_id FROM kg_relations UNION SELECT target_id FROM kg_relations)"));
     all += TRY(db.run(
         "DELETE FROM project_intelligence WHERE vault_id = ?1 AND updated_at_ms < ?2", vault, context.cutoff_ms));
-    TRY(storage::erase_projects_without_work(db, vault, std::nullopt, context.cutoff_ms));
+    TRY(erase_expired_projects(db, context));
 
     size_t const scrubbed =
         TRY(storage::scrub_audit_log_queries(db, context.audit_key, context.vault, std::nullopt, context.cutoff_ms));

@@ -11,6 +11,10 @@ class Storage;
 }
 
 // How long a vault keeps what it holds. A legal hold outweighs it.
+namespace vembra::storage {
+class ColumnCipher;
+}
+
 namespace vembra::daemon::compliance {
 
 Result<records::VaultProfile> update_compliance_policy(
@@ -30,6 +34,7 @@ struct ExpiryContext {
     uint32_t retention_days = 0;
     storage::Deletion deletion;
     SecretBytes const& audit_key;
+    storage::ColumnCipher const* cipher = nullptr; // without it the graph keeps the names of expired projects
 };
 Result<uint64_t> purge_expired_rows(storage::Connection&, ExpiryContext const&); // in its caller's transaction
 
