@@ -97,8 +97,7 @@ struct Theme {
     std::string_view words;
 };
 constexpr Theme THEMES[] = {
-    {Money, ACCOUNTS},
-    {Money, INVESTMENTS},
+    {Money, SAVINGS},
     {Money, LOANS},
     {Money, DEBTS},
     {Money, INSURANCE},

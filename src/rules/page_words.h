@@ -39,20 +39,15 @@ inline constexpr std::string_view BALANCES =
     "|наличност|υπόλοιπο|likutis|atlikums|pieejams|jääk|الرصيد|رصيد|יתרה|موجودی|शेष|ยอดเงิน|คงเหลือ|số dư|余额|餘額|可用|残高"
     "|잔액|잔고|总资产|總資產";
 // What people have at banks, insurers and offices.
-inline constexpr std::string_view ACCOUNTS =
-    "current account|checking account|savings account|joint account|girokonto|tagesgeld|sparkonto|privatkonto"
-    "|sparbuch|kontostand|compte courant|livret|épargne|cuenta corriente|cuenta nómina|ahorro|conto corrente"
-    "|risparmi_|conta corrente|poupança|betaalrekening|spaarrekening|spaargeld|opsparing|lønkonto|sparekonto|sparing_"
-    "|brukskonto|käyttötili|säästu|rachunek|oszczędn|běžný účet|spoření|tekući račun|štednj|folyószámla|megtakarít"
-    "|cont curent|vadesiz|vadeli|birikim|norēķinu|uzkrājum|накопительн|заощаджен|вклад_|разплащателн|спестяв|τρεχούμ"
-    "|ταμιευτηρ|αποταμίευ|الحساب الجاري|التوفير|עובר ושב|बचत|ออมทรัพย์|tiết kiệm|tabungan|活期|定期|储蓄|普通預金|口座|입출금|예금|적금"
-    "|통장|계좌|credit card|debit card|credit limit|kreditkarte|carte bancaire|tarjeta|carta di credito|信用卡|カード利用|신용카드"
-    "|银行卡|iban_|overdraft|overdrawn|текущий счет|депозиты_|вклады_|säästötili|säästöt_";
-inline constexpr std::string_view INVESTMENTS =
-    "portfolio|portefeuille|portföy|cartera|portafoglio|портфел|depot_|depotwert|holdings|positions_|aktier|osakke"
-    "|aktien|azioni|aandelen|részvény|acțiuni|hisse_|μετοχ|værdipapir|värdepapper|etf_|btc_|bitcoin|比特币|비트코인|持仓|持有|保有"
-    "|assets_|funds_|fonds_|fondos|fondi_|fundusz|investering|inversion|vermögen|patrimoni|net worth|净值|資産|资产|자산"
-    "|depå_|investm|investim|investid|investir|401k|pension pot";
+inline constexpr std::string_view SAVINGS =
+    "current account|joint account|girokonto|tagesgeld|sparbuch|kontostand|cuenta nómina|ahorro|betaalrekening"
+    "|spaarrekening|opsparing|sparing_|käyttötili|rachunek|folyószámla|megtakarít|cont curent|vadesiz|norēķinu"
+    "|накопительн|разплащателн|الحساب الجاري|التوفير|बचत|tiết kiệm|tabungan|定期|普通預金|口座|통장|계좌|credit card|kreditkarte"
+    "|tarjeta|银行卡|overdraft|overdrawn|депозиты_|säästöt_|portfolio|portefeuille|portföy|cartera|portafoglio|портфел"
+    "|depot_|depotwert|holdings|positions_|aktier|osakke|aktien|azioni|aandelen|részvény|acțiuni|hisse_|μετοχ"
+    "|værdipapir|värdepapper|etf_|btc_|bitcoin|比特币|비트코인|持仓|持有|保有|assets_|funds_|fonds_|fondos|fondi_|fundusz"
+    "|investering|inversion|vermögen|patrimoni|net worth|净值|資産|资产|자산|depå_|investm|investim|investid|investir|401k"
+    "|pension pot";
 inline constexpr std::string_view LOANS =
     "loan_|loans_|mortgage|apr_|darlehen|kredit|prêt_|emprunt|préstamo|empréstimo|prestito|mutuo_|hipotec|ипотек"
     "|lening|lånet|bolån|boliglån|laina_|lainat|úvěr|půjčk|pożyczk|hitel_|kölcsön|împrumut|posojil|zajam|paskol"
@@ -73,7 +68,11 @@ inline constexpr std::string_view DEBTS =
     "|gebühr und zinsen|vaterschaft|paternity|väterlich|hauptforderung|hovedstol|erbschaft|héritage|herencia|eredità"
     "|spadek_|dědictv|наследств|restgæld|court hearing|next hearing|skuld hos|owes_|gets back|離婚|養育費|离婚|抚养费|이혼|양육비"
     "|exekuce_|exekutor|végrehajtó|długi_|długów|zadłuż|приставы|приставам|beitragsrück|mietrück|zahlungsrück|опомен"
-    "|утуж|извршитељ|judicial|боргу_|борги_|sądu_|jugendamt|jeugdzorg|child protection";
+    "|утуж|извршитељ|judicial|боргу_|борги_|sądu_|jugendamt|jeugdzorg|child protection|ti deve|je schuldig"
+    "|skylder dig|skylder deg|skyldig dig|sinulle velkaa|jest ci win|ti dluží|tartozik_|îți dator|sana borçlu"
+    "|должен тебе|σου χρωστ|مدين لك|חייב לך|欠你|갚을|nợ bạn|उधार|amtsgericht|landgericht|rechtbank|tingret|byret_"
+    "|tingsrätt|käräjä|sąd rejon|járásbír|judecăt|районный суд|решение суда|δικαστήρ|ศาล|अदालत|recouvrement|cobrança"
+    "|windykac|vymáhán|követelés_|recuperare crean|تحصيل ديون|גביית|催收|債務|채무|đòi nợ|debt collection|te deve_|te doit_";
 inline constexpr std::string_view INSURANCE =
     "insured|insurance|policyholder|policies|premium_|deductible|versicher|haftpflicht|selbstbehalt|selbstbeteilig"
     "|schaden_|assurance|assuré|sinistre|siniestro|sinistro|póliza|apólice|assicur|verzeker|eigen risico|polis_"
@@ -81,7 +80,8 @@ inline constexpr std::string_view INSURANCE =
     "|szkody|poisten|biztosít|asigurar|sigorta|страхов|осигур|застрах|draudim|apdrošin|zavarov|تأمين|ביטוח|बीमा"
     "|ประกัน|bảo hiểm|asuransi|klaim_|保险|保單|保険|보험|医保|报销|claims_|reimburse|rembours|erstattung|reembolso|rimborso"
     "|vergoeding|pojistn|pojišťovn|policy number|your policy|seguros_|mi seguro|seguro de|seguro médico|nr polisy"
-    "|ασφάλιση|ασφαλιστ|المطالبات|وثيقة ال";
+    "|ασφάλιση|ασφαλιστ|المطالبات|وثيقة ال|schadensmeld|schadeclaim|skadean|skademeld|vahinkoilm|kárbejel"
+    "|dosar de dau|hasar dosy|αποζημ|مطالبة|תביעה|理赔|bồi thường|เคลม";
 inline constexpr std::string_view TAXES_AND_BENEFITS =
     "income tax|tax return|tax refund|taxable|refund_|finanzamt|impôt|prélèvement|impuesto|hacienda|irpf|imposte"
     "|belasting|aangifte|toeslag|årsopgørelse|skattemelding|skatten|restskatt|deklaration|verotus|podatek|porez|daňov"
@@ -94,7 +94,9 @@ inline constexpr std::string_view TAXES_AND_BENEFITS =
     "|mirovin|pokojnin|معاش|年金|연금|养老|altersrente|rentenvers|pflegegeld|pflegegrad|rentenkasse|rentenauskunft"
     "|social security|sozialamt|jobcenter|retire|401(k)|roth ira|assegno|ruhestand|jubilac|reforma_|familienkasse"
     "|försäkringskass|social benefits|стипенд|alg ii|налогов|налоги_|einkommensteuer|lohnsteuer|steuererkl"
-    "|steuerbesch|steuerjahr|steuernummer|steuern_|daň z|συνταξιοδ|prime d'activité|mes droits|allocations";
+    "|steuerbesch|steuerjahr|steuernummer|steuern_|daň z|συνταξιοδ|prime d'activité|mes droits|allocations"
+    "|dichiarazione dei red|declaração de irs|selvangiv|veroilm|zeznanie pod|declarație fisc|דוח מס|报税|종합소득세"
+    "|quyết toán";
 inline constexpr std::string_view MOVING_MONEY =
     "transfer|überweis|virement|bonifico|overboek|overførsel|overføring|tilisiirto|przelew|převod|utalás|virament"
     "|havale|перевод|переказ|μεταφορά|تحويل|העבר|โอน|chuyển khoản|转账|轉賬|振込|이체|payment|zahlungen|paiement|pagos_"
@@ -114,7 +116,8 @@ inline constexpr std::string_view HOUSEHOLD =
     "|barnehage|förskola|przedszkol|żłobek|óvoda|grădiniț|kreslo_|детсад|садик|vrtić|boodschappen|dagligvarer"
     "|lebensmittel|spesa_|wpływy|emergency fund|notgroschen|aile bütçe|domácnost|háztartás|gospodarstw|gaji bulan"
     "|slip gaji|tiền lương|huur €|rodinný rozp|příjmy a výd|naše příjmy|kitaplatz|kitagebühr|elternbeitr|μισθός"
-    "|μισθοδ|lønudb|min løn|erspartes|育児|ミルク";
+    "|μισθοδ|lønudb|min løn|erspartes|育児|ミルク|orçamento familiar|husholdningsbud|hushållsbud|kotitalouden"
+    "|családi költs|bugetul famil|οικογενειακός προ|ميزانية الأسرة|ميزانية البيت|תקציב משפח|ngân sách gia|घर का बजट";
 // What doctors see, give and plan.
 inline constexpr std::string_view FINDINGS =
     "diagno|诊断|診断|진단|تشخيص|אבחנה|निदान|วินิจฉัย|chẩn đoán|symptom|síntoma|sintomi|tünet|症状|증상|أعراض|תסמינ|लक्षण|อาการ"
@@ -128,7 +131,9 @@ inline constexpr std::string_view FINDINGS =
     "|blutzucker|ciśnienie|triag|hälsodekl|krankenakte|patientenakte|health record|medical record|hearing loss"
     "|hearing profile|hearing aid|høretab|høreapp|hørsel|schwerhör|hörgerät|perte auditive|appareil auditif|audífono"
     "|apparecchio acust|słuchu|слух_|sph/cyl|zylinder_|příznaky_|belirtiler|objawy chor|pcr_|antigentest|getestet"
-    "|tested_|检测|reaktywn|blutgruppe|grupa krwi|groupe sanguin|grupo sangu|hoergeraet|体温|体重";
+    "|tested_|检测|reaktywn|blutgruppe|grupa krwi|groupe sanguin|grupo sangu|hoergeraet|体温|体重|hearing test|test auditi"
+    "|test dell'udito|gehoortest|høretest|kuulot|hallásv|işitme|слуха_|שמיעה|听力|聴力|청력|thính lực|การได้ยิน|श्रवण"
+    "|brillenwert|diottri|brilsterkte|synsstyrke|glasögonrec|silmälasim|度数|視力|시력|สายตา|דיופטר";
 inline constexpr std::string_view MEDICINES =
     "medication|my medicines|medikamente|mes médicaments|lægemid|läkemed|lääki|ravim|vaistai|leków|léky_|lieky"
     "|lijekovi|gyógyszer|лекарств|ліки_|φάρμακ|ilaçlar|أدوية|תרופות|दवा|ยา_|obat_|用药|お薬|복약|투약|약_|prescription|refill"
@@ -148,7 +153,8 @@ inline constexpr std::string_view CARE =
     "|nach op_|cirugía|chirurgien|leikkaus|zabieg|műtét|ameliyat|rehab|reha_|caregiver|caretaker|betreuer_|opiekun"
     "|pečovatel|matrona|matrone|sage-femme|położn|akušer|counselor|beratungsgespr|urgência|urgences|notaufnahme"
     "|pronto soccorso|emergency room|spoedeisende|zubař|zubní|lægen_|egen læge|lähete_|направление к"
-    "|електронні направ|小児科|歯科|皮膚科|眼科";
+    "|електронні направ|小児科|歯科|皮膚科|眼科|aidant_|badante|cuidador|hjemmehj|omaishoit|idősgond|îngrijire|hasta bakıcı"
+    "|сиделк|φροντίδα|护工|介護|간병|ผู้ดูแล|देखभाल";
 inline constexpr std::string_view APPOINTMENTS =
     "appointment|rendez-vous|arzttermin|citas_|próxima cita|consultas_|appuntament|afspra|aftaler|timebestilling"
     "|boka tid|ajanvaraus|vastaanotto|návštěv|termíny_|objednán|időpont|programare|randevu|прием_|запись к|прийом"
@@ -176,7 +182,9 @@ inline constexpr std::string_view BIRTH =
     "|geburtstermin|contraction|breech|breastf|gestillt|midwife|hebamme|jordemo|barnmorska|cramps|hiv_|cd4_|prep_"
     "|klamyd|gonorr|gonoc|sífil|herpes|std_|kicks_|малыш|eizell|äggblås|parto_|geburtsplan|birth plan|stillen|bebeğ"
     "|niemowl|kojen|pille_|pilul|zyklustag|ciclo menstr|partner test|nicht reaktiv|non reactive|ciąża_|ciąży_|έγκυος"
-    "|εγκυμοσύν|cyklus_|menopau|hot flush|wechseljahr";
+    "|εγκυμοσύν|cyklus_|menopau|hot flush|wechseljahr|الحمل|mes règles|cycle menstr|ciclo mestr|kuukautis|adet döng"
+    "|الدورة الشهرية|kinh nguyệt|ประจำเดือน|मासिक धर्म|my period|geschlechtskrank|soa-test|kønssyg|kjønnssyk|könssjuk"
+    "|sukupuolit|choroby wener|pohlavní|nemi bet|венеролог|الإيدز|איידס|艾滋|性病|에이즈|โรคเอดส์|एचआईवी";
 inline constexpr std::string_view MIND =
     "stimmung|humeur|estado de ánimo|stemming|humør_|mieliala|ruh hali|المزاج|気分|기분|心情|อารมณ์|anxi|angst_|ansiedad"
     "|ahdist|úzkost|тревог|panic|depres|masennu|うつ|우울|抑郁|ซึมเศร้า|suici|selvmord|selbstmord|självmord|grief|craving"
@@ -184,7 +192,8 @@ inline constexpr std::string_view MIND =
     "|カウンセ|상담|counsel|lmft|burnout|adhd|hopeless|lonely|einsam|self-harm|cut myself|without alcohol|ohne alkohol"
     "|bez alkohol|alcohol-free|uden alkohol|sans alcool|sin alcohol|sin beber|addiction|sucht_|gambl|adhs|tdah|dehb"
     "|attacco di|crise de|weinen|pleur|tried to sleep|bad thoughts|schreit|zorn|bezorgd|eetbui|binge|purge|my mood"
-    "|your mood|mood log|mood score|deine stimmung|søvnvan|søvnløs|twój nastrój|настроение_|nálada_|nálady_";
+    "|your mood|mood log|mood score|deine stimmung|søvnvan|søvnløs|twój nastrój|настроение_|nálada_|nálady_"
+    "|معالج نفسي|nhà tâm lý|मनोवैज्ञानिक";
 // What goes with what is written for everybody, or for work.
 inline constexpr std::string_view PUBLIC_TALK =
     "comments|commentaire|reacties|коментар|评论|コメント|댓글|تعليقات|yorumlar|artikel teilen|partager cet|les også"
