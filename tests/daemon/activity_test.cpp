@@ -263,6 +263,17 @@ TEST_F(Activity, of_the_day_goes_on_after_a_restart_and_so_does_a_pause)
     EXPECT_THAT(stored(), ElementsAre(std::pair("Loan agreement.pdf", 30), std::pair("plan.md", 20)));
 }
 
+TEST_F(Activity, rests_on_all_desktops_while_it_is_paused_on_one)
+{
+    auto const other = DaemonRuntimeState::open({.database = home.path() / "data" / "vembra.db"}, clock).value();
+    for (bool const is_paused : {true, false}) {
+        EXPECT_EQ(other->activity().toggle_pause(), is_paused);
+        EXPECT_EQ(stay("gedit", "plan.md", 6).is_paused, is_paused);
+    }
+    EXPECT_TRUE(runtime->activity().toggle_pause());
+    EXPECT_TRUE(stay("gedit", "plan.md", 6).is_paused);
+}
+
 TEST_F(Activity, stands_in_the_day_on_which_it_was)
 {
     int64_t const midnight = TimeZone::local().start_of_day(clock.ms, 1);
