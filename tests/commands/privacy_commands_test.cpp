@@ -69,6 +69,10 @@ TEST_F(PrivacyCommands, what_is_typed_says_itself_what_it_will_leave_out)
     see("Riverbank café notes");
     see("ÄRZTIN suchen");
     std::string const folder = home.path() / "secret";
+    std::filesystem::path const script = home.path() / "bin/notes";
+    std::filesystem::create_directory(script.parent_path());
+    std::ofstream(script) << "#!/bin/sh\ncd ~/notes\nexec /usr/bin/featherpad \"$@\"\n";
+    std::filesystem::permissions(script, std::filesystem::perms::owner_all);
     struct Case {
         std::string_view typed, kind, pattern, left_out;
     };
@@ -102,6 +106,7 @@ TEST_F(PrivacyCommands, what_is_typed_says_itself_what_it_will_leave_out)
              {"$HOME/secret", "titleKeyword", folder, "[]"},
              {"diary*", "titleKeyword", "diary", "[]"},
              {"/usr/bin/foo", "executable", "foo", "[]"},
+             {script.native(), "executable", "featherpad", "[]"},
              {"foo.desktop", "executable", "foo", "[]"},
              {"org.example.Editor", "executable", "org.example.editor", "[]"},
              {"/home/ann/secret/", "titleKeyword", "/home/ann/secret", "[]"},
