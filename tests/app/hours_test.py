@@ -42,15 +42,18 @@ class Answer(http.server.BaseHTTPRequestHandler):
 
 def write_files(desktop):
     home = desktop.home
-    for name in ("lamp", "Documents"):
+    for name in ("lamp", "boat", "Documents"):
         (home / name).mkdir()
-    for name, text in {"lamp/wick.py": "print('wick')\n", "lamp/README.md": "# Lamp\n", "Documents/letter.txt": "Dear Ada\n",
+    for name, text in {"lamp/wick.py": "print('wick')\n", "lamp/README.md": "# Lamp\n", "boat/README.md": "# Boat\n",
+                       "Documents/letter.txt": "Dear Ada\n",
                        "Documents/plan.txt": "Mend the lamp\n", "Documents/budget.csv": "oil,7\nwick,2\n",
                        "Documents/speech.html": "<title>Speech</title><h1>Speech</h1>"}.items():
         (home / name).write_text(text)
-    git = ["git", "-C", home / "lamp", "-c", "user.name=Ada", "-c", "user.email=ada@example.org"]
-    for command in (["init", "-q"], ["add", "."], ["commit", "-qm", "First light"]):
-        desktop.run(*git, *command)
+    pdf(home / "boat/manual.pdf", "How to sail")
+    for project in ("lamp", "boat"):
+        git = ["git", "-C", home / project, "-c", "user.name=Ada", "-c", "user.email=ada@example.org"]
+        for command in (["init", "-q"], ["add", "."], ["commit", "-qm", "First light"]):
+            desktop.run(*git, *command)
     pdf(home / "Documents/tides.pdf", "High water at noon")
     pdf(home / "Documents/charts.pdf", "Depths of the bay")
 
@@ -76,7 +79,8 @@ def windows(desktop, port):
         (("wick.py", "lamp"), "wick.py", ["mousepad", home / "lamp/wick.py"]),
         (("letter.txt", None), "letter.txt", ["gnome-text-editor", "-s", home / "Documents/letter.txt"]),
         (("plan.txt", None), "plan.txt", ["kate", home / "Documents/plan.txt"]),
-        (("README.md", "lamp"), "README.md", ["featherpad", home / "lamp/README.md"]),
+        (("README.md", "lamp"), "lamp/README.md", ["featherpad", home / "lamp/README.md"]),
+        (("README.md", "boat"), "README.md.*gedit", ["gedit", home / "boat/README.md"]),
         (("budget.csv", None), "budget", ["localc", "--norestore", "--nologo", "--infilter=CSV:44,34,76,1",
                                           home / "Documents/budget.csv"]),
         (("tides.pdf", None), "tides.pdf", ["atril", home / "Documents/tides.pdf"]),
@@ -85,6 +89,8 @@ def windows(desktop, port):
                                              f"http://127.0.0.1:{port}/lamps"]),
         (("/tides", None), "Tides of March", ["chromium", *chromium, f"--user-data-dir={home}/chromium",
                                               f"http://127.0.0.1:{port}/tides"]),
+        (("manual.pdf", "boat"), "manual.pdf", ["chromium", *chromium, f"--user-data-dir={home}/reader",
+                                                f"file://{home}/boat/manual.pdf"]),
         (("terminal", "lamp"), "ada@box", ["xterm", "-T", "ada@box: ~/lamp"]),
     ]
 
