@@ -46,7 +46,8 @@ std::string setting_of(VaultId const& vault)
 Result<FormerPlaces> load(storage::Storage& storage, VaultId const& vault)
 {
     auto const stored = TRY(storage::get_setting(storage, setting_of(vault)));
-    return stored && !stored->empty() ? records::deserialize<FormerPlaces>(*stored) : FormerPlaces();
+    return stored && !stored->empty() ? records::deserialize<FormerPlaces>(*stored).value_or(FormerPlaces())
+                                      : FormerPlaces(); // the present place doesn't wait for the others
 }
 
 Result<void> save(storage::Storage& storage, VaultId const& vault, FormerPlaces const& places)

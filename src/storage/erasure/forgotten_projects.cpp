@@ -24,8 +24,9 @@ Result<ForgottenProjects> ForgottenProjects::load(Connection& db, VaultId const&
 {
     ForgottenProjects forgotten;
     auto const stored = TRY(get_setting(db, setting_of(vault)));
+    // Nothing else may wait for what can't be read here.
     auto const lines =
-        stored ? TRY(records::deserialize<std::vector<std::string>>(*stored)) : std::vector<std::string>();
+        records::deserialize<std::vector<std::string>>(stored.value_or("[]")).value_or(std::vector<std::string>());
     for (std::string const& line : lines) {
         size_t const end = std::min(line.find(' '), line.size());
         forgotten.m_stamps[line.substr(0, end)] = std::string(text::trim(std::string_view(line).substr(end)));

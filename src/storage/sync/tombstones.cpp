@@ -316,8 +316,8 @@ bool apply_inbound_tombstone(std::string_view record_id, std::optional<std::stri
         if (!protocol::is_far_future(tombstone.hlc_timestamp, now_ms))
             return !stamp || tombstone.hlc_timestamp >= *stamp;
         log::warn("vembra_core::sync::crdt",
-            "Ignoring tombstone with excessive future HLC clock skew entity_id={} tombstone_hlc={}", record_id,
-            tombstone.hlc_timestamp);
+            "Ignoring tombstone with excessive future HLC clock skew entity_id={} tombstone_hlc={}",
+            tombstone.tombstone_id, tombstone.hlc_timestamp); // which has no name in it
         return false;
     });
 }
