@@ -182,7 +182,8 @@ std::string words_in_address(std::string_view address)
     size_t const scheme = address.find("://");
     if (scheme == address.npos || address.starts_with("file:"))
         return {};
-    std::string said = readable_host(url_host(address).value_or(""));
+    std::string const host = readable_host(url_host(address).value_or(""));
+    std::string said = host.substr(0, host.rfind('.')); // what many end with says nothing
     size_t const rest = std::min(address.find_first_of("/?#", scheme + 3), address.size());
     for (std::string_view const part :
         text::runs_of(address.substr(rest), [](char32_t c) { return c != '?' && c != '&' && c != '#' && c != '/'; })) {

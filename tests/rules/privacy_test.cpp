@@ -116,6 +116,8 @@ TEST(Privacy, follows_the_users_rules)
              {TitleKeyword, "facebook", "", "Lamps", "https://lamp.example/?utm_source=facebook", false},
              {TitleKeyword, "hr", "", "Lamps", "https://lamp.example/?id=Xy4hR9Kx2HrQ7b", false},
              {TitleKeyword, "https", "", "Lamps", "https://lamp.example/", false},
+             {TitleKeyword, "com", "", "Lamps", "https://lamp.com/", false},
+             {TitleKeyword, "intranet", "", "Lamps", "http://intranet/", true},
              {TitleKeyword, "diary", "", "", "file:///home/ann/Diary/may.html", true},
              // Sites.
              {UrlDomain, "[2001:db8::1]", "", "", "http://[2001:DB8:0:0::1]:8080/a", true},
