@@ -1060,6 +1060,33 @@ TEST(RealWindows, of_terminals_name_no_forbidden_folder)
     rules::publish_privacy_rules({});
 }
 
+TEST(RealWindows, of_one_title_are_told_apart)
+{
+    if (auto const missing = test::DesktopSession::missing({"chromium"}); !missing.empty())
+        GTEST_SKIP() << missing;
+    test::DesktopSession desktop;
+    auto const collector = ActivityCollector::create();
+    std::string first_window;
+    for (std::string const name : {"wick", "oil"}) {
+        std::string const file = desktop.home() / (name + ".html");
+        std::ofstream(file) << "<title>Lamps</title><p>How to mend a lamp with its " << name;
+        desktop.run({"chromium", ::geteuid() == 0 ? "--no-sandbox" : "--no-first-run", "--no-first-run", "--new-window",
+            "file://" + file});
+        std::optional<ForegroundSample> sample;
+        ASSERT_TRUE(test::wait_until([&] {
+            sample = collector->sample();
+            return sample && sample->browser_url == "file://" + file;
+        })) << name;
+        if (first_window.empty())
+            first_window = std::to_string(uint32_t(sample->window));
+    }
+    test::output_of("xdotool windowactivate " + first_window);
+    EXPECT_TRUE(test::wait_until([&] {
+        auto const sample = collector->sample();
+        return sample && text::contains(sample->browser_url.value_or(""), "wick.html");
+    }));
+}
+
 // Title, address and text are asked for one after the other, while somebody goes from tab to tab. All tabs of GNOME Web
 // say that they show.
 TEST(RealWindows, tell_only_of_one_tab_at_a_time)

@@ -104,6 +104,10 @@ public:
             if (has_state(answers[2 * i + 1].get(), STATE_ACTIVE))
                 active.push_back(windows[i]);
         }
+        if (active.empty() && !found.empty()) {
+            for (Element const& program : programs_of(pid))
+                m_bus.listen_once(program);
+        }
         std::vector<Element> const& candidates = active.empty() ? found : active;
         return candidates.size() == 1 ? std::optional(candidates[0]) : std::nullopt; // never the text of the wrong one
     }
