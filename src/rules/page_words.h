@@ -140,7 +140,7 @@ inline constexpr std::string_view MEDICINES =
     "|herhaalrecept|ricette|recetas_|receitas_|resept|ordonnance_|reçete|συνταγ|处方|処方|처방|وصفة|מרשם|ใบสั่ง|đơn thuốc"
     "|once daily|twice daily|kapsel_|zäpfchen|дозировк|dosering|dawkow|dose_|bolus|infusion|allerg|过敏|アレルギー|알레르기"
     "|حساسية|אלרגי|แพ้ยา|dị ứng|vaccination|vaccines|impfpass|impfung|rokotu|szczepieni|očkov|aşılar|прививк|щеплен"
-    "|εμβόλ|ワクチン|予防接種|疫苗|백신|접종|تطعيم|חיסונ|टीका|วัคซีน|tiêm chủng|tylenol|pills_|tabletten|tabletki|tablety_"
+    "|εμβόλιο|ワクチン|予防接種|疫苗|백신|접종|تطعيم|חיסונ|टीका|วัคซีน|tiêm chủng|tylenol|pills_|tabletten|tabletki|tablety_"
     "|pastillas|compresse|pillole|genommen_|taken at|dziś wzięt|medikinet|comprimés_|1 comprimé|uống thuốc";
 inline constexpr std::string_view CARE =
     "dr_|mudr|gp_|д-р_|ärztin|hausarzt|fastlege|lääkär|læknir|lekar|ljekar|liječnik|orvos|huisarts|médico|médecin"
@@ -162,13 +162,13 @@ inline constexpr std::string_view APPOINTMENTS =
     "|next session|próxima sesión|checkup|follow-up|recheck|wizytę_|wizyty_|visits_|приём у|на приём|consulta médica"
     "|próxima consulta|termine_";
 inline constexpr std::string_view ILLNESSES =
-    "hereditary|pathogen|krebs_|borreli|prolaps|lithium|dialy|covid|immuni|kardiol|neurol|dermat|ginekol|ortopäd"
+    "viral_|hereditary|pathogen|krebs_|borreli|prolaps|lithium|dialy|covid|immuni|kardiol|neurol|dermat|ginekol|ortopäd"
     "|ortoped|urolog|endocrin|pneumo|bronch|hepat|osteo|diabet|insulin|hyperten|asthma|infecc|inflam|hemo|гемо|colest"
     "|glycem|glucos|epilep|migrain|migren|fractur|antibio|anticorp|glaucom|anemi|гипер|糖尿|高血压|高血圧|感染|癌|胃炎|당뇨|고혈압|감염"
     "|위염|سكري|سرطان|סוכרת|סרטן|मधुमेह|कैंसर|เบาหวาน|ความดัน|มะเร็ง|demam berdarah|demens|alzheim|hypothyr";
 // What ails people, and what they tell few others.
 inline constexpr std::string_view BODY =
-    "pain_|schmerz|buikpijn|smerter|bolest|болит_|ألم_|درد_|כאב|दर्द|ปวด|pusing|疼|痛|통증|복통|두통|fever_|fieber|febbre"
+    "pain_|schmerz|buikpijn|smerter|bolest|болит_|ألم_|درد_|כאב|दर्द|ปวด|pusing|疼|痛|통증|복통|두통|a fever|high fever|feverish|fieber|febbre"
     "|feber|gorączk|лихорад|πυρετ|حمى|बुखार|ไข้|demam|发烧|発熱|발열|cough_|husten|سعال|שיעול|खांसी|咳|기침|bleeding|blutung"
     "|blut_|blod_|vérnyom|vércuk|давлен|nausea|kvalme|übelkeit|токсикоз|schwindel|rash_|jeuk_|gatal|wunde_|pansement"
     "|verband_|gestürzt|sturz_|faldt_|upadek|упала|падала|sengen|kg (|gewicht_|vægt|vekt_|体重|체중|hævelse|rygsmerter"
@@ -180,7 +180,7 @@ inline constexpr std::string_view BIRTH =
     "|late period|menstru|monatsblut|miesiączk|месячн|ovulat|ovulač|овуля|eisprung|базаль|fertil|kinderwunsch|ivf_"
     "|embryo|follic|unprotected|onbescherm|contracep|verhüt|anticoncep|月经|生理|생리|排卵|배란|trimester|due date"
     "|geburtstermin|contraction|breech|breastf|gestillt|midwife|hebamme|jordemo|barnmorska|cramps|hiv_|cd4_|prep_"
-    "|klamyd|gonorr|gonoc|sífil|herpes|std_|kicks_|малыш|eizell|äggblås|parto_|geburtsplan|birth plan|stillen|bebeğ"
+    "|klamyd|gonorr|gonoc|sífil|herpes|std_|kicks_|ваш малыш|eizell|äggblås|parto_|geburtsplan|birth plan|stillen|bebeğ"
     "|niemowl|kojen|pille_|pilul|zyklustag|ciclo menstr|partner test|nicht reaktiv|non reactive|ciąża_|ciąży_|έγκυος"
     "|εγκυμοσύν|cyklus_|menopau|hot flush|wechseljahr|الحمل|mes règles|cycle menstr|ciclo mestr|kuukautis|adet döng"
     "|الدورة الشهرية|kinh nguyệt|ประจำเดือน|मासिक धर्म|my period|geschlechtskrank|soa-test|kønssyg|kjønnssyk|könssjuk"
