@@ -55,6 +55,7 @@ static constexpr struct {
         "derefter|deretter|sitten|potem|pak|potom|apoi|aztán|majd|sonra|затем|потом|потім|после|μετά|ثم|ואז|lalu|rồi|"
         "แล้ว|然后"},
     {SAYS_WITH, "with|mit|avec|con|com|med|met|cu|kodem|koodilla|ile"},
+    {AS_BEFORE, "still|noch|nog|encore|toujours|ancora|stadig"},
     {ARTICLE,
         "the|le|la|les|l|il|lo|el|los|las|o|os|as|die|der|das|den|det|de|het|een|un|une|una|um|uma|ein|eine|a|an"},
 };

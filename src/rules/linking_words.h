@@ -19,6 +19,7 @@ enum WordKind : uint16_t {
     SAYS_WITH = 256, // "unlocks with 4711"
     ARTICLE = 512,
     SAYS_TRY = 1024,
+    AS_BEFORE = 2048, // "it's still 4711", but also "still 4711 lines"
 };
 uint16_t kind_of_word(std::string_view);
 

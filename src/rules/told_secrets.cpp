@@ -78,6 +78,8 @@ bool has_capital_at_end(std::string_view word)
 bool is_typed_singly(std::string_view word)
 {
     constexpr size_t FEWEST = 4;
+    if (!text::contains(word, '-'))
+        return false;
     auto const keys = text::split(word, "-");
     auto const is_digit = [](std::string_view key) { return key.size() == 1 && text::is_ascii_digit(key[0]); };
     auto const is_key = [](std::string_view key) { return key.size() == 1 || key == "OK"; };
@@ -88,6 +90,8 @@ bool is_typed_singly(std::string_view word)
 // "40-17-63", but not "24-12-31"
 bool is_combination(std::string_view word)
 {
+    if (!text::contains(word, '-'))
+        return false;
     auto const groups = text::split(word, "-");
     auto const is_group = [](std::string_view group) {
         return !group.empty() && group.size() < 3 && std::ranges::all_of(group, text::is_ascii_digit);
@@ -180,11 +184,14 @@ void ToldSecrets::read_until(size_t limit)
         while (end < m_text.size() && end - at < LONGEST && !AROUND.has(m_text[end]))
             ++end;
         at = end;
+        constexpr size_t SHORTEST = 4;
+        if (end - begin < SHORTEST && !m_text.substr(0, begin).ends_with(": ")) // "4 7 1 1"
+            continue;
         WrittenValue const value = value_at(m_text, begin, true);
-        std::string_view const lead = lead_before(begin);
-        if (is_code(value, lead))
-            m_cuts.push_back({value.begin, std::max(value.end, number_at(m_text, value.begin).end), CODE_MARK});
-        else if (is_password(value, lead))
+        size_t const code_end = end_of_code(value);
+        if (code_end > begin && is_code(value, code_end))
+            m_cuts.push_back({begin, code_end, CODE_MARK});
+        else if (is_password(value))
             m_cuts.push_back({value.begin, value.end, SECRET_MARK});
     }
     m_at = std::max(m_at, limit);
@@ -204,85 +211,112 @@ std::string_view ToldSecrets::lead_before(size_t begin) const
 }
 
 // "They've reset mine to …", "it's now …", "try … instead"
-bool ToldSecrets::is_password(WrittenValue const& value, std::string_view lead) const
+bool ToldSecrets::is_password(WrittenValue const& value) const
 {
     constexpr size_t NEAR = 120;
-    uint16_t const kind = lead == "on" ? uint16_t(NONE) : kind_of_word(lead);
+    constexpr size_t SHORTEST = 6;
+    constexpr size_t LONGEST = 32;
+    if (value.text.size() < SHORTEST || value.text.size() > LONGEST || !has_letter(value.text))
+        return false;
     bool const is_of_password = is_said(m_topic.password, value.begin);
     bool const is_about = is_of_password || is_said(m_topic.sign_in, value.begin);
+    if ((!is_about && !is_said(m_topic.login, value.begin)) || has_any(value.text, "%$=<>;{}@"))
+        return false;
+    bool const has_sign = has_sign_within(value.text), has_words = is_about && is_of_words(value.text);
+    Looks const looks = value.looks();
+    if (!has_sign && !has_words && (looks < Looks::MadeUp || !has_digit(value.text)))
+        return false;
+    std::string_view const lead = lead_before(value.begin);
+    uint16_t const kind = lead == "on" ? uint16_t(NONE) : kind_of_word(lead);
     bool const is_near = is_of_password && value.begin - m_topic.password < NEAR;
     bool const is_end = ends_part(m_text, value.end);
-    if (is_near && is_end && is_of_words(value.text) && !is_any(m_text[value.begin - 1], "/|")
-        && !is_source_text(m_text, value.begin, value.end))
-        return true;
-    if (!(kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_TYPE | SAYS_TRY | SAYS_WITH))
-        || (!is_about && !is_said(m_topic.login, value.begin)) || has_any(value.text, "%$=<>;{}@")
-        || is_source_text(m_text, value.begin, value.end))
-        return false;
+    bool const is_told = kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_TYPE | SAYS_TRY | SAYS_WITH);
     bool const is_clear = is_near && (kind & (SAYS_IS | SAYS_STILL));
-    return has_sign_within(value.text) || (is_about && is_of_words(value.text))
-        || (is_end && has_digit(value.text) && value.looks() >= (is_clear ? Looks::MadeUp : Looks::Random));
+    bool const is_so = (is_near && is_end && has_words && !is_any(m_text[value.begin - 1], "/|"))
+        || (is_told && (has_sign || has_words || (is_end && looks >= (is_clear ? Looks::MadeUp : Looks::Random))));
+    return is_so && !is_source_text(m_text, value.begin, value.end);
+}
+
+// Where it ends if it's written like a code, or else its beginning.
+size_t ToldSecrets::end_of_code(WrittenValue const& value) const
+{
+    constexpr size_t FEWEST = 4;
+    constexpr size_t MOST = 8;
+    if (!is_said(m_topic.code, value.begin) && !is_said(m_topic.lock, value.begin))
+        return value.begin;
+    if (has_capital_at_end(value.text) || is_typed_singly(value.text) || is_combination(value.text))
+        return value.end;
+    WrittenNumber const number = number_at(m_text, value.begin);
+    bool const is_code = number.end >= value.end && number.digits >= FEWEST && number.digits <= MOST
+        && !text::contains(m_text.substr(value.begin, number.end - value.begin), '-');
+    return is_code ? number.end : value.begin;
 }
 
 // "The alarm: enter … and press OK"
-bool ToldSecrets::is_code(WrittenValue const& value, std::string_view lead) const
+bool ToldSecrets::is_code(WrittenValue const& value, size_t end) const
 {
     constexpr size_t NEAR = 40;
-    constexpr size_t FAR = 100;
-    constexpr size_t LONGEST = 8;
-    bool const is_of_code = is_said(m_topic.code, value.begin);
     bool const is_of_lock = is_said(m_topic.lock, value.begin);
-    if (!is_of_code && !is_of_lock)
-        return false;
-    uint16_t const kind = kind_of_word(lead);
-    WrittenValue const following = value_at(m_text, mark_at(m_text, value.end).begin, false);
-    uint16_t next = kind_of_word(following.text);
-    if (next & GOES_ON) // "and then the green button"
-        next |= kind_of_word(value_at(m_text, mark_at(m_text, following.end).begin, false).text) & SAYS_THEN;
     bool const is_near = value.begin - std::max(m_topic.lock, m_topic.code) < NEAR;
     std::string_view const before = m_text.substr(0, value.begin);
     bool const is_listed = before.ends_with(' ') && text::trim_end(before).ends_with(':');
-    if (is_near && has_capital_at_end(value.text))
-        return (is_of_lock && (next & SAYS_THEN))
-            || (((kind & (SAYS_IS | SAYS_STILL | SAYS_TYPE)) || (is_of_lock && is_listed && value.text.size() > 4))
-                && ends_part(m_text, value.end));
-    if (is_of_lock && is_near && is_listed && is_combination(value.text))
+    if (is_typed_singly(value.text) || (is_of_lock && is_near && is_listed && is_combination(value.text)))
         return true;
-    if (is_typed_singly(value.text))
+    uint16_t const lead = kind_of_word(lead_before(value.begin));
+    WrittenValue const following = value_at(m_text, mark_at(m_text, end).begin, false);
+    uint16_t next = kind_of_word(following.text);
+    if (next & GOES_ON) // "and then the green button"
+        next |= kind_of_word(value_at(m_text, mark_at(m_text, following.end).begin, false).text) & SAYS_THEN;
+    bool const is_end = ends_part(m_text, end);
+    if (!has_capital_at_end(value.text))
+        return text::is_ascii_digit(value.text[0]) && !text::contains(value.text, '-')
+            && is_number_of_lock({value.begin, end, lead, next, is_listed,
+                is_end || (next & (GOES_ON | SAYS_THEN)) || m_text.substr(end).starts_with(" (")});
+    constexpr size_t SHORTEST = 5; // "noqa: F401"
+    return is_near
+        && ((is_of_lock && (next & SAYS_THEN))
+            || (is_end
+                && ((lead & (SAYS_IS | SAYS_STILL | SAYS_TYPE))
+                    || (is_of_lock && is_listed && value.text.size() >= SHORTEST))));
+}
+
+// Most numbers beside a door are its width, its price or the time.
+bool ToldSecrets::is_number_of_lock(Number const& number) const
+{
+    constexpr size_t NEAR = 40;
+    constexpr size_t FAR = 100;
+    constexpr size_t SIZE_OF_OTP = 6;
+    std::string_view const written = m_text.substr(number.begin, number.end - number.begin);
+    if (is_any(written.back(), "#*"))
         return true;
-    if (value.text.empty() || !text::is_ascii_digit(value.text[0]))
+    bool const is_of_code = is_said(m_topic.code, number.begin), is_of_lock = is_said(m_topic.lock, number.begin);
+    bool const is_short = written.size() == 4;
+    bool const is_year = is_short && text::starts_with_any(written, {"19", "20"});
+    bool const is_other = is_year || (is_short && written < "2400" && written[2] < '6'); // "0930"
+    bool const is_near = number.begin - std::max(m_topic.lock, m_topic.code) < NEAR;
+    bool const says_so = number.is_listed || (number.lead & (SAYS_IS | SAYS_STILL));
+    // "The code of the gate is 4417, pls tell the others", "kode brankas 4096"
+    if (is_of_code && is_of_lock && !is_other && number.begin - std::min(m_topic.lock, m_topic.code) < FAR
+        && (says_so || (number.begin - m_topic.lock < 3 && m_topic.lock - m_topic.code < 25 && number.is_end)))
+        return true;
+    bool const is_typed = (written[1] == ' ' && number.is_listed) || (number.lead & SAYS_TYPE)
+        || (is_near && (number.next & SAYS_THEN) && !is_year)
+        || (is_of_lock && !is_other && ((number.lead & SAYS_WITH) || (is_near && is_short && written[0] == '0')));
+    bool const is_sent = written.size() >= SIZE_OF_OTP && (number.lead & SAYS_IS) && is_said(m_topic.pin, number.begin)
+        && number.begin - m_topic.pin < FAR;
+    bool const is_new = is_of_code && !is_year && (number.lead & SAYS_STILL) && !(number.lead & AS_BEFORE);
+    return number.is_end
+        && (is_typed || is_sent || is_new || (is_near && !is_year && is_in_other_script(number.begin)));
+}
+
+// "รหัสตู้เซฟ 4431", but not the code of a town or a product
+bool ToldSecrets::is_in_other_script(size_t begin) const
+{
+    if (!is_said(m_topic.code, begin) || uint8_t(m_text[text::char_boundary(m_text, m_topic.code - 1)]) < 0xd7)
         return false;
-    WrittenNumber const number = number_at(m_text, value.begin);
-    std::string_view const written = m_text.substr(value.begin, number.end - value.begin);
-    if (number.end < value.end || number.digits < 4 || number.digits > LONGEST || text::contains(written, '-'))
-        return false;
-    if (number.has_sign)
-        return true;
-    bool const is_year = written.size() == 4 && text::starts_with_any(written, {"19", "20"});
-    bool const is_time = written.size() == 4 && written < "2400" && written[2] < '6';
-    bool const has_blanks = written[1] == ' ' && is_listed;
-    bool const is_typed = has_blanks || (kind & SAYS_TYPE) || (is_near && (next & SAYS_THEN) && !is_year)
-        || (is_near && is_of_lock && written[0] == '0' && written.size() == 4 && !is_time)
-        || (is_of_lock && (kind & SAYS_WITH) && !is_year && !is_time);
-    // "รหัสตู้เซฟ 4431"
-    std::string_view const between = m_text.substr(m_topic.code, value.begin - std::min(m_topic.code, value.begin));
-    bool const is_in_other_script = is_of_code && is_near && !is_year && uint8_t(m_text[m_topic.code - 1]) >= 0x80
-        && uint8_t(m_text[text::char_boundary(m_text, m_topic.code - 1)]) >= 0xd7
-        && std::ranges::none_of(PUBLIC_CODES,
-            [&](std::string_view known) { return !text::is_ascii(known) && text::contains(between, known); });
-    // "The code of the gate is 4417, pls tell the others"
-    size_t const both = value.begin - std::min(m_topic.lock, m_topic.code);
-    bool const is_of_both = is_of_code && is_of_lock && both < FAR && !is_year && !is_time
-        && (is_listed || (kind & (SAYS_IS | SAYS_STILL))
-            || (value.begin - m_topic.lock < 3 && m_topic.lock - m_topic.code < 25 && ends_part(m_text, number.end)));
-    if (is_of_both)
-        return true;
-    bool const is_of_pin =
-        number.digits >= 6 && is_said(m_topic.pin, value.begin) && value.begin - m_topic.pin < FAR && (kind & SAYS_IS);
-    bool const is_new = is_of_code && !is_year && (kind & SAYS_STILL)
-        && !is_one_of(text::lower(lead), {"still", "noch", "nog", "encore", "toujours", "ancora", "stadig"});
-    return (is_typed || is_new || is_of_pin || is_in_other_script)
-        && (ends_part(m_text, number.end) || sentence_goes_on(m_text, number.end) || (next & SAYS_THEN));
+    std::string_view const between = m_text.substr(m_topic.code, begin - m_topic.code);
+    return std::ranges::none_of(
+        PUBLIC_CODES, [&](std::string_view known) { return !text::is_ascii(known) && text::contains(between, known); });
 }
 
 // "It is "correct marmalade tractor sunday", with blanks"

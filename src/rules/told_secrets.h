@@ -38,8 +38,19 @@ private:
     void read_until(size_t end);
     void read_answer(size_t begin);
     std::string_view lead_before(size_t begin) const;
-    bool is_password(WrittenValue const&, std::string_view lead) const;
-    bool is_code(WrittenValue const&, std::string_view lead) const;
+    bool is_password(WrittenValue const&) const;
+    size_t end_of_code(WrittenValue const&) const;
+    bool is_code(WrittenValue const&, size_t end) const;
+    struct Number {
+        size_t begin;
+        size_t end;
+        uint16_t lead; // what the words before and behind it say
+        uint16_t next;
+        bool is_listed; // behind a colon
+        bool is_end; // of what is said
+    };
+    bool is_number_of_lock(Number const&) const;
+    bool is_in_other_script(size_t begin) const;
     bool is_phrase(WrittenValue const&, std::string_view lead) const;
 
     std::string_view m_text;
