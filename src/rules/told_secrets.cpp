@@ -156,7 +156,8 @@ void ToldSecrets::read_answer(size_t begin)
     answer = text::trim_end_chars(answer.substr(0, answer.find_first_of(",;|(")), " \t.");
     answer = answer.substr(answer.rfind(": ") + 1 + (text::contains(answer, ": ") ? 1 : 0)); // "… first pet? Answer: …"
     auto const words = text::words(answer);
-    if (words.empty() || words.size() > MOST_WORDS || !has_letter(answer) || has_any(answer, "?<>[]{}=_*:")
+    if (words.empty() || words.size() > MOST_WORDS || (words.size() > 1 && text::is_ascii_lower(answer[0]))
+        || !has_letter(answer) || has_any(answer, "?<>[]{}=_*:")
         || std::ranges::any_of(words, [](std::string_view word) { return kind_of_word(word) != NONE; }))
         return;
     size_t const from = size_t(answer.data() - m_text.data());
@@ -226,13 +227,16 @@ bool ToldSecrets::is_password(WrittenValue const& value) const
     Looks const looks = value.looks();
     if (!has_sign && !has_words && (looks < Looks::MadeUp || !has_digit(value.text)))
         return false;
+    std::string_view const before = text::trim_end_chars(m_text.substr(0, value.begin), " \"'(");
     std::string_view const lead = lead_before(value.begin);
-    uint16_t const kind = lead == "on" ? uint16_t(NONE) : kind_of_word(lead);
+    bool const is_other = lead == "on"
+        || (kind_of_word(word_before(m_text, before.size())) & (ARTICLE | SAYS_TO)) == ARTICLE; // "is a T14"
+    uint16_t const kind = is_other ? uint16_t(NONE) : kind_of_word(lead);
     bool const is_near = is_of_password && value.begin - m_topic.password < NEAR;
     bool const is_end = ends_part(m_text, value.end);
     bool const is_told = kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_TYPE | SAYS_TRY | SAYS_WITH);
     bool const is_clear = is_near && (kind & (SAYS_IS | SAYS_STILL));
-    bool const is_so = (is_near && is_end && has_words && !is_any(m_text[value.begin - 1], "/|"))
+    bool const is_so = (is_near && is_end && has_words && !before.empty() && is_any(before.back(), ":,\n"))
         || (is_told && (has_sign || has_words || (is_end && looks >= (is_clear ? Looks::MadeUp : Looks::Random))));
     return is_so && !is_source_text(m_text, value.begin, value.end);
 }
