@@ -229,8 +229,10 @@ bool ToldSecrets::is_password(WrittenValue const& value) const
         return false;
     std::string_view const before = text::trim_end_chars(m_text.substr(0, value.begin), " \"'(");
     std::string_view const lead = lead_before(value.begin);
-    bool const is_other = lead == "on"
-        || (kind_of_word(word_before(m_text, before.size())) & (ARTICLE | SAYS_TO)) == ARTICLE; // "is a T14"
+    std::string_view const last = word_before(m_text, before.size());
+    bool const is_thing = (kind_of_word(last) & ARTICLE) // "is a T14-Gen5", unlike "a" in Spanish
+        && (kind_of_word(word_before(m_text, size_t(last.data() - m_text.data()))) & SAYS_IS);
+    bool const is_other = lead == "on" || is_thing;
     uint16_t const kind = is_other ? uint16_t(NONE) : kind_of_word(lead);
     bool const is_near = is_of_password && value.begin - m_topic.password < NEAR;
     bool const is_end = ends_part(m_text, value.end);
