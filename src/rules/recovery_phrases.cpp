@@ -41,12 +41,13 @@ size_t word_end(std::string_view text, size_t at)
 RecoveryPhrases::Word RecoveryPhrases::word_behind(size_t at) const
 {
     constexpr size_t FARTHEST = 80;
+    constexpr size_t LONGEST = 1000; // of words without blanks between
     Word word {.begin = at, .end = at};
     while (word.begin < m_text.size() && (goes_on(m_text[word.begin]) || separates(m_text, word.begin))) {
         if (++word.begin - at > FARTHEST)
             return {.begin = at, .end = at};
     }
-    word.end = word_end(m_text, word.begin);
+    word.end = word_end(m_text.substr(0, word.begin + LONGEST), word.begin);
     word.lists = lists_with(text_of(word));
     std::string_view const between = m_text.substr(at, word.begin - at);
     word.is_numbered = std::ranges::any_of(between, text::is_ascii_digit);
@@ -226,22 +227,27 @@ bool RecoveryPhrases::is_of_electrum(std::span<Word const> words) const
 void RecoveryPhrases::read_behind(size_t begin)
 {
     constexpr size_t FARTHEST = 200;
+    constexpr size_t MOST_WORDS = 60;
     if (cut_joined(word_behind(begin)))
         return;
-    for (size_t at = std::max(begin, m_done); at < begin + FARTHEST;) {
+    size_t const last = begin + FARTHEST;
+    for (size_t at = std::max(begin, m_done); at < last; m_done = at) { // each word begins one at most once
         std::vector<Word> run;
         Word word = word_behind(at);
         word.gap = Gap::Plain; // whatever stands before the first
-        for (; may_belong(word); word = word_behind(word.end))
+        for (; may_belong(word) && run.size() < MOST_WORDS; word = word_behind(word.end))
             run.push_back(word);
-        if (cut_from(run, true)) {
+        std::vector<std::string_view> different;
+        for (Word const& each : run)
+            add_new(different, text_of(each));
+        if (different.size() >= FEWEST / 2 && cut_from(run, true)) {
             m_done = m_cuts.back().end;
             return;
         }
-        Word const next = word_behind(run.size() < FEWEST && !run.empty() ? run.back().end : at);
-        if (next.begin == next.end)
+        Word const first = word_behind(at);
+        if (first.begin == first.end)
             return;
-        at = next.end;
+        at = run.empty() || run.size() >= FEWEST ? first.end : run.back().end;
     }
 }
 

@@ -37,9 +37,9 @@ std::span<SecretName const> secret_names();
 // Codes that everybody may know: of errors, towns, products.
 constexpr std::string_view PUBLIC_CODES[] = {"exit", "error", "area", "zip", "postal", "post", "country", "order",
     "article", "artikel", "product", "produto", "producto", "promo", "discount", "status", "return", "fare", "stop",
-    "bar", "qr", "sort", "source", "key", "gpio", "char", "color", "colour", "dress", "postleit", "vor", "länder",
-    "fehler", "rabatt", "gutschein", "errore", "erreur", "buku", "type", "op", "http", "response", "result", "version",
-    "farb", "tuote", "artikla", "barras", "barre", "erro", "reason", "scan", "machine", "language", "byte", "event",
-    "สินค้า", "ไปรษณีย์", "المنتج", "البريدي", "المنطقة", "الخطأ"};
+    "bar", "qr", "sort", "source", "key", "gpio", "char", "color", "colour", "couleur", "colore", "kleur", "färg",
+    "dress", "postleit", "vor", "länder", "fehler", "rabatt", "gutschein", "errore", "erreur", "buku", "type", "op",
+    "http", "response", "result", "version", "farb", "tuote", "artikla", "barras", "barre", "erro", "reason", "scan",
+    "machine", "language", "byte", "event", "สินค้า", "ไปรษณีย์", "المنتج", "البريدي", "المنطقة", "الخطأ"};
 
 } // namespace vembra::rules

@@ -209,7 +209,8 @@ TEST(Secrets, hostile_text_takes_linear_time)
     std::vector<std::string> texts {text};
     for (std::string const unit : {"password", "password: ", "is password ", "password = x ", "code 1234 ", "a@b.c ",
              "-eyJ", "sk-", "//a:", "schlüssel ", "密码", "a1b2-", "mysql -p ", "password,a\n", "recovery code ",
-             "password:x", "?token=$", "'"}) {
+             "password:x", "?token=$", "'", "seed ", "seed legal ", "legal winner ", "lamp\n", "シードあい", "助记词的",
+             "lock 4-7-1-1 ", "first pet: a ", "login \"", "login !", "password is Heron71Egret "}) {
         texts.emplace_back();
         while (texts.back().size() < 500'000)
             texts.back() += unit;
