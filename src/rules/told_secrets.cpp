@@ -303,7 +303,7 @@ bool ToldSecrets::is_number_of_lock(Number const& number) const
     bool const says_so = number.is_listed || (number.lead & (SAYS_IS | SAYS_STILL));
     // "The code of the gate is 4417, pls tell the others", "kode brankas 4096"
     if (is_of_code && is_of_lock && !is_other && number.begin - std::min(m_topic.lock, m_topic.code) < FAR
-        && (says_so || (number.begin - m_topic.lock < 3 && m_topic.lock - m_topic.code < 25 && number.is_end)))
+        && (says_so || (number.begin - m_topic.lock < 10 && m_topic.lock - m_topic.code < 25 && number.is_end)))
         return true;
     bool const is_typed = (written[1] == ' ' && number.is_listed) || (number.lead & SAYS_TYPE)
         || (is_near && (number.next & SAYS_THEN) && !is_year)
