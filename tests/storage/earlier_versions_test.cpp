@@ -159,25 +159,44 @@ TEST_F(EarlierVersions, names_that_differ_in_their_case_only_become_one)
     EXPECT_EQ(value("SELECT source_id FROM kg_relations"), "a");
 }
 
+// Also when somebody goes back to such a version for a while.
 TEST_F(EarlierVersions, names_of_people_go_from_what_tells_of_deletions)
 {
+    std::string const early = "018df974d500:0000:abcdefgh";
+    std::string const late = "018df974d500:0001:abcdefgh";
+    auto const bury = [&](std::string const& id, std::string_view kind, std::string_view stamp) {
+        run(fmt::format("INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, "
+                        "origin_device_id, reason, purged_at_ms) VALUES ('{}', '{}', 'personal', '{}', 'dev_1', '', 1)",
+            id, kind, stamp)
+                .c_str());
+    };
+    auto const marks = [&] {
+        return value("SELECT group_concat(entity_id || ' ' || hlc_timestamp, ' ') FROM (SELECT entity_id, "
+                     "hlc_timestamp FROM sync_tombstones ORDER BY 1)");
+    };
+    bury("person:ann:1", "kg_entities", early);
+    bury("project#Ann", "document", early);
+    bury("s1", "session", early);
+    storage.reopen();
+    std::set<std::string> const once {
+        mark_of("person:ann:1") + " " + early, mark_of("project#Ann") + " " + early, "s1 " + early};
+    EXPECT_EQ(marks(), text::join(once, " "));
+
+    bury("person:ann:1", "kg_entities", late);
+    bury("project#Ann", "document", "018df974d4ff:0000:abcdefgh");
+    storage.reopen();
+    std::set<std::string> const twice {
+        mark_of("person:ann:1") + " " + late, mark_of("project#Ann") + " " + early, "s1 " + early};
+    EXPECT_EQ(marks(), text::join(twice, " "));
+
+    // Another computer told it without a name that Ben is gone, which it couldn't follow.
     run("INSERT INTO kg_entities (entity_id, canonical_name, entity_type, created_at_ms, updated_at_ms) VALUES "
         "('person:ben:2', 'Ben', 'Person', 1, 1), ('person:eve:3', 'Eve', 'Person', 1, 1)");
-    std::string const stamp = "018df974d500:0000:abcdefgh";
-    // Another computer tells without a name that Ben is gone, which the earlier version couldn't follow.
-    run(fmt::format("INSERT INTO sync_tombstones (entity_id, entity_kind, vault_id, hlc_timestamp, origin_device_id, "
-                    "reason, purged_at_ms) VALUES ('person:ann:1', 'kg_entities', 'personal', '{0}', 'dev_1', '', 1), "
-                    "('project#Ann', 'document', 'personal', '{0}', 'dev_1', '', 1), "
-                    "('s1', 'session', 'personal', '{0}', 'dev_1', '', 1), "
-                    "('{1}', 'kgEntity', 'personal', '{0}', 'dev_1', '', 1)",
-        stamp, mark_of("person:ben:2"))
-            .c_str());
-    run("DELETE FROM daemon_kv_settings WHERE setting_key = 'tombstones_without_names'"); // it knows nothing of that
+    bury(mark_of("person:ben:2"), "kgEntity", early);
+    run("INSERT INTO sync_cursors (peer_device_id, vault_id, last_hlc_timestamp, updated_at_ms) "
+        "VALUES ('dev_1', 'personal', '', 5)");
     storage.reopen();
     EXPECT_EQ(value("SELECT group_concat(entity_id) FROM kg_entities"), "person:eve:3");
-    std::set<std::string> const marks {mark_of("person:ann:1"), mark_of("person:ben:2"), mark_of("project#Ann"), "s1"};
-    EXPECT_EQ(value("SELECT group_concat(entity_id, ' ') FROM (SELECT entity_id FROM sync_tombstones ORDER BY 1)"),
-        text::join(marks, " "));
 }
 
 TEST_F(EarlierVersions, changes_logged_in_clear_are_sealed_as_the_records_are_now)

@@ -40,9 +40,8 @@ static Result<void> write_logs_to_files(Storage& storage)
 
 Result<void> repeat_upkeep_of_earlier_rows(Connection& db)
 {
-    return db.execute(
-        "DELETE FROM daemon_kv_settings WHERE setting_key IN ('all_rows_sealed', 'tombstones_without_names'); "
-        "DROP INDEX IF EXISTS idx_noisy_documents");
+    return db.execute("DELETE FROM daemon_kv_settings WHERE setting_key = 'all_rows_sealed'; "
+                      "DROP INDEX IF EXISTS idx_noisy_documents");
 }
 
 std::vector<UpkeepStep> startup_upkeep()

@@ -75,7 +75,20 @@ Result<void> upsert_peer_cursor(
                "VALUES (?1, ?2, ?3, ?4) ON CONFLICT(peer_device_id, vault_id) DO UPDATE SET "
                "last_hlc_timestamp = excluded.last_hlc_timestamp, updated_at_ms = excluded.updated_at_ms",
         peer_device_id, vault.text(), stamp, now_ms));
-    return {};
+    return note_read_files(db);
+}
+
+static constexpr std::string_view READ_FILES = "files_read_by_this_version";
+static constexpr std::string_view FILES_READ = "SELECT printf('%.0f', total(abs(updated_at_ms))) FROM sync_cursors";
+
+Result<void> note_read_files(Connection& db)
+{
+    return set_setting(db, READ_FILES, TRY(db.one<std::string>(FILES_READ)));
+}
+
+Result<bool> has_earlier_version_read_files(Connection& db)
+{
+    return TRY(get_setting(db, READ_FILES)) != TRY(db.one<std::string>(FILES_READ));
 }
 
 Result<bool> note_absent_peers(Connection& db, VaultId const& vault, std::span<std::string const> present)

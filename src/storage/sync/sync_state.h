@@ -29,6 +29,11 @@ Result<void> upsert_peer_cursor(
     Connection&, std::string_view peer_device_id, VaultId const&, std::string_view stamp, int64_t now_ms);
 Result<std::optional<std::string>> read_peer_cursor(Connection&, std::string_view peer_device_id, VaultId const&);
 
+// Earlier versions can't follow deletions that keep no names, and take over what was deleted so. Whoever goes back to
+// one for a while is known by others' files that it has read meanwhile.
+Result<void> note_read_files(Connection&);
+Result<bool> has_earlier_version_read_files(Connection&);
+
 // Which of another device's files have been taken over. It lies in the vault's own database, where it can't say more
 // than the vault holds.
 std::string seen_files_setting(VaultId const&, std::string_view device_id);
