@@ -82,7 +82,7 @@ private:
     Result<void> merge(MeetingDetailPayload);
 
     template <typename T> Result<void> refuse_forgotten(RecordKind, std::vector<T> const&);
-    Result<void> refuse(RecordKind, std::string_view id, std::string const& stamp);
+    Result<void> refuse_forgotten(RecordKind, RecordTable const&, crdt::Version const& told, std::string_view project);
 
     Result<void> look_at_deleted();
     Result<void> erase_what_tells_of_deleted();
@@ -97,7 +97,6 @@ private:
     MergedChanges m_merged;
     std::vector<SyncTombstoneRecord> m_tombstones;
     std::vector<storage::LoggedThing> m_deleted_documents; // each with its identifier and its place
-    storage::ForgottenProjects m_forgotten;
     std::set<std::string> m_named_by_projects; // that are deleted: the people and things of the graph
     std::set<std::string> m_projects; // that lost more than a file's earlier text
     std::set<std::string> m_forgotten_overviews; // the projects that they are of
@@ -311,28 +310,39 @@ Result<void> Merging::merge(MeetingDetailPayload detail)
         m_db, MeetingRecord::record(), TRY(storage::row_of(MeetingRecord::record(), vault(), &m_cipher, &meeting)));
 }
 
-// It was there when its project was forgotten here, which the other computer didn't know. Now it hears of it.
-Result<void> Merging::refuse(RecordKind kind, std::string_view id, std::string const& stamp)
+// They were there when their project was forgotten, which the other computer didn't know. Now it hears of it.
+template <typename T> Result<void> Merging::refuse_forgotten(RecordKind kind, std::vector<T> const& records)
 {
+    for (T const& record : records)
+        TRY(refuse_forgotten(kind, T::record(), crdt::version_of(record), record.project_name.value_or("")));
+    return {};
+}
+
+Result<void> Merging::refuse_forgotten(
+    RecordKind kind, RecordTable const& table, crdt::Version const& told, std::string_view project)
+{
+    std::string const stamp = told.stamp.value_or("");
+    int64_t const now = m_storage.clock().now_ms();
+    auto const forgotten = TRY(storage::project_forgotten_since(m_db, vault(), project, stamp, now));
+    if (!forgotten)
+        return {};
+    // What wasn't forgotten with it belongs to another project here, as a file that both have. So it stays there.
+    if (auto const here = TRY(storage::stamp_of(m_db, kind, told.id))) {
+        if (*here <= stamp)
+            TRY(m_db.run(fmt::format("UPDATE {} SET {} = ?2 WHERE {} = ?1", table.table, table.stamp->column,
+                             table.fields[0].column),
+                told.id, TRY(m_db.stamp())));
+        return {};
+    }
     bool const is_known =
         TRY(m_db.one<bool>("SELECT EXISTS(SELECT 1 FROM sync_tombstones WHERE entity_id = id_in_tombstone('', ?1) "
                            "AND hlc_timestamp >= ?2)",
-            id, stamp));
+            told.id, *forgotten));
     if (is_known)
         return {};
-    TRY(storage::write_tombstone(m_db, vault(), storage::name_of(kind), id,
-        {stamp, m_storage.hlc().device_id(), "Forgotten with its project", m_storage.clock().now_ms()}));
-    return storage::sync::tell_again(m_db, vault(), "sync_tombstones", stamp);
-}
-
-template <typename T> Result<void> Merging::refuse_forgotten(RecordKind kind, std::vector<T> const& records)
-{
-    for (T const& record : records) {
-        crdt::Version const version = crdt::version_of(record);
-        if (auto const forgotten = m_forgotten.covering(record.project_name, version.stamp))
-            TRY(refuse(kind, version.id, *forgotten));
-    }
-    return {};
+    TRY(storage::write_tombstone(m_db, vault(), storage::name_of(kind), told.id,
+        {*forgotten, m_storage.hlc().device_id(), "Forgotten with its project", now}));
+    return storage::sync::tell_again(m_db, vault(), "sync_tombstones", *forgotten);
 }
 
 // Before they are gone.
@@ -425,16 +435,13 @@ Result<MergedChanges> Merging::run(
     TRY(storage::sync::apply_tombstones(m_db, vault(), m_tombstones, m_storage.clock().now_ms(), m_merged.tombstones));
     // Whoever brings a backup back wants what is in it, and what others give to a team is theirs.
     if (m_missing == Missing::Comes && !vault().is_space()) {
-        m_forgotten = TRY(storage::ForgottenProjects::load(m_db, vault()));
         TRY(refuse_forgotten(RecordKind::Session, sessions));
         TRY(refuse_forgotten(RecordKind::FocusBlock, m_changes.focus_blocks));
         TRY(refuse_forgotten(RecordKind::Document, m_changes.document_artifacts));
         TRY(refuse_forgotten(RecordKind::Decision, carried.decisions));
-        for (MeetingDetailPayload const& meeting : meetings) {
-            if (auto const forgotten =
-                    m_forgotten.covering(meeting.project_name, crdt::version_of(meeting.meeting).stamp))
-                TRY(refuse(RecordKind::Meeting, meeting.meeting.id, *forgotten));
-        }
+        for (MeetingDetailPayload const& meeting : meetings)
+            TRY(refuse_forgotten(RecordKind::Meeting, MeetingRecord::record(), crdt::version_of(meeting.meeting),
+                meeting.project_name.value_or("")));
     }
     // What others refer to goes first.
     m_merged.sessions = TRY(merge(RecordKind::Session, std::move(sessions)));

@@ -90,7 +90,7 @@ TEST_F(ComplianceCommands, a_purge_is_followed_by_the_new_state)
     auto const status =
         records::deserialize<daemon::ComplianceStatusSnapshot>(answer("get_compliance_status", "{}").value());
     ASSERT_TRUE(status) << status.error().message;
-    EXPECT_EQ(status->tombstone_count, 1U);
+    EXPECT_EQ(status->tombstone_count, 2U); // of the session and of the project
     EXPECT_EQ(status->oplog_pending_count, 1U);
     EXPECT_TRUE(status->audit_verification.valid && status->dek_in_memory && !status->workstation_locked);
     EXPECT_EQ(status->recent_audit_entries.at(0).event_type, "GDPR_ART17_CASCADING_PURGE");

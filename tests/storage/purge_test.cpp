@@ -80,7 +80,8 @@ protected:
     {
         std::set<std::string> ids;
         EXPECT_TRUE(storage->read({}, [&](Connection& db) {
-            return db.each("SELECT entity_id FROM sync_tombstones", [&](Row const& row) { ids.emplace(row.text(0)); });
+            return db.each("SELECT entity_id FROM sync_tombstones WHERE entity_kind <> 'project'",
+                [&](Row const& row) { ids.emplace(row.text(0)); });
         }));
         for (std::string const of_graph : {"e_new", "link_new", "author"}) {
             if (ids.erase(mark_of(of_graph)))

@@ -388,6 +388,9 @@ TEST_F(TwoComputers, forget_a_project_with_what_one_of_them_tells_only_later)
     };
     add(laptop, "lamp", "Museum");
     join();
+    add(laptop, "licence", "Harbour"); // both have this file
+    clock.ms += DAY_MS;
+    add(desk, "licence", "Museum");
     add(desk, "lens", "museum"); // and it is off for weeks
     add(desk, "ferry", "Harbour");
     clock.ms += DAY_MS;
@@ -398,10 +401,26 @@ TEST_F(TwoComputers, forget_a_project_with_what_one_of_them_tells_only_later)
     for (Computer* computer : {&desk, &laptop, &desk, &laptop})
         EXPECT_THAT(computer->sync(), testing::HasSubstr("taken over"));
     for (Computer* computer : {&desk, &laptop}) {
-        EXPECT_EQ(computer->documents(), "ferry visitor ");
-        EXPECT_EQ(computer->all("SELECT id FROM activity_sessions ORDER BY id"), "s_ferry s_visitor ");
+        EXPECT_EQ(computer->documents(), "ferry licence visitor ");
+        EXPECT_EQ(
+            computer->all("SELECT project_name FROM document_artifacts ORDER BY title"), "Harbour Harbour Museum ");
+        EXPECT_EQ(computer->all("SELECT id FROM activity_sessions ORDER BY id"), "s_ferry s_licence s_visitor ");
     }
     EXPECT_EQ(laptop.sync() + desk.sync(), "0 sent, 0 taken over0 sent, 0 taken over");
+
+    // While a clock was a year ahead, another one is forgotten. Nothing goes that is written after that.
+    clock.ms += 365 * DAY_MS;
+    ASSERT_TRUE(gdpr_purge(*laptop.storage, {}, std::nullopt, "Castle", ""));
+    clock.ms -= 364 * DAY_MS;
+    ASSERT_TRUE(storage::sync::bring_back_future_stamps(*laptop.storage, true));
+    add(desk, "tower", "Castle");
+    for (int round = 0; round < 3; ++round) {
+        desk.sync();
+        laptop.sync();
+        ASSERT_TRUE(storage::sync::bring_back_future_stamps(*laptop.storage, true));
+    }
+    for (Computer* computer : {&desk, &laptop})
+        EXPECT_EQ(computer->documents(), "ferry licence tower visitor ");
 }
 
 TEST_F(TwoComputers, take_out_of_the_store_what_was_erased)

@@ -3,7 +3,6 @@
 #include "base/result.h"
 #include "records/vault_id.h"
 
-#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,20 +10,15 @@
 namespace vembra::storage {
 
 class Connection;
+struct Deletion;
 
-// Who forgets a project means all that belonged to it by then. What another computer had noted of it, and tells only
-// later, is known by that. Nobody keeps the name.
-class ForgottenProjects {
-public:
-    static Result<ForgottenProjects> load(Connection&, VaultId const&);
-    Result<void> add(Connection&, VaultId const&, std::string_view project, std::string const& stamp);
+// Who forgets a project means all that belonged to it by then, also what another computer had noted and tells only
+// later. So the project has a tombstone of its own, which all computers hear of, and which keeps no name.
+inline constexpr std::string_view FORGOTTEN_PROJECT = "project";
+Result<void> note_forgotten_project(Connection&, VaultId const&, std::string_view project, Deletion const&);
 
-    // The stamp of its forgetting, if a record of this stamp was there before.
-    std::optional<std::string> covering(
-        std::optional<std::string> const& project, std::optional<std::string> const& stamp) const;
-
-private:
-    std::map<std::string, std::string> m_stamps; // by marks of their names
-};
+// When it was forgotten, if a record of this stamp was there before.
+Result<std::optional<std::string>> project_forgotten_since(
+    Connection&, VaultId const&, std::string_view project, std::string_view stamp, int64_t now_ms);
 
 } // namespace vembra::storage

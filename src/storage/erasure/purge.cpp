@@ -221,8 +221,7 @@ Result<GdprPurgeReceipt> Purge::run()
     TRY(write_audit_entry());
     TRY(note_traces(m_db)); // the log had names in it, whatever else was there
     if (m_request.project && !m_request.since_ms && !m_request.until_ms)
-        TRY(TRY(ForgottenProjects::load(m_db, m_request.vault))
-                .add(m_db, m_request.vault, *m_request.project, m_request.deletion.hlc_timestamp));
+        TRY(note_forgotten_project(m_db, m_request.vault, *m_request.project, m_request.deletion));
     return std::move(m_receipt);
 }
 

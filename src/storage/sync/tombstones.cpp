@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "protocol/hlc.h"
 #include "storage/erasure/erasure.h"
+#include "storage/erasure/forgotten_projects.h"
 #include "storage/erasure/marks.h"
 
 #include <algorithm>
@@ -69,8 +70,8 @@ Result<std::vector<SyncTombstoneRecord>> load_tombstones_by_entity_ids(
         TRY(load(db, found, "WHERE +vault_id = ?1 AND entity_id IN (" + placeholders(2, batch.size()) + ")",
             vault.text(), batch));
         for (size_t i = known; i < found.size(); ++i) {
-            if (is_mark(found[i].entity_id))
-                found[i].entity_id = asked.at(found[i].entity_id);
+            if (auto const of = asked.find(found[i].entity_id); of != asked.end())
+                found[i].entity_id = of->second;
         }
     }
     return found;
@@ -296,10 +297,10 @@ Result<void> apply_tombstones(Connection& db, VaultId const& vault, std::span<Sy
         TRY(write_tombstone(db, vault, tombstone.entity_type, tombstone.entity_id,
             {tombstone.hlc_timestamp, tombstone.origin_device_id, "remote_sync", now_ms}));
         std::optional<RecordKind> const kind = record_kind_named(tombstone.entity_type);
-        if (!kind)
+        if (!kind && tombstone.entity_type != FORGOTTEN_PROJECT)
             log::warn("vembra_core::storage::sync", "Unknown tombstone entity type entity_type={} entity_id={}",
                 tombstone.entity_type, tombstone.entity_id);
-        else if (!protocol::is_far_future(tombstone.hlc_timestamp, now_ms))
+        else if (kind && !protocol::is_far_future(tombstone.hlc_timestamp, now_ms))
             TRY(follow(db, vault, *kind, tombstone));
         TRY(transaction.commit());
         ++followed;

@@ -12,8 +12,8 @@
 
 namespace vembra::storage::sync {
 
-// The few rows with a name, as people leave them who go back to an earlier version for a while. The index makes it cheap
-// to ask for them at each start.
+// The few rows with a name, as people leave them who go back to an earlier version for a while. The index makes it
+// cheap to ask for them at each start.
 static constexpr std::string_view NAMED =
     "entity_id NOT GLOB 'gone:*' AND (entity_id GLOB 'project#*' "
     "OR replace(lower(entity_kind), '_', '') IN ('kgentity', 'kgentities', 'kgrelation', 'kgrelations'))";
