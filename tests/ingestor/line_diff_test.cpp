@@ -50,4 +50,8 @@ TEST(EditAction, new_numbers_of_old_clauses_are_no_edit)
         "/a/lease.docx", "1. Money\n1.1 Rent\n(a) Pets", "1. Keys\n2. Money\n2.1 Rent\n(b) Pets");
     EXPECT_EQ(edit->summary, "Edited lease.docx (+1/-0 lines)");
     EXPECT_FALSE(vembra::ingestor::edit_action("/a/lease.odt", "## 1.1 Rent", "## 1.2 Rent"));
+    std::string const alike = "1.1 Scope\n2.1 Scope";
+    EXPECT_FALSE(vembra::ingestor::edit_action("/a/lease.docx", alike, alike));
+    EXPECT_TRUE(vembra::ingestor::edit_action("/a/lease.docx", "12.50 per hour", "13.50 per hour"));
+    EXPECT_TRUE(vembra::ingestor::edit_action("/a/lease.docx", "No. We keep it", "Yes. We keep it"));
 }
