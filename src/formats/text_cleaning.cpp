@@ -69,6 +69,39 @@ std::string clean_text(std::string_view text)
     return result;
 }
 
+std::optional<std::string_view> before_cut(std::string_view line, std::string_view next)
+{
+    line = text::trim_end(line);
+    next = text::trim_start(next);
+    if (line.empty() || next.empty())
+        return std::nullopt;
+    text::Character const hyphen = text::character_before(line, line.size());
+    if (hyphen.value != '-' && hyphen.value != 0xAD && hyphen.value != 0x2010)
+        return std::nullopt;
+    line.remove_suffix(hyphen.length);
+    bool const cuts = !line.empty() && text::is_letter(text::character_before(line, line.size()).value)
+        && text::is_lower(text::character_at(next, 0).value);
+    return cuts ? std::optional(line) : std::nullopt;
+}
+
+void add_line(std::string& paragraph, std::string_view line)
+{
+    // Chinese and Japanese, with their punctuation, put no blanks between words. What is short is a label of its own.
+    constexpr text::CharacterRange WITHOUT_BLANKS[] = {
+        {0x3000, 0x30FF}, {0x3400, 0x9FFF}, {0xF900, 0xFAFF}, {0xFF00, 0xFFEF}, {0x20000, 0x3FFFF}};
+    constexpr size_t SHORTEST = 36; // bytes, in which twelve of their characters fit
+    if (auto const cut = before_cut(paragraph, line)) {
+        paragraph.resize(cut->size());
+    } else if (!paragraph.empty() && !line.empty()) {
+        bool const runs_on = paragraph.size() >= SHORTEST
+            && paragraph.find(' ', paragraph.size() - SHORTEST) == paragraph.npos
+            && text::is_in_any(text::character_before(paragraph, paragraph.size()).value, WITHOUT_BLANKS)
+            && text::is_in_any(text::character_at(line, 0).value, WITHOUT_BLANKS);
+        paragraph += runs_on ? "" : " ";
+    }
+    paragraph += line;
+}
+
 std::string_view mark_before_raised(std::string_view before, std::string_view raised)
 {
     bool const is_power = !before.empty() && text::is_ascii_digit(before.back())

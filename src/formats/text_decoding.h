@@ -2,6 +2,7 @@
 
 #include "base/hex.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -25,6 +26,11 @@ NamedEncoding const& encoding_of_code_page(unsigned);
 // Text as it is stored and searched: line ends are "\n" and at most two follow each other, characters are composed
 // (NFC), ligatures are spelled out, and characters that nobody sees are gone.
 std::string clean_text(std::string_view);
+
+// The text before a hyphen at the end of a line, when the hyphen cuts a word that the next line goes on with.
+std::optional<std::string_view> before_cut(std::string_view line, std::string_view next);
+// Adds a further line to the text of a paragraph or cell.
+void add_line(std::string& paragraph, std::string_view line);
 
 // What to write between a text and one that is raised behind it: in "10^6", nobody takes the power for a digit. Mostly
 // nothing.

@@ -145,7 +145,7 @@ struct Reader {
     Extraction (*read)(Document const&);
 };
 constexpr Reader READERS[] = {
-    {Kind::Pdf, 6, read_pdf},
+    {Kind::Pdf, 7, read_pdf},
     {Kind::Docx, 4, from_file<extractors::extract_zip_document>},
     {Kind::Pptx, 3, from_file<extractors::extract_pptx_slides>},
     {Kind::Xlsx, 3, from_file<extractors::xlsx::extract_xlsx>},
@@ -157,8 +157,8 @@ constexpr Reader READERS[] = {
     {Kind::LegacyOffice, 3, from_file<extractors::legacy_office::extract_legacy_document>},
     {Kind::Rtf, 2, from_file<extractors::rtf::extract_rtf>},
     {Kind::Html, 4, from_file<extractors::html_email::extract_html>},
-    {Kind::Xml, 2, from_file<extractors::extract_xml>},
-    {Kind::OpenDocument, 4, from_file<extractors::extract_opendocument>},
+    {Kind::Xml, 3, from_file<extractors::extract_xml>},
+    {Kind::OpenDocument, 5, from_file<extractors::extract_opendocument>},
     {Kind::Epub, 4, from_file<extractors::extract_epub>},
     {Kind::Email, 5, read_email},
     {Kind::Mhtml, 4, from_file<extractors::html_email::extract_email>},

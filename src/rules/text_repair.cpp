@@ -1,29 +1,13 @@
 #include "rules/text_repair.h"
 
 #include "base/text.h"
+#include "formats/text_decoding.h"
 #include "rules/missing_blanks.h"
 #include "rules/text_quality.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace vembra::rules {
-
-// The text before a hyphen at the end of a line, when the hyphen cuts a word that the next line goes on with.
-static std::optional<std::string_view> before_cut(std::string_view line, std::string_view next)
-{
-    line = text::trim_end(line);
-    next = text::trim_start(next);
-    if (line.empty() || next.empty())
-        return std::nullopt;
-    text::Character const hyphen = text::character_before(line, line.size());
-    if (hyphen.value != '-' && hyphen.value != 0xAD && hyphen.value != 0x2010)
-        return std::nullopt;
-    line.remove_suffix(hyphen.length);
-    bool const cuts = !line.empty() && text::is_letter(text::character_before(line, line.size()).value)
-        && text::is_lower(text::character_at(next, 0).value);
-    return cuts ? std::optional(line) : std::nullopt;
-}
 
 std::string dehyphenate_lines(std::string_view written)
 {
@@ -35,7 +19,7 @@ std::string dehyphenate_lines(std::string_view written)
     bool is_continued = false;
     for (size_t i = 0; i < lines.size(); ++i) {
         std::string_view const line = is_continued ? text::trim_start(lines[i]) : lines[i];
-        auto const cut = i + 1 < lines.size() ? before_cut(line, lines[i + 1]) : std::nullopt;
+        auto const cut = i + 1 < lines.size() ? formats::before_cut(line, lines[i + 1]) : std::nullopt;
         text += cut ? *cut : line;
         is_continued = cut.has_value();
         if (!cut && i + 1 < lines.size())
@@ -122,7 +106,9 @@ std::string reflow_paragraphs(std::string_view written, Blanks blanks)
                     paragraph += (paragraph.empty() ? "" : "\n") + kept;
             }
         } else {
-            paragraph = repair_line(text::join(lines, " "), blanks);
+            for (std::string_view const line : lines)
+                formats::add_line(paragraph, line);
+            paragraph = repair_line(paragraph, blanks);
         }
         if (!paragraph.empty())
             paragraphs.push_back(std::move(paragraph));

@@ -75,26 +75,43 @@ TEST(PdfText, short_cells_side_by_side_are_a_table)
     EXPECT_EQ(first_page(file), "| boat 1 | a\\|b 1 |\n| --- | --- |\n| boat 2 | a\\|b 2 |");
 }
 
+struct PlacedText {
+    int x, y;
+    char const* text;
+};
+
+static std::string page_with(std::initializer_list<PlacedText> texts)
+{
+    PdfFile file;
+    std::string content;
+    for (auto const& [x, y, text] : texts)
+        content += fmt::format("BT /F1 10 Tf {} {} Td ({}) Tj ET ", x, y, text);
+    file.add_page(content);
+    return first_page(file);
+}
+
 // Amounts stand at the right of their columns, and what was paid for takes several lines.
 TEST(PdfText, an_account_keeps_each_amount_in_its_row_and_column)
 {
-    struct Cell {
-        int x, y;
-        char const* text;
-    };
-    PdfFile file;
-    std::string content;
-    for (auto const [x, y, text] : {Cell {72, 700, "Day"}, {180, 700, "Purpose"}, {330, 700, "Debit"},
-             {430, 700, "Credit"}, {72, 680, "02.01."}, {150, 680, "Card payment at the"}, {150, 668, "Harbour Shop"},
-             {336, 680, "3.50"}, {72, 650, "03.01."}, {150, 650, "Transfer from a very old"}, {150, 638, "friend"},
-             {425, 650, "1214.00"}, {72, 620, "04.01."}, {150, 620, "Rent"}, {325, 620, "800.00"}})
-        content += fmt::format("BT /F1 10 Tf {} {} Td ({}) Tj ET ", x, y, text);
-    file.add_page(content);
-    EXPECT_EQ(first_page(file),
+    EXPECT_EQ(page_with({{72, 700, "Day"}, {180, 700, "Purpose"}, {330, 700, "Debit"}, {430, 700, "Credit"},
+                  {72, 680, "02.01."}, {150, 680, "Card payment at the"}, {150, 668, "Harbour Shop"},
+                  {336, 680, "3.50"}, {72, 650, "03.01."}, {150, 650, "Transfer from a very old"}, {150, 638, "friend"},
+                  {425, 650, "1214.00"}, {72, 620, "04.01."}, {150, 620, "Rent"}, {325, 620, "800.00"}}),
         "| Day | Purpose | Debit | Credit |\n| --- | --- | --- | --- |\n"
         "| 02.01. | Card payment at the Harbour Shop | 3.50 |  |\n"
         "| 03.01. | Transfer from a very old friend |  | 1214.00 |\n"
         "| 04.01. | Rent | 800.00 |  |");
+}
+
+TEST(PdfText, rows_of_a_table_take_one_line_or_many_and_may_begin_in_its_second_column)
+{
+    EXPECT_EQ(page_with({{72, 700, "Pos"}, {101, 700, "Thing"}, {230, 700, "Price"}, {72, 680, "1"},
+                  {101, 680, "A boat with a very re-"}, {230, 680, "99.50"}, {101, 668, "markable mast, sails and"},
+                  {101, 656, "oars"}, {72, 640, "2"}, {101, 640, "Lamps"}, {230, 640, "4.50"}, {101, 628, "Ropes"},
+                  {230, 628, "5.50"}}),
+        "| Pos | Thing | Price |\n| --- | --- | --- |\n"
+        "| 1 | A boat with a very remarkable mast, sails and oars | 99.50 |\n"
+        "| 2 | Lamps | 4.50 |\n|  | Ropes | 5.50 |");
 }
 
 TEST(PdfText, long_cells_beside_short_ones_are_a_table_too)

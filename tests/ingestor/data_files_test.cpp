@@ -29,11 +29,13 @@ TEST(Xml, outlines_and_notes_read_like_such)
         (Sections {{"Note: Plan", "Tags: sea, boat\n\nBuy ropes"}}));
     EXPECT_EQ(extract_xml(bytes_of("<a><b>one &lt; two</b> <c/>three</a>")).value(),
         (Sections {{"Section", "b: one < two\na: three"}}));
-    std::string picture;
-    for (int line = 0; line < 5; ++line)
-        picture += "\niVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9";
-    EXPECT_EQ(extract_xml(bytes_of("<a><p>one</p><binary>" + picture + "==</binary></a>")).value(),
-        (Sections {{"Section", "p: one"}}));
+    for (std::string_view const line_end : {"\n", ""}) {
+        std::string picture;
+        for (int line = 0; line < 5; ++line)
+            (picture += line_end) += "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9";
+        EXPECT_EQ(extract_xml(bytes_of("<a><p>one</p><binary>" + picture + "==</binary></a>")).value(),
+            (Sections {{"Section", "p: one"}}));
+    }
     EXPECT_TRUE(extract_xml(bytes_of("<a></b>")).error().message.starts_with("XML parse error: "));
 }
 

@@ -85,7 +85,7 @@ TEST(OpenDocument, headings_have_their_numbers)
     };
     ExtractedDocument const document = extractors::extract_flat_opendocument(
         "<office:document ><office:styles><text:outline-style>"
-        "<text:outline-level-style text:level='1' style:num-format='I' style:num-suffix='.'/>"
+        "<text:outline-level-style text:level='1' style:num-format='I' style:num-suffix='. '/>"
         "<text:outline-level-style text:level='2' style:num-format='1' text:display-levels='2'/>"
         "</text:outline-style></office:styles><office:body><office:text>"
         + heading("1", "Sea") + heading("1", "Boats") + heading("2", "Sails") + heading("2", "Oars")

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "formats/pdf/right_to_left.h"
-#include "formats/pipe_table.h"
+#include "formats/pdf/table.h"
 
 #include <algorithm>
 #include <cmath>
@@ -247,21 +247,27 @@ static void segment_blocks(Runs runs, double page_width, int depth, std::vector<
     blocks.push_back(std::move(runs));
 }
 
-struct LineCell {
-    double x = 0;
-    double end = 0;
-    double y = 0;
-    std::string text;
-};
-
-// How far two cells are from standing in one column. Numbers have their right edges below each other.
-static double distance(LineCell const& a, LineCell const& b)
+// Where white space runs down between the runs of all lines.
+static std::vector<double> find_strips(std::span<Runs const> lines)
 {
-    return std::min(std::fabs(a.x - b.x), std::fabs(a.end - b.end));
+    constexpr double NARROWEST = 5;
+    Runs runs;
+    for (Runs const& line : lines)
+        runs.insert(runs.end(), line.begin(), line.end());
+    std::ranges::sort(runs, {}, &TextRun::x);
+    std::vector<double> strips;
+    double covered = right_edge(runs[0]);
+    for (TextRun const* run : runs) {
+        if (run->x - covered >= NARROWEST)
+            strips.push_back((covered + run->x) / 2);
+        covered = std::max(covered, right_edge(run));
+    }
+    return strips;
 }
 
-// The runs of a line with blanks where there is a gap. A gap as wide as `cell_gap` font sizes starts a new cell.
-static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
+// The runs of a line with blanks where there is a gap. A gap as wide as `cell_gap` font sizes starts a new cell, and so
+// does one of the strips.
+static std::vector<LineCell> split_line(Runs const& line, double cell_gap, std::vector<double> const& strips = {})
 {
     std::vector<LineCell> cells;
     double covered = 0;
@@ -271,7 +277,9 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
         if (previous && run->text == previous->text && std::fabs(run->x - previous->x) < 0.3 * run->size)
             continue;
         double const gap = run->x - covered;
-        if (!previous || gap >= std::max(cell_gap * std::max(previous->size, run->size), 14.0)) {
+        auto const strip = std::ranges::upper_bound(strips, covered);
+        if (!previous || gap >= std::max(cell_gap * std::max(previous->size, run->size), 14.0)
+            || (strip != strips.end() && *strip < run->x)) {
             cells.push_back({run->x, 0, line[0]->y, run->text});
         } else {
             std::string& text = cells.back().text;
@@ -291,103 +299,19 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap)
     return cells;
 }
 
-// Whether a line is the rest of what a cell above it says.
-static bool continues_cell(std::vector<LineCell> const& line, std::vector<LineCell> const& above)
+// Whether a line is the rest of what a cell of the row above it says.
+static bool continues_cell(std::vector<LineCell> const& line, std::vector<LineCell> const& row)
 {
     constexpr double SAME_EDGE = 2;
-    return line.size() == 1 && std::ranges::any_of(above, [&](LineCell const& cell) {
-        return &cell != &above.front() && distance(cell, line[0]) <= SAME_EDGE;
-    });
-}
-
-struct TableColumn {
-    LineCell const* first;
-    // Where the cells below the table's first line stand.
-    double x = std::numeric_limits<double>::infinity();
-    double end = -x;
-
-    double width() const { return end - x; }
-    double gap_to(LineCell const& cell) const { return std::max({0.0, x - cell.end, cell.x - end}); }
-};
-using TableRows = std::vector<std::vector<std::string>>;
-
-// A label at one side of its column and numbers at the other look like two columns.
-static void join_labels(TableRows& rows, std::vector<TableColumn>& columns)
-{
-    for (size_t column = 0; column < columns.size();) {
-        std::optional<size_t> below;
-        for (size_t const beside : {column + 1, column - 1}) {
-            if (columns[column].width() < 0 && beside < columns.size() && rows[0][beside].empty()
-                && (!below
-                    || columns[beside].gap_to(*columns[column].first) < columns[*below].gap_to(*columns[column].first)))
-                below = beside;
-        }
-        if (!below) {
-            ++column;
-            continue;
-        }
-        rows[0][*below] = rows[0][column];
-        for (auto& row : rows)
-            row.erase(row.begin() + ptrdiff_t(column));
-        columns.erase(columns.begin() + ptrdiff_t(column));
+    if (line.size() > 1)
+        return false;
+    for (size_t i = 1; i < row.size(); ++i) {
+        bool const is_below = line[0].x > row[i - 1].end;
+        if (std::fabs(line[0].x - row[i].x) <= SAME_EDGE
+            || (is_below && std::fabs(line[0].end - row[i].end) <= SAME_EDGE))
+            return true;
     }
-}
-
-// Lines of cells that stand under each other, as Markdown; nothing when they share no columns.
-static std::string table_text(std::span<std::vector<LineCell> const> lines)
-{
-    constexpr double SAME_COLUMN = 18, SAME_ROW = 0.95, FULL = 0.7;
-    constexpr size_t MOST_COLUMNS = 12;
-    std::vector<TableColumn> columns;
-    auto const nearest = [&](LineCell const& cell) {
-        return std::ranges::min_element(columns, {}, [&](auto& column) { return distance(*column.first, cell); });
-    };
-    for (auto const& line : lines) {
-        for (LineCell const& cell : line) {
-            if (columns.empty() || distance(*nearest(cell)->first, cell) > SAME_COLUMN)
-                columns.push_back({&cell});
-            if (columns.size() > MOST_COLUMNS)
-                return {};
-        }
-    }
-    if (columns.size() < 2)
-        return {};
-    std::ranges::sort(columns, {}, [](TableColumn const& column) { return column.first->x; });
-
-    std::optional<double> row_step; // from one row to the next; less between the lines within a row
-    for (size_t i = 1; i < lines.size(); ++i) {
-        double const step = lines[i - 1][0].y - lines[i][0].y;
-        if (nearest(lines[i][0]) == columns.begin())
-            row_step = std::min(row_step.value_or(step), step);
-        for (LineCell const& cell : lines[i]) {
-            TableColumn& column = *nearest(cell);
-            column.x = std::min(column.x, cell.x);
-            column.end = std::max(column.end, cell.end);
-        }
-    }
-    auto const goes_on = [&](std::vector<LineCell> const& line, std::vector<LineCell> const& above) {
-        auto const column = nearest(line[0]);
-        if (column == columns.begin())
-            return false;
-        return above[0].y - line[0].y < SAME_ROW * row_step.value_or(0)
-            || (line.size() == 1 && std::ranges::any_of(above, [&](LineCell const& cell) {
-                   return nearest(cell) == column && cell.end - cell.x >= FULL * column->width();
-               }));
-    };
-    TableRows rows;
-    for (size_t i = 0; i < lines.size(); ++i) {
-        if (i == 0 || !goes_on(lines[i], lines[i - 1]))
-            rows.emplace_back(columns.size());
-        for (LineCell const& cell : lines[i]) {
-            std::string& text = rows.back()[size_t(nearest(cell) - columns.begin())];
-            (text += text.empty() ? "" : " ") += cell.text;
-        }
-    }
-    join_labels(rows, columns);
-    PipeTable table;
-    for (auto& row : rows)
-        table.add_row(std::move(row));
-    return table.render();
+    return false;
 }
 
 // Which lines begin a paragraph: those below a wider gap, and those that are indented among others that aren't.
@@ -426,16 +350,22 @@ static std::string block_text(Runs const& block)
 
     std::vector<std::string> written;
     for (size_t first = 0, end; first < lines.size(); first = end) {
-        size_t rows = 0;
+        size_t rows = 0, row = first;
         for (end = first; end < lines.size(); ++end) {
-            if (cells[end].size() > 1)
+            if (cells[end].size() > 1) {
                 ++rows;
-            else if (rows == 0 || !continues_cell(cells[end], cells[end - 1]))
+                row = end;
+            } else if (rows == 0 || !continues_cell(cells[end], cells[row])) {
                 break;
+            }
         }
         std::string table;
-        if (rows >= 2)
+        if (rows >= 2) {
+            std::vector<double> const strips = find_strips(std::span(lines).subspan(first, end - first));
+            for (size_t line = first; line < end; ++line)
+                cells[line] = split_line(lines[line], CELL_GAP, strips);
             table = table_text(std::span(cells).subspan(first, end - first));
+        }
         end = std::max(end, first + 1);
         for (size_t line = first; table.empty() && line < end; ++line) {
             if (begins_paragraph[line])

@@ -70,7 +70,8 @@ bool is_embedded_file(std::string_view value)
 {
     constexpr size_t SHORTEST = 200, SHORTEST_LINE = 40;
     auto const has = [&](auto belongs) { return std::ranges::any_of(value, belongs); };
-    return value.size() >= SHORTEST && text::next_word(value).size() >= SHORTEST_LINE && has(text::is_ascii_lower)
+    std::string_view rest = value;
+    return value.size() >= SHORTEST && text::next_word(rest).size() >= SHORTEST_LINE && has(text::is_ascii_lower)
         && has(text::is_ascii_upper) && has(text::is_ascii_digit) && std::ranges::all_of(value, [](char c) {
                return text::is_ascii_letter_or_digit(c) || text::is_ascii_space(c) || text::contains("+/=", c);
            });

@@ -66,7 +66,7 @@ public:
                 (number += number.empty() ? "" : ".") +=
                     list_number(m_levels[i].count.value_or(m_levels[i].start), m_levels[i].first);
         }
-        return own.prefix + number + own.suffix + " ";
+        return std::string(text::trim(own.prefix + number + own.suffix)) + " ";
     }
 
 private:

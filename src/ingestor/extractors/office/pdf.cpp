@@ -4,6 +4,7 @@
 #include "formats/pdf/layout.h"
 #include "formats/pdf/outline.h"
 #include "formats/pdf/syntax.h"
+#include "formats/pdf/table.h"
 #include "formats/pdf/text_string.h"
 #include "formats/text_decoding.h"
 #include "ingestor/ocr.h"
@@ -222,9 +223,8 @@ static void add_title_on_page(std::vector<std::string>& titles, PdfPage const& p
 // Whether a row has amounts, dates or the like; the names of columns are words.
 static bool has_figures(std::string_view row)
 {
-    return std::ranges::any_of(text::split(row, "|"), [](std::string_view cell) {
-        return 2 * std::ranges::count_if(text::trim(cell), text::is_ascii_digit) > ptrdiff_t(text::trim(cell).size());
-    });
+    return std::ranges::any_of(
+        text::split(row, "|"), [](std::string_view cell) { return is_figure(text::trim(cell)); });
 }
 
 // The names of the columns of the table with which a page ends, but for a footer.
