@@ -1,5 +1,6 @@
 #include "rag/open_ends.h"
 
+#include "base/date_text.h"
 #include "base/lists.h"
 #include "base/text.h"
 #include "rag/candidate.h"
@@ -133,10 +134,8 @@ std::vector<records::ChatCitation> open_ends(Question const& question, TimeZone 
     std::ranges::stable_sort(found, {}, [](OpenEnd const& one) { return one.due_ms.value_or(INT64_MAX); });
     std::vector<records::ChatCitation> citations;
     for (OpenEnd& one : found) {
-        if (one.due_ms) {
-            CivilTime const day = zone.civil(*one.due_ms);
-            one.citation.snippet += fmt::format(" (due {:04}-{:02}-{:02})", day.year, day.month, day.day);
-        }
+        if (one.due_ms)
+            one.citation.snippet += " (due " + date_text(zone.civil(*one.due_ms)) + ")";
         citations.push_back(std::move(one.citation));
     }
     return citations;

@@ -1,5 +1,6 @@
 #include "rag/statistics.h"
 
+#include "base/date_text.h"
 #include "base/lists.h"
 #include "base/pattern.h"
 #include "base/text.h"
@@ -88,10 +89,7 @@ struct Span {
 
     std::string told(int64_t now_ms, TimeZone const& zone) const
     {
-        auto const day = [&](int64_t ms) {
-            CivilTime const time = zone.civil(ms);
-            return fmt::format("{:04}-{:02}-{:02}", time.year, time.month, time.day);
-        };
+        auto const day = [&](int64_t ms) { return date_text(zone.civil(ms)); };
         auto const clock = [&](int64_t ms) {
             CivilTime const time = zone.civil(ms);
             return fmt::format("{:02}:{:02}", time.hour, time.minute);

@@ -40,9 +40,11 @@ TEST(Calendars, whole_days_end_on_their_last_one)
     EXPECT_EQ(
         extract_vcard_ical(bytes_of("BEGIN:VCALENDAR\nBEGIN:VEVENT\nSUMMARY:Holiday\nDTSTART;VALUE=DATE:20240228\n"
                                     "DTEND;VALUE=DATE:20240301\nEND:VEVENT\nBEGIN:VEVENT\nSUMMARY:Fair\n"
-                                    "DTSTART:20240305\nDTEND:20240306\nEND:VEVENT\nEND:VCALENDAR\n"))[0]
+                                    "DTSTART:20240305\nDTEND:20240306\nEND:VEVENT\nBEGIN:VEVENT\nSUMMARY:Move\n"
+                                    "DTSTART:20240307\nDTEND:20240307\nEND:VEVENT\nEND:VCALENDAR\n"))[0]
             .text,
-        "Event: Holiday\nWhen: 2024-02-28 -> 2024-02-29\n\nEvent: Fair\nWhen: 2024-03-05");
+        "Event: Holiday\nWhen: 2024-02-28 -> 2024-02-29\n\nEvent: Fair\nWhen: 2024-03-05\n\n"
+        "Event: Move\nWhen: 2024-03-07");
 }
 
 TEST(Transcripts, tell_who_said_what_and_when)

@@ -1,5 +1,6 @@
 #include "daemon/care/backup.h"
 
+#include "base/date_text.h"
 #include "base/text.h"
 #include "daemon/care/backup_files.h"
 #include "daemon/runtime/runtime_state.h"
@@ -200,8 +201,7 @@ private:
 void name_by_date(DocumentArtifact& document)
 {
     CivilTime const time = TimeZone::local().civil(document.last_accessed_ms);
-    std::string const date =
-        fmt::format(" ({:04}-{:02}-{:02} {:02}.{:02})", time.year, time.month, time.day, time.hour, time.minute);
+    std::string const date = fmt::format(" ({} {:02}.{:02})", date_text(time), time.hour, time.minute);
     std::string& path = document.file_path_or_url;
     size_t const begin = path.size() - text::file_name(path).size();
     size_t const dot = path.rfind('.');

@@ -1,3 +1,4 @@
+#include "base/date_text.h"
 #include "base/lists.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -376,7 +377,7 @@ Result<StandupReport> build_evening_handoff(DaemonRuntimeState& daemon, VaultId 
     log.look_at_repositories(daemon.resolver_caches());
 
     Handoff handoff {
-        .date = fmt::format("{:04}-{:02}-{:02}", today.year, today.month, today.day),
+        .date = date_text(today),
         .total_seconds = log.total_seconds(),
         .branches = branches_of(log),
         .diffs = open_diffs_of(log),

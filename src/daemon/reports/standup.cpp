@@ -1,3 +1,4 @@
+#include "base/date_text.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "daemon/capture/tracker.h"
@@ -41,11 +42,6 @@ records::RecordTable const& StandupReport::record()
 }
 
 namespace {
-
-std::string date_text(CivilTime const& day)
-{
-    return fmt::format("{:04}-{:02}-{:02}", day.year, day.month, day.day);
-}
 
 // The days that a report tells of, both ends included.
 struct Period {

@@ -1,5 +1,6 @@
 #include "daemon/writebacks/writeback.h"
 
+#include "base/date_text.h"
 #include "base/path_text.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -93,8 +94,7 @@ std::string list_of_projects(storage::Storage& storage, VaultId const& vault)
 
 std::string today(int64_t now_ms)
 {
-    CivilTime const day = TimeZone::local().civil(now_ms);
-    return fmt::format("{:04}-{:02}-{:02}", day.year, day.month, day.day);
+    return date_text(TimeZone::local().civil(now_ms));
 }
 
 ObsidianNote note_of(WriteBackRequest const& request, std::string title, std::string body, int64_t now_ms)

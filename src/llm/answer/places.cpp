@@ -1,5 +1,6 @@
 #include "llm/answer/places.h"
 
+#include "base/date_text.h"
 #include "base/lists.h"
 #include "base/text.h"
 #include "rules/directives.h"
@@ -84,8 +85,7 @@ std::string date_of(records::ChatCitation const& citation, TimeZone const& zone)
     if (citation.timestamp_ms <= 0 || citation.timestamp_ms > LAST_MS)
         return "undated";
     CivilTime const time = zone.civil(citation.timestamp_ms);
-    std::string const day = fmt::format("{:04}-{:02}-{:02}", time.year, time.month, time.day);
-    return has_text(citation) ? day : fmt::format("{} {:02}:{:02}", day, time.hour, time.minute);
+    return has_text(citation) ? date_text(time) : minute_text(time);
 }
 
 std::vector<records::ChatCitation> nearest_parts(

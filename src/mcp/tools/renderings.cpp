@@ -1,5 +1,6 @@
 #include "mcp/tools/renderings.h"
 
+#include "base/date_text.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -12,8 +13,7 @@ namespace vembra::mcp::tools {
 
 std::string start_time(int64_t ms, TimeZone const& zone)
 {
-    CivilTime const t = zone.civil(ms);
-    return fmt::format("{:04}-{:02}-{:02} {:02}:{:02}", t.year, t.month, t.day, t.hour, t.minute);
+    return minute_text(zone.civil(ms));
 }
 
 std::string duration(int64_t seconds)

@@ -1,5 +1,6 @@
 #include "rag/rank/version_labels.h"
 
+#include "base/date_text.h"
 #include "base/lists.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -65,8 +66,7 @@ std::string date_of(int64_t time_ms)
     constexpr int64_t LAST_DATE = 253'402'300'799'999; // the year 9999
     if (time_ms > LAST_DATE)
         return "unknown-date";
-    CivilTime const date = civil_from_utc_ms(time_ms);
-    return fmt::format("{:04}-{:02}-{:02}", date.year, date.month, date.day);
+    return date_text(civil_from_utc_ms(time_ms));
 }
 
 void label(ChatCitation& passage, int64_t newest)

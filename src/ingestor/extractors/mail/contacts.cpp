@@ -1,12 +1,12 @@
 #include "ingestor/extractors/mail/contacts.h"
 
+#include "base/date_text.h"
 #include "base/lists.h"
 #include "base/pattern.h"
 #include "base/text.h"
 #include "formats/mime.h"
 #include "formats/text_decoding.h"
 
-#include <chrono>
 #include <fmt/format.h>
 #include <map>
 
@@ -147,16 +147,14 @@ std::string readable_time(std::string const& value, bool ends_event = false)
     auto const parts = form.find(value);
     if (!parts)
         return value;
-    using namespace std::chrono;
     auto const part = [&](size_t i) { return text::number<int>((*parts)[i]).value_or(0); };
-    sys_days day = year(part(1)) / part(2) / part(3);
-    if ((*parts)[4].empty())
-        day -= days(ends_event);
-    year_month_day const date = day;
-    std::string text = fmt::format("{:04}-{:02}-{:02}", int(date.year()), unsigned(date.month()), unsigned(date.day()));
-    if (!(*parts)[4].empty())
-        text += fmt::format(" {}:{}{}", (*parts)[4], (*parts)[5], (*parts)[6].empty() ? "" : " UTC");
-    return text;
+    bool const is_day = (*parts)[4].empty();
+    int64_t const day = days_from_civil(part(1), part(2), part(3));
+    CivilTime const civil = civil_from_utc_ms(day * DAY_MS);
+    if (civil.month != part(2) || civil.day != part(3))
+        return value;
+    std::string const date = date_text(is_day && ends_event ? civil_from_utc_ms((day - 1) * DAY_MS) : civil);
+    return is_day ? date : fmt::format("{} {}:{}{}", date, (*parts)[4], (*parts)[5], (*parts)[6].empty() ? "" : " UTC");
 }
 
 std::vector<std::string> read_cards(std::vector<std::string> const& lines)
@@ -213,7 +211,10 @@ std::string item_text(std::string_view kind, Fields& item)
         {"ORGANIZER", "Organizer: "}, {"ATTENDEE", "Attendees: "}, {"DESCRIPTION", "Description:\n"}};
     std::string text = kind == "VTODO" ? "Task: " : kind == "VJOURNAL" ? "Journal: " : "Event: ";
     text += item["SUMMARY"].empty() ? "(Untitled)" : item["SUMMARY"];
-    bool const ends_later = !item["DTEND"].empty() && item["DTEND"] != item["DTSTART"];
+    // Some programs let a whole day end on itself. Times may be those of different zones.
+    std::string const &start = item["DTSTART"], &end = item["DTEND"];
+    constexpr size_t DAY = 10;
+    bool const ends_later = !end.empty() && end != start && (end.size() > DAY || end > start);
     if (!item["DTSTART"].empty())
         text += "\nWhen: " + item["DTSTART"] + (ends_later ? " -> " + item["DTEND"] : "");
     else if (!item["DUE"].empty())

@@ -1,8 +1,8 @@
 #include "ingestor/extractors/office/legacy_office.h"
 
+#include "base/date_text.h"
 #include "base/lists.h"
 #include "base/text.h"
-#include "base/time.h"
 #include "formats/byte_order.h"
 #include "formats/compound_file.h"
 #include "formats/html.h"
@@ -15,7 +15,6 @@
 #include "ingestor/section_writer.h"
 
 #include <algorithm>
-#include <fmt/format.h>
 #include <set>
 
 namespace vembra::ingestor::extractors::legacy_office {
@@ -72,9 +71,7 @@ std::string sent_at(CompoundFile const& file)
                 continue;
             uint64_t const ticks = formats::little_endian(properties, at + VALUE, 4)
                 | uint64_t(formats::little_endian(properties, at + VALUE + 4, 4)) << 32;
-            CivilTime const time = civil_from_utc_ms(int64_t(ticks / 10'000) - UNIX_EPOCH_MS);
-            return fmt::format(
-                "{:04}-{:02}-{:02} {:02}:{:02} UTC", time.year, time.month, time.day, time.hour, time.minute);
+            return minute_text(civil_from_utc_ms(int64_t(ticks / 10'000) - UNIX_EPOCH_MS)) + " UTC";
         }
     }
     return "";

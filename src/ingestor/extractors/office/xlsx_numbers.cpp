@@ -1,9 +1,9 @@
 #include "ingestor/extractors/office/xlsx_numbers.h"
 
+#include "base/date_text.h"
 #include "base/text.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <fmt/format.h>
 
@@ -56,10 +56,8 @@ std::string letters_of(std::string_view code)
 
 std::string date_text(int64_t day, bool counts_from_1904)
 {
-    using namespace std::chrono;
-    sys_days const base = counts_from_1904 ? sys_days(1904y / January / 1) : sys_days(1899y / December / 30);
-    year_month_day const date = base + days(day);
-    return fmt::format("{:04}-{:02}-{:02}", int(date.year()), unsigned(date.month()), unsigned(date.day()));
+    int64_t const first = counts_from_1904 ? days_from_civil(1904, 1, 1) : days_from_civil(1899, 12, 30);
+    return vembra::date_text(civil_from_utc_ms((first + day) * DAY_MS));
 }
 
 std::string time_text(int64_t seconds)
