@@ -138,6 +138,9 @@ TEST_F(EditorWorkspaceTest, knows_documents_used_lately)
         EXPECT_EQ(document({.window_title = title}), "far/away/plan.md") << title;
     EXPECT_EQ(document({.window_title = "High and low water"}), "far/away/tide tables.pdf");
     EXPECT_EQ(document({.window_title = "report.md"}), std::nullopt);
+    for (auto const* title :
+        {"garden plan.md", "my-plan.md", "plan.md.old", "tide.pdf"}) // whose names only hold another
+        EXPECT_EQ(document({.window_title = title}), std::nullopt) << title;
     EXPECT_EQ(document({.window_title = "plan.md (~/far/away) - gedit"}), "far/away/plan.md");
     file("list.md");
     EXPECT_EQ(document({.window_title = "list.md (~/) - Text Editor"}), "list.md");
@@ -168,6 +171,8 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
     std::string const old = file("Private/old/notes.txt");
     std::string const budget = file("Documents/budget final.xlsx");
     std::string const tides = file("Documents/tides.pdf", "%PDF /Title (High water)");
+    std::string const may = file("far/may.ods");
+    std::string const first_of_may = file("far/first of may.ods");
     struct Case {
         std::vector<std::string> started_with;
         std::string title;
@@ -177,6 +182,9 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
     for (auto const& [started_with, title, expected, opened_later] : std::initializer_list<Case> {
              {{open}, "notes.txt  — Kate", "Documents/notes.txt"},
              {{open}, "notes.txt", std::nullopt, diary},
+             {{may}, "first of may.ods - Calc", std::nullopt},
+             {{may}, "first of may.ods - Calc", "far/first of may.ods", first_of_may},
+             {{may}, "first of may - Calc", "far/first of may.ods", first_of_may},
              {{open}, "budget.xlsx - Calc", "Documents/budget final.xlsx", budget}, // renamed since
              {{open}, "offer.odt - Writer", std::nullopt, budget},
              {{open}, "High water — Okular", "Documents/tides.pdf", tides},
@@ -209,6 +217,7 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
 TEST_F(EditorWorkspaceTest, knows_what_a_program_was_started_with)
 {
     std::string const diary = file("far/away/diary.txt");
+    std::string const other_diary = file("far/from/here/diary.txt");
     file(".local/share/gvfs-metadata/home.log");
     fs::current_path(home.path() / "far");
     for (std::string const& argument : {diary, std::string("away/diary.txt")}) {
@@ -219,8 +228,15 @@ TEST_F(EditorWorkspaceTest, knows_what_a_program_was_started_with)
                 argument.c_str(), nullptr);
         }
         ::waitpid(program, nullptr, WUNTRACED); // it holds still, and no file open but one of the desktop's
-        EXPECT_EQ(document({.window_title = "diary.txt - Editor", .pid = uint32_t(program)}), "far/away/diary.txt");
+        for (auto const* title : {"diary.txt - Editor", "sh diary.txt"})
+            EXPECT_EQ(document({.window_title = title, .pid = uint32_t(program)}), "far/away/diary.txt") << title;
         EXPECT_EQ(document({.window_title = "other.txt - Editor", .pid = uint32_t(program)}), std::nullopt);
+        for (auto const& [day, expected] : // a later one of the same name, opened by the same process or an earlier one
+            {std::pair("2999-01-01", std::optional<std::string>()), {"2020-01-01", "far/away/diary.txt"}}) {
+            file(".local/share/recently-used.xbel",
+                fmt::format(R"(<xbel><bookmark href="file://{}" modified="{}T08:30:00Z"/></xbel>)", other_diary, day));
+            EXPECT_EQ(document({.window_title = "diary.txt - Editor", .pid = uint32_t(program)}), expected) << day;
+        }
         ::kill(program, SIGKILL);
         ::waitpid(program, nullptr, 0);
     }
@@ -234,6 +250,9 @@ TEST_F(EditorWorkspaceTest, takes_no_new_document_for_one_that_is_open_too)
     std::string const budget = file("far/away/budget.ods");
     std::string const tides = file("far/away/tides.pdf", "%PDF /Title (High and low water)");
     std::string const depths = file("far/away/depths.pdf", "%PDF /Title (Depths of the bay)");
+    std::string const other_budget = file("far/from/here/budget.ods");
+    file(".local/share/recently-used.xbel",
+        fmt::format(R"(<xbel><bookmark href="file://{}" modified="2024-05-01T08:30:00Z"/></xbel>)", other_budget));
     struct Case {
         std::string open;
         std::string also_open;
@@ -245,6 +264,7 @@ TEST_F(EditorWorkspaceTest, takes_no_new_document_for_one_that_is_open_too)
              {letter, "/dev/null", "Adsız 2 - LibreOffice Writer", std::nullopt},
              {letter, budget, "غير معنون 2 - LibreOffice Writer", std::nullopt},
              {letter, budget, "budget.ods - LibreOffice Calc", "far/away/budget.ods"},
+             {other_budget, budget, "budget.ods - LibreOffice Calc", std::nullopt},
              {tides, "/dev/null", "Chapter 3", "far/away/tides.pdf"},
              {tides, depths, "High and low water", "far/away/tides.pdf"},
              {tides, depths, "Chapter 3", std::nullopt},
