@@ -87,6 +87,22 @@ TEST(ActivitySessions, are_of_one_file_and_place_though_their_titles_are_the_sam
     EXPECT_TRUE(begins_new());
 }
 
+TEST(ActivitySessions, belong_to_no_project_for_the_name_of_the_users_folder)
+{
+    test::TemporaryHome const home;
+    std::string const name = home.path().filename();
+    RecentSessions sessions;
+    sessions.record(
+        {.app_name = "kate", .title = "plan.md", .project = name}, 1, [](ActivitySession&, WindowWork const&) {});
+    for (auto const& [folder, is_of_project] : {std::pair<std::string, bool>("Papers", false), {name, true}}) {
+        WindowWork work {.app_name = "evince",
+            .title = "Tides",
+            .document_path = home.path() / folder / "tides.pdf",
+            .category = records::AppCategory::Research};
+        EXPECT_EQ(sessions.join_recent_project(work), is_of_project) << folder;
+    }
+}
+
 TEST_F(Activity, belongs_to_a_document_also_before_it_was_saved)
 {
     auto const write = [&](uint32_t window, std::string title, int seconds) {

@@ -2,6 +2,7 @@
 
 #include "daemon/reports/open_loops.h"
 #include "daemon/runtime/runtime_state.h"
+#include "storage/activity/project_intelligence.h"
 #include "storage/activity/projects.h"
 #include "storage/activity/sessions.h"
 #include "storage/knowledge/decisions.h"
@@ -105,7 +106,13 @@ TEST_F(Reports, the_handoff_tells_what_is_left_open)
     note("Who receives the crates?", "note");
     note("Ask for the skylights", "task");
     note("We take slate", "decision");
+    ASSERT_TRUE(storage::store_project_intelligence(runtime->storage(), vault,
+        {.project_name = "roof",
+            .next_steps_json = R"(["Count the nails"])",
+            .suggested_questions_json = R"(["What is the architecture of roof?"])"}));
     StandupReport const report = build_evening_handoff(*runtime, vault, at(12, 18)).value();
+    EXPECT_THAT(report.markdown_content, HasSubstr("- [roof] Count the nails\n"));
+    EXPECT_THAT(report.markdown_content, Not(HasSubstr("architecture")));
     EXPECT_THAT(report.markdown_content, HasSubstr("- **roof**: `main` (HEAD `"));
     EXPECT_THAT(report.markdown_content, HasSubstr("- **roof** — `plan.md` (+1/-0)\n  ```diff\n"));
     EXPECT_THAT(report.markdown_content, HasSubstr("- [roof] Who receives the crates?\n"));

@@ -160,16 +160,15 @@ void add_open_decisions(UniqueTexts& open, std::vector<records::DecisionOrNote> 
     }
 }
 
+// The questions that are suggested about a project are nobody's yet.
 void add_next_steps(UniqueTexts& open, std::vector<records::ProjectIntelligenceRecord> const& projects)
 {
     std::set<std::string> known; // two projects may have the same next step
     for (records::ProjectIntelligenceRecord const& project : projects) {
-        for (std::string const* list : {&project.next_steps_json, &project.suggested_questions_json}) {
-            auto const items = records::deserialize<std::vector<std::string>>(*list);
-            for (std::string const& item : items ? *items : std::vector<std::string>()) {
-                if (!text::trim(item).empty() && known.insert(text::ascii_lower(text::trim(item))).second)
-                    open.add(prefix_of(project.project_name) + std::string(text::trim(item)));
-            }
+        auto const items = records::deserialize<std::vector<std::string>>(project.next_steps_json);
+        for (std::string const& item : items ? *items : std::vector<std::string>()) {
+            if (!text::trim(item).empty() && known.insert(text::ascii_lower(text::trim(item))).second)
+                open.add(prefix_of(project.project_name) + std::string(text::trim(item)));
         }
     }
 }
