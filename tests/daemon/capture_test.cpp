@@ -87,6 +87,7 @@ TEST_F(Capture, keeps_the_text_of_windows_only_where_the_user_wants_it)
 
 TEST_F(Capture, forgets_a_page_that_held_a_forbidden_one)
 {
+    clock.ms = TimeZone::local().start_of_day(clock.ms) + 9 * HOUR_MS; // sessions are those of a day
     auto const read = [&](std::string const& address, std::string const& title) {
         collector::ForegroundSample sample {.title = title, .app_name = "firefox-esr", .browser_url = address};
         sample.sampled_at_ms = clock.ms += MINUTE_MS;
