@@ -659,6 +659,14 @@ TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
         EXPECT_EQ(title().has_value(), !is_private) << told;
         EXPECT_EQ(collector.capture_viewport(1000).has_value(), !is_private) << told;
     }
+
+    test::TemporaryHome const profile; // of a browser that is told to remember nothing
+    std::ofstream const lock(profile.path() / ".parentlock");
+    std::ofstream(profile.path() / "prefs.js") << "user_pref(\"browser.privatebrowsing.autostart\", true);\n";
+    ++scene.window->id;
+    scene.title = page.window_name = "Lampen — Mozilla Firefox";
+    page.elements["mark"].attributes = "";
+    EXPECT_FALSE(title());
 }
 
 TEST_F(ActivityCollectorTest, reads_a_window_as_people_do)

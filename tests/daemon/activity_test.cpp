@@ -290,6 +290,14 @@ TEST_F(Activity, rests_on_all_desktops_while_it_is_paused_on_one)
     EXPECT_TRUE(stay("gedit", "plan.md", 6).is_paused);
 }
 
+TEST_F(Activity, leaves_out_what_was_forbidden_on_another_desktop)
+{
+    ASSERT_TRUE(storage::add_privacy_rule(runtime->storage(), rules::PrivacyRuleKind::TitleKeyword, "diary", clock.ms));
+    stay("gedit", "plan.md", 6);
+    EXPECT_FALSE(stay("gedit", "diary.md", 6).is_noted);
+    rules::publish_privacy_rules({});
+}
+
 TEST_F(Activity, stands_in_the_day_on_which_it_was)
 {
     int64_t const midnight = TimeZone::local().start_of_day(clock.ms, 1);
