@@ -3,6 +3,8 @@
 #include "base/lists.h"
 #include "base/text.h"
 
+#include <algorithm>
+
 namespace vembra::rules {
 
 // ASCII letters share a class with their capitals; words in other alphabets come as they are, capitalised and in
@@ -17,6 +19,21 @@ static std::vector<std::string> forms_of(std::string_view word)
     add_new(forms, text::upper(word));
     return forms;
 }
+
+// The beginning of a word, and by which characters it goes on.
+struct SignFinder::Node {
+    uint8_t last = 0; // its last character's column
+    uint8_t length = 0;
+    uint32_t ends = 0;
+    uint32_t shorter = 0; // the longest ending of it that begins a word, too
+    std::vector<std::pair<uint8_t, uint32_t>> steps {};
+
+    uint32_t behind(uint8_t column) const // 0 is none
+    {
+        auto const step = std::ranges::find(steps, column, &std::pair<uint8_t, uint32_t>::first);
+        return step == steps.end() ? 0 : step->second;
+    }
+};
 
 SignFinder::SignFinder(std::span<Sign const> signs)
 {
@@ -35,59 +52,88 @@ SignFinder::SignFinder(std::span<Sign const> signs)
     }
     for (char c = 'A'; c <= 'Z'; ++c)
         m_columns[uint8_t(c)] = m_columns[uint8_t(text::ascii_lower(c))];
-    m_steps.resize(m_width);
-    for (auto const& [word, value] : words)
-        add(word, value);
-    join();
-}
-
-void SignFinder::add(std::string_view word, uint16_t value)
-{
-    size_t row = 0;
-    for (char const c : word) {
-        size_t const step = row + m_columns[uint8_t(c)];
-        if (m_steps[step] == 0) {
-            m_steps[step] = uint32_t(m_steps.size());
-            m_steps.resize(m_steps.size() + m_width);
-        }
-        row = m_steps[step];
-    }
-    m_ends.push_back({.next = m_steps[row], .length = uint16_t(word.size()), .value = value});
-    m_steps[row] = uint32_t(m_ends.size() - 1);
-}
-
-SignFinder::End& SignFinder::last_of(size_t chain)
-{
-    while (m_ends[chain].next != 0)
-        chain = m_ends[chain].next;
-    return m_ends[chain];
-}
-
-// Where a word doesn't go on, another that began within it may: each row takes over the steps of the longest ending of
-// its text that begins a word, too.
-void SignFinder::join()
-{
-    std::vector<uint32_t> shorter(m_steps.size() / m_width);
-    std::vector<uint32_t> rows; // the nearest to the beginning first
-    for (size_t column = 1; column < m_width; ++column) {
-        if (m_steps[column] != 0)
-            rows.push_back(m_steps[column]);
-    }
-    for (size_t i = 0; i < rows.size(); ++i) {
-        uint32_t const row = rows[i];
-        uint32_t const other = shorter[row / m_width];
-        (m_steps[row] == 0 ? m_steps[row] : last_of(m_steps[row]).next) = m_steps[other];
-        for (size_t column = 1; column < m_width; ++column) {
-            uint32_t& next = m_steps[row + column];
-            uint32_t const by_other = m_steps[other + column];
+    std::vector<Node> nodes(1);
+    for (auto const& [word, value] : words) {
+        uint32_t node = 0;
+        for (char const c : word) {
+            uint8_t const column = m_columns[uint8_t(c)];
+            uint32_t next = nodes[node].behind(column);
             if (next == 0) {
-                next = by_other;
-                continue;
+                next = uint32_t(nodes.size());
+                nodes[node].steps.emplace_back(column, next);
+                nodes.push_back({.last = column, .length = uint8_t(nodes[node].length + 1)});
             }
-            shorter[next / m_width] = by_other;
-            rows.push_back(next);
+            node = next;
+        }
+        m_ends.push_back({.next = nodes[node].ends, .length = uint16_t(word.size()), .value = value});
+        nodes[node].ends = uint32_t(m_ends.size() - 1);
+    }
+    join(nodes);
+}
+
+// Where a word doesn't go on, another that began within it may.
+void SignFinder::join(std::vector<Node>& nodes)
+{
+    m_pairs.resize(size_t(m_width) * m_width);
+    for (uint32_t last = 0; last < m_width; ++last) {
+        Node const& first = nodes[nodes[0].behind(uint8_t(last))];
+        for (uint32_t column = 2; column < m_width; ++column) {
+            uint32_t const longer = first.length > 0 ? first.behind(uint8_t(column)) : 0;
+            m_pairs[last * m_width + column] = longer > 0 ? longer : nodes[0].behind(uint8_t(column));
         }
     }
+    std::vector<uint32_t> order {0}; // the shortest first
+    for (size_t i = 0; i < order.size(); ++i) {
+        Node& node = nodes[order[i]];
+        Node const& shorter = nodes[node.shorter];
+        for (auto const& [column, next] : node.steps) {
+            uint32_t const step = shorter.length > 1 ? shorter.behind(column) : 0;
+            nodes[next].shorter = node.length == 0 ? 0 : step > 0 ? step : m_pairs[shorter.last * m_width + column];
+            order.push_back(next);
+        }
+        if (node.length < 2) {
+            node.steps.clear(); // m_pairs has them
+            continue;
+        }
+        for (auto const& step : shorter.steps) {
+            if (node.behind(step.first) == 0)
+                node.steps.push_back(step);
+        }
+        uint32_t* end = &node.ends;
+        while (*end != 0)
+            end = &m_ends[*end].next;
+        *end = shorter.ends;
+    }
+    place(nodes);
+}
+
+// Lays the rows into each other's gaps.
+void SignFinder::place(std::vector<Node> const& nodes)
+{
+    std::vector<uint32_t> rows;
+    uint32_t first_free = 0;
+    for (Node const& node : nodes) {
+        auto const is_free = [&](uint32_t at) { return m_steps[at].row == NO_ROW; };
+        uint32_t row = first_free;
+        for (;; ++row) {
+            m_steps.resize(std::max<size_t>(m_steps.size(), row + m_width));
+            if (is_free(row) && std::ranges::all_of(node.steps, [&](auto step) { return is_free(row + step.first); }))
+                break;
+        }
+        m_steps[row].row = row;
+        for (auto const& [column, next] : node.steps)
+            m_steps[row + column].row = row;
+        rows.push_back(row);
+        while (first_free < m_steps.size() && !is_free(first_free))
+            ++first_free;
+    }
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        m_steps[rows[i]].next = nodes[i].ends;
+        for (auto const& [column, next] : nodes[i].steps)
+            m_steps[rows[i] + column].next = rows[next];
+    }
+    for (uint32_t& next : m_pairs)
+        next = rows[next];
 }
 
 } // namespace vembra::rules
