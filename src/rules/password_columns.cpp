@@ -121,10 +121,13 @@ size_t cut_password_columns(std::string_view text, size_t at, std::vector<Cut>& 
     size_t unsure = text.npos; // one of them, which is called something else
     bool is_pin = false;
     auto const names = cells_of(heading, separator);
-    bool const has_logins = text::contains_any(text::ascii_lower(heading), {"login", "user", "benutzer", "mail"});
+    bool const has_logins =
+        text::contains_any(text::ascii_lower(heading), {"login", "user", "benutzer", "mail", "χρήστη"});
     for (size_t i = 0; i < names.size(); ++i) {
         std::string_view const name = text::trim_chars(text::trim(names[i]), "\"*`");
-        if (is_column_of_passwords(name) || (has_logins && text::equals_ignoring_ascii_case(name, "pass")))
+        bool const is_of_goods = !has_logins && text::folded(name) == "κωδικος"; // it's any code
+        if ((is_column_of_passwords(name) && !is_of_goods)
+            || (has_logins && text::equals_ignoring_ascii_case(name, "pass")))
             columns.push_back(i);
         else if (name.data() == text.data() + at && !has_any(name, " ;:.()")) {
             is_pin = text::equals_ignoring_ascii_case(name, "pin");

@@ -212,6 +212,11 @@ constexpr Form FORMS[] = {
         R"re((?i)((?:basic_?auth|\bauth|log_?in|sign_?in|authenticate|credentials?|getConnection|wifi\.begin)\((?:[^()"'\n]*,)?\s*|\bauth\s*=\s*\(\s*)["'][^"'\n]*["']\s*,\s*["'][^()\n]*["'])re",
         "[REDACTED]"},
     {":5432:|:6432:|:3306:|:*:", R"((?m)(^[^\s:]+:(?:\d{4,5}|\*):[^\s:]+:[^\s:]+:)[^\s:]+$)", "[REDACTED]"}, // .pgpass
+    {"_key'|_salt'", R"re((?i)(\bdefine\s*\(\s*'[a-z_]*_(?:key|salt)'\s*,\s*)'[^'\n]{20,}')re",
+        "\"[SECRET_REDACTED]\""},
+    {"334 ugfzc3dvcmq6", R"((334 UGFzc3dvcmQ6\s*\n(?:[^\n]*[ :>])?)[A-Za-z0-9+/]+={0,2})",
+        TOKEN_MARK}, // mail servers ask so
+    {"auth plain ", R"((?i)(\bauth plain\s+)[A-Za-z0-9+/]{8,}={0,2})", TOKEN_MARK},
     {"@tcp(|@unix(", R"((\b[A-Za-z0-9_.-]+:)[^\s@:/"']+(@(?:tcp|unix)\())", "[REDACTED]"}, // Go's databases
     {":3306)/|:5432)/", R"((\b[A-Za-z0-9_.-]+:)[^\s@:/"']+(@\([^\s()]+\)/))", "[REDACTED]"},
     {":aa", R"((\b)[0-9]{8,10}:AA[A-Za-z0-9_-]{30,})", TOKEN_MARK}, // Telegram's bots
@@ -402,6 +407,21 @@ void PublishedSecrets::search(size_t begin, size_t end, size_t index)
         m_cuts.push_back({cut_begin, cut_end, form.mark});
 }
 
+// Digests look like these as well.
+bool PublishedSecrets::is_key_of_wallet(size_t begin, size_t end) const
+{
+    constexpr size_t SIZE = 64;
+    constexpr size_t REACH = 100;
+    std::string_view word = m_text.substr(begin, end - begin);
+    if (word.starts_with("0x"))
+        word.remove_prefix(2);
+    if (word.size() != SIZE || word.find_first_not_of("0123456789abcdefABCDEF") != word.npos)
+        return false;
+    size_t const from = begin - std::min(begin, REACH);
+    return text::contains_any(
+        text::ascii_lower(m_text.substr(from, begin - from)), {"accounts", "wallet(", "privatekey", "signer"});
+}
+
 // Others begin with a name, too, and go on with what no name is like: "sntrys_…".
 void PublishedSecrets::read_mixed(size_t begin, size_t end)
 {
@@ -418,6 +438,10 @@ void PublishedSecrets::read_mixed(size_t begin, size_t end)
         size_t const key = std::min(m_text.find_first_not_of("\"', :", end), m_text.size());
         if (key + KEY <= m_text.size() && is_hexadecimal(m_text.substr(key, KEY)))
             m_cuts.push_back({m_text[end] == ':' ? begin : key, key + KEY, TOKEN_MARK});
+        return;
+    }
+    if (is_key_of_wallet(begin, end)) {
+        m_cuts.push_back({begin, end, TOKEN_MARK});
         return;
     }
     size_t from = 0;

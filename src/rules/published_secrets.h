@@ -26,6 +26,7 @@ private:
     void read_token(size_t begin, size_t end, size_t token);
     void read_key_behind(size_t at);
     void read_address(size_t end);
+    bool is_key_of_wallet(size_t begin, size_t end) const;
     void search(size_t begin, size_t end, size_t form);
 
     std::string_view m_text;

@@ -42,7 +42,7 @@ static constexpr struct {
     {Kind::Phrase, Within::Words,
         "seed|phrase|mnemoni|wallet| words|frase|wörter|worte|semilla|semente|palabras|palavras|parole di|parole del|mots de|"
         "slov|słów|слов|фраз|кошел|助记词|助記詞|恢复短语|復元フレーズ|シード|ニーモニック|フレーズ|니모닉|시드|복구 구문"},
-    {Kind::Pin, Within::Names, "pin|পিন|पिन|пин|пин-код|пинкод|puk|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
+    {Kind::Pin, Within::Names, "pin|পিন|पिन|пин|пин-код|пинкод|puk|пук|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
     {Kind::Code, Within::Words,
         "门禁码|门码|开门码|开锁码|取货码|tunnusluku|code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
         "รหัส|رمز|暗証番号|验证码|驗證碼|校验码|动态码|取件码|提取码|認証コード|인증번호|steam guard|kombination|combination|kombinasjon|kombinasjonen|kombinationen|kombinatie|combinaison|combinación|combinação|combinazione|kombinace|kombinacij|kombinacj|kombináci|комбинац|комбінац|"
@@ -57,7 +57,12 @@ static constexpr struct {
         "sign in|signing in|log in|logging in|logged in|locked out|reset|einloggen|eingeloggt|anmelden|ausgesperrt|zurückgesetzt|"
         "me connecter|connexion|réinitialis|iniciar sesión|restablec|entrar na conta|redefini|accedere|reimposta|inloggen|"
         "logga in|logge ind|logge inn|kirjautu|zalogować|zresetow|přihlásit|prihlásiť|bejelentkez|autentific|giriş yap|"
-        "войти|зайти|сбросил|увійти|σύνδεση|đăng nhập|登录|登入|ログイン|로그인"},
+        "войти|зайти|сбросил|увійти|σύνδεση|đăng nhập|登录|登入|ログイン|로그인|inlogg|innlogg|přihlás|prihlás|loguj|logow|accedi|accéder|entrar no|entrar al|entrar en|вход в|נכנסים|כניסה ל|"
+        "تسجيل الدخول"},
+    {Kind::Account, Within::Names,
+        "compte|cuenta|conta|contul|cont|rekening|účet|účtu|fiók|fiókba|hesap|hesabı|аккаунт|аккаунта|λογαριασμό|κωδικό|tài khoản|アカウント|계정|"
+        "חשבון|حساب|computer|laptop|notebook|pc|rechner|ordinateur|ordi|ordenador|portátil|computador|počítač|komputer|dator|datorn|"
+        "компьютер|ноутбук|modem|portal|posta|messagerie|webmail|facebook|instagram"},
     {Kind::Lock, Within::Words,
         "déverrouill|entsperr|sblocc|desbloque|odblok|разблок|ontgrendel|låses op|låses upp|låser op|caja fuerte|caixa forte|két sắt|larm|burglar|antifurto|voicemail|tastierino|hälyti|hälyty|сигнализац|замок|замк|сейф|sef za|trezor|kluis|coffre|cassaforte|συναγερμ|χρηματοκιβ|κλειδαρ|riasztó|zámek|zámk|zámok|zamek|zamk|kłódk|lakat|kilit|fietsslot|sykkellås|cykellås|talnalás|lukko|portone|portail|portão|bankomat|bancomat|bankkort|kreditkort|carte bleue|carte bancaire|tarjeta|cartão|debit card|credit card|kreditkarte|girocard|карт|قفل|בנעול|מנעול|שער|רמז|khóa|gembok|ล็อก|保险箱|门锁|门禁|ประตู|ตู้เซฟ|도어|현관|玄関|金庫|鍵|금고|도어락"},
     {Kind::Lock, Within::Names,

@@ -19,6 +19,7 @@ enum class SecretKind : uint8_t {
     Code, // and other words for what opens a door
     Login, // says who signs in, or where
     SignIn, // and what is done to get in again
+    Account, // or a machine that asks who it is
     Lock, // and other things that are opened by a code
     Question, // which somebody answers to sign in again
     Answer, // what such questions ask for

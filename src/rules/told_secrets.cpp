@@ -30,35 +30,32 @@ bool has_sign_within(std::string_view word)
     for (size_t i = 1; i + 1 < word.size() && word.size() >= SHORTEST; ++i) {
         bool const is_joint = word[i] == '&' && text::is_ascii_lower(word[i - 1]) && text::is_ascii_upper(word[i + 1]);
         if (is_joint || (word[i] == '!' && text::is_ascii_letter_or_digit(word[i + 1])))
-            return looks_of(word) >= Looks::MadeUp;
+            return text::is_ascii_letter_or_digit(word[0]) && looks_of(word) >= Looks::MadeUp
+                && std::ranges::any_of(word, text::is_ascii_upper);
     }
     return false;
 }
 
-// "Basel-Stuhl-42", "ledger-2211-kestrel", "trombone.1961"
-bool is_of_words(std::string_view word)
+// "Ayvalik1958", "Deichschaf!2019", "Bramble-Kettle-58": words and a number, which people make up to remember them
+bool is_made_to_remember(std::string_view word, size_t fewest_digits)
 {
-    constexpr size_t SHORTEST = 4;
-    constexpr size_t LONGEST_NUMBER = 4;
-    constexpr size_t FEWEST_LETTERS = 8;
-    size_t const end = word.find_last_not_of("0123456789") + 1; // "Bean7"
-    std::string parted = std::string(word.substr(0, end)) + "-" + std::string(word.substr(end));
-    std::ranges::replace(parted, '.', '-');
-    size_t numbers = 0, letters = 0;
-    for (std::string_view const part : text::split(parted, "-")) {
-        if (part.empty())
-            continue;
-        bool const is_last = part.data() + part.size() == parted.data() + parted.size();
-        if (std::ranges::all_of(part, text::is_ascii_digit) && part.size() <= LONGEST_NUMBER
-            && (part.size() > 1 || is_last))
-            ++numbers;
-        else if (part.size() >= SHORTEST
-            && std::ranges::all_of(part, [](char c) { return text::is_ascii_letter(c) || uint8_t(c) >= 0x80; }))
-            letters += part.size();
-        else
-            return false;
-    }
-    return numbers == 1 && letters >= FEWEST_LETTERS && has_any(word, "-.") && !text::is_ascii_digit(word[0])
+    constexpr size_t FEWEST_LETTERS = 5;
+    constexpr size_t MOST_DIGITS = 4;
+    constexpr CharacterSet JOINTS = "!#&-_.";
+    auto const is_of_word = [](char c) { return text::is_ascii_letter(c) || uint8_t(c) >= 0x80; };
+    size_t const number = std::min(word.find_first_of("0123456789"), word.size());
+    size_t const end = std::min(word.find_first_not_of("0123456789", number), word.size());
+    std::string_view const before = word.substr(0, number), behind = word.substr(end);
+    std::string_view const name = before.substr(0, before.find_first_of("!#&-_."));
+    auto const is_inner_capital = [&](char a, char b) { return is_of_word(a) && text::is_ascii_upper(b); };
+    bool const is_reference =
+        has_any(before, "!#") && std::ranges::none_of(before, text::is_ascii_upper); // "lamps#305"
+    return end - number >= fewest_digits && end - number <= MOST_DIGITS && text::char_len(name) >= FEWEST_LETTERS - 1
+        && size_t(std::ranges::count_if(before, is_of_word)) >= FEWEST_LETTERS
+        && std::ranges::all_of(before, [&](char c) { return is_of_word(c) || JOINTS.has(c); })
+        && (std::ranges::all_of(behind, [](char c) { return is_any(c, "!#*"); })
+            || (behind.size() > 2 && std::ranges::all_of(behind.substr(behind[0] == '-'), is_of_word)))
+        && std::ranges::adjacent_find(before, is_inner_capital) == before.end() && !is_reference
         && looks_of(word) != Looks::Other;
 }
 
@@ -118,7 +115,7 @@ void ToldSecrets::read(size_t begin, size_t end, SecretName const& name)
         m_topic.password = end;
     else if (kind == SecretKind::SignIn)
         m_topic.sign_in = end;
-    else if (kind == SecretKind::Login && m_text[begin] != '@')
+    else if (kind == SecretKind::Account || (kind == SecretKind::Login && m_text[begin] != '@'))
         m_topic.login = end;
     else if (is_one_of(text::lower(word_before(m_text, begin)), PUBLIC_CODES))
         return;
@@ -211,36 +208,40 @@ std::string_view ToldSecrets::lead_before(size_t begin) const
     return word_before(m_text, size_t(lead.data() - m_text.data()));
 }
 
-// "They've reset mine to …", "it's now …", "try … instead"
+// "Platypus77" beside what speaks of passwords
 bool ToldSecrets::is_password(WrittenValue const& value) const
 {
-    constexpr size_t NEAR = 120;
-    constexpr size_t SHORTEST = 6;
+    constexpr size_t SHORTEST = 7;
     constexpr size_t LONGEST = 32;
-    if (value.text.size() < SHORTEST || value.text.size() > LONGEST || !has_letter(value.text))
+    if (value.text.size() < SHORTEST || value.text.size() > LONGEST)
         return false;
-    bool const is_of_password = is_said(m_topic.password, value.begin);
-    bool const is_about = is_of_password || is_said(m_topic.sign_in, value.begin);
-    if ((!is_about && !is_said(m_topic.login, value.begin)) || has_any(value.text, "%$=<>;{}@"))
+    bool const is_about = is_said(m_topic.password, value.begin) || is_said(m_topic.sign_in, value.begin);
+    if (!is_about && !is_said(m_topic.login, value.begin))
         return false;
-    bool const has_sign = has_sign_within(value.text), has_words = is_about && is_of_words(value.text);
-    Looks const looks = value.looks();
-    if (!has_sign && !has_words && (looks < Looks::MadeUp || !has_digit(value.text)))
+    Glyph const opening = glyph_before(m_text, value.begin), closing = glyph_at(m_text, value.end);
+    if (!is_any(opening.sign, " \n\"'(:c") || !is_any(closing.sign, " \n\r\"',.;!?)c"))
         return false;
-    std::string_view const before = text::trim_end_chars(m_text.substr(0, value.begin), " \"'(");
-    std::string_view const lead = lead_before(value.begin);
-    std::string_view const last = word_before(m_text, before.size());
-    bool const is_thing = (kind_of_word(last) & ARTICLE) // "is a T14-Gen5", unlike "a" in Spanish
-        && (kind_of_word(word_before(m_text, size_t(last.data() - m_text.data()))) & SAYS_IS);
-    bool const is_other = lead == "on" || is_thing;
-    uint16_t const kind = is_other ? uint16_t(NONE) : kind_of_word(lead);
-    bool const is_near = is_of_password && value.begin - m_topic.password < NEAR;
     bool const is_end = ends_part(m_text, value.end);
-    bool const is_told = kind & (SAYS_IS | SAYS_STILL | SAYS_TO | SAYS_TYPE | SAYS_TRY | SAYS_WITH);
-    bool const is_clear = is_near && (kind & (SAYS_IS | SAYS_STILL));
-    bool const is_so = (is_near && is_end && has_words && !before.empty() && is_any(before.back(), ":,\n"))
-        || (is_told && (has_sign || has_words || (is_end && looks >= (is_clear ? Looks::MadeUp : Looks::Random))));
-    return is_so && !is_source_text(m_text, value.begin, value.end);
+    // "It's now Heron7Egret."
+    if (is_end && is_said(m_topic.password, value.begin) && has_digit(value.text) && value.looks() >= Looks::MadeUp
+        && (kind_of_word(lead_before(value.begin)) & (SAYS_IS | SAYS_STILL)) && lead_before(value.begin) != "on")
+        return !is_source_text(m_text, value.begin, value.end);
+    bool const has_sign = has_sign_within(value.text);
+    if (has_sign && is_about)
+        return !is_source_text(m_text, value.begin, value.end);
+    std::string_view const before = text::trim_end_chars(m_text.substr(0, value.begin), " \"'(");
+    bool const is_set_off = is_about && is_end && !before.empty() && is_any(before.back(), ":,\n");
+    bool const is_clear = text::contains(value.text, '!') || (is_set_off && has_any(value.text, "-_."));
+    if (!has_sign && !is_made_to_remember(value.text, is_clear ? 1 : 2))
+        return false;
+    std::string_view const last = word_before(m_text, value.begin);
+    uint16_t const kind = kind_of_word(last);
+    bool const is_other = is_before_others(last) && !((kind & GOES_ON) && !(kind & (SAYS_OF | ARTICLE)))
+        && !((kind & SAYS_WITH) && is_said(m_topic.sign_in, value.begin) && value.begin - m_topic.sign_in < 40);
+    bool const is_joined = has_any(value.text, "!#&-_.");
+    bool const is_small = std::ranges::none_of(value.text, text::is_ascii_upper) && text::is_ascii(value.text);
+    return (!is_other || (is_joined && is_end)) && (!is_small || (is_about && is_end))
+        && !is_source_text(m_text, value.begin, value.end);
 }
 
 // Where it ends if it's written like a code, or else its beginning.
