@@ -5,6 +5,7 @@
 #include "rules/character_set.h"
 
 #include <algorithm>
+#include <array>
 
 namespace vembra::rules {
 
@@ -22,15 +23,19 @@ bool is_all(std::string_view word, CharacterSet set)
 
 enum Kind : uint8_t { Lower, Upper, Digit, Sign, Joint, Foreign, KINDS };
 
-Kind kind_of(char c)
-{
-    return text::is_ascii_lower(c) ? Lower
-        : text::is_ascii_upper(c)  ? Upper
-        : text::is_ascii_digit(c)  ? Digit
-        : uint8_t(c) >= 0x80       ? Foreign
-        : is_any(c, "-_./' ")      ? Joint
-                                   : Sign;
-}
+constexpr auto KIND_OF = [] {
+    std::array<Kind, 256> kinds {};
+    for (size_t i = 0; i < kinds.size(); ++i) {
+        char const c = char(i);
+        kinds[i] = text::is_ascii_lower(c) ? Lower
+            : text::is_ascii_upper(c)      ? Upper
+            : text::is_ascii_digit(c)      ? Digit
+            : i >= 0x80                    ? Foreign
+            : is_any(c, "-_./' ")          ? Joint
+                                           : Sign;
+    }
+    return kinds;
+}();
 
 struct Shape {
     explicit Shape(std::string_view word)
@@ -39,7 +44,7 @@ struct Shape {
         bool had_letter = false;
         bool had_digit_behind = false;
         for (char const c : word) {
-            Kind const kind = kind_of(c);
+            Kind const kind = KIND_OF[uint8_t(c)];
             ++count[kind];
             if (kind == Joint) // "BSD-3-Clause" isn't mixed more than "BSD3Clause"
                 continue;

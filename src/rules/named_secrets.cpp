@@ -467,7 +467,10 @@ NamedSecrets::Step NamedSecrets::read_word(Name const& name, Walk& walk)
             .is_far = is_behind_comma,
             .is_about = is_behind_comma && was_about,
             .last_word = walk.last_word};
-    if (judge(name, judged, value))
+    // Most of what stands beside a name is a sentence.
+    bool const is_plain = name.is_password() && judged.bond == Bond::Beside && judged.words > 0
+        && std::ranges::all_of(value.text, text::is_ascii_letter);
+    if (!is_plain && judge(name, judged, value))
         return Step::Found;
     if (value.text.size() > LONG && !has_any(value.text, "=&"))
         m_done = value.end;

@@ -55,12 +55,12 @@ std::string_view line_at(std::string_view text, size_t begin)
 // Patterns in source text have "|", too, and all text has commas: a table with these begins with bare names.
 char separator_in(std::string_view line)
 {
-    constexpr std::string_view NO_NAMES = "(){}[]<>=:!?&*+/\\'#";
+    constexpr CharacterSet NO_NAMES = "(){}[]<>=:!?&*+/\\'#";
     for (auto const& [sign, separator] : {std::pair(" | ", '|'), std::pair("\t", '\t'), std::pair(";", ';')}) {
         if (text::contains(line, sign))
             return separator;
     }
-    bool const has_names = line.find_first_of(NO_NAMES) == line.npos;
+    bool const has_names = !has_any(line, NO_NAMES);
     if (has_names && text::contains(line, ',') && !text::contains(line, ", ") && !text::trim_end(line).ends_with(','))
         return ',';
     if (has_names && text::contains(text::trim(line), "   "))

@@ -43,6 +43,7 @@ bool is_made_to_remember(std::string_view word, size_t fewest_digits)
     constexpr size_t MOST_DIGITS = 4;
     constexpr CharacterSet JOINTS = "!#&-_.";
     auto const is_of_word = [](char c) { return text::is_ascii_letter(c) || uint8_t(c) >= 0x80; };
+    word = text::trim_end_chars(word, "!#*");
     size_t const number = std::min(word.find_first_of("0123456789"), word.size());
     size_t const end = std::min(word.find_first_not_of("0123456789", number), word.size());
     std::string_view const before = word.substr(0, number), behind = word.substr(end);
@@ -53,8 +54,7 @@ bool is_made_to_remember(std::string_view word, size_t fewest_digits)
     return end - number >= fewest_digits && end - number <= MOST_DIGITS && text::char_len(name) >= FEWEST_LETTERS - 1
         && size_t(std::ranges::count_if(before, is_of_word)) >= FEWEST_LETTERS
         && std::ranges::all_of(before, [&](char c) { return is_of_word(c) || JOINTS.has(c); })
-        && (std::ranges::all_of(behind, [](char c) { return is_any(c, "!#*"); })
-            || (behind.size() > 2 && std::ranges::all_of(behind.substr(behind[0] == '-'), is_of_word)))
+        && (behind.empty() || (behind.size() > 2 && std::ranges::all_of(behind.substr(behind[0] == '-'), is_of_word)))
         && std::ranges::adjacent_find(before, is_inner_capital) == before.end() && !is_reference
         && looks_of(word) != Looks::Other;
 }
@@ -240,7 +240,8 @@ bool ToldSecrets::is_password(WrittenValue const& value) const
         && !((kind & SAYS_WITH) && is_said(m_topic.sign_in, value.begin) && value.begin - m_topic.sign_in < 40);
     bool const is_joined = has_any(value.text, "!#&-_.");
     bool const is_small = std::ranges::none_of(value.text, text::is_ascii_upper) && text::is_ascii(value.text);
-    return (!is_other || (is_joined && is_end)) && (!is_small || (is_about && is_end))
+    return (!is_other || (is_joined && is_end))
+        && (!is_small || (is_about && (is_end || sentence_goes_on(m_text, value.end))))
         && !is_source_text(m_text, value.begin, value.end);
 }
 
@@ -346,6 +347,7 @@ void ToldSecrets::find_again(std::span<Cut const> maybe)
     constexpr size_t SHORTEST = 6;
     read_until(m_text.size());
     size_t const known = m_cuts.size();
+    std::string lower; // the text
     for (Cut const& cut : maybe) {
         if (std::any_of(m_cuts.begin(), m_cuts.begin() + ptrdiff_t(known),
                 [&](Cut const& other) { return other.begin < cut.end + NEAR && cut.begin < other.end + NEAR; }))
@@ -358,9 +360,11 @@ void ToldSecrets::find_again(std::span<Cut const> maybe)
             || std::ranges::count_if(value, text::is_ascii_digit) < 2 || looks_of(value) < Looks::MadeUp)
             continue;
         size_t const from = cut.begin - std::min(cut.begin, FARTHEST);
-        std::string_view const around = m_text.substr(0, cut.end + FARTHEST);
-        for (size_t at = from; (at = text::find_ignoring_ascii_case(around, value, at)) != around.npos;
-             at += value.size()) {
+        if (lower.empty())
+            lower = text::ascii_lower(m_text);
+        std::string_view const around = std::string_view(lower).substr(0, cut.end + FARTHEST);
+        std::string const sought = text::ascii_lower(value);
+        for (size_t at = from; (at = around.find(sought, at)) != around.npos; at += value.size()) {
             size_t const end = at + value.size();
             if (at != cut.begin && !is_in_name(glyph_before(m_text, at)) && !is_in_name(glyph_at(m_text, end)))
                 m_cuts.push_back({at, end, cut.mark});
