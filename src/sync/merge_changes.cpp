@@ -14,6 +14,7 @@
 #include "storage/meetings/meetings.h"
 #include "storage/program/audit_log.h"
 #include "storage/sync/merge.h"
+#include "storage/sync/tombstones.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -40,13 +41,14 @@ constexpr std::string_view ENTITY = "SELECT 1 FROM kg_entities WHERE entity_id =
 class Merging {
 public:
     Merging(Storage& storage, Connection& db, ColumnCipher const& cipher, SecretBytes const& audit_key,
-        VbzPayload const& changes, Missing missing)
+        VbzPayload const& changes, std::vector<SyncTombstoneRecord> tombstones, Missing missing)
         : m_storage(storage)
         , m_db(db)
         , m_cipher(cipher)
         , m_audit_key(audit_key)
         , m_changes(changes)
         , m_missing(missing)
+        , m_tombstones(std::move(tombstones))
     {
     }
     Result<MergedChanges> run(std::vector<ActivitySession>, UnpackedDecisions, std::vector<MeetingDetailPayload>);
@@ -94,8 +96,8 @@ private:
     SecretBytes const& m_audit_key;
     VbzPayload const& m_changes;
     Missing const m_missing;
+    std::vector<SyncTombstoneRecord> m_tombstones; // with the names of what is here
     MergedChanges m_merged;
-    std::vector<SyncTombstoneRecord> m_tombstones;
     std::vector<storage::LoggedThing> m_deleted_documents; // each with its identifier and its place
     std::set<std::string> m_named_by_projects; // that are deleted: the people and things of the graph
     std::set<std::string> m_projects; // that lost more than a file's earlier text
@@ -426,8 +428,6 @@ Result<MergedChanges> Merging::run(
     std::vector<ActivitySession> sessions, UnpackedDecisions carried, std::vector<MeetingDetailPayload> meetings)
 {
     // A document that stays gives its relations new stamps. They mustn't keep what was deleted together with it.
-    m_tombstones = m_changes.tombstones;
-    TRY(storage::sync::name_as_here(m_db, m_tombstones));
     std::ranges::stable_partition(m_tombstones, [](SyncTombstoneRecord const& tombstone) {
         return storage::record_kind_named(tombstone.entity_type) == RecordKind::KgEntity;
     });
@@ -492,7 +492,7 @@ MergedChanges& MergedChanges::operator+=(MergedChanges const& more)
 }
 
 Result<MergedChanges> merge_changes(Storage& storage, VaultId const& vault, VbzPayload const& changes, Missing missing,
-    std::function<Result<void>(Connection&)> const& also)
+    std::function<Result<void>(Connection&)> const& also, storage::sync::NamesHere* names)
 {
     auto sessions = TRY(decode_columnar_sessions(changes.sessions, changes.dictionary, vault.text()));
     UnpackedDecisions carried = apply_memory_carriers(changes.decisions_and_notes);
@@ -501,10 +501,22 @@ Result<MergedChanges> merge_changes(Storage& storage, VaultId const& vault, VbzP
         storage::redact_meeting(storage, vault, meeting);
     storage.hlc().pass(changes.end_hlc); // what is stamped here from now on is newer
     SecretBytes const audit_key = TRY(storage.audit_key(vault));
+    storage::sync::NamesHere own_names;
+    storage::sync::NamesHere& known = names ? *names : own_names;
+    std::vector<SyncTombstoneRecord> tombstones = changes.tombstones;
+    TRY(storage.read(vault, [&](Connection& db) { return known.put_into(db, tombstones); })); // nobody waits for this
+    for (KgEntity const& entity : changes.kg_entities)
+        known.add(RecordKind::KgEntity, entity.entity_id);
+    for (KgRelation const& relation : changes.kg_relations)
+        known.add(RecordKind::KgRelation, relation.relation_id);
+    for (DocumentArtifact const& document : changes.document_artifacts)
+        known.add(RecordKind::Document, document.artifact_id);
+    for (DocumentChunkV2 const& passage : changes.document_chunks)
+        known.add(RecordKind::Passage, passage.chunk_id);
     return storage.write(vault, [&](Connection& db, ColumnCipher const& cipher) -> Result<MergedChanges> {
         if (also)
             TRY(also(db));
-        return Merging(storage, db, cipher, audit_key, changes, missing)
+        return Merging(storage, db, cipher, audit_key, changes, std::move(tombstones), missing)
             .run(std::move(sessions), std::move(carried), std::move(meetings));
     });
 }

@@ -10,6 +10,9 @@
 namespace vembra::storage {
 class Connection;
 class Storage;
+namespace sync {
+class NamesHere;
+}
 } // namespace vembra::storage
 
 namespace vembra::sync {
@@ -41,7 +44,9 @@ enum class Missing { Comes, IsLost };
 // What another computer or a backup tells of a vault joins what is stored there, whatever vault the records themselves
 // name. A record that was changed or deleted here later stays so. All of it is stored, with what `also` writes, or
 // nothing. (Within another write it would take much longer: the engine then keeps all that could be undone at hand.)
+// Whoever merges many keeps `names` for all of them.
 Result<MergedChanges> merge_changes(storage::Storage&, VaultId const&, records::VbzPayload const&,
-    Missing = Missing::IsLost, std::function<Result<void>(storage::Connection&)> const& also = {});
+    Missing = Missing::IsLost, std::function<Result<void>(storage::Connection&)> const& also = {},
+    storage::sync::NamesHere* names = nullptr);
 
 } // namespace vembra::sync

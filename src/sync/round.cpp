@@ -10,6 +10,7 @@
 #include "storage/storage.h"
 #include "storage/sync/future_stamps.h"
 #include "storage/sync/sync_state.h"
+#include "storage/sync/tombstones.h"
 #include "storage/vaults/archive_keys.h"
 #include "storage/vaults/wrapped_key.h"
 #include "sync/merge_changes.h"
@@ -199,6 +200,7 @@ private:
     std::optional<SealedArchiveKey> m_sealed_key;
     SentFiles m_sent;
     std::vector<WaitingFile> m_waiting;
+    storage::sync::NamesHere m_names;
     bool m_is_folding = false;
     records::SyncBandwidthStats m_traffic;
     RoundOutcome m_outcome;
@@ -416,8 +418,9 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
 
     if (m_vault.is_space())
         leave_what_teams_get(*payload);
-    auto const merged =
-        merge_changes(m_storage, m_vault, *payload, Missing::Comes, [&](Connection& db) -> Result<void> {
+    auto const merged = merge_changes(
+        m_storage, m_vault, *payload, Missing::Comes,
+        [&](Connection& db) -> Result<void> {
             TRY(storage::sync::clear_segment_quarantine(db, m_vault, device, segment.file_name));
             if (device == m_device)
                 return {};
@@ -428,7 +431,8 @@ Result<bool> Round::take_over(std::string const& device, RemoteSegment const& se
             if (last < payload->end_hlc || protocol::is_far_future(last, now)) // its clock is right again
                 last = payload->end_hlc;
             return storage::sync::upsert_peer_cursor(db, device, m_vault, last, now);
-        });
+        },
+        &m_names);
     if (!merged) {
         // What this vault can't take now it may take later. Records that it never takes mustn't keep others away.
         constexpr ErrorCode REFUSALS[] = {

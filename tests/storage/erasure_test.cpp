@@ -112,7 +112,7 @@ TEST(Erasure, tells_others_without_a_name_who_is_gone)
     auto told = here->read({}, [](Connection& db) { return sync::load_tombstones_after(db, {}, {}, 9); }).value();
     uint64_t followed = 0;
     ASSERT_TRUE(there->write({}, [&](Connection& db) -> Result<void> {
-        TRY(sync::name_as_here(db, told));
+        TRY(sync::NamesHere().put_into(db, told));
         return sync::apply_tombstones(db, {}, told, now_ms(), followed);
     }));
     EXPECT_EQ(followed, 3U);

@@ -167,7 +167,7 @@ Result<bool> needs_passphrase(DaemonRuntimeState& daemon, std::string_view path_
 static Result<void> leave_documents_alone(storage::Storage& storage, VaultId const& vault, VbzPayload& payload)
 {
     return storage.read(vault, [&](storage::Connection& db) -> Result<void> {
-        TRY(storage::sync::name_as_here(db, payload.tombstones));
+        TRY(storage::sync::NamesHere().put_into(db, payload.tombstones));
         std::vector<SyncTombstoneRecord> others;
         for (SyncTombstoneRecord& tombstone : payload.tombstones) {
             if (!TRY(storage::get_document_artifact(db, vault, tombstone.entity_id)))

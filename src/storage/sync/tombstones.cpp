@@ -77,27 +77,29 @@ Result<std::vector<SyncTombstoneRecord>> load_tombstones_by_entity_ids(
     return found;
 }
 
-Result<void> name_as_here(Connection& db, std::vector<SyncTombstoneRecord>& tombstones)
+void NamesHere::add(RecordKind kind, std::string_view id)
 {
-    std::map<std::string, std::string, std::less<>> ids; // by their marks
-    for (SyncTombstoneRecord const& tombstone : tombstones) {
-        if (is_mark(tombstone.entity_id))
-            ids.emplace(tombstone.entity_id, tombstone.entity_id);
-    }
-    if (ids.empty())
+    if (!m_ids) // it is found with the others
+        return;
+    if (std::string mark = id_in_tombstone(name_of(kind), id); mark != id)
+        m_ids->emplace(std::move(mark), id);
+}
+
+Result<void> NamesHere::put_into(Connection& db, std::vector<SyncTombstoneRecord>& tombstones)
+{
+    auto const has_no_name = [](SyncTombstoneRecord const& tombstone) { return is_mark(tombstone.entity_id); };
+    if (std::ranges::none_of(tombstones, has_no_name))
         return {};
-    TRY(db.each("SELECT id_in_tombstone('kgEntity', entity_id), entity_id FROM kg_entities "
-                "UNION ALL SELECT id_in_tombstone('kgRelation', relation_id), relation_id FROM kg_relations "
-                "UNION ALL SELECT id_in_tombstone('', artifact_id), artifact_id FROM document_artifacts "
-                "WHERE artifact_id GLOB 'project#*' "
-                "UNION ALL SELECT id_in_tombstone('', chunk_id), chunk_id FROM document_chunks_v2 "
-                "WHERE chunk_id GLOB 'project#*'",
-        [&](Row const& row) {
-            if (auto const found = ids.find(row.text(0)); found != ids.end())
-                found->second = row.text(1);
-        }));
+    if (!m_ids) {
+        std::unordered_map<std::string, std::string> ids;
+        TRY(db.each("SELECT entity_id FROM kg_entities UNION ALL SELECT relation_id FROM kg_relations "
+                    "UNION ALL SELECT artifact_id FROM document_artifacts WHERE artifact_id GLOB 'project#*' "
+                    "UNION ALL SELECT chunk_id FROM document_chunks_v2 WHERE chunk_id GLOB 'project#*'",
+            [&](Row const& row) { ids.emplace(mark_of(row.text(0)), row.text(0)); }));
+        m_ids = std::move(ids);
+    }
     for (SyncTombstoneRecord& tombstone : tombstones) {
-        if (auto const found = ids.find(tombstone.entity_id); found != ids.end())
+        if (auto const found = m_ids->find(tombstone.entity_id); found != m_ids->end())
             tombstone.entity_id = found->second;
     }
     return {};

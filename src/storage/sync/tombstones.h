@@ -3,8 +3,10 @@
 #include "base/time.h"
 #include "records/sync.h"
 #include "storage/databases/record_rows.h"
+#include "storage/erasure/erasure.h"
 
 #include <span>
+#include <unordered_map>
 
 // Deletions that travel between devices and in archives.
 namespace vembra::storage::sync {
@@ -18,8 +20,16 @@ Result<std::vector<SyncTombstoneRecord>> load_tombstones_after(
 Result<std::vector<SyncTombstoneRecord>> load_tombstones_by_entity_ids(
     Connection&, VaultId const&, std::vector<std::string> const& entity_ids);
 
-// Deletions that keep no name get the identifier of the record that they mean, if it is here.
-Result<void> name_as_here(Connection&, std::vector<SyncTombstoneRecord>&);
+// Gives deletions that keep no names the identifiers of the records that they mean, if these are here. That takes a
+// look at all of the graph; so whoever follows many deletions keeps this for a while, and adds what is new.
+class NamesHere {
+public:
+    Result<void> put_into(Connection&, std::vector<SyncTombstoneRecord>&);
+    void add(RecordKind, std::string_view id);
+
+private:
+    std::optional<std::unordered_map<std::string, std::string>> m_ids; // by their marks
+};
 // The other way round, before they leave. Whether there was a name.
 bool take_names_out(std::vector<SyncTombstoneRecord>&);
 

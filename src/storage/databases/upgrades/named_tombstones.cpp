@@ -33,7 +33,7 @@ static Result<void> follow_nameless(
 {
     auto found = TRY(load_tombstones_after(db, vault, std::nullopt, size_t(INT64_MAX)));
     std::erase_if(found, [](SyncTombstoneRecord const& tombstone) { return !is_mark(tombstone.entity_id); });
-    TRY(name_as_here(db, found));
+    TRY(NamesHere().put_into(db, found));
     std::erase_if(found, [](SyncTombstoneRecord const& tombstone) { return is_mark(tombstone.entity_id); });
     uint64_t followed = 0;
     TRY(apply_tombstones(db, vault, found, now_ms, followed));
