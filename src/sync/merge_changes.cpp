@@ -84,7 +84,8 @@ private:
     Result<void> merge(MeetingDetailPayload);
 
     template <typename T> Result<void> refuse_forgotten(RecordKind, std::vector<T> const&);
-    Result<void> refuse_forgotten(RecordKind, RecordTable const&, crdt::Version const& told, std::string_view project);
+    Result<void> refuse_forgotten(RecordKind, crdt::Version const& told, std::string_view project);
+    Result<bool> belongs_to_other_project(std::string_view document, std::string_view told_stamp);
 
     Result<void> look_at_deleted();
     Result<void> erase_what_tells_of_deleted();
@@ -312,39 +313,53 @@ Result<void> Merging::merge(MeetingDetailPayload detail)
         m_db, MeetingRecord::record(), TRY(storage::row_of(MeetingRecord::record(), vault(), &m_cipher, &meeting)));
 }
 
+// Projects may have the same file. Here it stays with the one that wasn't forgotten, and the others hear of that.
+Result<bool> Merging::belongs_to_other_project(std::string_view document, std::string_view told_stamp)
+{
+    std::string project;
+    std::optional<std::string> stamp;
+    TRY(m_db.each(
+        "SELECT project_name, hlc_timestamp FROM document_artifacts WHERE artifact_id = ?1",
+        [&](storage::Row const& row) {
+            project = row.get<std::string>(0);
+            stamp = row.get<std::string>(1);
+        },
+        document));
+    if (!stamp || TRY(storage::project_forgotten_since(m_db, vault(), project, *stamp, m_storage.clock().now_ms())))
+        return false;
+    if (*stamp <= told_stamp)
+        TRY(m_db.run(
+            "UPDATE document_artifacts SET hlc_timestamp = ?2 WHERE artifact_id = ?1", document, TRY(m_db.stamp())));
+    return true;
+}
+
 // They were there when their project was forgotten, which the other computer didn't know. Now it hears of it.
 template <typename T> Result<void> Merging::refuse_forgotten(RecordKind kind, std::vector<T> const& records)
 {
     for (T const& record : records)
-        TRY(refuse_forgotten(kind, T::record(), crdt::version_of(record), record.project_name.value_or("")));
+        TRY(refuse_forgotten(kind, crdt::version_of(record), record.project_name.value_or("")));
     return {};
 }
 
-Result<void> Merging::refuse_forgotten(
-    RecordKind kind, RecordTable const& table, crdt::Version const& told, std::string_view project)
+Result<void> Merging::refuse_forgotten(RecordKind kind, crdt::Version const& told, std::string_view project)
 {
     std::string const stamp = told.stamp.value_or("");
     int64_t const now = m_storage.clock().now_ms();
     auto const forgotten = TRY(storage::project_forgotten_since(m_db, vault(), project, stamp, now));
     if (!forgotten)
         return {};
-    // What wasn't forgotten with it belongs to another project here, as a file that both have. So it stays there.
-    if (auto const here = TRY(storage::stamp_of(m_db, kind, told.id))) {
-        if (*here <= stamp)
-            TRY(m_db.run(fmt::format("UPDATE {} SET {} = ?2 WHERE {} = ?1", table.table, table.stamp->column,
-                             table.fields[0].column),
-                told.id, TRY(m_db.stamp())));
+    if (kind == RecordKind::Document && TRY(belongs_to_other_project(told.id, stamp)))
         return {};
-    }
     bool const is_known =
         TRY(m_db.one<bool>("SELECT EXISTS(SELECT 1 FROM sync_tombstones WHERE entity_id = id_in_tombstone('', ?1) "
                            "AND hlc_timestamp >= ?2)",
             told.id, *forgotten));
     if (is_known)
         return {};
+    std::string const own_stamp = TRY(storage::sync::right_behind(m_db, *forgotten)); // so that this computer tells it
     TRY(storage::write_tombstone(m_db, vault(), storage::name_of(kind), told.id,
-        {*forgotten, m_storage.hlc().device_id(), "Forgotten with its project", now}));
-    return storage::sync::tell_again(m_db, vault(), "sync_tombstones", *forgotten);
+        {own_stamp, m_storage.hlc().device_id(), "Forgotten with its project", now}));
+    return storage::sync::tell_again(m_db, vault(), "sync_tombstones", own_stamp);
 }
 
 // Before they are gone.
@@ -440,8 +455,8 @@ Result<MergedChanges> Merging::run(
         TRY(refuse_forgotten(RecordKind::Document, m_changes.document_artifacts));
         TRY(refuse_forgotten(RecordKind::Decision, carried.decisions));
         for (MeetingDetailPayload const& meeting : meetings)
-            TRY(refuse_forgotten(RecordKind::Meeting, MeetingRecord::record(), crdt::version_of(meeting.meeting),
-                meeting.project_name.value_or("")));
+            TRY(refuse_forgotten(
+                RecordKind::Meeting, crdt::version_of(meeting.meeting), meeting.project_name.value_or("")));
     }
     // What others refer to goes first.
     m_merged.sessions = TRY(merge(RecordKind::Session, std::move(sessions)));

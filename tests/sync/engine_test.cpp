@@ -388,9 +388,13 @@ TEST_F(TwoComputers, forget_a_project_with_what_one_of_them_tells_only_later)
     };
     add(laptop, "lamp", "Museum");
     join();
-    add(laptop, "licence", "Harbour"); // both have this file
+    DocumentArtifact licence = test::artifact("licence", "licence"); // both have this file
+    licence.hlc_timestamp.clear();
+    licence.project_name = "Harbour";
+    ASSERT_TRUE(save_document(*laptop.storage, licence, {}));
     clock.ms += DAY_MS;
-    add(desk, "licence", "Museum");
+    licence.project_name = "Museum";
+    ASSERT_TRUE(save_document(*desk.storage, licence, {}));
     add(desk, "lens", "museum"); // and it is off for weeks
     add(desk, "ferry", "Harbour");
     clock.ms += DAY_MS;
@@ -404,7 +408,7 @@ TEST_F(TwoComputers, forget_a_project_with_what_one_of_them_tells_only_later)
         EXPECT_EQ(computer->documents(), "ferry licence visitor ");
         EXPECT_EQ(
             computer->all("SELECT project_name FROM document_artifacts ORDER BY title"), "Harbour Harbour Museum ");
-        EXPECT_EQ(computer->all("SELECT id FROM activity_sessions ORDER BY id"), "s_ferry s_licence s_visitor ");
+        EXPECT_EQ(computer->all("SELECT id FROM activity_sessions ORDER BY id"), "s_ferry s_visitor ");
     }
     EXPECT_EQ(laptop.sync() + desk.sync(), "0 sent, 0 taken over0 sent, 0 taken over");
 

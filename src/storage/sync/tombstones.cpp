@@ -132,9 +132,7 @@ constexpr Part PARTS[] = {
 };
 } // namespace
 
-// Others have to hear of a row again. It isn't new all the same: whoever has deleted it since then still means it. So
-// its stamp comes right behind the one that it stands on.
-static Result<std::string> right_behind(Connection& db, std::string_view stamp)
+Result<std::string> right_behind(Connection& db, std::string_view stamp)
 {
     auto const at = protocol::parse_hlc(stamp).value_or(protocol::HlcTimestamp());
     auto const own = protocol::parse_hlc(TRY(db.stamp())).value_or(protocol::HlcTimestamp());

@@ -39,6 +39,9 @@ bool take_names_out(std::vector<SyncTombstoneRecord>&);
 Result<void> apply_tombstones(
     Connection&, VaultId const&, std::span<SyncTombstoneRecord const>, int64_t now_ms, uint64_t& followed);
 
+// Others have to hear of a row again. It isn't new all the same: whoever has deleted it since then still means it. So
+// its stamp comes right behind the one that it stands on.
+Result<std::string> right_behind(Connection&, std::string_view stamp);
 // All of a kind that has this stamp or a later one leaves once more.
 Result<void> tell_again(Connection&, VaultId const&, std::string_view table, std::string_view stamp);
 
