@@ -87,19 +87,34 @@ TEST(ActivitySessions, are_of_one_file_and_place_though_their_titles_are_the_sam
     EXPECT_TRUE(begins_new());
 }
 
-TEST(ActivitySessions, belong_to_no_project_for_the_name_of_the_users_folder)
+TEST(ActivitySessions, belong_to_no_project_for_the_name_of_a_folder)
 {
     test::TemporaryHome const home;
     std::string const name = home.path().filename();
-    RecentSessions sessions;
-    sessions.record(
-        {.app_name = "kate", .title = "plan.md", .project = name}, 1, [](ActivitySession&, WindowWork const&) {});
-    for (auto const& [folder, is_of_project] : {std::pair<std::string, bool>("Papers", false), {name, true}}) {
+    struct Case {
+        std::string project;
+        std::optional<std::string> branch;
+        std::string title, folder;
+        bool is_of_project;
+    };
+    for (auto const& [project, branch, title, folder, is_of_project] : std::initializer_list<Case> {
+             {name, "main", "Tides", "Papers", false}, // all lies in the user's folder
+             {name, "main", "Tides", name, true}, {"Letters", "main", "Letters of Ada", "Papers", true},
+             {"Letters", std::nullopt, "Letters of Ada", "Papers", false},
+             {"Letters", std::nullopt, "Tides", "Letters", false}, // as before its folder was seen
+         }) {
+        RecentSessions sessions;
+        sessions.record({.app_name = "kate",
+                            .title = "plan.md",
+                            .project = project,
+                            .workspace_path = home.path() / project,
+                            .git_branch = branch},
+            1, [](ActivitySession&, WindowWork const&) {});
         WindowWork work {.app_name = "evince",
-            .title = "Tides",
+            .title = title,
             .document_path = home.path() / folder / "tides.pdf",
             .category = records::AppCategory::Research};
-        EXPECT_EQ(sessions.join_recent_project(work), is_of_project) << folder;
+        EXPECT_EQ(sessions.join_recent_project(work), is_of_project) << title << " in " << folder;
     }
 }
 
