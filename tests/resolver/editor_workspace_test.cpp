@@ -80,6 +80,12 @@ TEST_F(EditorWorkspaceTest, lets_no_title_lead_out_of_the_users_projects)
 
     std::string const workspace = home.path() / "Documents";
     EXPECT_EQ(document({.file_hint = "plan.md", .workspace = workspace}), "Documents/plan.md");
+    file("yard/plan.md");
+    file("yard/old/plan.md");
+    EXPECT_EQ(document({.file_hint = "plan.md",
+                  .window_title = "plan.md (~/yard/old) - Editor",
+                  .workspace = home.path() / "yard"}),
+        "yard/old/plan.md");
     for (auto const* hint : {"../secret/key.txt", "secret/key.txt"})
         EXPECT_EQ(document({.file_hint = hint, .workspace = workspace}), std::nullopt) << hint;
 
