@@ -147,9 +147,14 @@ std::optional<std::string> time_for(
     std::span const then(sessions.begin(), others.begin());
     std::vector<bool> const meant =
         meant_words(then.empty() ? std::span<ActivitySession const>(sessions) : then, words);
+    std::vector<std::string> parts; // "choir" and "md" of "choir.md"
+    for (size_t i = 0; i < words.size(); ++i) {
+        if (meant[i] && words[i].tokens.size() > 1)
+            parts.insert(parts.end(), words[i].tokens.begin(), words[i].tokens.end());
+    }
     std::vector<std::string> names;
     for (size_t i = 0; i < words.size(); ++i) {
-        if (meant[i])
+        if (meant[i] && !is_one_of(words[i].written, parts))
             names.push_back(fmt::format("\"{}\"", words[i].written));
     }
     if (names.empty())

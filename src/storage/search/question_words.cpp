@@ -123,7 +123,7 @@ void add_words(std::string_view written, QuestionWords& words)
         add_new(words, word_of(tokens[0]));
     if (tokens.size() < 2)
         return;
-    add_new(words, QuestionWord {.tokens = tokens});
+    add_new(words, QuestionWord {.tokens = tokens, .written = text::folded(written)});
     for (std::string const& token : tokens) {
         if (token.size() > 1 && !std::ranges::any_of(token, text::is_ascii_digit) && !is_one_of(token, FUNCTION_WORDS))
             add_new(words, word_of(token));
