@@ -130,13 +130,16 @@ TEST_F(IngestorTest, reads_a_document_again_once_its_reader_has_learnt_something
 {
     auto const path = write("a.txt", "About roses.");
     auto const artifact = ingest(path).value().value();
-    ASSERT_TRUE(storage->write(VaultId(), [](Connection& db) -> Result<void> {
-        TRY(db.run("UPDATE document_artifacts SET metadata_json = REPLACE(metadata_json, 'plainText ', 'older ')"));
-        TRY(db.run("UPDATE document_chunks_v2 SET section_heading = 'as it was read before'"));
-        return {};
-    }));
-    ingest(path).value();
-    EXPECT_EQ(chunks(artifact).at(0).section_heading, "Section");
+    // Another of the user's computers may have a newer program.
+    for (auto const& [reader, heading] : {std::pair("plainText 99", "as it was read"), {"plainText 1", "Section"}}) {
+        ASSERT_TRUE(storage->write(VaultId(), [&](Connection& db) -> Result<void> {
+            TRY(db.run("UPDATE document_artifacts SET metadata_json = json_set(metadata_json, '$.reader', ?1)", reader));
+            TRY(db.run("UPDATE document_chunks_v2 SET section_heading = 'as it was read'"));
+            return {};
+        }));
+        ingest(path).value();
+        EXPECT_EQ(chunks(artifact).at(0).section_heading, heading) << reader;
+    }
     EXPECT_EQ(count("work_actions"), 0); // the user has changed nothing
 }
 
