@@ -114,6 +114,19 @@ TEST(PdfText, rows_of_a_table_take_one_line_or_many_and_may_begin_in_its_second_
         "| 2 | Lamps | 4.50 |\n|  | Ropes | 5.50 |");
 }
 
+TEST(PdfText, a_wide_table_is_not_cut_into_columns)
+{
+    EXPECT_EQ(page_with({{40, 700, "9"}, {70, 700, "History of the harbour"}, {330, 700, "Sports on the beach"},
+                  {460, 700, "Art"}, {40, 686, "10"}, {70, 686, "Physics of the boat"},
+                  {330, 686, "Reading of the maps"}, {460, 686, "Law"}, {40, 672, "11"}, {70, 672, "Ropes and knots"},
+                  {330, 672, "Navigation by the stars"}, {460, 672, "Tea"}, {40, 658, "12"},
+                  {70, 658, "Sailing on the open sea"}, {330, 658, "Repair of sails"}, {460, 658, "End"}}),
+        "| 9 | History of the harbour | Sports on the beach | Art |\n| --- | --- | --- | --- |\n"
+        "| 10 | Physics of the boat | Reading of the maps | Law |\n"
+        "| 11 | Ropes and knots | Navigation by the stars | Tea |\n"
+        "| 12 | Sailing on the open sea | Repair of sails | End |");
+}
+
 TEST(PdfText, long_cells_beside_short_ones_are_a_table_too)
 {
     PdfFile file;

@@ -9,6 +9,7 @@
 #include <functional>
 #include <limits>
 #include <span>
+#include <utility>
 
 namespace vembra::formats::pdf {
 
@@ -69,10 +70,29 @@ static bool stand_side_by_side(std::vector<Runs> const& left, std::vector<Runs> 
     return pairs * 5 >= std::min(left.size(), right.size()) * 4;
 }
 
+constexpr size_t RUNNING_TEXT = 18; // characters of a line, or of what stands apart in it
+
+// Whether most lines have gaps, and little between them.
+static bool are_rows(std::vector<Runs> const& lines, size_t characters)
+{
+    constexpr double GAP = 14;
+    size_t cells = lines.size(), with_gaps = 0;
+    for (Runs const& line : lines) {
+        size_t const before = cells;
+        double covered = right_edge(line[0]);
+        for (TextRun const* run : line) {
+            cells += run->x - covered >= GAP;
+            covered = std::max(covered, right_edge(run));
+        }
+        with_gaps += cells > before;
+    }
+    return 2 * with_gaps > lines.size() && characters < RUNNING_TEXT * cells;
+}
+
 // Two sides of a gap are columns when both hold running text; the cells of a table stay side by side.
 static bool are_columns(Runs const& left, Runs const& right)
 {
-    constexpr size_t FEWEST_LINES = 2, FEWEST_CHARACTERS = 20, RUNNING_TEXT = 18;
+    constexpr size_t FEWEST_LINES = 2, FEWEST_CHARACTERS = 20;
     std::vector<Runs> const left_lines = group_lines(left), right_lines = group_lines(right);
     size_t const left_characters = count_characters(left), right_characters = count_characters(right);
     if (left_lines.size() < FEWEST_LINES || right_lines.size() < FEWEST_LINES || left_characters < FEWEST_CHARACTERS
@@ -81,7 +101,8 @@ static bool are_columns(Runs const& left, Runs const& right)
     bool const left_runs = left_characters >= RUNNING_TEXT * left_lines.size();
     bool const right_runs = right_characters >= RUNNING_TEXT * right_lines.size();
     if (stand_side_by_side(left_lines, right_lines))
-        return left_runs && right_runs;
+        return left_runs && right_runs && !are_rows(left_lines, left_characters)
+            && !are_rows(right_lines, right_characters);
     return left_runs || right_runs || left_lines.size() != right_lines.size();
 }
 
@@ -108,9 +129,10 @@ static std::optional<double> column_gap(Runs runs, double page_width)
 // Lines that fill most of their column, as those of a paragraph do.
 static bool is_running_text(Runs const& runs)
 {
-    constexpr size_t FEWEST_LINES = 4, RUNNING_TEXT = 18;
+    constexpr size_t FEWEST_LINES = 4;
     std::vector<Runs> const lines = group_lines(runs);
-    if (lines.size() < FEWEST_LINES || count_characters(runs) < RUNNING_TEXT * lines.size())
+    size_t const characters = count_characters(runs);
+    if (lines.size() < FEWEST_LINES || characters < RUNNING_TEXT * lines.size() || are_rows(lines, characters))
         return false;
     double left = lines[0][0]->x, right = left;
     for (TextRun const* run : runs) {
@@ -247,27 +269,44 @@ static void segment_blocks(Runs runs, double page_width, int depth, std::vector<
     blocks.push_back(std::move(runs));
 }
 
-// Where white space runs down between the runs of all lines.
-static std::vector<double> find_strips(std::span<Runs const> lines)
-{
-    constexpr double NARROWEST = 5;
-    Runs runs;
-    for (Runs const& line : lines)
-        runs.insert(runs.end(), line.begin(), line.end());
-    std::ranges::sort(runs, {}, &TextRun::x);
-    std::vector<double> strips;
-    double covered = right_edge(runs[0]);
-    for (TextRun const* run : runs) {
-        if (run->x - covered >= NARROWEST)
-            strips.push_back((covered + run->x) / 2);
-        covered = std::max(covered, right_edge(run));
+// Where white space runs down between the runs of all lines that were added.
+class Strips {
+public:
+    void add(Runs const& line)
+    {
+        constexpr double NARROWEST = 5;
+        constexpr size_t MOST = 200;
+        for (TextRun const* run : line) {
+            if (m_strips.size() > MOST)
+                return;
+            std::vector<Strip> rest;
+            for (auto const& [from, to] : m_strips) {
+                double const end = std::max(run->x, right_edge(run));
+                for (Strip const part : {Strip {from, std::min(to, run->x)}, Strip {std::max(from, end), to}}) {
+                    if (part.to - part.from >= NARROWEST)
+                        rest.push_back(part);
+                }
+            }
+            m_strips = std::move(rest);
+        }
     }
-    return strips;
-}
+    bool has_one_between(double left, double right) const
+    {
+        return std::ranges::any_of(
+            m_strips, [&](Strip const& strip) { return strip.from >= left && strip.to <= right; });
+    }
+
+private:
+    struct Strip {
+        double from = -std::numeric_limits<double>::infinity();
+        double to = -from;
+    };
+    std::vector<Strip> m_strips = std::vector<Strip>(1); // the whole page
+};
 
 // The runs of a line with blanks where there is a gap. A gap as wide as `cell_gap` font sizes starts a new cell, and so
 // does one of the strips.
-static std::vector<LineCell> split_line(Runs const& line, double cell_gap, std::vector<double> const& strips = {})
+static std::vector<LineCell> split_line(Runs const& line, double cell_gap, Strips const* strips = nullptr)
 {
     std::vector<LineCell> cells;
     double covered = 0;
@@ -277,9 +316,8 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap, std::
         if (previous && run->text == previous->text && std::fabs(run->x - previous->x) < 0.3 * run->size)
             continue;
         double const gap = run->x - covered;
-        auto const strip = std::ranges::upper_bound(strips, covered);
         if (!previous || gap >= std::max(cell_gap * std::max(previous->size, run->size), 14.0)
-            || (strip != strips.end() && *strip < run->x)) {
+            || (strips && strips->has_one_between(covered, run->x))) {
             cells.push_back({run->x, 0, line[0]->y, run->text});
         } else {
             std::string& text = cells.back().text;
@@ -339,9 +377,41 @@ static std::vector<bool> find_paragraphs(std::vector<Runs> const& lines)
     return begins;
 }
 
+constexpr double CELL_GAP = 1.5;
+
+// Where the table ends that begins with a line; there, if none does. Its lines are split into cells anew, because what
+// stands close together in one row may be far apart in others. Two of those tell a table from words with wide gaps.
+static size_t find_table(std::span<Runs const> lines, std::span<std::vector<LineCell>> cells, size_t first)
+{
+    auto const has_cells = [&](size_t line) { return line < lines.size() && cells[line].size() > 1; };
+    if (!has_cells(first) && !(has_cells(first + 1) && has_cells(first + 2)))
+        return first;
+    Strips strips;
+    size_t rows = 0, row = first, end = first;
+    for (; end < lines.size(); ++end) {
+        Strips with_line = strips;
+        with_line.add(lines[end]);
+        Strips around = with_line;
+        if (end == first && !has_cells(first))
+            around.add(lines[first + 1]);
+        if (has_cells(end) || (rows != 1 && split_line(lines[end], CELL_GAP, &around).size() > 1)) {
+            ++rows;
+            row = end;
+        } else if (rows == 0 || !continues_cell(cells[end], cells[row])) {
+            break;
+        }
+        strips = std::move(with_line);
+    }
+    if (rows < 2)
+        return first;
+    for (size_t line = first; line < end; ++line)
+        cells[line] = split_line(lines[line], CELL_GAP, &strips);
+    return end;
+}
+
 static std::string block_text(Runs const& block)
 {
-    constexpr double CELL_GAP = 1.5, NEVER = 1e9;
+    constexpr double NEVER = 1e9;
     std::vector<Runs> const lines = group_lines(block);
     std::vector<bool> const begins_paragraph = find_paragraphs(lines);
     std::vector<std::vector<LineCell>> cells;
@@ -350,22 +420,8 @@ static std::string block_text(Runs const& block)
 
     std::vector<std::string> written;
     for (size_t first = 0, end; first < lines.size(); first = end) {
-        size_t rows = 0, row = first;
-        for (end = first; end < lines.size(); ++end) {
-            if (cells[end].size() > 1) {
-                ++rows;
-                row = end;
-            } else if (rows == 0 || !continues_cell(cells[end], cells[row])) {
-                break;
-            }
-        }
-        std::string table;
-        if (rows >= 2) {
-            std::vector<double> const strips = find_strips(std::span(lines).subspan(first, end - first));
-            for (size_t line = first; line < end; ++line)
-                cells[line] = split_line(lines[line], CELL_GAP, strips);
-            table = table_text(std::span(cells).subspan(first, end - first));
-        }
+        end = find_table(lines, cells, first);
+        std::string table = end > first ? table_text(std::span(cells).subspan(first, end - first)) : "";
         end = std::max(end, first + 1);
         for (size_t line = first; table.empty() && line < end; ++line) {
             if (begins_paragraph[line])

@@ -23,12 +23,21 @@ struct Column {
 
     double width() const { return end - x; }
     double gap_to(LineCell const& cell) const { return std::max({0.0, x - cell.end, cell.x - end}); }
-    // How far a cell is from standing in this column. Numbers have their right edges below each other.
-    double distance(LineCell const& cell) const
+    // How far a cell is from standing in this column, at its left edge or also at the right one.
+    double distance(LineCell const& cell, bool may_end_below) const
     {
-        return std::min(std::fabs(first->x - cell.x), std::fabs(first->end - cell.end));
+        double const at_left = std::fabs(first->x - cell.x), at_right = std::fabs(first->end - cell.end);
+        return may_end_below ? std::min(at_left, at_right) : at_left;
     }
 };
+
+size_t count_letters(std::string_view text)
+{
+    size_t letters = 0;
+    for (auto const [character, at, length] : text::characters(text))
+        letters += text::is_letter(character);
+    return letters;
+}
 
 class Table {
 public:
@@ -39,7 +48,8 @@ public:
         constexpr size_t MOST_COLUMNS = 12;
         for (Line const& line : lines) {
             for (LineCell const& cell : line) {
-                if (m_columns.empty() || m_columns[column_of(cell)].distance(cell) > SAME_COLUMN)
+                if (m_columns.empty()
+                    || m_columns[column_of(cell)].distance(cell, ends_below_others(cell)) > SAME_COLUMN)
                     m_columns.push_back({&cell});
                 if (m_columns.size() > MOST_COLUMNS)
                     return false;
@@ -92,10 +102,17 @@ public:
     }
 
 private:
+    // Numbers do, and the sign of a currency that stands alone in its line.
+    static bool ends_below_others(LineCell const& cell)
+    {
+        return is_figure(cell.text) || count_letters(cell.text) == 0;
+    }
+
     size_t column_of(LineCell const& cell) const
     {
-        auto const nearest =
-            std::ranges::min_element(m_columns, {}, [&](Column const& column) { return column.distance(cell); });
+        bool const ends_below = ends_below_others(cell);
+        auto const nearest = std::ranges::min_element(
+            m_columns, {}, [&](Column const& column) { return column.distance(cell, ends_below); });
         return size_t(nearest - m_columns.begin());
     }
 
@@ -160,7 +177,9 @@ std::string table_text(std::span<Line const> lines)
 
 bool is_figure(std::string_view cell)
 {
-    return !cell.ends_with('-') && 2 * std::ranges::count_if(cell, text::is_ascii_digit) > ptrdiff_t(cell.size());
+    constexpr size_t MOST_LETTERS = 3; // "EUR", "kg"
+    return std::ranges::any_of(cell, text::is_ascii_digit) && count_letters(cell) <= MOST_LETTERS
+        && !cell.ends_with('-');
 }
 
 } // namespace vembra::formats::pdf
