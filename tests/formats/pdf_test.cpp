@@ -114,6 +114,14 @@ TEST(PdfText, rows_of_a_table_take_one_line_or_many_and_may_begin_in_its_second_
         "| 2 | Lamps | 4.50 |\n|  | Ropes | 5.50 |");
 }
 
+TEST(PdfText, numbers_below_a_wide_title_keep_their_order)
+{
+    EXPECT_EQ(page_with({{40, 700, "2026"}, {120, 700, "What was earned with boats and ropes"}, {40, 686, "March"},
+                  {160, 686, "7.50"}, {266, 686, "9.50"}, {40, 672, "April"}, {160, 672, "8.50"}, {266, 672, "6.50"}}),
+        "| 2026 | What was earned with boats and ropes |  |\n| --- | --- | --- |\n"
+        "| March | 7.50 | 9.50 |\n| April | 8.50 | 6.50 |");
+}
+
 TEST(PdfText, a_wide_table_is_not_cut_into_columns)
 {
     EXPECT_EQ(page_with({{40, 700, "9"}, {70, 700, "History of the harbour"}, {330, 700, "Sports on the beach"},

@@ -56,14 +56,14 @@ TEST(Pdf, a_table_that_goes_on_over_many_pages_keeps_its_first_and_last_rows)
     for (int page = 0; page < 6; ++page) {
         std::string content = "BT /F1 10 Tf 14 TL 72 760 Td ";
         if (page == 0)
-            content += "(Name) Tj 150 0 Td (Sum) Tj -150 0 Td T* ";
+            content += "(Name) Tj 150 0 Td (Q1) Tj -150 0 Td T* ";
         for (int row = 0; row < 50; ++row, ++boat)
             content += fmt::format("(Boat {}) Tj 150 0 Td ({}.50) Tj -150 0 Td T* ", boat, boat % 7);
         file.add_page(content + "ET");
     }
     std::string text;
     for (ExtractedSection const& section : extracted(file)) {
-        EXPECT_TRUE(section.text.starts_with("| Name | Sum |\n| --- | --- |\n| Boat ")) << section.text;
+        EXPECT_TRUE(section.text.starts_with("| Name | Q1 |\n| --- | --- |\n| Boat ")) << section.text;
         text += section.text + "\n";
     }
     for (int i = 100; i < boat; ++i)

@@ -318,7 +318,10 @@ static std::vector<LineCell> split_line(Runs const& line, double cell_gap, Strip
         double const gap = run->x - covered;
         if (!previous || gap >= std::max(cell_gap * std::max(previous->size, run->size), 14.0)
             || (strips && strips->has_one_between(covered, run->x))) {
-            cells.push_back({run->x, 0, line[0]->y, run->text});
+            LineCell cell {run->x, 0, line[0]->y, run->text};
+            if (!cells.empty())
+                cell.before = cells.back().x;
+            cells.push_back(std::move(cell));
         } else {
             std::string& text = cells.back().text;
             bool const closes = text::contains(".,;:)]", run->text[0]) && !has_right_to_left(run->text);

@@ -23,11 +23,12 @@ struct Column {
 
     double width() const { return end - x; }
     double gap_to(LineCell const& cell) const { return std::max({0.0, x - cell.end, cell.x - end}); }
-    // How far a cell is from standing in this column, at its left edge or also at the right one.
+    // How far a cell is from standing in this column, at its left edge or also at the right one. What has another cell
+    // between itself and the column's beginning only ends where a wide title does.
     double distance(LineCell const& cell, bool may_end_below) const
     {
         double const at_left = std::fabs(first->x - cell.x), at_right = std::fabs(first->end - cell.end);
-        return may_end_below ? std::min(at_left, at_right) : at_left;
+        return may_end_below && cell.before < first->x ? std::min(at_left, at_right) : at_left;
     }
 };
 
@@ -177,9 +178,10 @@ std::string table_text(std::span<Line const> lines)
 
 bool is_figure(std::string_view cell)
 {
-    constexpr size_t MOST_LETTERS = 3; // "EUR", "kg"
-    return std::ranges::any_of(cell, text::is_ascii_digit) && count_letters(cell) <= MOST_LETTERS
-        && !cell.ends_with('-');
+    constexpr size_t MOST_LETTERS = 3; // "EUR 3.50", "12 kg"
+    size_t const digit = cell.find_first_of("0123456789");
+    bool const is_name = digit != cell.npos && digit > 0 && text::is_letter(text::character_before(cell, digit).value);
+    return digit != cell.npos && !is_name && count_letters(cell) <= MOST_LETTERS && !cell.ends_with('-');
 }
 
 } // namespace vembra::formats::pdf
