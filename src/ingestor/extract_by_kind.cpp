@@ -145,8 +145,8 @@ struct Reader {
     Extraction (*read)(Document const&);
 };
 constexpr Reader READERS[] = {
-    {Kind::Pdf, 8, read_pdf},
-    {Kind::Docx, 4, from_file<extractors::extract_zip_document>},
+    {Kind::Pdf, 9, read_pdf},
+    {Kind::Docx, 5, from_file<extractors::extract_zip_document>},
     {Kind::Pptx, 3, from_file<extractors::extract_pptx_slides>},
     {Kind::Xlsx, 3, from_file<extractors::xlsx::extract_xlsx>},
     {Kind::Csv, 2, from_file<extractors::csv::extract_delimited_text>},

@@ -64,10 +64,11 @@ TEST(Word, clauses_have_their_numbers)
     std::string const styles = "<w:styles><w:style w:styleId='11'><w:name w:val='heading 1'/><w:pPr><w:numPr>"
                                "<w:numId w:val='3'/></w:numPr></w:pPr></w:style></w:styles>";
     std::string const chapter = "<w:pStyle w:val='11'/>";
-    EXPECT_EQ(extracted(p("Предмет", chapter) + p("Boats.", item(3, 1)) + p("Срок", chapter) + p("A year.", item(3, 1))
-                      + p("From May.", item(3, 1)) + p("or June", item(3, 2)) + p("plain", item(4, 0)),
-                  {{"word/styles.xml", styles}, {"word/numbering.xml", numbering}})
-                  .value(),
+    EXPECT_EQ(
+        extracted(p("Предмет", chapter) + p("Boats.", item(3, 1)) + p("Срок", chapter) + p("\tA year.", item(3, 1))
+                + p("From May.", item(3, 1)) + p("or June", item(3, 2)) + p("plain", item(4, 0)),
+            {{"word/styles.xml", styles}, {"word/numbering.xml", numbering}})
+            .value(),
         (Sections {{"1. Предмет", "1.1 Boats."}, {"2. Срок", "2.1 A year.\n\n2.2 From May.\n\n(a) or June\n\nplain"}}));
 }
 

@@ -147,7 +147,7 @@ private:
             m_paragraphs.pop_back();
             std::string const number = m_styles.next_number(paragraph.style, paragraph.item);
             if (!number.empty() && !text::trim(paragraph.text).empty())
-                paragraph.text.insert(0, number + " ");
+                paragraph.text = number + " " + std::string(text::trim_start(paragraph.text));
             paragraph.text.insert(0, std::exchange(m_drop_cap, ""));
             if (paragraph.is_drop_cap)
                 m_drop_cap = text::trim(paragraph.text);
