@@ -44,6 +44,15 @@ constexpr size_t count_first(std::string_view text, CharacterSet set)
     return count;
 }
 
+// How many characters stand before the first of them.
+constexpr size_t count_until(std::string_view text, CharacterSet set)
+{
+    size_t count = 0;
+    while (count < text.size() && !set.has(text[count]))
+        ++count;
+    return count;
+}
+
 // Tells cheaply of most words that they are none of those in a list.
 class WordFilter {
 public:

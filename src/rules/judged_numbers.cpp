@@ -79,8 +79,8 @@ bool NamedSecrets::judge_number(Name const& name, Walk const& walk, WrittenValue
     std::string const word = text::lower(word_before(m_text, name.word_begin));
     std::string const prefix = text::lower(m_text.substr(name.word_begin, name.begin - name.word_begin));
     std::string const next = text::lower(value_at(m_text, mark_at(m_text, name.word_end).begin, false).text);
-    if (is_one_of(word, PUBLIC_CODES) || is_one_of(next, PUBLIC_CODES) || text::contains_any(prefix, PUBLIC_CODES)
-        || is_one_of(text::lower(walk.last_word), PUBLIC_CODES))
+    if (is_public_code(word) || is_public_code(next) || text::contains_any(prefix, PUBLIC_CODES)
+        || is_public_code(walk.last_word))
         return false;
     WrittenValue const code {begin, number.end, written, '`'};
     if (name.kind == SecretKind::Pin)

@@ -187,7 +187,7 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
         && text::is_ascii_lower(value.text[0]) && !text::contains(value.text, '.'); // "pw otter_88 pls"
     if (!is_word && (is_beside || is_in_other_script(name, walk, value)) && name.suffix.empty())
         return cut(value);
-    if (!is_word && is_said && digits >= LONG_NUMBER && value.text.find_first_not_of("0123456789-") == value.text.npos)
+    if (!is_word && is_said && digits >= LONG_NUMBER && count_first(value.text, "0123456789-") == value.text.size())
         return cut(value);
     bool const is_result = is_word && text::is_ascii_upper(m_text[name.end - 1]) && !walk.is_tight
         && !is_sent_to_server(name); // "PASS: test_login"

@@ -74,7 +74,7 @@ WrittenValue login_value_at(std::string_view text, TextMark const& mark)
     if (mark.kind == TextMark::Quoted)
         return quoted_at(text, mark.begin);
     WrittenValue value = value_at(text, mark.begin, true);
-    value.text = value.text.substr(0, value.text.find_first_of(",;"));
+    value.text = value.text.substr(0, count_until(value.text, ",;"));
     value.end = mark.begin + value.text.size();
     return value;
 }
@@ -107,8 +107,8 @@ bool NamedSecrets::look_for_login(Name const& name)
             walk.at = value.end;
             continue;
         }
-        size_t const part = value.quote == 0 ? value.text.find_first_of("/:=") : value.text.npos;
-        if (part != value.text.npos) { // "ann/…"
+        size_t const part = value.quote == 0 ? count_until(value.text, "/:=") : value.text.size();
+        if (part < value.text.size()) { // "ann/…"
             if (part == 0 || value.text[part] == '=' || has_any(value.text.substr(part + 1), "/:"))
                 return false;
             walk.at = mark.begin + part;

@@ -179,7 +179,7 @@ bool is_unspeakable(std::string_view word, Shape const& shape)
 bool is_name_in_source_text(std::string_view word, Shape const& shape)
 {
     if (has_any(word, "([{") && !is_any(word[0], "([{")) {
-        size_t const bracket = word.find_first_of("([{");
+        size_t const bracket = count_until(word, "([{");
         char const before = word[bracket - 1];
         return text::is_ascii_letter_or_digit(before) || before == '_' || before == '.' || before == ')';
     }
@@ -279,7 +279,7 @@ Looks looks_of(std::string_view word)
         return looks;
     std::string const lower = text::ascii_lower(word.substr(0, LONGEST_KNOWN));
     auto const begins = [&](std::string_view known) { return known[0] == lower[0] && lower.starts_with(known); };
-    std::string_view const name = std::string_view(lower).substr(0, lower.find_first_of("-_0123456789"));
+    std::string_view const name = std::string_view(lower).substr(0, count_until(lower, "-_0123456789"));
     bool const is_known = shape.letters() == word.size() ? is_one_of(lower, VALUES)
         : shape.count[Digit] > 0
         ? std::ranges::any_of(TECHNICAL, begins) || (!has_any(word, SIGNS) && is_one_of(name, PRODUCTS))

@@ -415,7 +415,7 @@ bool PublishedSecrets::is_key_of_wallet(size_t begin, size_t end) const
     std::string_view word = m_text.substr(begin, end - begin);
     if (word.starts_with("0x"))
         word.remove_prefix(2);
-    if (word.size() != SIZE || word.find_first_not_of("0123456789abcdefABCDEF") != word.npos)
+    if (word.size() != SIZE || count_first(word, "0123456789abcdefABCDEF") < SIZE)
         return false;
     size_t const from = begin - std::min(begin, REACH);
     return text::contains_any(
@@ -432,7 +432,7 @@ void PublishedSecrets::read_mixed(size_t begin, size_t end)
     constexpr size_t ACCOUNT = 34; // Twilio's, whose key follows
     constexpr size_t KEY = 32;
     auto const is_hexadecimal = [](std::string_view text) {
-        return text.find_first_not_of("0123456789abcdef") == text.npos;
+        return count_first(text, "0123456789abcdef") == text.size();
     };
     if (word.size() == ACCOUNT && word.starts_with("AC") && is_hexadecimal(word.substr(2))) {
         size_t const key = std::min(m_text.find_first_not_of("\"', :", end), m_text.size());
@@ -446,7 +446,7 @@ void PublishedSecrets::read_mixed(size_t begin, size_t end)
     }
     size_t from = 0;
     for (size_t parts = 0; parts < 5; ++parts) {
-        size_t const joint = std::min(word.find_first_of("_.-", from), word.size());
+        size_t const joint = from + count_until(word.substr(from), "_.-");
         std::string_view const part = word.substr(from, joint - from);
         constexpr size_t SHORTEST_HEAD = 24; // of the tokens of Discord's bots
         if (parts == 0 && joint < word.size() && word[joint] == '.' && part.size() >= SHORTEST_HEAD && part.size() <= 28

@@ -13,6 +13,7 @@ namespace {
 constexpr size_t FEWEST = 12;
 constexpr size_t LENGTHS[] = {33, 24, 21, 20, 18, 15, 12}; // in words
 constexpr WordLists ALL_LISTS = WordLists(~0);
+constexpr CharacterSet BETWEEN = " \t\r\n0123456789.):,;|\"'-*"; // words of a list
 constexpr std::string_view MARK = "[REDACTED_PHRASE]";
 
 // Most texts are only passed over, so this looks at as few bytes as it can.
@@ -57,8 +58,7 @@ RecoveryPhrases::Word RecoveryPhrases::word_behind(size_t at) const
     bool const is_plain =
         count_first(between, word.is_numbered ? CharacterSet(" \t\r\n0123456789.):") : CharacterSet(" \t\r\n"))
         == between.size();
-    bool const is_in_list = std::ranges::all_of(
-        between, [](char c) { return is_any(c, " \t\r\n0123456789.):,;|\"'-*") || uint8_t(c) >= 0x80; });
+    bool const is_in_list = std::ranges::all_of(between, [](char c) { return BETWEEN.has(c) || uint8_t(c) >= 0x80; });
     bool const is_name = !between.empty() && text::is_ascii_digit(between[0]); // "lamp7"
     word.gap = !is_apart || !is_in_list || is_name ? Gap::Other : is_plain ? Gap::Plain : Gap::List;
     return word;
@@ -74,8 +74,10 @@ RecoveryPhrases::Word RecoveryPhrases::word_before(size_t end, size_t least) con
         return at;
     };
     size_t last = character_before(end);
-    while (last > least && separates(m_text, last))
-        last = character_before(last);
+    for (; last > least && separates(m_text, last); last = character_before(last)) {
+        if (uint8_t(m_text[last]) < 0x80 && !BETWEEN.has(m_text[last]))
+            return {.begin = last, .end = last + 1}; // no phrase goes on over it
+    }
     size_t begin = last;
     while (begin > least && !separates(m_text, character_before(begin)))
         begin = character_before(begin);

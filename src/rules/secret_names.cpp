@@ -1,6 +1,8 @@
 #include "rules/secret_names.h"
 
+#include "base/lists.h"
 #include "base/text.h"
+#include "rules/character_set.h"
 #include "rules/password_names.h"
 
 #include <vector>
@@ -86,6 +88,12 @@ static constexpr struct {
         "apple id|network"},
 };
 // clang-format on
+
+bool is_public_code(std::string_view word)
+{
+    static WordFilter const filter(PUBLIC_CODES);
+    return filter.may_have(word) && is_one_of(text::lower(word), PUBLIC_CODES);
+}
 
 std::span<SecretName const> secret_names()
 {

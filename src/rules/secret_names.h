@@ -43,4 +43,6 @@ constexpr std::string_view PUBLIC_CODES[] = {"exit", "error", "area", "zip", "po
     "http", "response", "result", "version", "farb", "tuote", "artikla", "barras", "barre", "erro", "reason", "scan",
     "machine", "language", "byte", "event", "สินค้า", "ไปรษณีย์", "المنتج", "البريدي", "المنطقة", "الخطأ"};
 
+bool is_public_code(std::string_view word);
+
 } // namespace vembra::rules

@@ -38,38 +38,46 @@ struct Signs {
     SignFinder const finder {all()};
 };
 
-// Words with a letter and a digit, and nothing but signs between these.
-template <typename Found> void find_mixed_words(std::string_view text, Found const& found)
+struct Word {
+    size_t begin;
+    size_t end;
+};
+
+// The word with the digit at `at` if a letter stands beside it, or signs alone between them; or else nothing up to
+// where the number ends.
+Word mixed_word_at(std::string_view text, size_t at)
 {
-    enum : uint8_t { None = 0, Letter = 1, Digit = 2, Sign = 4 };
-    static constexpr auto KINDS = [] {
-        std::array<uint8_t, 256> kinds {};
-        for (int c = 0; c < 256; ++c)
-            kinds[size_t(c)] = text::is_ascii_letter(char(c)) ? Letter
-                : text::is_ascii_digit(char(c))               ? Digit
-                : is_any(char(c), "!#$%&*+?^~@_.-")           ? Sign
-                                                              : None;
-        return kinds;
-    }();
-    auto const belongs = [](char c) { return text::is_ascii_letter_or_digit(c) || c == '_' || c == '-' || c == '.'; };
-    uint8_t last = None;
-    for (size_t at = 0; at < text.size(); ++at) {
-        uint8_t const kind = KINDS[uint8_t(text[at])];
-        bool const is_mixed = (kind | last) == (Letter | Digit) && kind != last;
-        if (kind != Sign)
-            last = kind;
-        if (!is_mixed)
-            continue;
-        size_t begin = at, end = at;
-        while (begin > 0 && at - begin < 200 && belongs(text[begin - 1]))
-            --begin;
-        while (end < text.size() && belongs(text[end]))
-            ++end;
-        found(begin, end);
-        at = end;
-        last = None;
+    constexpr size_t LONGEST = 200;
+    constexpr CharacterSet SIGNS = "!#$%&*+?^~@_.-";
+    auto const belongs = [](char c) { return text::is_ascii_letter_or_digit(c) || is_any(c, "_-."); };
+    size_t before = at, behind = at;
+    while (before > 0 && SIGNS.has(text[before - 1]))
+        --before;
+    while (behind < text.size() && text::is_ascii_digit(text[behind]))
+        ++behind;
+    size_t const end = behind;
+    if (before == 0 || !text::is_ascii_letter(text[before - 1])) {
+        while (behind < text.size() && SIGNS.has(text[behind]))
+            ++behind;
+        if (behind == text.size() || !text::is_ascii_letter(text[behind]))
+            return {end, end};
+        at = behind;
     }
+    Word word {at, at};
+    while (word.begin > 0 && at - word.begin < LONGEST && belongs(text[word.begin - 1]))
+        --word.begin;
+    while (word.end < text.size() && belongs(text[word.end]))
+        ++word.end;
+    return word;
 }
+
+// What secrets have that words don't, and quotation marks.
+constexpr auto IS_STRIKING = [] {
+    std::array<bool, 256> result {};
+    for (char const c : std::string_view("0123456789!&\"\xc2\xe2"))
+        result[uint8_t(c)] = true;
+    return result;
+}();
 } // namespace
 
 static Redacted redact(std::string_view text, bool& inside_key)
@@ -85,7 +93,7 @@ static Redacted redact(std::string_view text, bool& inside_key)
     RecoveryPhrases phrases(all, cuts);
     NamedSecrets named(all, by_name);
     ToldSecrets told(all, by_name);
-    signs.finder.find_all(all, [&](size_t begin, size_t end, uint16_t sign) {
+    for (auto const& [begin, end, sign] : signs.finder.find_all(all)) {
         if (sign >= Signs::PROGRAMS)
             commands.read(begin, end, sign - Signs::PROGRAMS);
         else if (sign >= Signs::PUBLISHED)
@@ -93,16 +101,25 @@ static Redacted redact(std::string_view text, bool& inside_key)
         else if (secret_names()[sign].kind == SecretKind::Phrase)
             phrases.read_behind(end);
         else {
-            told.read(begin, end, secret_names()[sign]);
+            told.note(begin, end, secret_names()[sign]);
             if (secret_names()[sign].kind < SecretKind::SignIn)
                 named.read(begin, end, secret_names()[sign]);
         }
-    });
+    }
     phrases.find_all();
-    find_mixed_words(all, [&](size_t begin, size_t end) {
-        published.read_mixed(begin, end);
-        named.read_mixed(begin, end);
-    });
+    for (size_t at = 0, done = 0; at < all.size(); ++at) {
+        if (!IS_STRIKING[uint8_t(all[at])])
+            continue;
+        told.read_at(at);
+        if (at < done || !text::is_ascii_digit(all[at]))
+            continue;
+        Word const word = mixed_word_at(all, at);
+        done = word.end;
+        if (word.begin == word.end)
+            continue;
+        published.read_mixed(word.begin, word.end);
+        named.read_mixed(word.begin, word.end);
+    }
     told.find_again(named.maybe());
     cuts.insert(cuts.end(), by_name.begin(), by_name.end());
     result.count += apply_cuts(std::move(cuts), result.text);

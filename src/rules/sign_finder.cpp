@@ -4,6 +4,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace vembra::rules {
 
@@ -18,6 +19,38 @@ static std::vector<std::string> forms_of(std::string_view word)
     add_new(forms, text::upper(word.substr(0, first)) + std::string(word.substr(first)));
     add_new(forms, text::upper(word));
     return forms;
+}
+
+std::vector<SignFinder::Found> SignFinder::find_all(std::string_view text) const
+{
+    std::vector<Found> result;
+    for (Place place; next_ending(text, place); ++place.at) {
+        for (uint32_t ending = m_steps[place.row].next; ending != 0; ending = m_ends[ending].next)
+            result.push_back({place.at + 1 - m_ends[ending].length, place.at + 1, m_ends[ending].value});
+    }
+    return result;
+}
+
+// Nothing else is done in this loop, so that all it needs stays in registers.
+bool SignFinder::next_ending(std::string_view text, Place& place) const
+{
+    Step const* const steps = m_steps.data();
+    Row const* const pairs = m_pairs.data();
+    size_t const width = m_width;
+    Row row = place.row;
+    size_t last = place.last;
+    size_t at = place.at;
+    for (; at < text.size(); ++at) {
+        size_t const column = m_columns[uint8_t(text[at])];
+        Step const step = steps[row + column];
+        Row const other = pairs[last * width + column];
+        row = step.row == row ? step.next : other;
+        last = column;
+        if (steps[row].next != 0)
+            break;
+    }
+    place = {at, row, last};
+    return at < text.size();
 }
 
 // The beginning of a word, and by which characters it goes on.
@@ -79,7 +112,7 @@ void SignFinder::join(std::vector<Node>& nodes)
         Node const& first = nodes[nodes[0].behind(uint8_t(last))];
         for (uint32_t column = 2; column < m_width; ++column) {
             uint32_t const longer = first.length > 0 ? first.behind(uint8_t(column)) : 0;
-            m_pairs[last * m_width + column] = longer > 0 ? longer : nodes[0].behind(uint8_t(column));
+            m_pairs[last * m_width + column] = Row(longer > 0 ? longer : nodes[0].behind(uint8_t(column)));
         }
     }
     std::vector<uint32_t> order {0}; // the shortest first
@@ -104,35 +137,39 @@ void SignFinder::join(std::vector<Node>& nodes)
             end = &m_ends[*end].next;
         *end = shorter.ends;
     }
-    place(nodes);
+    place(nodes, order);
 }
 
 // Lays the rows into each other's gaps.
-void SignFinder::place(std::vector<Node> const& nodes)
+void SignFinder::place(std::vector<Node> const& nodes, std::span<uint32_t const> order)
 {
-    std::vector<uint32_t> rows;
+    std::vector<Row> rows(nodes.size());
     uint32_t first_free = 0;
-    for (Node const& node : nodes) {
+    uint32_t last = 0; // before it there is hardly any place for more than one step
+    for (uint32_t const index : order) {
+        Node const& node = nodes[index];
         auto const is_free = [&](uint32_t at) { return m_steps[at].row == NO_ROW; };
-        uint32_t row = first_free;
+        uint32_t row = node.steps.empty() ? first_free : last;
         for (;; ++row) {
             m_steps.resize(std::max<size_t>(m_steps.size(), row + m_width));
             if (is_free(row) && std::ranges::all_of(node.steps, [&](auto step) { return is_free(row + step.first); }))
                 break;
         }
-        m_steps[row].row = row;
+        if (row >= NO_ROW)
+            throw std::length_error("too many words to find");
+        rows[index] = m_steps[row].row = Row(row);
         for (auto const& [column, next] : node.steps)
-            m_steps[row + column].row = row;
-        rows.push_back(row);
+            m_steps[row + column].row = Row(row);
+        last = std::max(last, row);
         while (first_free < m_steps.size() && !is_free(first_free))
             ++first_free;
     }
     for (size_t i = 0; i < nodes.size(); ++i) {
-        m_steps[rows[i]].next = nodes[i].ends;
+        m_steps[rows[i]].next = Row(nodes[i].ends);
         for (auto const& [column, next] : nodes[i].steps)
             m_steps[rows[i] + column].next = rows[next];
     }
-    for (uint32_t& next : m_pairs)
+    for (Row& next : m_pairs)
         next = rows[next];
 }
 

@@ -19,20 +19,12 @@ public:
     };
     explicit SignFinder(std::span<Sign const>);
 
-    // Calls found(begin, end, value) for each, in the order of their ends.
-    template <typename Found> void find_all(std::string_view text, Found const& found) const
-    {
-        uint32_t row = 0;
-        size_t last = 0;
-        for (size_t at = 0; at < text.size(); ++at) {
-            size_t const column = m_columns[uint8_t(text[at])];
-            Step const step = m_steps[row + column];
-            row = step.row == row ? step.next : m_pairs[last + column];
-            last = column * m_width;
-            for (uint32_t ending = m_steps[row].next; ending != 0; ending = m_ends[ending].next)
-                found(at + 1 - m_ends[ending].length, at + 1, m_ends[ending].value);
-        }
-    }
+    struct Found {
+        size_t begin;
+        size_t end;
+        uint16_t value;
+    };
+    std::vector<Found> find_all(std::string_view text) const; // in the order of their ends
 
 private:
     struct End {
@@ -40,20 +32,28 @@ private:
         uint16_t length;
         uint16_t value;
     };
-    static constexpr uint32_t NO_ROW = ~uint32_t(0);
+    using Row = uint16_t; // small, so that what texts need most stays in the processor's cache
+    static constexpr Row NO_ROW = Row(~0);
     struct Step {
-        uint32_t row = NO_ROW; // whose it is
-        uint32_t next = 0;
+        Row row = NO_ROW; // whose it is
+        Row next = 0;
     };
+    struct Place {
+        size_t at = 0;
+        Row row = 0;
+        size_t last = 0; // character's column
+    };
+    bool next_ending(std::string_view text, Place&) const;
+
     struct Node;
     void join(std::vector<Node>&);
-    void place(std::vector<Node> const&);
+    void place(std::vector<Node> const&, std::span<uint32_t const> order);
 
     // A row for each beginning of a word, by the columns of the next character. Most are nearly empty, so they lie in
     // each other's gaps; what isn't in a row depends on the last two characters alone. The first column leads to the
     // words that end there, in m_ends, the second is for characters of no word.
     std::vector<Step> m_steps;
-    std::vector<uint32_t> m_pairs;
+    std::vector<Row> m_pairs;
     std::array<uint8_t, 256> m_columns {};
     uint32_t m_width = 2;
     std::vector<End> m_ends = std::vector<End>(1);

@@ -44,10 +44,10 @@ bool is_made_to_remember(std::string_view word, size_t fewest_digits)
     constexpr CharacterSet JOINTS = "!#&-_.";
     auto const is_of_word = [](char c) { return text::is_ascii_letter(c) || uint8_t(c) >= 0x80; };
     word = text::trim_end_chars(word, "!#*");
-    size_t const number = std::min(word.find_first_of("0123456789"), word.size());
-    size_t const end = std::min(word.find_first_not_of("0123456789", number), word.size());
+    size_t const number = count_until(word, "0123456789");
+    size_t const end = number + count_first(word.substr(number), "0123456789");
     std::string_view const before = word.substr(0, number), behind = word.substr(end);
-    std::string_view const name = before.substr(0, before.find_first_of("!#&-_."));
+    std::string_view const name = before.substr(0, count_until(before, "!#&-_."));
     auto const is_inner_capital = [&](char a, char b) { return is_of_word(a) && text::is_ascii_upper(b); };
     bool const is_reference =
         has_any(before, "!#") && std::ranges::none_of(before, text::is_ascii_upper); // "lamps#305"
@@ -97,36 +97,51 @@ bool is_combination(std::string_view word)
 }
 } // namespace
 
-void ToldSecrets::read(size_t begin, size_t end, SecretName const& name)
+void ToldSecrets::note(size_t begin, size_t end, SecretName const& name)
 {
     SecretKind const kind = name.kind;
-    read_until(begin);
-    m_at = std::max(m_at, end);
-    if (kind == SecretKind::Question) {
-        m_topic.question = end;
-        read_answer(end);
+    bool const is_question = kind == SecretKind::Question;
+    if (is_question || kind == SecretKind::Answer) {
+        if (is_question || is_said(m_asked, begin))
+            read_answer(end);
+        m_asked = is_question ? end : m_asked;
         return;
     }
-    if (kind == SecretKind::Answer) {
-        read_answer(end);
-        return;
+    if (size_t Topic::*const topic = topic_of(begin, end, name)) {
+        m_noted.push_back({end, topic});
+        if (topic == &Topic::password || topic == &Topic::sign_in || topic == &Topic::login)
+            m_asked = end;
     }
-    if (kind == SecretKind::Password)
-        m_topic.password = end;
-    else if (kind == SecretKind::SignIn)
-        m_topic.sign_in = end;
-    else if (kind == SecretKind::Account || (kind == SecretKind::Login && m_text[begin] != '@'))
-        m_topic.login = end;
-    else if (is_one_of(text::lower(word_before(m_text, begin)), PUBLIC_CODES))
-        return;
-    else if (kind == SecretKind::Pin)
-        m_topic.code = m_topic.pin = end;
-    else if (kind == SecretKind::Code && text::starts_with_any(name.text, CODES))
-        m_topic.code = end;
-    else if ((kind == SecretKind::Lock || (kind == SecretKind::Code && !text::contains(name.text, ' ')))
-        && (name.within != Within::Names
-            || (!is_in_name(glyph_before(m_text, begin)) && !is_in_name(glyph_at(m_text, end)))))
-        m_topic.lock = end;
+}
+
+size_t ToldSecrets::Topic::*ToldSecrets::topic_of(size_t begin, size_t end, SecretName const& name) const
+{
+    switch (name.kind) {
+    case SecretKind::Password:
+        return &Topic::password;
+    case SecretKind::SignIn:
+        return &Topic::sign_in;
+    case SecretKind::Account:
+        return &Topic::login;
+    case SecretKind::Login:
+        return m_text[begin] == '@' ? nullptr : &Topic::login;
+    case SecretKind::Pin:
+    case SecretKind::Code:
+    case SecretKind::Lock:
+        break;
+    default:
+        return nullptr;
+    }
+    if (is_public_code(word_before(m_text, begin)))
+        return nullptr;
+    if (name.kind == SecretKind::Pin)
+        return &Topic::pin;
+    if (name.kind == SecretKind::Code && text::starts_with_any(name.text, CODES))
+        return &Topic::code;
+    bool const is_thing = name.kind == SecretKind::Lock || !text::contains(name.text, ' ');
+    bool const is_within =
+        name.within == Within::Names && (is_in_name(glyph_before(m_text, begin)) || is_in_name(glyph_at(m_text, end)));
+    return is_thing && !is_within ? &Topic::lock : nullptr;
 }
 
 // "Mother's maiden name: …", where it is asked to sign in
@@ -134,9 +149,6 @@ void ToldSecrets::read_answer(size_t begin)
 {
     constexpr size_t LONGEST = 100;
     constexpr size_t MOST_WORDS = 4;
-    if (!is_said(m_topic.question, begin) && !is_said(m_topic.login, begin) && !is_said(m_topic.sign_in, begin)
-        && !is_said(m_topic.password, begin))
-        return;
     size_t const end = line_end(m_text, begin, LONGEST);
     std::string_view const rest = m_text.substr(begin, end - begin);
     size_t sign = rest.find_first_of(":=?>");
@@ -161,38 +173,43 @@ void ToldSecrets::read_answer(size_t begin)
     m_cuts.push_back({from, from + answer.size(), SECRET_MARK});
 }
 
-void ToldSecrets::read_until(size_t limit)
+void ToldSecrets::read_at(size_t at)
 {
     constexpr size_t LONGEST = 64;
-    size_t const topic = std::max({m_topic.login, m_topic.sign_in, m_topic.password, m_topic.code, m_topic.lock});
-    size_t const stop = std::min(limit, topic == 0 ? 0 : topic + REACH);
-    for (size_t at = m_at; at < stop; ++at) {
-        char const c = m_text[at];
-        bool const may_open = c == '"' || uint8_t(c) == 0xc2 || uint8_t(c) == 0xe2; // "…", «…», „…“
-        if (may_open && glyph_at(m_text, at).sign == '"' && is_any(glyph_before(m_text, at).sign, " \n")) {
+    constexpr size_t SHORTEST = 4;
+    if (at < m_at)
+        return;
+    for (; m_next < m_noted.size() && m_noted[m_next].end <= at; ++m_next) {
+        m_topic.*m_noted[m_next].topic = m_noted[m_next].end;
+        if (m_noted[m_next].topic == &Topic::pin)
+            m_topic.code = m_topic.pin;
+    }
+    if (m_next == 0 || at - m_noted[m_next - 1].end >= REACH)
+        return;
+    char const c = m_text[at];
+    if (!text::is_ascii_digit(c) && !is_any(c, "!&")) {
+        if (glyph_at(m_text, at).sign == '"' && is_any(glyph_before(m_text, at).sign, " \n")) {
             WrittenValue const value = quoted_at(m_text, at);
             if (is_phrase(value, lead_before(at)))
                 m_cuts.push_back({value.begin, value.end, SECRET_MARK});
         }
-        if (!text::is_ascii_digit(c) && !is_any(c, "!&"))
-            continue;
-        size_t begin = at, end = at + 1;
-        while (begin > 0 && at - begin < LONGEST && !AROUND.has(m_text[begin - 1]))
-            --begin;
-        while (end < m_text.size() && end - at < LONGEST && !AROUND.has(m_text[end]))
-            ++end;
-        at = end;
-        constexpr size_t SHORTEST = 4;
-        if (end - begin < SHORTEST && !m_text.substr(0, begin).ends_with(": ")) // "4 7 1 1"
-            continue;
-        WrittenValue const value = value_at(m_text, begin, true);
-        size_t const code_end = end_of_code(value);
-        if (code_end > begin && is_code(value, code_end))
-            m_cuts.push_back({begin, code_end, CODE_MARK});
-        else if (is_password(value))
-            m_cuts.push_back({value.begin, value.end, SECRET_MARK});
+        return;
     }
-    m_at = std::max(m_at, limit);
+    size_t begin = at;
+    for (Glyph before; at - begin < LONGEST && begin > 0; begin -= before.size) {
+        before = glyph_before(m_text, begin);
+        if (before.size == 1 ? AROUND.has(m_text[begin - 1]) : before.sign != LETTER)
+            break;
+    }
+    WrittenValue const value = value_at(m_text, begin, true);
+    m_at = std::max(at, value.end) + 1;
+    if (value.text.size() < SHORTEST && !m_text.substr(0, begin).ends_with(": ")) // "4 7 1 1"
+        return;
+    size_t const code_end = end_of_code(value);
+    if (code_end > begin && is_code(value, code_end))
+        m_cuts.push_back({begin, code_end, CODE_MARK});
+    else if (is_password(value))
+        m_cuts.push_back({value.begin, value.end, SECRET_MARK});
 }
 
 // "from now on: …", "the new one is the …"
@@ -213,7 +230,7 @@ bool ToldSecrets::is_password(WrittenValue const& value) const
 {
     constexpr size_t SHORTEST = 7;
     constexpr size_t LONGEST = 32;
-    if (value.text.size() < SHORTEST || value.text.size() > LONGEST)
+    if (value.text.size() < SHORTEST || value.text.size() > LONGEST || !has_letter(value.text))
         return false;
     bool const is_about = is_said(m_topic.password, value.begin) || is_said(m_topic.sign_in, value.begin);
     if (!is_about && !is_said(m_topic.login, value.begin))
@@ -345,7 +362,6 @@ void ToldSecrets::find_again(std::span<Cut const> maybe)
     constexpr size_t NEAR = 600;
     constexpr size_t FARTHEST = 2000;
     constexpr size_t SHORTEST = 6;
-    read_until(m_text.size());
     size_t const known = m_cuts.size();
     std::string lower; // the text
     for (Cut const& cut : maybe) {

@@ -19,7 +19,9 @@ public:
         , m_cuts(cuts)
     {
     }
-    void read(size_t begin, size_t end, SecretName const&); // in their order
+    void note(size_t begin, size_t end, SecretName const&); // in their order
+    // Then each digit and other character that a secret may have or begin with.
+    void read_at(size_t at);
     // When all others are found. What was a secret once is one again, and who tells one secret may tell a second:
     // `maybe` are words that are called so and look like any other.
     void find_again(std::span<Cut const> maybe);
@@ -33,9 +35,8 @@ private:
         size_t pin = 0;
         size_t code = 0;
         size_t lock = 0;
-        size_t question = 0;
     };
-    void read_until(size_t end);
+    size_t Topic::*topic_of(size_t begin, size_t end, SecretName const&) const;
     void read_answer(size_t begin);
     std::string_view lead_before(size_t begin) const;
     bool is_password(WrittenValue const&) const;
@@ -55,6 +56,13 @@ private:
 
     std::string_view m_text;
     std::vector<Cut>& m_cuts;
+    struct Noted {
+        size_t end;
+        size_t Topic::*topic;
+    };
+    std::vector<Noted> m_noted;
+    size_t m_asked = 0; // where a question was that somebody answers to sign in
+    size_t m_next = 0; // of what was noted
     Topic m_topic;
     size_t m_at = 0; // all before it is read
 };
