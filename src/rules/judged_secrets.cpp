@@ -32,14 +32,6 @@ bool is_in_sentences(std::string_view word)
     return is_one_of(text::lower(word), IN_SENTENCES);
 }
 
-// "You have to sign in again", "Enter password:"
-bool is_message(std::string_view value)
-{
-    auto const words = text::words(value);
-    return (words.size() > 3 && std::ranges::any_of(words, is_in_sentences))
-        || (words.size() > 1 && words.back().ends_with(':'));
-}
-
 // "The password is expired", "la contraseña es incorrecta"
 bool is_state(std::string_view word)
 {
@@ -117,7 +109,7 @@ bool NamedSecrets::judge_quoted(Name const& name, WrittenValue const& value)
     constexpr size_t SHORTEST = 6;
     constexpr size_t LONGEST_NAME = 3; // in words; "expiredToken": "You have to sign in again"
     std::string_view const prefix = m_text.substr(name.word_begin, name.begin - name.word_begin);
-    if (value.text.size() < SHORTEST || is_message(value.text) || prefix == "existing"
+    if (value.text.size() < SHORTEST || prefix == "existing"
         || (name.kind == SecretKind::Secret && text::words(value.text).size() > LONGEST_NAME))
         return false;
     Looks const looks = value.looks();
@@ -189,8 +181,8 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
         return cut(value);
     if (!is_word && is_said && digits >= LONG_NUMBER && count_first(value.text, "0123456789-") == value.text.size())
         return cut(value);
-    bool const is_result = is_word && text::is_ascii_upper(m_text[name.end - 1]) && !walk.is_tight
-        && !is_sent_to_server(name); // "PASS: test_login"
+    bool const is_result =
+        is_word && text::is_ascii_upper(m_text[name.end - 1]) && !walk.is_tight; // "PASS: test_login"
     bool const is_between_brackets = looks == Looks::Word && name.word_begin > 0 && m_text[name.word_begin - 1] == '('
         && m_text[value.begin - 1] != ' ' && m_text.substr(value.end).starts_with(')'); // "pam_unix(passwd:chauthtok)"
     bool const is_of_suffix = !name.suffix.empty() && (walk.bond != Bond::Assigned || walk.words > 0 || is_word);
@@ -198,8 +190,7 @@ bool NamedSecrets::judge_password(Name const& name, Walk const& walk, WrittenVal
         || (walk.bond == Bond::Below && looks == Looks::Coined && digits == 0))
         return false;
     // "define('DB_PASSWORD', 'kingfisher')", but no list of names
-    bool const is_text = value.quote != 0 && !walk.is_call && !walk.is_far && !is_message(value.text)
-        && (!walk.is_argument || is_last_argument(value));
+    bool const is_text = value.quote != 0 && !walk.is_call && !walk.is_far && !walk.is_argument;
     if (looks == Looks::Word
         && (is_said || (walk.words == 0 && (is_quoted_setting(name, value) || is_quoted_phrase(name, value))))
         && !is_word && name.suffix.empty() && is_text)
@@ -290,7 +281,7 @@ Looks NamedSecrets::needed_beside(Name const& name, Walk const& walk, WrittenVal
     if ((is_word && walk.words > 0) || (is_identifier && !value.is_quoted()))
         return Looks::Random;
     bool const is_line = ends_line(m_text, value.end);
-    if (walk.words == 0 && is_line && (is_below_login(name) || is_sent_to_server(name)))
+    if (walk.words == 0 && is_line && is_below_login(name))
         return Looks::Word;
     auto const is_of_word = [](char c) { return text::is_ascii_lower(c) || c == '-'; };
     bool const is_plain = value.text.size() >= SHORTEST_WORD && std::ranges::all_of(value.text, is_of_word)
@@ -433,7 +424,7 @@ bool NamedSecrets::judge_key(Name const& name, Walk const& walk, WrittenValue co
     constexpr size_t SHORTEST_BASE32 = 16; // for codes that change every minute
     if (is_plain_secret(name, walk, value))
         return cut(value);
-    if (!has_digit(value.text) || (walk.is_argument && !is_last_argument(value))
+    if (!has_digit(value.text) || walk.is_argument
         || text::contains_any(lower_before(m_text, name.word_begin, name.word_end, 12), NO_SECRETS))
         return false;
     std::string_view const bare = value.text.substr(value.text.starts_with("base64:") ? 7 : 0);
@@ -495,14 +486,6 @@ bool NamedSecrets::is_set_by_call(Name const& name) const
     return text::ends_with_any(before, {"define(", "env(", "set(", "option(", "config(", "var("});
 }
 
-bool NamedSecrets::is_last_argument(WrittenValue const& value) const
-{
-    std::string_view const behind = text::trim_start_chars(m_text.substr(value.end, 8), " ");
-    if (behind.starts_with(',')) // "setenv("DB_PASSWORD", "…", 1)"
-        return text::trim_start_chars(behind, ", 0123456789").starts_with(')');
-    return behind.empty() || is_any(behind[0], ")\r\n");
-}
-
 // "вай-фай пароль vareniki", but not "wifi password required"
 bool NamedSecrets::is_of_network(Name const& name) const
 {
@@ -512,15 +495,6 @@ bool NamedSecrets::is_of_network(Name const& name) const
     size_t const begin = text::char_boundary(m_text, name.word_begin - std::min(name.word_begin, REACH));
     return !text::starts_with_ignoring_ascii_case(named, "pass") // "wifi password required"
         && text::contains_any(text::lower(m_text.substr(begin, name.word_begin - begin)), NETWORKS);
-}
-
-// "USER ann", "331 Password required" and in the next line "PASS …"
-bool NamedSecrets::is_sent_to_server(Name const& name) const
-{
-    constexpr size_t LONGEST = 60;
-    if (name.word_begin < 2 || m_text[name.word_begin - 1] != '\n')
-        return false;
-    return text::starts_with_any(m_text.substr(line_begin(m_text, name.word_begin - 1, LONGEST)), {"USER ", "331 "});
 }
 
 // "wifi harbour-guest" and in the next line "pass …"

@@ -29,13 +29,9 @@ static constexpr struct {
         "per|do|od|da|voor|van|till|til|"
         "na|k|ke|för|от|для|від|до|за|της|του|για|untuk|ng|în"},
     {IS_ANSWER, "value|default|val|wert|content"},
-    {SAYS_TO, "to|into|auf|zu|en|à|a|para|per|in|naar|til|till|na|на|în|ke|sang|thành"},
-    {SAYS_TRY,
-        "try|use|verwende|nimm|nehmt|versuch|versuche|probier|utilise|utilisez|essaie|essaye|essayez|usa|usad|prueba|"
-        "prueben|tente|tenta|prova|provate|gebruik|probeer|brug|prøv|använd|testa|käytä|kokeile|użyj|spróbuj|zkus|"
-        "próbáld|încearcă|dene|попробуй|попробуйте|спробуй|опитай|δοκίμασε|جرب|נסה|coba|thử|试试|temp|gave"},
     {SAYS_TYPE,
-        "put|pon|pone|ponle|mete|metti|zet|sett|sätt|laita|поставь|composer|saisir|entrer|marcar|pulsar|introducir|"
+        "intoetsen|sakatu|eintippen|набираете|набирай|beütöd|tuşlayın|put|pon|pone|ponle|mete|metti|zet|sett|sätt|"
+        "laita|поставь|composer|saisir|entrer|marcar|pulsar|introducir|"
         "digitar|inserire|invoeren|wpisać|zadat|ввести|набрать|enter|type|press|dial|punch|tap|push|tippe|tippen|"
         "eingeben|gib|drück|drücke|drücken|wähle|tape|tapez|taper|compose|composez|marca|marque|pulsa|teclea|introduce|"
         "digite|digita|digitare|premi|premere|componi|toets|toetsen|tik|druk|tast|indtast|taste|slå|skriv|tryck|"

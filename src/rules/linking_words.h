@@ -12,13 +12,11 @@ enum WordKind : uint16_t {
     SAYS_STILL = 2, // the same, behind "is" or in its place
     SAYS_OF = 4, // what it opens: "password for the wifi: …"
     IS_ANSWER = 8, // in settings and tables
-    SAYS_TO = 16, // what it was changed to
     SAYS_TYPE = 32, // "press 4711"
     GOES_ON = 64, // the sentence does, but not with what is counted: "Use code 729184 to sign in"
     SAYS_THEN = 128, // what is done next: "4711, then the star"
     SAYS_WITH = 256, // "unlocks with 4711"
     ARTICLE = 512,
-    SAYS_TRY = 1024,
     AS_BEFORE = 2048, // "it's still 4711", but also "still 4711 lines"
 };
 uint16_t kind_of_word(std::string_view);

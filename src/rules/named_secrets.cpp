@@ -33,26 +33,6 @@ bool is_whole(std::string_view text, size_t begin, size_t end, Within within)
     return (begins || within != Within::Names) && ends;
 }
 
-// "/etc/passwd", but not "user/password"
-bool is_in_path(std::string_view text, size_t begin)
-{
-    constexpr size_t LONGEST = 100;
-    if (begin == 0 || text[begin - 1] != '/')
-        return false;
-    size_t const end = begin;
-    while (begin > 0 && end - begin < LONGEST
-        && (text::is_ascii_letter_or_digit(text[begin - 1]) || is_any(text[begin - 1], "/~._-")))
-        --begin;
-    return is_any(text[begin], "/~.") && end - begin > 1;
-}
-
-bool is_time(std::string_view word) // "10:03"
-{
-    size_t const colon = word.find(':');
-    return colon != word.npos && colon > 0 && colon + 2 < word.size() && text::is_ascii_digit(word[colon - 1])
-        && text::is_ascii_digit(word[colon + 1]);
-}
-
 // "password: >-" and the text in the next line: where that begins, or else `at`.
 size_t text_block(std::string_view text, size_t at)
 {
@@ -181,8 +161,7 @@ void NamedSecrets::read(size_t begin, size_t end, SecretName const& known)
         look_for_login(name);
     else if (name.kind == SecretKind::Codes)
         take_codes(name);
-    else if (name.kind != SecretKind::Signature && !is_in_path(m_text, name.word_begin) && !look_behind(name)
-        && !look_before(name) && !look_in_answer(name))
+    else if (name.kind != SecretKind::Signature && !look_behind(name) && !look_before(name))
         look_for_shown_once(name);
 }
 
@@ -532,54 +511,6 @@ bool NamedSecrets::look_before(Name const& name)
         bool const is_sent = word.size() > 3 && word[1] == '-' && number_at(m_text, begin + 2).end == end; // "G-718204"
         return ((number.end == end && number.digits >= 4) || is_sent)
             && cut({begin, end, m_text.substr(begin, end - begin), 0}, CODE_MARK);
-    }
-    return false;
-}
-
-// "what's the wifi password?", unlike "Forgot your password?" and "Password manager: which one do you use?"
-bool NamedSecrets::is_asked_for(Name const& name, size_t line_end) const
-{
-    constexpr size_t REACH = 100;
-    constexpr size_t FEWEST_WORDS = 3; // beside the name
-    size_t const most_behind = name.is_number() ? 0 : 2;
-    if (glyph_before(m_text, line_end).sign != '?')
-        return false;
-    size_t const line = line_begin(m_text, name.word_begin, REACH);
-    std::string_view const rest = m_text.substr(name.word_end, line_end - name.word_end);
-    auto const before = text::alphanumeric_runs(m_text.substr(line, name.word_begin - line));
-    auto const behind = text::alphanumeric_runs(rest);
-    return before.size() + behind.size() >= FEWEST_WORDS && !text::contains(rest, '=') // "WHERE password = ?"
-        && (behind.size() <= most_behind || (kind_of_word(behind[0]) & SAYS_OF));
-}
-
-// The answer to that: "Mia: sunflower99", or "Mia 10:03" and below it "sunflower99"
-bool NamedSecrets::look_in_answer(Name const& name)
-{
-    constexpr size_t LONGEST = 100;
-    constexpr size_t MOST_LINES = 3;
-    constexpr size_t MOST_WORDS = 4;
-    if (name.is_key() || name.kind == SecretKind::Pass)
-        return false;
-    size_t end = line_end(m_text, name.word_end, LONGEST);
-    if (!is_asked_for(name, end))
-        return false;
-    bool is_somebody = false;
-    for (size_t line = 0; line < MOST_LINES && end < m_text.size() && is_any(m_text[end], "\r\n"); ++line) {
-        size_t const begin = end + 1 + m_text.substr(end).starts_with("\r\n");
-        end = line_end(m_text, begin, LONGEST);
-        std::string_view answer = m_text.substr(begin, end - begin);
-        size_t const speaker = answer.rfind(": ");
-        if (speaker != answer.npos)
-            answer.remove_prefix(speaker + 2);
-        auto const words = text::words(answer);
-        if (words.size() > MOST_WORDS)
-            return false;
-        if (!words.empty() && (is_somebody || speaker != answer.npos)) {
-            WrittenValue const value = value_at(m_text, size_t(words.back().data() - m_text.data()), true);
-            return has_digit(value.text)
-                && judge(name, {.bond = Bond::Told, .words = 1, .is_about = true, .last_word = "is"}, value);
-        }
-        is_somebody = !words.empty() && is_time(words.back());
     }
     return false;
 }

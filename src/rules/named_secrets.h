@@ -88,8 +88,6 @@ private:
     bool pass_known_word(Name const&, Walk&, WrittenValue const&) const;
     Step pass_word(Name const&, Walk&, WrittenValue const&) const;
     bool look_before(Name const&);
-    bool is_asked_for(Name const&, size_t line_end) const;
-    bool look_in_answer(Name const&);
     bool look_for_shown_once(Name const&);
     bool take_option(Name const&);
     bool take_parameter(Name const&);
@@ -147,10 +145,8 @@ private:
     bool is_door_code(Name const&, Walk const&, DoorCode const&) const;
     bool is_told_as_code(Name const&, Walk const&, DoorCode const&) const;
     static bool is_code_beside(Name const&, Walk const&, DoorCode const&);
-    bool is_last_argument(WrittenValue const&) const;
     bool is_set_by_call(Name const&) const;
     bool is_below_login(Name const&) const;
-    bool is_sent_to_server(Name const&) const;
     bool is_of_network(Name const&) const;
     bool cut(WrittenValue const&, std::string_view mark = SECRET_MARK);
 

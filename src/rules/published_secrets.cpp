@@ -5,9 +5,11 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "rules/character_set.h"
+#include "rules/glyphs.h"
 #include "rules/made_up.h"
 
 #include <algorithm>
+#include <bitset>
 #include <memory>
 #include <mutex>
 
@@ -326,21 +328,6 @@ void PublishedSecrets::read_token(size_t begin, size_t end, size_t index)
     if (at < m_text.size() && is_word_character(m_text[at]) && is_word_character(m_text[at - 1]))
         return;
     m_cuts.push_back({begin, at, token.prefix.starts_with("LS0") ? "[REDACTED_PRIVATE_KEY]" : TOKEN_MARK});
-    if (token.prefix == "AKIA")
-        read_key_behind(at);
-}
-
-// Those of AWS are written down in pairs: who it is, and behind that the secret one.
-void PublishedSecrets::read_key_behind(size_t at)
-{
-    constexpr size_t FARTHEST = 8;
-    constexpr size_t SIZE = 40;
-    size_t const begin = at + count_first(m_text.substr(at, FARTHEST), " :/,|\t\"'\r\n");
-    std::string_view const letters = m_text.substr(begin, SIZE + 1);
-    auto const is_of_key = [](char c) { return kind_of(c) & (ALNUM | CRYPT); };
-    bool const ends = letters.size() == SIZE || (letters.size() > SIZE && !is_of_key(letters.back()));
-    if (begin > at && ends && std::ranges::all_of(letters.substr(0, SIZE), is_of_key))
-        m_cuts.push_back({begin, begin + SIZE, TOKEN_MARK});
 }
 
 // "//ann:kingfisher@box/", "https://TOKEN@box/"
@@ -466,6 +453,58 @@ void PublishedSecrets::read_mixed(size_t begin, size_t end)
             return;
         from = joint + 1;
     }
+}
+
+// "vbhz tloq yodm zkmt", "YDT59-SGTAH-49AKR-XSVUV", but no words, account numbers and fingerprints
+static bool is_in_groups(std::string_view line)
+{
+    constexpr size_t FEWEST = 4;
+    size_t const size = count_until(line, "- ");
+    if (size < 4 || size > 6 || (line.size() + 1) % (size + 1) != 0 || (line.size() + 1) / (size + 1) < FEWEST)
+        return false;
+    size_t letters = 0, vowels = 0, digits = 0, capitals = 0;
+    std::bitset<256> different;
+    for (size_t i = 0; i < line.size(); ++i) {
+        if (i % (size + 1) == size ? line[i] != line[size] : !text::is_ascii_letter_or_digit(line[i]))
+            return false;
+        different.set(uint8_t(line[i]));
+        digits += text::is_ascii_digit(line[i]);
+        letters += text::is_ascii_letter(line[i]);
+        capitals += text::is_ascii_upper(line[i]);
+        vowels += is_any(line[i], "aeiouAEIOU");
+    }
+    constexpr size_t MOST_ALIKE = 8; // "xxxx-xxxx-xxxx-xxxx", "sub0 sub1 sub2 sub3"
+    return different.count() > MOST_ALIKE && letters > digits && (digits > 1 || vowels * 4 < letters)
+        && (capitals == 0 || capitals == letters) && count_first(line, "0123456789abcdefABCDEF- ") < line.size();
+}
+
+// Whether the last two words are as long as such groups, which hardly any other line has.
+static bool may_be_in_groups(std::string_view line)
+{
+    constexpr size_t LONGEST = 6;
+    size_t size = 0;
+    while (size <= LONGEST && size < line.size() && text::is_ascii_letter_or_digit(line[line.size() - 1 - size]))
+        ++size;
+    if (size < 4 || size > LONGEST || line.size() < 4 * size + 3)
+        return false;
+    char const separator = line[line.size() - 1 - size];
+    return is_any(separator, "- ") && line[line.size() - 2 - 2 * size] == separator;
+}
+
+void PublishedSecrets::read_line(size_t end)
+{
+    constexpr size_t LONGEST = 100;
+    while (end > 0 && is_any(m_text[end - 1], " \r"))
+        --end;
+    if (!may_be_in_groups(m_text.substr(0, end)))
+        return;
+    size_t const begin = line_begin(m_text, end, LONGEST);
+    std::string_view line = m_text.substr(begin, end - begin);
+    if (size_t const colon = line.rfind(": "); colon != line.npos) // "Serial: …"
+        line.remove_prefix(colon + 1);
+    line = text::trim(line);
+    if (line.size() < LONGEST && is_in_groups(line))
+        m_cuts.push_back({end - line.size(), end, TOKEN_MARK});
 }
 
 } // namespace vembra::rules

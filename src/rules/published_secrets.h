@@ -19,12 +19,13 @@ public:
     {
     }
     void read(size_t begin, size_t end, size_t sign); // an index of signs_of_published_secrets()
+    // Groups of letters and digits with nothing else in their line, as programs show keys.
+    void read_line(size_t end);
     // A word with letters and digits next to each other.
     void read_mixed(size_t begin, size_t end);
 
 private:
     void read_token(size_t begin, size_t end, size_t token);
-    void read_key_behind(size_t at);
     void read_address(size_t end);
     bool is_key_of_wallet(size_t begin, size_t end) const;
     void search(size_t begin, size_t end, size_t form);

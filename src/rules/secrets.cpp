@@ -74,7 +74,7 @@ Word mixed_word_at(std::string_view text, size_t at)
 // What secrets have that words don't, and quotation marks.
 constexpr auto IS_STRIKING = [] {
     std::array<bool, 256> result {};
-    for (char const c : std::string_view("0123456789!&\"\xc2\xe2"))
+    for (char const c : std::string_view("0123456789!&\"\xc2\xe2\n"))
         result[uint8_t(c)] = true;
     return result;
 }();
@@ -110,6 +110,10 @@ static Redacted redact(std::string_view text, bool& inside_key)
     for (size_t at = 0, done = 0; at < all.size(); ++at) {
         if (!IS_STRIKING[uint8_t(all[at])])
             continue;
+        if (all[at] == '\n') {
+            published.read_line(at);
+            continue;
+        }
         told.read_at(at);
         if (at < done || !text::is_ascii_digit(all[at]))
             continue;
@@ -120,6 +124,7 @@ static Redacted redact(std::string_view text, bool& inside_key)
         published.read_mixed(word.begin, word.end);
         named.read_mixed(word.begin, word.end);
     }
+    published.read_line(all.size());
     told.find_again(named.maybe());
     cuts.insert(cuts.end(), by_name.begin(), by_name.end());
     result.count += apply_cuts(std::move(cuts), result.text);

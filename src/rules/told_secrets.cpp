@@ -37,12 +37,13 @@ bool has_sign_within(std::string_view word)
 }
 
 // "Ayvalik1958", "Deichschaf!2019", "Bramble-Kettle-58": words and a number, which people make up to remember them
-bool is_made_to_remember(std::string_view word, size_t fewest_digits)
+bool is_made_to_remember(std::string_view word, bool is_set_off)
 {
     constexpr size_t FEWEST_LETTERS = 5;
     constexpr size_t MOST_DIGITS = 4;
     constexpr CharacterSet JOINTS = "!#&-_.";
     auto const is_of_word = [](char c) { return text::is_ascii_letter(c) || uint8_t(c) >= 0x80; };
+    bool const has_sign = text::contains(word, '!');
     word = text::trim_end_chars(word, "!#*");
     size_t const number = count_until(word, "0123456789");
     size_t const end = number + count_first(word.substr(number), "0123456789");
@@ -51,12 +52,14 @@ bool is_made_to_remember(std::string_view word, size_t fewest_digits)
     auto const is_inner_capital = [&](char a, char b) { return is_of_word(a) && text::is_ascii_upper(b); };
     bool const is_reference =
         has_any(before, "!#") && std::ranges::none_of(before, text::is_ascii_upper); // "lamps#305"
+    size_t const fewest_digits = has_sign || (is_set_off && has_any(before, "-_.")) ? 1 : 2;
     return end - number >= fewest_digits && end - number <= MOST_DIGITS && text::char_len(name) >= FEWEST_LETTERS - 1
         && size_t(std::ranges::count_if(before, is_of_word)) >= FEWEST_LETTERS
         && std::ranges::all_of(before, [&](char c) { return is_of_word(c) || JOINTS.has(c); })
         && (behind.empty() || (behind.size() > 2 && std::ranges::all_of(behind.substr(behind[0] == '-'), is_of_word)))
-        && std::ranges::adjacent_find(before, is_inner_capital) == before.end() && !is_reference
-        && looks_of(word) != Looks::Other;
+        && ((is_set_off && std::ranges::any_of(before, text::is_ascii_lower))
+            || std::ranges::adjacent_find(before, is_inner_capital) == before.end())
+        && !is_reference && looks_of(word) != Looks::Other;
 }
 
 // "7718A", "A2580", "C1379Y"
@@ -220,7 +223,7 @@ std::string_view ToldSecrets::lead_before(size_t begin) const
     if (before.ends_with("'s") || before.ends_with("’s"))
         return "is";
     std::string_view const lead = word_before(m_text, before.size());
-    if (!(kind_of_word(lead) & ARTICLE) || (kind_of_word(lead) & SAYS_TO))
+    if (!(kind_of_word(lead) & ARTICLE))
         return lead;
     return word_before(m_text, size_t(lead.data() - m_text.data()));
 }
@@ -248,8 +251,7 @@ bool ToldSecrets::is_password(WrittenValue const& value) const
         return !is_source_text(m_text, value.begin, value.end);
     std::string_view const before = text::trim_end_chars(m_text.substr(0, value.begin), " \"'(");
     bool const is_set_off = is_about && is_end && !before.empty() && is_any(before.back(), ":,\n");
-    bool const is_clear = text::contains(value.text, '!') || (is_set_off && has_any(value.text, "-_."));
-    if (!has_sign && !is_made_to_remember(value.text, is_clear ? 1 : 2))
+    if (!has_sign && !is_made_to_remember(value.text, is_set_off))
         return false;
     std::string_view const last = word_before(m_text, value.begin);
     uint16_t const kind = kind_of_word(last);
@@ -285,7 +287,7 @@ bool ToldSecrets::is_code(WrittenValue const& value, size_t end) const
     bool const is_near = value.begin - std::max(m_topic.lock, m_topic.code) < NEAR;
     std::string_view const before = m_text.substr(0, value.begin);
     bool const is_listed = before.ends_with(' ') && text::trim_end(before).ends_with(':');
-    if (is_typed_singly(value.text) || (is_of_lock && is_near && is_listed && is_combination(value.text)))
+    if (is_typed_singly(value.text) || (is_of_lock && is_combination(value.text)))
         return true;
     uint16_t const lead = kind_of_word(lead_before(value.begin));
     WrittenValue const following = value_at(m_text, mark_at(m_text, end).begin, false);
@@ -298,8 +300,10 @@ bool ToldSecrets::is_code(WrittenValue const& value, size_t end) const
             && is_number_of_lock({value.begin, end, lead, next, is_listed,
                 is_end || (next & (GOES_ON | SAYS_THEN)) || m_text.substr(end).starts_with(" (")});
     constexpr size_t SHORTEST = 5; // "noqa: F401"
+    bool const has_last = is_end && !text::is_ascii_digit(value.text.back()) && value.text.size() >= SHORTEST
+        && (is_listed || text::is_ascii_digit(value.text[0])) && !is_source_text(m_text, value.begin, end); // "4711A"
     return is_near
-        && ((is_of_lock && (next & SAYS_THEN))
+        && ((is_of_lock && (next & SAYS_THEN)) || (has_last && is_said(m_topic.code, value.begin))
             || (is_end
                 && ((lead & (SAYS_IS | SAYS_STILL | SAYS_TYPE))
                     || (is_of_lock && is_listed && value.text.size() >= SHORTEST))));
@@ -324,13 +328,13 @@ bool ToldSecrets::is_number_of_lock(Number const& number) const
     if (is_of_code && is_of_lock && !is_other && number.begin - std::min(m_topic.lock, m_topic.code) < FAR
         && (says_so || (number.begin - m_topic.lock < 10 && m_topic.lock - m_topic.code < 25 && number.is_end)))
         return true;
-    bool const is_typed = (written[1] == ' ' && number.is_listed) || (number.lead & SAYS_TYPE)
+    bool const is_typed = (written[1] == ' ' && number.is_listed) || ((number.lead | number.next) & SAYS_TYPE)
         || (is_near && (number.next & SAYS_THEN) && !is_year)
         || (is_of_lock && !is_other && ((number.lead & SAYS_WITH) || (is_near && is_short && written[0] == '0')));
     bool const is_sent = written.size() >= SIZE_OF_OTP && (number.lead & SAYS_IS) && is_said(m_topic.pin, number.begin)
         && number.begin - m_topic.pin < FAR;
     bool const is_new = is_of_code && !is_year && (number.lead & SAYS_STILL) && !(number.lead & AS_BEFORE);
-    return number.is_end
+    return (number.is_end || (is_of_lock && !is_other && ((number.lead | number.next) & SAYS_TYPE)))
         && (is_typed || is_sent || is_new || (is_near && !is_year && is_in_other_script(number.begin)));
 }
 
