@@ -8,9 +8,10 @@ export const timeOfDay = (ms: number) => TIME.format(ms);
 /** "14:10" for today, and the day for what is older. */
 export const shortTime = (ms: number) => (shortDay(ms) === "today" ? timeOfDay(ms) : shortDay(ms));
 
-/** "41 min", "1 h 05"; less than a minute is one. */
+/** "41 min", "1 h 05", "< 1 min" */
 export function duration(seconds: number) {
-  const minutes = Math.max(1, Math.round(seconds / 60));
+  const minutes = Math.round(seconds / 60);
+  if (minutes < 1) return "<\u00a01\u00a0min";
   if (minutes < 60) return `${minutes}\u00a0min`;
   return `${Math.floor(minutes / 60)}\u00a0h\u00a0${String(minutes % 60).padStart(2, "0")}`;
 }

@@ -72,6 +72,9 @@ function withFolders(documents: Map<string, DayDocument>): DayDocument[] {
   );
 }
 
+// Programs show windows of their own for a moment while they start.
+const GLANCE_SECONDS = 3;
+
 export function projectsOfDay(newestFirst: ActivitySession[]): DayProject[] {
   const projects = new Map<string | null, Map<string, DayDocument>>();
   for (const session of [...newestFirst].reverse()) {
@@ -85,6 +88,10 @@ export function projectsOfDay(newestFirst: ActivitySession[]): DayProject[] {
     documents.set(key, document);
     document.sessions.push(session);
     document.seconds += session.durationSeconds;
+  }
+  for (const [project, documents] of projects) {
+    for (const [key, { seconds }] of documents) if (seconds <= GLANCE_SECONDS) documents.delete(key);
+    if (documents.size === 0) projects.delete(project);
   }
   return [...projects]
     .sort(([a], [b]) => Number(a === null) - Number(b === null))
