@@ -37,6 +37,11 @@ static bool is_drive(std::string_view name)
     return (name.size() <= 3 && name.ends_with(':')) || (name.size() <= 4 && text::contains(name, ":\\"));
 }
 
+static std::string name_of_home()
+{
+    return text::ascii_lower(text::repaired(platform::home_folder().value_or("").filename().native()));
+}
+
 static std::string user_name()
 {
     char const* name = std::getenv("USERNAME");
@@ -63,7 +68,8 @@ static bool has_copy_counter(std::string_view name)
 bool is_plausible_project_name(std::string_view text)
 {
     std::string const name = text::ascii_lower(text::trim(text));
-    if (name.size() < 2 || is_drive(name) || is_commit(name) || has_copy_counter(name) || name == user_name())
+    if (name.size() < 2 || is_drive(name) || is_commit(name) || has_copy_counter(name) || name == user_name()
+        || name == name_of_home())
         return false;
     return !text::starts_with_any(name, {"local disk", "new volume", "models--"}) && !is_one_of(name, OTHER_NAMES)
         && !is_shared_folder(name) && !text::ends_with_any(name, FILE_ENDINGS);

@@ -16,6 +16,7 @@ TEST(ProjectName, leaves_out_what_is_no_project)
         EXPECT_FALSE(is_plausible_project_name(name)) << name;
 
     vembra::test::TemporaryHome const home;
+    EXPECT_FALSE(is_plausible_project_name(home.path().filename().native()));
     EXPECT_TRUE(is_plausible_project_name("Dokumente"));
     std::filesystem::create_directory(home.path() / ".config");
     std::ofstream(home.path() / ".config/user-dirs.dirs") << "# Made by the desktop\nXDG_DESKTOP_DIR=\"$HOME/\"\n"
