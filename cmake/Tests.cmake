@@ -45,8 +45,8 @@ target_link_libraries(vembra_app_tests PRIVATE vembra_app vembra_page)
 add_test(NAME folders_use_only_the_folders_above_them
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tests/include_direction.py ${CMAKE_SOURCE_DIR})
 
-add_test(NAME pages_of_somebodys_money_and_health_are_known
-    COMMAND judge-pages ${CMAKE_SOURCE_DIR}/tests/rules/pages.jsonl)
+add_test(NAME pages_and_letters_of_somebodys_money_and_health_are_known
+    COMMAND judge-pages ${CMAKE_SOURCE_DIR}/tests/rules/pages.jsonl ${CMAKE_SOURCE_DIR}/tests/rules/letters.jsonl)
 
 add_test(NAME computers_hold_the_same_whatever_their_store_does COMMAND sync-month 2 3 1)
 set_tests_properties(computers_hold_the_same_whatever_their_store_does PROPERTIES TIMEOUT 300)

@@ -4,6 +4,7 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "base/words.h"
+#include "rules/own_letters.h"
 #include "rules/password_names.h"
 #include "rules/web_address.h"
 
@@ -195,7 +196,10 @@ bool is_confidential_page(std::string_view address, std::string_view title)
 
 bool is_confidential_page(std::string_view address, std::string_view title, std::string_view text)
 {
-    return is_confidential_page(address, title) || shows_money_or_health_of_somebody(address, title, text);
+    if (is_confidential_page(address, title))
+        return true;
+    return address.empty() || is_mail_page(address) ? shows_private_letter(address, title, text)
+                                                    : shows_money_or_health_of_somebody(address, title, text);
 }
 
 void tell_place_only(std::string& title, std::string& address)

@@ -124,7 +124,7 @@ inline constexpr std::string_view FINDINGS =
     "|triệu chứng|gejala|keluhan|beschwerden|klachten|testergebnis|befund|lelet|referto|referti|uitslag|prøvesvar"
     "|provsvar|wyniki bad|wynik bad|badani|vyšetř|vizsgálat|labs_|labor_|laborwert|test result|your result"
     "|dein ergebnis|votre résultat|tu resultado|blood test|blood group|blood type|analize|analizy|изследван|εξετάσ"
-    "|tahlil|tetkik|tyrim|tutkimustul|koetulos|заключени|обследован|дослідження|检查|化验|检验|検査|検診|검사|검진|血糖|血压|혈당|혈압|فحص"
+    "|tahlil|tetkik|tyrim|tutkimustul|koetulos|заключени|обследован|дослідження|检查|体检|化验|检验|検査|検診|검사|검진|血糖|血压|혈당|혈압|فحص"
     "|تحاليل|בדיקות|जाँच|रिपोर्ट|ผลตรวจ|xét nghiệm|pemeriksaan|röntgen|ultrahang|ultralyd|ultraljud|ekogra|ekg_|mri_"
     "|mrt_|rezonans|biops|histolog|hörtest|audiogr|hörverlust|dioptr|sph_|sehwert|refraktion|nachgewiesen|détecté"
     "|reactive|sehstärke|brillestyrke|synsprøve|blood pressure|blutdruck|blodtryk|blodsocker|blodsukker|blodprøve"

@@ -99,6 +99,7 @@ public:
     {
         return m_page.is_web ? std::optional(platform::Element {window.program, ""}) : std::nullopt;
     }
+    std::vector<platform::Element> shown_letter(platform::Element const&, uint32_t) override { return {}; }
     std::vector<std::string> frame_addresses(platform::Element const&) override { return m_page.frames; }
     std::optional<std::string> page_address(platform::Element const& element) override
     {
@@ -430,6 +431,29 @@ TEST_F(ActivityCollectorTest, keeps_no_mail_of_a_bank)
     EXPECT_TRUE(collector.capture_viewport(1000));
     page.elements[""].text = "Hello Ada\nAvailable balance $3,482.11";
     EXPECT_FALSE(collector.capture_viewport(1000));
+
+    auto const told_title = [&](std::string const& title, std::string const& letter) {
+        scene.title = title;
+        page.elements[""].text = letter;
+        std::optional<ForegroundSample> sample;
+        for (int second = 0; second < 5 && !sample; ++second, clock.ms += SECOND_MS)
+            sample = collector.sample();
+        return sample ? sample->title : "";
+    };
+    std::string const of_bank =
+        "From: Harbour Bank <service@harbour.example>\nTo: Ada Berg <ada@example.org>\nThe boat\n"
+        "Dear Ms Berg,\nThe loan that you asked for is yours from Monday on.";
+    EXPECT_EQ(told_title("The boat - Mozilla Thunderbird", of_bank), "thunderbird-bin");
+    EXPECT_EQ(told_title("The harbour - Mozilla Thunderbird",
+                  "From: Bo Lund <bo@boats.example>\nTo: Ada Berg <ada@example.org>\nThe harbour\n"
+                  "Hello Ada,\nThe harbour wants a second bridge. Can you draw it by Monday?"),
+        "The harbour - Mozilla Thunderbird");
+
+    page.elements[""].text = "Inbox\nBo Lund <bo@boats.example>\n12/31/26, 08:12\nThe harbour\n"
+                             "Harbour Bank <service@harbour.example>\n12/31/26, 08:11\nThe boat";
+    auto const list = collector.capture_viewport(1000);
+    ASSERT_TRUE(list);
+    EXPECT_EQ(list->text, "Inbox\nBo Lund <bo@boats.example>\n12/31/26, 08:12\nThe harbour");
 }
 
 // Frames come late, and what was told of the page by then is taken back.
