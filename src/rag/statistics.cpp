@@ -10,8 +10,10 @@
 #include "storage/activity/statistics.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fmt/format.h>
 #include <map>
+#include <ranges>
 #include <span>
 #include <tuple>
 
@@ -160,6 +162,11 @@ std::optional<std::string> time_for(
     if (names.empty())
         return std::nullopt;
 
+    auto const is_of_project = [&](ActivitySession const& session) { // "mono" isn't "mono-docs"
+        std::string const project = text::folded(session.project_name.value_or(""));
+        return is_one_of(project, words | std::views::transform(&storage::QuestionWord::written));
+    };
+    bool const is_named_whole = std::ranges::any_of(then, is_of_project);
     int64_t seconds = 0;
     int64_t of_project = 0; // others may speak of it
     Totals windows;
@@ -169,7 +176,8 @@ std::optional<std::string> time_for(
             continue;
         int64_t const its = seconds_of(session).value_or(0);
         seconds += its;
-        of_project += find_words(words, session.project_name.value_or("")).empty() ? 0 : its;
+        if (is_named_whole ? is_of_project(session) : !find_words(words, session.project_name.value_or("")).empty())
+            of_project += its;
         auto window = std::ranges::find(windows, session.window_title, &Totals::value_type::first);
         if (window == windows.end())
             window = windows.insert(window, {session.window_title, 0});
@@ -188,10 +196,12 @@ std::optional<std::string> time_for(
 
 std::vector<bool> named_in(ActivitySession const& session, storage::QuestionWords const& words)
 {
+    std::filesystem::path const file = session.file_path.value_or(""); // its folder tells it from others of its name
     std::vector<bool> named(words.size());
     for (storage::WordPlace const& place : find_words(words,
-             fmt::format("{}\n{}\n{}\n{}", session.window_title, session.project_name.value_or(""),
-                 session.browser_url.value_or(""), session.app_name)))
+             fmt::format("{}\n{}\n{}\n{}\n{}", session.window_title, session.project_name.value_or(""),
+                 session.browser_url.value_or(""), session.app_name,
+                 (file.parent_path().filename() / file.filename()).native())))
         named[place.word] = true;
     return named;
 }

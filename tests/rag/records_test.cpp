@@ -166,6 +166,11 @@ TEST_F(Records, a_total_is_that_of_what_was_asked_for)
     work(6, 15, "choir.md", {});
     work(6, 20, "computer.md", {});
     work(5, 40, "choir.md", {});
+    work(3, 30, "alto.md", "Choir");
+    work(3, 10, "tickets.md", "Choir-tour");
+    auto in_folder = test::writing(TimeZone::utc().ms({2026, 2, 1, 9}), 600, "Editor");
+    in_folder.file_path = "/home/ada/songs/bass.md";
+    ASSERT_TRUE(storage::save_activity_session(*m_storage, in_folder));
     for (int64_t const start_ms : {NOON - HOUR_MS, NOON + DAY_MS}) // once, the clock was ahead
         ASSERT_TRUE(storage::save_activity_session(*m_storage, test::writing(start_ms, 600, "lamp.md", {})));
     std::pair<char const*, char const*> const cases[] = {
@@ -173,9 +178,14 @@ TEST_F(Records, a_total_is_that_of_what_was_asked_for)
             "45 min (2700s) total in windows and projects named \"choir\" (others aren't counted), 2026-06-01 to "
             "2026-06-30\n- **In The Project Itself**: 30 min (1800s)\n"},
         {"how much time did I spend on the choir",
-            "1h 25m (85 min) total in windows and projects named \"choir\" (others aren't counted), since"},
+            "2h 5m (125 min) total in windows and projects named \"choir\" (others aren't counted), since"},
         {"how long did I work on choir.md in May?",
             "40 min (2400s) total in windows and projects named \"choir.md\" (others"},
+        {"how much time did I spend on the choir in March",
+            "40 min (2400s) total in windows and projects named \"choir\" (others aren't counted), 2026-03-01 to "
+            "2026-03-31\n- **In The Project Itself**: 30 min (1800s)\n"},
+        {"how long did I work on songs/bass.md",
+            "10 min (600s) total in windows and projects named \"songs/bass.md\" (others"},
         {"how many hours did I work for the choir in April",
             "0 min (0s) total in windows and projects named \"choir\""},
         {"how long did I work today?", "10 min (600s) total across"},
