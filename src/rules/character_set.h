@@ -59,19 +59,24 @@ public:
     template <typename Words> explicit WordFilter(Words const& words)
     {
         for (std::string_view const word : words)
-            m_lengths[uint8_t(word[0])] |= uint64_t(1) << word.size();
+            m_lengths[ends_of(word)] |= uint64_t(1) << word.size();
     }
     bool may_have(std::string_view word) const // in any case
     {
         if (word.empty() || word.size() >= 64)
             return false;
-        uint8_t const first = uint8_t(word[0]);
-        bool const is_capital = first >= 'A' && first <= 'Z';
-        return first >= 0x80 || (m_lengths[is_capital ? first + 32 : first] >> word.size() & 1);
+        return uint8_t(word[0]) >= 0x80 || (m_lengths[ends_of(word)] >> word.size() & 1);
     }
 
 private:
-    std::array<uint64_t, 256> m_lengths {}; // of the words that begin so, a bit each
+    // The first and the last letter, whatever their case.
+    static size_t ends_of(std::string_view word)
+    {
+        size_t const last = uint8_t(word.back()) >= 0x80 ? 0 : uint8_t(word.back()) & 31;
+        return (uint8_t(word[0]) & 31) * 32 + last;
+    }
+
+    std::array<uint64_t, 1024> m_lengths {}; // of the words that begin and end so, a bit each
 };
 
 } // namespace vembra::rules

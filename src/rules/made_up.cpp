@@ -260,6 +260,10 @@ Looks looks_of(std::string_view word)
     if (word.size() < SHORTEST)
         return Looks::Other;
     word = word.substr(0, LONGEST);
+    if (count_first(word, "0123456789.") == word.size()) { // logs are full of these
+        bool const is_number = !text::contains(word, '.') && word.find_first_not_of(word[0]) != word.npos;
+        return !is_number ? Looks::Other : word.size() >= 6 ? Looks::Coined : Looks::Word;
+    }
     Shape const shape(word);
     if (shape.letters() + shape.count[Digit] < 3)
         return Looks::Other;

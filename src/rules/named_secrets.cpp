@@ -136,7 +136,9 @@ bool NamedSecrets::read_columns(Name const& name)
         --begin;
     while (end < m_text.size() && AROUND.has(m_text[end]))
         ++end;
-    bool const has_blanks = name.is_password(); // which may part the columns, too
+    // These may part the columns, too: more than one, or one between titles.
+    bool const has_blanks = name.is_password()
+        && (name.word_begin - begin > 1 || end - name.word_end > 1 || text::is_ascii_upper(m_text[name.word_begin]));
     bool const begins_cell = begin == 0 || is_any(m_text[begin - 1], "\n|\t;,") || (has_blanks && m_text[begin] == ' ');
     bool const ends_cell =
         end == m_text.size() || is_any(m_text[end], "\r\n|\t;,") || (has_blanks && m_text[end - 1] == ' ');

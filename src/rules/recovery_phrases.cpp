@@ -32,7 +32,7 @@ bool goes_on(char c) // a character that began before
 }
 size_t word_end(std::string_view text, size_t at)
 {
-    while (at < text.size() && (goes_on(text[at]) || !separates(text, at)))
+    while (at < text.size() && (text::is_ascii_letter(text[at]) || goes_on(text[at]) || !separates(text, at)))
         ++at;
     return at;
 }
@@ -79,8 +79,12 @@ RecoveryPhrases::Word RecoveryPhrases::word_before(size_t end, size_t least) con
             return {.begin = last, .end = last + 1}; // no phrase goes on over it
     }
     size_t begin = last;
-    while (begin > least && !separates(m_text, character_before(begin)))
-        begin = character_before(begin);
+    while (begin > least) {
+        size_t const before = text::is_ascii_letter(m_text[begin - 1]) ? begin - 1 : character_before(begin);
+        if (separates(m_text, before))
+            break;
+        begin = before;
+    }
     Word word {.begin = begin, .end = word_end(m_text, last)};
     word.lists = lists_with(text_of(word));
     return word;

@@ -78,6 +78,12 @@ constexpr auto IS_STRIKING = [] {
         result[uint8_t(c)] = true;
     return result;
 }();
+size_t next_striking(std::string_view text, size_t at)
+{
+    while (at < text.size() && !IS_STRIKING[uint8_t(text[at])])
+        ++at;
+    return at;
+}
 } // namespace
 
 static Redacted redact(std::string_view text, bool& inside_key)
@@ -93,23 +99,22 @@ static Redacted redact(std::string_view text, bool& inside_key)
     RecoveryPhrases phrases(all, cuts);
     NamedSecrets named(all, by_name);
     ToldSecrets told(all, by_name);
+    std::span<SecretName const> const names = secret_names();
     for (auto const& [begin, end, sign] : signs.finder.find_all(all)) {
         if (sign >= Signs::PROGRAMS)
             commands.read(begin, end, sign - Signs::PROGRAMS);
         else if (sign >= Signs::PUBLISHED)
             published.read(begin, end, sign - Signs::PUBLISHED);
-        else if (secret_names()[sign].kind == SecretKind::Phrase)
+        else if (names[sign].kind == SecretKind::Phrase)
             phrases.read_behind(end);
         else {
-            told.note(begin, end, secret_names()[sign]);
-            if (secret_names()[sign].kind < SecretKind::SignIn)
-                named.read(begin, end, secret_names()[sign]);
+            told.note(begin, end, names[sign]);
+            if (names[sign].kind < SecretKind::SignIn)
+                named.read(begin, end, names[sign]);
         }
     }
     phrases.find_all();
-    for (size_t at = 0, done = 0; at < all.size(); ++at) {
-        if (!IS_STRIKING[uint8_t(all[at])])
-            continue;
+    for (size_t at = next_striking(all, 0), done = 0; at < all.size(); at = next_striking(all, at + 1)) {
         if (all[at] == '\n') {
             published.read_line(at);
             continue;
