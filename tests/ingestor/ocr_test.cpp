@@ -36,12 +36,14 @@ TEST(Ocr, reads_pictures_and_the_pages_of_scanned_documents)
     std::string const bytes = scan.bytes();
     EXPECT_EQ(extract_pdf(bytes_of(bytes)).value(),
         (Sections {{{}, "The harbour was quiet this morning. Two boats came back.", {}, 2, true}}));
-    // A signed copy lies behind a typed letter.
+    // A signed copy lies behind a typed letter, and a picture behind a white title.
     scan.add_page(test::pdf_lines({"Please find the harbour master's signed report behind this letter."}));
+    scan.add_page("q 612 0 0 792 0 0 cm /Scan Do Q 1 g BT /F1 12 Tf 72 500 Td (The Year of Lanterns) Tj ET", resources);
     std::string const letter = scan.bytes();
     EXPECT_EQ(extract_pdf(bytes_of(letter)).value(),
         (Sections {{{}, "The harbour was quiet this morning. Two boats came back.", {}, 2, true},
-            {{}, "Please find the harbour master's signed report behind this letter.", {}, 3}}));
+            {{}, "Please find the harbour master's signed report behind this letter.", {}, 3},
+            {{}, "The Year of Lanterns\n\nThe harbour was quiet this morning. Two boats came back.", {}, 4, true}}));
 }
 
 TEST(Ocr, says_why_there_is_no_text)

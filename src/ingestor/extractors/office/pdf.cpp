@@ -412,10 +412,17 @@ Extraction extract_pdf(ByteView file)
     auto const recognized = recognize_pages(result, file, scanned);
     for (size_t number = 1; number <= pages.size(); ++number) {
         std::string const& text = pages[number - 1].text;
-        if (auto const read = recognized.find(number); read != recognized.end())
-            sections.push_back({.heading = {}, .text = read->second, .page = number, .is_recognized = true});
-        else if ((has_text || recognized.empty()) && rules::looks_like_text(text))
+        bool const is_readable = (has_text || recognized.empty()) && rules::looks_like_text(text);
+        if (auto const read = recognized.find(number); read != recognized.end()) {
+            // What is typed on a picture may be missed in it.
+            bool const adds_something = is_readable && !text::contains_ignoring_ascii_case(read->second, text);
+            sections.push_back({.heading = {},
+                .text = (adds_something ? text + "\n\n" : "") + read->second,
+                .page = number,
+                .is_recognized = true});
+        } else if (is_readable) {
             add_page_sections(sections, number, text);
+        }
     }
     add_document_section(sections, "Document Outline", outline_lines(*document));
     add_document_section(sections, "Form Fields", form_field_lines(*document));
