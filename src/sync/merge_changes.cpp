@@ -248,7 +248,7 @@ Result<void> Merging::remember_refused(std::vector<crdt::Version> const& relatio
 {
     for (crdt::Version const& relation : relations) {
         auto const stamp = protocol::parse_hlc(relation.stamp.value_or(""));
-        if (stamp)
+        if (stamp && !protocol::is_far_future(*relation.stamp, m_storage.clock().now_ms())) // by a clock that was wrong
             TRY(storage::write_tombstone(m_db, vault(), storage::name_of(RecordKind::KgRelation), relation.id,
                 {*relation.stamp, "dev_" + stamp->node, "remote_sync", m_storage.clock().now_ms()}));
     }

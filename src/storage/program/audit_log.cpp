@@ -227,13 +227,13 @@ static Result<size_t> scrub(Connection& db, SecretBytes const& key, VaultId cons
     std::vector<AuditEntry> chain = TRY(read_audit_chain(db, vault));
     size_t changed = 0;
     for (AuditEntry& entry : chain) {
-        if (!is_meant(entry))
-            continue;
         std::string scrubbed = ASKED.replace_all(
             entry.summary, [](Pattern::Match const& match) { return text::ascii_lower(match[1]) + "='[REDACTED]'"; });
         scrubbed = NAMES.replace_all(
             scrubbed, [](Pattern::Match const& match) { return std::string(match[1]) + "'[REDACTED]'"; });
-        changed += scrubbed != entry.summary;
+        if (scrubbed == entry.summary || !is_meant(entry)) // few have anything to hide; to look for names takes longer
+            continue;
+        ++changed;
         entry.summary = std::move(scrubbed);
     }
     if (changed == 0)
