@@ -148,7 +148,7 @@ bool NamedSecrets::cut_codes(WrittenValue const& first)
 bool NamedSecrets::is_pin(Name const& name, Walk const& walk, WrittenNumber const& number) const
 {
     size_t const most_words = walk.bond != Bond::Beside ? 6 : walk.is_about ? 4 : 3;
-    bool const is_of_card = text::ascii_lower(m_text[name.begin]) == 'c'; // "CVV 739"
+    bool const is_of_card = is_any(m_text[name.begin], "cCsS"); // "CVV 739", "security code 739"
     bool const is_clear = walk.bond != Bond::Beside || (walk.words == 0 && !text::is_ascii_lower(m_text[name.begin]));
     return (number.digits > 3 || is_of_card) && walk.words <= most_words
         && (is_clear || ends_part(m_text, number.end) || m_text.substr(number.end).starts_with(" ("));

@@ -14,7 +14,7 @@ static constexpr struct {
 } GROUPS[] = {
     {SAYS_IS,
         "heter|heet|heißt|hedder|llama|chiama|זה|là|is|ist|lautet|este|është|wäre|sei|est|c'est|es|è|é|e|er|är|on|jest|"
-        "je|это|е|є|είναι|adalah|là|は|是|为|"
+        "je|је|это|е|є|είναι|adalah|là|は|是|为|"
         "는|은|"
         "です|was|war|var|הוא|هي|هو|siendo|it's|yw|ydy|ni|ay|yra|ir|են|է|არის|হল|হলো|era|était|fue|cest"},
     {SAYS_STILL,
@@ -52,8 +52,6 @@ static constexpr struct {
         "แล้ว|然后"},
     {SAYS_WITH, "with|mit|avec|con|com|med|met|cu|kodem|koodilla|ile"},
     {AS_BEFORE, "still|noch|nog|encore|toujours|ancora|stadig"},
-    {ARTICLE,
-        "the|le|la|les|l|il|lo|el|los|las|o|os|as|die|der|das|den|det|de|het|een|un|une|una|um|uma|ein|eine|a|an"},
 };
 
 uint16_t kind_of_word(std::string_view word)

@@ -16,7 +16,6 @@ enum WordKind : uint16_t {
     GOES_ON = 64, // the sentence does, but not with what is counted: "Use code 729184 to sign in"
     SAYS_THEN = 128, // what is done next: "4711, then the star"
     SAYS_WITH = 256, // "unlocks with 4711"
-    ARTICLE = 512,
     AS_BEFORE = 2048, // "it's still 4711", but also "still 4711 lines"
 };
 uint16_t kind_of_word(std::string_view);

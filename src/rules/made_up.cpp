@@ -267,7 +267,8 @@ Looks looks_of(std::string_view word)
     Shape const shape(word);
     if (shape.letters() + shape.count[Digit] < 3)
         return Looks::Other;
-    if ((text::starts_with_any(word, {"0x", "0X"}) && word.size() <= 18) || text::contains(word, "**"))
+    constexpr size_t LONGEST_NUMBER = 42; // an account of a block chain; its key is longer
+    if ((text::starts_with_any(word, {"0x", "0X"}) && word.size() <= LONGEST_NUMBER) || text::contains(word, "**"))
         return Looks::Other; // numbers and powers, in source text
     Looks const looks = looks_of(word, shape);
     bool const has_signs = shape.count[Sign] + shape.count[Joint] > 0;

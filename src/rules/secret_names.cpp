@@ -31,7 +31,7 @@ static constexpr struct {
         "secret|token|jeton|credential|secretkey|secret_key|secret-key|aws_secret|apikey|api key|api-key|api_key|accesskey|access key|access-key|access_key|privatekey|"
         "private key|private-key|private_key|authkey|auth-key|auth_key|encryptionkey|encryption-key|encryption_key|"
         "sessionid|session_id|signingkey|signing-key|signing_key|sharedkey|shared-key|shared_key|masterkey|master-key|master_key"},
-    {Kind::Key, Within::Words, "key|schlüssel|sleutel|nyckel|klucz|klíč|ключ|密钥|密鑰|キー"},
+    {Kind::Key, Within::Words, "key|schlüssel|sleutel|nyckel|klucz|klíč|ключ|клуч|kulcs|anahtar|nøkkel|nøgle|κλειδί|מפתח|مفتاح|cheie|avain|密钥|密鑰|キー"},
     {Kind::Key, Within::Names, "totp|2fa|clé|chiave|chave|auth|키"},
     {Kind::Signature, Within::Names, "sig|signature|session_key"},
     {Kind::Codes, Within::Words,
@@ -44,14 +44,14 @@ static constexpr struct {
     {Kind::Phrase, Within::Words,
         "seed|phrase|mnemoni|wallet| words|frase|wörter|worte|semilla|semente|palabras|palavras|parole di|parole del|mots de|"
         "slov|słów|слов|фраз|кошел|助记词|助記詞|恢复短语|復元フレーズ|シード|ニーモニック|フレーズ|니모닉|시드|복구 구문"},
-    {Kind::Pin, Within::Names, "pin|পিন|पिन|пин|пин-код|пинкод|puk|пук|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
+    {Kind::Pin, Within::Names, "security code|pin|পিন|पिन|пин|пин-код|пинкод|puk|пук|tan|otp|cvv|cvc|cvv2|cvc2|pin1|pin2|puk1|puk2"},
     {Kind::Code, Within::Words,
         "门禁码|门码|开门码|开锁码|取货码|tunnusluku|code|kode|koodi|código|codigo|codice|codul|kódja|kódot|कोड|コード|코드|كود|pincode|pin-code|geheimzahl|"
         "รหัส|رمز|暗証番号|验证码|驗證碼|校验码|动态码|取件码|提取码|認証コード|인증번호|steam guard|kombination|combination|kombinasjon|kombinasjonen|kombinationen|kombinatie|combinaison|combinación|combinação|combinazione|kombinace|kombinacij|kombinacj|kombináci|комбинац|комбінац|"
         "opens with|öffnet mit|s'ouvre avec|s’ouvre avec|se abre con|si apre con|abre com|deschide cu|åbnes med|åpnes med|"
         "öppnas med|gaat open met|cod de|cod la|cod interfon|cod poart|cod alarm|schlüsselsafe|schlüsselkasten|alarmanlage|schlüsselbox|nøkkelboks|nøgleboks|nyckelbox|schlüsseltresor|keysafe|key safe|key box|"
         "zahlenschloss|entsperren|entsperrt"},
-    {Kind::Code, Within::Ends, "kod|kood|kód|код|קוד|schloss|cijferslot|hangslot"},
+    {Kind::Code, Within::Ends, "kod|kood|kód|cód|код|קוד|schloss|cijferslot|hangslot"},
     {Kind::Code, Within::Names,
         "kodu|koden|kodunuz|коду|коды|codul|mã|kods|kodas|kodą|unlock|unlocks|alarm|alarme|alarma|allarme|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
         "cadenas|lucchetto|padlock|combo|enter|keypad|door|gate|garage|tür|haustür|hoftor|gartentor|portail|portone|cancello|digicode|domofon|domofonu|videofon|interphone|interfon|intercom|citofono|домофон"},

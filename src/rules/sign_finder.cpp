@@ -76,6 +76,8 @@ SignFinder::SignFinder(std::span<Sign const> signs)
             words.emplace_back(std::move(form), sign.value);
     }
     m_columns.fill(1);
+    for (char c = 'a'; c <= 'z'; ++c) // beside each other, as most texts need no others
+        m_columns[uint8_t(c)] = uint8_t(m_width++);
     for (auto const& [word, value] : words) {
         for (char const c : word) {
             uint8_t& column = m_columns[uint8_t(text::ascii_lower(c))];

@@ -204,7 +204,9 @@ void ToldSecrets::read_at(size_t at)
         if (before.size == 1 ? AROUND.has(m_text[begin - 1]) : before.sign != LETTER)
             break;
     }
-    WrittenValue const value = value_at(m_text, begin, true);
+    if (uint8_t(m_text[begin]) == 0xd7) // in Hebrew, "and" and "with" are joined to the word by a hyphen
+        begin += count_until(m_text.substr(begin, at - begin), "-") + 1;
+    WrittenValue const value = value_at(m_text, std::min(begin, at), true);
     m_at = std::max(at, value.end) + 1;
     if (value.text.size() < SHORTEST && !m_text.substr(0, begin).ends_with(": ")) // "4 7 1 1"
         return;
@@ -222,10 +224,7 @@ std::string_view ToldSecrets::lead_before(size_t begin) const
     std::string_view const before = text::trim_end_chars(m_text.substr(0, begin), is_apart ? " :," : " ");
     if (before.ends_with("'s") || before.ends_with("’s"))
         return "is";
-    std::string_view const lead = word_before(m_text, before.size());
-    if (!(kind_of_word(lead) & ARTICLE))
-        return lead;
-    return word_before(m_text, size_t(lead.data() - m_text.data()));
+    return word_before(m_text, before.size());
 }
 
 // "Platypus77" beside what speaks of passwords
@@ -239,7 +238,7 @@ bool ToldSecrets::is_password(WrittenValue const& value) const
     if (!is_about && !is_said(m_topic.login, value.begin))
         return false;
     Glyph const opening = glyph_before(m_text, value.begin), closing = glyph_at(m_text, value.end);
-    if (!is_any(opening.sign, " \n\"'(:c") || !is_any(closing.sign, " \n\r\"',.;!?)c"))
+    if (!is_any(opening.sign, " \n\"'(:c-") || !is_any(closing.sign, " \n\r\"',.;!?)c"))
         return false;
     bool const is_end = ends_part(m_text, value.end);
     // "It's now Heron7Egret."
@@ -255,7 +254,7 @@ bool ToldSecrets::is_password(WrittenValue const& value) const
         return false;
     std::string_view const last = word_before(m_text, value.begin);
     uint16_t const kind = kind_of_word(last);
-    bool const is_other = is_before_others(last) && !((kind & GOES_ON) && !(kind & (SAYS_OF | ARTICLE)))
+    bool const is_other = is_before_others(last) && !((kind & GOES_ON) && !(kind & SAYS_OF))
         && !((kind & SAYS_WITH) && is_said(m_topic.sign_in, value.begin) && value.begin - m_topic.sign_in < 40);
     bool const is_joined = has_any(value.text, "!#&-_.");
     bool const is_small = std::ranges::none_of(value.text, text::is_ascii_upper) && text::is_ascii(value.text);
