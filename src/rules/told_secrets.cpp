@@ -205,8 +205,8 @@ void ToldSecrets::read_at(size_t at)
             break;
     }
     if (uint8_t(m_text[begin]) == 0xd7) // in Hebrew, "and" and "with" are joined to the word by a hyphen
-        begin += count_until(m_text.substr(begin, at - begin), "-") + 1;
-    WrittenValue const value = value_at(m_text, std::min(begin, at), true);
+        begin = std::min(at, begin + count_until(m_text.substr(begin, at - begin), "-") + 1);
+    WrittenValue const value = value_at(m_text, begin, true);
     m_at = std::max(at, value.end) + 1;
     if (value.text.size() < SHORTEST && !m_text.substr(0, begin).ends_with(": ")) // "4 7 1 1"
         return;
@@ -240,27 +240,32 @@ bool ToldSecrets::is_password(WrittenValue const& value) const
     Glyph const opening = glyph_before(m_text, value.begin), closing = glyph_at(m_text, value.end);
     if (!is_any(opening.sign, " \n\"'(:c-") || !is_any(closing.sign, " \n\r\"',.;!?)c"))
         return false;
+    std::string_view const lead = lead_before(value.begin);
+    bool const is_told = ends_part(m_text, value.end) && is_said(m_topic.password, value.begin) && has_digit(value.text)
+        && value.looks() >= Looks::MadeUp && (kind_of_word(lead) & (SAYS_IS | SAYS_STILL))
+        && lead != "on"; // "It's now Heron7Egret."
+    bool const is_clear = is_told || (is_about && has_sign_within(value.text));
+    return (is_clear || is_remembered(value, is_about)) && !is_source_text(m_text, value.begin, value.end);
+}
+
+// Whatever stands between it and what the text is about, but for "on Android14" and the like.
+bool ToldSecrets::is_remembered(WrittenValue const& value, bool is_about) const
+{
+    constexpr size_t NEAR = 40;
     bool const is_end = ends_part(m_text, value.end);
-    // "It's now Heron7Egret."
-    if (is_end && is_said(m_topic.password, value.begin) && has_digit(value.text) && value.looks() >= Looks::MadeUp
-        && (kind_of_word(lead_before(value.begin)) & (SAYS_IS | SAYS_STILL)) && lead_before(value.begin) != "on")
-        return !is_source_text(m_text, value.begin, value.end);
-    bool const has_sign = has_sign_within(value.text);
-    if (has_sign && is_about)
-        return !is_source_text(m_text, value.begin, value.end);
     std::string_view const before = text::trim_end_chars(m_text.substr(0, value.begin), " \"'(");
     bool const is_set_off = is_about && is_end && !before.empty() && is_any(before.back(), ":,\n");
-    if (!has_sign && !is_made_to_remember(value.text, is_set_off))
+    if (!has_sign_within(value.text) && !is_made_to_remember(value.text, is_set_off))
         return false;
     std::string_view const last = word_before(m_text, value.begin);
     uint16_t const kind = kind_of_word(last);
-    bool const is_other = is_before_others(last) && !((kind & GOES_ON) && !(kind & SAYS_OF))
-        && !((kind & SAYS_WITH) && is_said(m_topic.sign_in, value.begin) && value.begin - m_topic.sign_in < 40);
-    bool const is_joined = has_any(value.text, "!#&-_.");
+    bool const is_joined = (kind & GOES_ON) && !(kind & SAYS_OF); // "ann and Platypus77"
+    bool const is_way_in = (kind & SAYS_WITH) && is_said(m_topic.sign_in, value.begin)
+        && value.begin - m_topic.sign_in < NEAR; // "log in with Platypus77"
+    if (is_before_others(last) && !is_joined && !is_way_in && !(is_end && has_any(value.text, "!#&-_.")))
+        return false;
     bool const is_small = std::ranges::none_of(value.text, text::is_ascii_upper) && text::is_ascii(value.text);
-    return (!is_other || (is_joined && is_end))
-        && (!is_small || (is_about && (is_end || sentence_goes_on(m_text, value.end))))
-        && !is_source_text(m_text, value.begin, value.end);
+    return !is_small || (is_about && (is_end || sentence_goes_on(m_text, value.end)));
 }
 
 // Where it ends if it's written like a code, or else its beginning.

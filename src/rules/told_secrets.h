@@ -36,10 +36,15 @@ private:
         size_t code = 0;
         size_t lock = 0;
     };
+    struct Noted {
+        size_t end;
+        size_t Topic::*topic;
+    };
     size_t Topic::*topic_of(size_t begin, size_t end, SecretName const&) const;
     void read_answer(size_t begin);
     std::string_view lead_before(size_t begin) const;
     bool is_password(WrittenValue const&) const;
+    bool is_remembered(WrittenValue const&, bool is_about) const;
     size_t end_of_code(WrittenValue const&) const;
     bool is_code(WrittenValue const&, size_t end) const;
     struct Number {
@@ -56,14 +61,10 @@ private:
 
     std::string_view m_text;
     std::vector<Cut>& m_cuts;
-    struct Noted {
-        size_t end;
-        size_t Topic::*topic;
-    };
     std::vector<Noted> m_noted;
+    Topic m_topic;
     size_t m_asked = 0; // where a question was that somebody answers to sign in
     size_t m_next = 0; // of what was noted
-    Topic m_topic;
     size_t m_at = 0; // all before it is read
 };
 
