@@ -187,9 +187,9 @@ void ToldSecrets::read_at(size_t at)
         if (m_noted[m_next].topic == &Topic::pin)
             m_topic.code = m_topic.pin;
     }
-    if (m_next == 0 || at - m_noted[m_next - 1].end >= REACH)
-        return;
     char const c = m_text[at];
+    if (c != '!' && (m_next == 0 || at - m_noted[m_next - 1].end >= REACH))
+        return;
     if (!text::is_ascii_digit(c) && !is_any(c, "!&")) {
         if (glyph_at(m_text, at).sign == '"' && is_any(glyph_before(m_text, at).sign, " \n")) {
             WrittenValue const value = quoted_at(m_text, at);
@@ -235,7 +235,8 @@ bool ToldSecrets::is_password(WrittenValue const& value) const
     if (value.text.size() < SHORTEST || value.text.size() > LONGEST || !has_letter(value.text))
         return false;
     bool const is_about = is_said(m_topic.password, value.begin) || is_said(m_topic.sign_in, value.begin);
-    if (!is_about && !is_said(m_topic.login, value.begin))
+    bool const is_striking = text::contains(value.text, '!') && has_digit(value.text) && has_sign_within(value.text);
+    if (!is_about && !is_striking && !is_said(m_topic.login, value.begin))
         return false;
     Glyph const opening = glyph_before(m_text, value.begin), closing = glyph_at(m_text, value.end);
     if (!is_any(opening.sign, " \n\"'(:c-") || !is_any(closing.sign, " \n\r\"',.;!?)c"))
@@ -244,7 +245,7 @@ bool ToldSecrets::is_password(WrittenValue const& value) const
     bool const is_told = ends_part(m_text, value.end) && is_said(m_topic.password, value.begin) && has_digit(value.text)
         && value.looks() >= Looks::MadeUp && (kind_of_word(lead) & (SAYS_IS | SAYS_STILL))
         && lead != "on"; // "It's now Heron7Egret."
-    bool const is_clear = is_told || (is_about && has_sign_within(value.text));
+    bool const is_clear = is_told || is_striking || (is_about && has_sign_within(value.text));
     return (is_clear || is_remembered(value, is_about)) && !is_source_text(m_text, value.begin, value.end);
 }
 
@@ -263,6 +264,8 @@ bool ToldSecrets::is_remembered(WrittenValue const& value, bool is_about) const
     bool const is_way_in = (kind & SAYS_WITH) && is_said(m_topic.sign_in, value.begin)
         && value.begin - m_topic.sign_in < NEAR; // "log in with Platypus77"
     if (is_before_others(last) && !is_joined && !is_way_in && !(is_end && has_any(value.text, "!#&-_.")))
+        return false;
+    if (!is_about && text::contains_any(value.text, {"202", "203"})) // "the login for Budget2027"
         return false;
     bool const is_small = std::ranges::none_of(value.text, text::is_ascii_upper) && text::is_ascii(value.text);
     return !is_small || (is_about && (is_end || sentence_goes_on(m_text, value.end)));
