@@ -80,12 +80,6 @@ constexpr std::string_view TECHNICAL[] = {"sha1", "sha2", "sha3", "sha5", "md5",
     "pkcs", "rfc", "socks", "latin", "ctrl", "shift", "alt+", "cmd+", "cve-", "iso", "x509", "x86", "ipv", "wpa2",
     "wpa3"};
 
-// People write their names and numbers as one word.
-constexpr std::string_view PRODUCTS[] = {"windows", "office", "microsoft", "android", "iphone", "ipad", "galaxy",
-    "pixel", "exchange", "outlook", "word", "excel", "server", "teams", "ubuntu", "debian", "java", "chrome", "firefox",
-    "thunderbird", "build", "release", "sprint", "epic", "issue", "ticket", "room", "raum", "sala", "salle", "channel",
-    "budget", "folie", "seite", "page", "chacha", "curve", "pulseaudio", "power", "uint", "latin", "deflate"};
-
 bool is_variable(std::string_view word) // or something else that is filled in:
                                         // "$PASSWORD", "%d", "YOUR_PASSWORD"
 {
@@ -284,11 +278,9 @@ Looks looks_of(std::string_view word)
         return looks;
     std::string const lower = text::ascii_lower(word.substr(0, LONGEST_KNOWN));
     auto const begins = [&](std::string_view known) { return known[0] == lower[0] && lower.starts_with(known); };
-    std::string_view const name = std::string_view(lower).substr(0, count_until(lower, "-_0123456789"));
     bool const is_known = shape.letters() == word.size() ? is_one_of(lower, VALUES)
-        : shape.count[Digit] > 0
-        ? std::ranges::any_of(TECHNICAL, begins) || (!has_any(word, SIGNS) && is_one_of(name, PRODUCTS))
-        : text::starts_with_any(lower, {"your_", "your-"});
+        : shape.count[Digit] > 0                         ? std::ranges::any_of(TECHNICAL, begins)
+                                                         : text::starts_with_any(lower, {"your_", "your-"});
     return is_known ? Looks::Other : looks;
 }
 

@@ -36,6 +36,20 @@ bool has_sign_within(std::string_view word)
     return false;
 }
 
+// What has a number: people write both as one word.
+constexpr std::string_view NUMBERED[] = {"windows", "office", "microsoft", "android", "iphone", "ipad", "galaxy",
+    "pixel", "exchange", "outlook", "word", "excel", "server", "teams", "ubuntu", "debian", "java", "chrome", "firefox",
+    "thunderbird", "build", "release", "sprint", "epic", "issue", "ticket", "room", "raum", "sala", "salle", "channel",
+    "budget", "folie", "seite", "page", "chacha", "curve", "pulseaudio", "power", "uint", "latin", "deflate", "covid",
+    "corona", "halle", "gleis", "block", "level", "phase", "linie", "gruppe", "group", "woche", "week", "semana",
+    "kapitel", "chapter", "figure", "table", "module", "modul", "zone", "stage", "team", "euro", "expo", "agenda",
+    "version", "class", "klasse", "kurs", "course", "unit", "lektion", "lesson", "task", "aufgabe", "part", "teil",
+    "volume", "route", "formel", "formula", "boeing", "airbus", "peugeot", "fritzbox", "playstation", "xbox",
+    "nintendo", "studio", "photoshop", "autocad", "macos", "safari", "client", "kunde", "customer", "user", "usuario",
+    "invoice", "rechnung", "facture", "order", "project", "projekt", "projet", "proyecto", "progetto", "step",
+    "schritt", "bloc", "aula", "sektor", "sector", "platform", "station", "terminal", "vlan", "proxy", "printer",
+    "drucker", "scanner"};
+
 // "Ayvalik1958", "Deichschaf!2019", "Bramble-Kettle-58": words and a number, which people make up to remember them
 bool is_made_to_remember(std::string_view word, bool is_set_off)
 {
@@ -59,7 +73,8 @@ bool is_made_to_remember(std::string_view word, bool is_set_off)
         && (behind.empty() || (behind.size() > 2 && std::ranges::all_of(behind.substr(behind[0] == '-'), is_of_word)))
         && ((is_set_off && std::ranges::any_of(before, text::is_ascii_lower))
             || std::ranges::adjacent_find(before, is_inner_capital) == before.end())
-        && !is_reference && looks_of(word) != Looks::Other;
+        && !is_reference && (has_sign || !is_one_of(text::ascii_lower(name), NUMBERED))
+        && looks_of(word) != Looks::Other;
 }
 
 // "7718A", "A2580", "C1379Y"

@@ -1069,6 +1069,9 @@ constexpr std::string_view LINES[] = {
     "Login zum Kurs über Moodle4, Kursnummer BIO2027, dort unter Woche3 das PDF laden.",
     "I forgot my password, the Windows11 update logged me out. Did Ben get Room204 for the training?",
     "Log in to the portal, open Budget2027 and check row 14.",
+    "Passwort: «kunde2024»",
+    "Für die Bank tippst Du Deine Nummer und dann «Forelle!blau5».",
+    "Verwendungszweck: Strom2027, Rechnungen stehen nach dem Login im Portal.",
     // Keys that nothing names
     "Your app password is ready:\n" "\n" "«kqzv wmrt ybhx dlpj»\n" "\n" "You will not be able to see it again.",
     "Name: Osterley Models\n" "Serial: «YDT59-SGTAH-49AKR-XSVUV-VVCFT»",
