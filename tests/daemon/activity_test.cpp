@@ -420,10 +420,8 @@ TEST_F(Activity, tells_of_a_document_no_edit_that_was_written_unseen)
         write();
         read();
         bool const stood_there = std::string_view(way) == "before the start";
-        if (!stood_there) { // then somebody goes on in the same line
+        if (!stood_there) // then somebody goes on in the same line, and in the next one
             std::ofstream(file, std::ios::app) << " and flew away";
-            read();
-        }
         add(way);
         read();
         auto const actions = storage::list_work_actions(runtime->storage(), {}, std::nullopt, 100).value();

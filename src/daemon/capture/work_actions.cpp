@@ -152,6 +152,45 @@ static uint64_t hash_in(fs::path const& file, std::string_view line)
     return hash == 0 || hash % 2 == 1 ? hash : hash_of(file.native() + " / a line of it / " + std::string(line));
 }
 
+// Knows lines again in those that somebody has made of them: whoever goes on in a line writes it anew.
+class RewrittenLines {
+public:
+    explicit RewrittenLines(std::vector<std::string_view> const& lines)
+    {
+        for (std::string_view const line : lines) {
+            std::string letters = letters_of(line);
+            if (!letters.empty() && letters.size() < SOME)
+                m_short.push_back(letters);
+            m_text += letters + "\n";
+        }
+        for (size_t at = 0; at + SOME <= m_text.size(); ++at)
+            m_parts.insert(std::string_view(m_text).substr(at, SOME));
+    }
+    RewrittenLines(RewrittenLines const&) = delete;
+
+    bool have_part_in(std::string_view line) const
+    {
+        std::string const letters = letters_of(line);
+        if (letters.size() < SOME)
+            return text::contains(m_text, letters);
+        for (size_t at = 0; at + SOME <= letters.size(); ++at) {
+            if (m_parts.contains(std::string_view(letters).substr(at, SOME)))
+                return true;
+        }
+        return text::contains_any(letters, m_short);
+    }
+
+private:
+    static constexpr size_t SOME = 16; // bytes, which are three words or so
+    static std::string letters_of(std::string_view line)
+    {
+        return text::lower(text::join(text::alphanumeric_runs(line), ""));
+    }
+    std::string m_text;
+    std::vector<std::string> m_short;
+    std::unordered_set<std::string_view> m_parts;
+};
+
 bool WorkActionRecorder::leave_seen(fs::path const& file, int64_t since_ms, std::string& earlier, std::string& now)
 {
     int64_t const written_ms = written_at(file).value_or(0);
@@ -164,17 +203,18 @@ bool WorkActionRecorder::leave_seen(fs::path const& file, int64_t since_ms, std:
     std::vector<std::string_view> const lines_now = text::split(now, "\n");
     std::unordered_set<std::string_view> const before(lines_before.begin(), lines_before.end());
     std::unordered_set<std::string_view> const after(lines_now.begin(), lines_now.end());
-    // Who goes on with such a line writes it anew.
-    bool const has_lost_hidden = std::ranges::any_of(
-        lines_before, [&](std::string_view line) { return !after.contains(line) && is_hidden(line); });
-    if (has_lost_hidden || written_ms >= m_seen.first_hidden_after(since_ms) || !m_seen.is_seen(written_ms)) {
-        for (std::string_view const line : lines_now) {
-            if (uint64_t const hash = before.contains(line) ? 0 : hash_in(file, line); hash != 0)
-                m_hidden_lines.add(hash);
-        }
-        store_hidden_lines();
-        return false;
+    bool const is_unseen = written_ms >= m_seen.first_hidden_after(since_ms) || !m_seen.is_seen(written_ms);
+    std::vector<std::string_view> lost = lines_before;
+    std::erase_if(lost, [&](std::string_view line) { return after.contains(line) || !is_hidden(line); });
+    RewrittenLines const rewritten(lost);
+    for (std::string_view const line : lines_now) {
+        uint64_t const hash = before.contains(line) ? 0 : hash_in(file, line);
+        if (hash != 0 && (is_unseen || rewritten.have_part_in(line)))
+            m_hidden_lines.add(hash);
     }
+    store_hidden_lines();
+    if (is_unseen)
+        return false;
     for (std::string* const text : {&earlier, &now}) {
         std::vector<std::string_view> lines = text::split(*text, "\n");
         std::erase_if(lines, is_hidden);
