@@ -179,6 +179,10 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
     std::string const tides = file("Documents/tides.pdf", "%PDF /Title (High water)");
     std::string const may = file("far/may.ods");
     std::string const first_of_may = file("far/first of may.ods");
+    std::string const book = file("Documents/book.pdf", "%PDF /Title (Node.js in Use)");
+    fs::path const reader = home.path() / "okular";
+    fs::copy_file("/bin/sh", reader);
+    fs::create_directory_symlink(home.path() / "Documents", home.path() / "papers");
     struct Case {
         std::vector<std::string> started_with;
         std::string title;
@@ -195,12 +199,14 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
              {{open}, "offer.odt - Writer", std::nullopt, budget},
              {{open}, "High water — Okular", "Documents/tides.pdf", tides},
              {{open}, "Low water — Okular", std::nullopt, tides},
+             {{open}, "Node.js in Use — Okular", "Documents/book.pdf", book},
              {{open, diary}, "notes.txt - Private  — Kate", "Private/notes.txt"},
              {{open, diary}, "notes.txt - Documents  — Kate", "Documents/notes.txt"},
              {{open, diary}, "notes.txt  — Kate", std::nullopt},
              {{open, diary, old}, "notes.txt - Private/old  — Kate", "Private/old/notes.txt"},
              {{open}, "notes.txt - Private  — Kate", "Private/notes.txt"},
              {{open}, "notes.txt (~/Private) - Editor", "Private/notes.txt"},
+             {{open}, "notes.txt (~/papers) - Editor", "Documents/notes.txt", open},
              {{open}, "~/Private/old/notes.txt - Editor", "Private/old/notes.txt"},
          }) {
         pid_t const program = ::fork();
@@ -211,7 +217,7 @@ TEST_F(EditorWorkspaceTest, tells_files_of_one_name_apart_or_names_none)
             for (std::string const& argument : started_with)
                 arguments.push_back(argument.c_str());
             arguments.push_back(nullptr);
-            ::execv("/bin/sh", const_cast<char* const*>(arguments.data()));
+            ::execv(title.ends_with("Okular") ? reader.c_str() : "/bin/sh", const_cast<char* const*>(arguments.data()));
         }
         ::waitpid(program, nullptr, WUNTRACED);
         EXPECT_EQ(document({.window_title = title, .pid = uint32_t(program)}), expected) << title;
