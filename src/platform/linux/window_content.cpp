@@ -309,43 +309,69 @@ public:
         for (size_t n = 0; n < asked.size(); ++n)
             asked[n].second(*asked[n].first, answers[n].get());
         part_words(elements, contents, end);
-        for (auto& content : contents) {
-            if (content && most_text > 0 && content->role == "panel" && content->children.size() > 1)
-                put_in_order(content->children, end);
-        }
+        if (most_text > 0)
+            put_in_order(contents, end);
         return contents;
     }
 
 private:
+    using TimePoint = std::chrono::steady_clock::time_point;
+
     // GTK tells the parts of a grid from the last one on, and a password before what says that it's one. The others
     // stand as people read them, which depends on their language.
-    void put_in_order(std::vector<Element>& parts, std::chrono::steady_clock::time_point end)
+    void put_in_order(std::span<std::optional<ElementContent>> contents, TimePoint end)
     {
-        constexpr uint32_t IN_WINDOW = 1;
-        std::vector<Bus::Question> questions;
-        for (Element const& part : parts)
-            questions.push_back(
-                {target_of(part, "org.a11y.atspi.Component"), "GetExtents", g_variant_new("(u)", IN_WINDOW)});
-        auto const left = std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+        std::vector<std::vector<Element>*> grids;
+        std::vector<Element> corners; // the first and the last part of each: pages have many, in order
+        for (auto& content : contents) {
+            if (!content || content->role != "panel" || content->children.size() < 2)
+                continue;
+            grids.push_back(&content->children);
+            corners.insert(corners.end(), {content->children.front(), content->children.back()});
+        }
+        auto const heights = heights_of(corners, end);
+        for (size_t i = 0; i < grids.size(); ++i) {
+            if (heights[2 * i] && heights[2 * i + 1] && *heights[2 * i] > *heights[2 * i + 1])
+                sort_by_height(*grids[i], end);
+        }
+    }
+
+    void sort_by_height(std::vector<Element>& parts, TimePoint end)
+    {
         struct Placed {
-            int middle = 0;
+            std::optional<int> height;
             Element part;
         };
         std::vector<Placed> placed;
+        for (auto const& height : heights_of(parts, end))
+            placed.push_back({height, parts[placed.size()]});
+        if (!std::ranges::all_of(placed, [](Placed const& one) { return one.height.has_value(); }))
+            return;
+        std::ranges::reverse(placed);
+        std::ranges::stable_sort(placed, {}, &Placed::height);
+        for (size_t i = 0; i < parts.size(); ++i)
+            parts[i] = std::move(placed[i].part);
+    }
+
+    // Where the middle of each stands in the window, from above.
+    std::vector<std::optional<int>> heights_of(std::span<Element const> elements, TimePoint end)
+    {
+        constexpr uint32_t IN_WINDOW = 1;
+        std::vector<Bus::Question> questions;
+        for (Element const& element : elements)
+            questions.push_back(
+                {target_of(element, "org.a11y.atspi.Component"), "GetExtents", g_variant_new("(u)", IN_WINDOW)});
+        auto const left = std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+        std::vector<std::optional<int>> heights;
         for (auto const& answer : m_bus.bus().call_all(questions, std::max(left, std::chrono::milliseconds(1)))) {
             int y = 0;
             int height = 0;
-            if (!answer || !g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("((iiii))")))
-                return;
-            g_variant_get(answer.get(), "((iiii))", nullptr, &y, nullptr, &height);
-            placed.push_back({y + height / 2, parts[placed.size()]});
+            bool const is_told = answer && g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("((iiii))"));
+            if (is_told)
+                g_variant_get(answer.get(), "((iiii))", nullptr, &y, nullptr, &height);
+            heights.push_back(is_told ? std::optional(y + height / 2) : std::nullopt);
         }
-        if (placed.front().middle <= placed.back().middle)
-            return;
-        std::ranges::reverse(placed);
-        std::ranges::stable_sort(placed, {}, &Placed::middle);
-        for (size_t i = 0; i < parts.size(); ++i)
-            parts[i] = std::move(placed[i].part);
+        return heights;
     }
 
     // Whether parts that the text itself tells may stand beside others without a blank. In most paragraphs none does.
