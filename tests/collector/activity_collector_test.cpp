@@ -575,6 +575,12 @@ TEST_F(ActivityCollectorTest, tells_a_page_under_its_own_title)
     EXPECT_FALSE(collector.sample());
     scene.title = "Tides - Browser";
     EXPECT_EQ(title(), "Tides - Browser");
+    page.address = "https://tides.example/letters";
+    page.name = "\u200eLetters"; // in a window that is installed as a program
+    scene.title = "Tides - Letters";
+    EXPECT_EQ(title(), "Tides - Letters");
+    page.name = "Tides";
+    scene.title = "Tides - Browser";
     page.while_read = [&] { scene.title = "Lamps - Browser"; };
     page.address = "https://tides.example/today";
     clock.ms += 20 * SECOND_MS;
@@ -865,7 +871,7 @@ TEST(RealWindows, are_seen_as_people_see_them)
     // A browser in a terminal calls the window like its page.
     std::filesystem::copy_file("/bin/sleep", desktop.home() / "w3m");
     pid_t const terminal = desktop.run({"xterm", "-T", "Ada's account", "-e", home + "/w3m", "60"});
-    EXPECT_TRUE(test::wait_until([&] { return platform::programs_in_terminal(uint32_t(terminal)).size() == 1; }));
+    EXPECT_TRUE(test::wait_until([&] { return platform::run_in_terminal(uint32_t(terminal)).programs.size() == 1; }));
     EXPECT_TRUE(test::wait_until([&] { return !collector->sample(); }));
 
     // So does what must not be noted, also when it begins later.
@@ -878,8 +884,9 @@ TEST(RealWindows, are_seen_as_people_see_them)
     std::filesystem::copy_file("/bin/sh", desktop.home() / "mux");
     desktop.run({"setsid", home + "/mux", "-c", "script -qc '" + home + "/mutt 60' /dev/null; true"});
     pid_t const window = desktop.run({"xterm", "-T", "Server", "-e", home + "/mux", "-c", "read line"});
-    EXPECT_TRUE(test::wait_until(
-        [&] { return is_one_of("mutt", platform::programs_in_terminal(uint32_t(window))); }, std::chrono::seconds(60)));
+    EXPECT_TRUE(
+        test::wait_until([&] { return is_one_of("mutt", platform::run_in_terminal(uint32_t(window)).programs); },
+            std::chrono::seconds(60)));
     // A script is what people know as the program that it starts.
     std::ofstream(home + "/letters") << "xterm -T Today -e sleep 60; true\n";
     rules::publish_privacy_rules({{"letters", rules::PrivacyRuleKind::Executable}});
@@ -1077,7 +1084,7 @@ TEST(RealWindows, of_terminals_name_no_forbidden_folder)
         std::filesystem::current_path("/");
         ASSERT_TRUE(test::wait_until([&] {
             auto const window = desk->foreground_window();
-            return window && platform::folders_in_terminal(window->pid) == std::vector {letters};
+            return window && platform::run_in_terminal(window->pid).folders == std::vector {letters};
         }));
         auto const is_told = [&] {
             auto const sample = collector->sample();
