@@ -145,7 +145,7 @@ struct Reader {
     Extraction (*read)(Document const&);
 };
 constexpr Reader READERS[] = {
-    {Kind::Pdf, 10, read_pdf},
+    {Kind::Pdf, 11, read_pdf},
     {Kind::Docx, 5, from_file<extractors::extract_zip_document>},
     {Kind::Pptx, 3, from_file<extractors::extract_pptx_slides>},
     {Kind::Xlsx, 3, from_file<extractors::xlsx::extract_xlsx>},

@@ -135,6 +135,18 @@ TEST(PdfText, a_wide_table_is_not_cut_into_columns)
         "| 12 | Sailing on the open sea | Repair of sails | End |");
 }
 
+TEST(PdfText, text_beside_the_rows_of_a_table_is_read_after_them)
+{
+    EXPECT_EQ(
+        page_with({{40, 700, "The boats of the year"}, {220, 700, "1"}, {330, 700, "The harbour was quiet in the"},
+            {40, 686, "Repairs in the winter"}, {220, 686, "4"}, {330, 686, "morning, and nobody saw how"},
+            {40, 672, "Ropes and their knots"}, {220, 672, "7"}, {330, 672, "the two boats came back from"},
+            {40, 658, "Lanterns for the mast"}, {220, 658, "9"}, {330, 658, "the island with the lanterns"}}),
+        "| The boats of the year | 1 |\n| --- | --- |\n| Repairs in the winter | 4 |\n| Ropes and their knots | 7 |\n"
+        "| Lanterns for the mast | 9 |\n\nThe harbour was quiet in the\nmorning, and nobody saw how\n"
+        "the two boats came back from\nthe island with the lanterns");
+}
+
 TEST(PdfText, long_cells_beside_short_ones_are_a_table_too)
 {
     PdfFile file;

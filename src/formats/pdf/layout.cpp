@@ -73,9 +73,10 @@ static bool stand_side_by_side(std::vector<Runs> const& left, std::vector<Runs> 
 constexpr size_t RUNNING_TEXT = 18; // characters of a line, or of what stands apart in it
 
 // Whether most lines have gaps, and little between them.
-static bool are_rows(std::vector<Runs> const& lines, size_t characters)
+static bool are_rows(Runs const& runs)
 {
     constexpr double GAP = 14;
+    std::vector<Runs> const lines = group_lines(runs);
     size_t cells = lines.size(), with_gaps = 0;
     for (Runs const& line : lines) {
         size_t const before = cells;
@@ -86,7 +87,7 @@ static bool are_rows(std::vector<Runs> const& lines, size_t characters)
         }
         with_gaps += cells > before;
     }
-    return 2 * with_gaps > lines.size() && characters < RUNNING_TEXT * cells;
+    return 2 * with_gaps > lines.size() && count_characters(runs) < RUNNING_TEXT * cells;
 }
 
 // Two sides of a gap are columns when both hold running text; the cells of a table stay side by side.
@@ -101,8 +102,7 @@ static bool are_columns(Runs const& left, Runs const& right)
     bool const left_runs = left_characters >= RUNNING_TEXT * left_lines.size();
     bool const right_runs = right_characters >= RUNNING_TEXT * right_lines.size();
     if (stand_side_by_side(left_lines, right_lines))
-        return left_runs && right_runs && !are_rows(left_lines, left_characters)
-            && !are_rows(right_lines, right_characters);
+        return left_runs && right_runs && !(are_rows(left) && are_rows(right));
     return left_runs || right_runs || left_lines.size() != right_lines.size();
 }
 
@@ -131,8 +131,7 @@ static bool is_running_text(Runs const& runs)
 {
     constexpr size_t FEWEST_LINES = 4;
     std::vector<Runs> const lines = group_lines(runs);
-    size_t const characters = count_characters(runs);
-    if (lines.size() < FEWEST_LINES || characters < RUNNING_TEXT * lines.size() || are_rows(lines, characters))
+    if (lines.size() < FEWEST_LINES || count_characters(runs) < RUNNING_TEXT * lines.size())
         return false;
     double left = lines[0][0]->x, right = left;
     for (TextRun const* run : runs) {
@@ -207,7 +206,7 @@ static std::optional<Columns> find_columns(Runs const& runs)
             if (run->y < columns.top && run->y > columns.bottom)
                 (run->x < edge.x - 1 ? left : right).push_back(run);
         }
-        if (is_running_text(left) && is_running_text(right))
+        if (is_running_text(left) && is_running_text(right) && !(are_rows(left) && are_rows(right)))
             best = columns;
     }
     return best;
