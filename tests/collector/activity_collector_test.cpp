@@ -62,7 +62,7 @@ struct Page {
     std::optional<std::string> address = "https://example.org/lamps";
     std::vector<std::string> frames; // their addresses
     std::string frame; // the address of the element "part"
-    std::string window_name;
+    std::string window_name = "A window";
     std::string name; // its own
     std::string program_name = "Chromium";
     std::map<std::string, platform::ElementContent> elements {
@@ -690,12 +690,19 @@ TEST_F(ActivityCollectorTest, knows_private_windows_by_what_they_are)
         EXPECT_EQ(collector.capture_viewport(1000).has_value(), !is_private) << told;
     }
 
+    ++scene.window->id;
+    scene.title = "Lampen — Mozilla Firefox";
+    page.elements["mark"].attributes = "";
+    page.window_name = ""; // the browser is busy
+    EXPECT_FALSE(title());
+    page.window_name = scene.title;
+    clock.ms += SECOND_MS;
+    EXPECT_TRUE(title());
+
     test::TemporaryHome const profile; // of a browser that is told to remember nothing
     std::ofstream const lock(profile.path() / ".parentlock");
     std::ofstream(profile.path() / "prefs.js") << "user_pref(\"browser.privatebrowsing.autostart\", true);\n";
     ++scene.window->id;
-    scene.title = page.window_name = "Lampen — Mozilla Firefox";
-    page.elements["mark"].attributes = "";
     EXPECT_FALSE(title());
 }
 
