@@ -438,7 +438,8 @@ bool NamedSecrets::judge_key(Name const& name, Walk const& walk, WrittenValue co
     bool const is_secret = name.kind == SecretKind::Key ? is_called_key(name, walk, value, is_key)
                                                         : is_called_secret(name, walk, value, is_key);
     bool const is_public = is_secret // "key fingerprint is SHA256:…"
-        && text::contains_any(m_text.substr(name.word_end, value.begin - name.word_end), {"finger", "SHA256:", "MD5:"});
+        && text::contains_any(text::ascii_lower(m_text.substr(name.word_end, value.begin - name.word_end)),
+            {"finger", "sha1", "sha256", "sha512", "md5", "checksum", "digest"});
     return is_secret && !is_public && cut(value);
 }
 

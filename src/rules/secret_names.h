@@ -41,7 +41,7 @@ constexpr std::string_view PUBLIC_CODES[] = {"exit", "error", "area", "zip", "po
     "bar", "qr", "sort", "source", "key", "gpio", "char", "color", "colour", "couleur", "colore", "kleur", "färg",
     "dress", "postleit", "vor", "länder", "fehler", "rabatt", "gutschein", "errore", "erreur", "buku", "type", "op",
     "http", "response", "result", "version", "farb", "tuote", "artikla", "barras", "barre", "erro", "reason", "scan",
-    "machine", "language", "byte", "event", "สินค้า", "ไปรษณีย์", "المنتج", "البريدي", "المنطقة", "الخطأ"};
+    "machine", "branch", "language", "byte", "event", "สินค้า", "ไปรษณีย์", "المنتج", "البريدي", "المنطقة", "الخطأ"};
 
 bool is_public_code(std::string_view word);
 

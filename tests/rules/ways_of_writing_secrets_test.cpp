@@ -1072,6 +1072,8 @@ constexpr std::string_view LINES[] = {
     "Passwort: «kunde2024»",
     "Für die Bank tippst Du Deine Nummer und dann «Forelle!blau5».",
     "Verwendungszweck: Strom2027, Rechnungen stehen nach dem Login im Portal.",
+    "Safe deposit boxes cost 120 a year, branch code 4417, open until 1630.",
+    "Rotate the token cache, bump sha256 to {64x}",
     // Keys that nothing names
     "Your app password is ready:\n" "\n" "«kqzv wmrt ybhx dlpj»\n" "\n" "You will not be able to see it again.",
     "Name: Osterley Models\n" "Serial: «YDT59-SGTAH-49AKR-XSVUV-VVCFT»",
