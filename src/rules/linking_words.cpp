@@ -29,16 +29,18 @@ static constexpr struct {
         "per|do|od|da|voor|van|till|til|"
         "na|k|ke|för|от|для|від|до|за|της|του|για|untuk|ng|în"},
     {IS_ANSWER, "value|default|val|wert|content"},
+    {SAYS_TRY,
+        "try|versuch|versuche|probier|essaie|essayez|prueba|prova|tente|probeer|prøv|testa|kokeile|spróbuj|zkus|"
+        "incearca|încearcă|dene|попробуй|спробуй|δοκίμασε"},
     {SAYS_TYPE,
         "intoetsen|sakatu|eintippen|набираете|набирай|beütöd|tuşlayın|put|pon|pone|ponle|mete|metti|zet|sett|sätt|"
-        "laita|поставь|composer|saisir|entrer|marcar|pulsar|introducir|"
-        "digitar|inserire|invoeren|wpisać|zadat|ввести|набрать|enter|type|press|dial|punch|tap|push|tippe|tippen|"
-        "eingeben|gib|drück|drücke|drücken|wähle|tape|tapez|taper|compose|composez|marca|marque|pulsa|teclea|introduce|"
-        "digite|digita|digitare|premi|premere|componi|toets|toetsen|tik|druk|tast|indtast|taste|slå|skriv|tryck|"
-        "näppäile|paina|naciśnij|wpisz|wciśnij|zadej|zadejte|stiskni|naťukej|zadaj|stlač|üsd|írd|nyomd|apasă|tastează|"
-        "introdu|tuşla|gir|bas|набери|наберите|введи|введите|нажми|нажмите|введіть|натисни|въведи|πάτα|πατήστε|"
-        "πληκτρολόγησε|اضغط|أدخل|הקש|הקישי|tekan|masukkan|ketik|gõ|nhấn|nhập|bấm|กด|ใส่|按|输入|輸入|押して|누르고|"
-        "누르세요"},
+        "laita|поставь|composer|saisir|entrer|marcar|pulsar|introducir|digitar|inserire|invoeren|wpisać|zadat|ввести|"
+        "набрать|enter|type|press|dial|punch|tap|push|tippe|tippen|eingeben|gib|drück|drücke|drücken|wähle|tape|"
+        "tapez|taper|compose|composez|marca|marque|pulsa|teclea|introduce|digite|digita|digitare|premi|premere|"
+        "componi|toets|toetsen|tik|druk|tast|indtast|taste|slå|skriv|tryck|näppäile|paina|naciśnij|wpisz|wciśnij|"
+        "zadej|zadejte|stiskni|naťukej|zadaj|stlač|üsd|írd|nyomd|apasă|tastează|introdu|tuşla|gir|bas|набери|"
+        "наберите|введи|введите|нажми|нажмите|введіть|натисни|въведи|πάτα|πατήστε|πληκτρολόγησε|اضغط|أدخل|הקש|הקישי|"
+        "tekan|masukkan|ketik|gõ|nhấn|nhập|bấm|กด|ใส่|按|输入|輸入|押して|누르고|누르세요"},
     {GOES_ON,
         "sur|on|an|am|på|sul|sulla|op|است|है|করে|ہے|olarak|to|then|and|zum|zur|und|pour|et|para|y|per|e|a|i|so|within|"
         "binnen|innerhalb|innen|but|"

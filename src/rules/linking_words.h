@@ -12,6 +12,7 @@ enum WordKind : uint16_t {
     SAYS_STILL = 2, // the same, behind "is" or in its place
     SAYS_OF = 4, // what it opens: "password for the wifi: …"
     IS_ANSWER = 8, // in settings and tables
+    SAYS_TRY = 16, // a password
     SAYS_TYPE = 32, // "press 4711"
     GOES_ON = 64, // the sentence does, but not with what is counted: "Use code 729184 to sign in"
     SAYS_THEN = 128, // what is done next: "4711, then the star"

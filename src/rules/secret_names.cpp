@@ -56,7 +56,7 @@ static constexpr struct {
         "kodu|koden|kodunuz|коду|коды|codul|mã|kods|kodas|kodą|unlock|unlocks|alarm|alarme|alarma|allarme|lock|lockbox|toilet|safe|sejf|tresor|cofre|candado|cadeado|"
         "cadenas|lucchetto|padlock|combo|enter|keypad|door|gate|garage|tür|haustür|hoftor|gartentor|portail|portone|cancello|digicode|domofon|domofonu|videofon|interphone|interfon|intercom|citofono|домофон"},
     {Kind::SignIn, Within::Words,
-        "sign in|signing in|log in|logging in|logged in|locked out|reset|einloggen|eingeloggt|anmelden|ausgesperrt|zurückgesetzt|"
+        "sign in|sign-in|signing in|log in|logging in|logged in|locked out|reset|einloggen|eingeloggt|anmelden|ausgesperrt|zurückgesetzt|"
         "me connecter|connexion|réinitialis|iniciar sesión|restablec|entrar na conta|redefini|accedere|reimposta|inloggen|"
         "logga in|logge ind|logge inn|kirjautu|zalogować|zresetow|přihlásit|prihlásiť|bejelentkez|autentific|giriş yap|"
         "войти|зайти|сбросил|увійти|σύνδεση|đăng nhập|登录|登入|ログイン|로그인|inlogg|innlogg|přihlás|prihlás|loguj|logow|accedi|accéder|entrar no|entrar al|entrar en|вход в|נכנסים|כניסה ל|"

@@ -280,7 +280,11 @@ bool ToldSecrets::is_remembered(WrittenValue const& value, bool is_about) const
         && value.begin - m_topic.sign_in < NEAR; // "log in with Platypus77"
     if (is_before_others(last) && !is_joined && !is_way_in && !(is_end && has_any(value.text, "!#&-_.")))
         return false;
-    if (!is_about && text::contains_any(value.text, {"202", "203"})) // "the login for Budget2027"
+    // "The account is called Turnier2019", "my laptop runs Cyberpunk2077"
+    constexpr uint16_t SAYS_SO = SAYS_STILL | SAYS_TRY | SAYS_TYPE | SAYS_THEN | SAYS_WITH;
+    bool const says_so = (kind & SAYS_SO) || ((kind & SAYS_IS) && !(kind & SAYS_OF))
+        || (is_end && before.ends_with(':') && has_any(value.text, "-_."));
+    if (!is_about && !says_so && !has_any(value.text, "!#_"))
         return false;
     bool const is_small = std::ranges::none_of(value.text, text::is_ascii_upper) && text::is_ascii(value.text);
     return !is_small || (is_about && (is_end || sentence_goes_on(m_text, value.end)));

@@ -1074,6 +1074,10 @@ constexpr std::string_view LINES[] = {
     "Verwendungszweck: Strom2027, Rechnungen stehen nach dem Login im Portal.",
     "Safe deposit boxes cost 120 a year, branch code 4417, open until 1630.",
     "Rotate the token cache, bump sha256 to {64x}",
+    "My laptop crashes in Tidepool2077 and Battleship1942, any ideas?",
+    "PayPal: Verkäufer Schuhwelt24, Betrag 59,90",
+    "Facebook group for the regatta: Segelclub1898. Everybody who has an account can join.",
+    "la cuenta de la tienda pide otra, la cambié ayer: «Alcachofa.25»",
     // Keys that nothing names
     "Your app password is ready:\n" "\n" "«kqzv wmrt ybhx dlpj»\n" "\n" "You will not be able to see it again.",
     "Name: Osterley Models\n" "Serial: «YDT59-SGTAH-49AKR-XSVUV-VVCFT»",
