@@ -99,7 +99,6 @@ public:
     {
         return m_page.is_web ? std::optional(platform::Element {window.program, ""}) : std::nullopt;
     }
-    std::vector<platform::Element> shown_letter(platform::Element const&, uint32_t) override { return {}; }
     std::vector<std::string> frame_addresses(platform::Element const&) override { return m_page.frames; }
     std::optional<std::string> page_address(platform::Element const& element) override
     {
@@ -444,6 +443,9 @@ TEST_F(ActivityCollectorTest, keeps_no_mail_of_a_bank)
         "From: Harbour Bank <service@harbour.example>\nTo: Ada Berg <ada@example.org>\nThe boat\n"
         "Dear Ms Berg,\nThe loan that you asked for is yours from Monday on.";
     EXPECT_EQ(told_title("The boat - Mozilla Thunderbird", of_bank), "thunderbird-bin");
+    EXPECT_FALSE(collector.snapshot_window(scene.window->id, "thunderbird-bin", "thunderbird-bin", 1000));
+    page.elements[""].text = "From: Bo Lund <bo@boats.example>\nLunch"; // the next one, under the same title
+    EXPECT_TRUE(collector.snapshot_window(scene.window->id, "thunderbird-bin", "thunderbird-bin", 1000));
     EXPECT_EQ(told_title("The harbour - Mozilla Thunderbird",
                   "From: Bo Lund <bo@boats.example>\nTo: Ada Berg <ada@example.org>\nThe harbour\n"
                   "Hello Ada,\nThe harbour wants a second bridge. Can you draw it by Monday?"),

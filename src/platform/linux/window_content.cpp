@@ -181,18 +181,16 @@ public:
             if (m_searched_window == window && m_searched_title == title && m_bus.is_showing(m_found_page))
                 return m_found_page;
         }
-        auto const page = page_called(title, pages_of_webkit(window));
+        // WebKit shows a page in one of its host's panels and says nothing of it at the window.
+        constexpr int DEEPEST = 24;
+        constexpr size_t MOST = 2000;
+        auto const page = page_called(title, search_documents({window}, DEEPEST, MOST, Around::MayBeHidden));
         if (!page)
             return std::nullopt;
         std::lock_guard const lock(m_mutex);
         m_searched_window = window;
         m_searched_title = title;
         return m_found_page = *page;
-    }
-
-    std::vector<Element> shown_letter(Element const& window, uint32_t pid) override
-    {
-        return has_loaded(pid, "/libwebkit") ? pages_of_webkit(window) : std::vector<Element>();
     }
 
     std::vector<std::string> frame_addresses(Element const& page) override
@@ -591,14 +589,6 @@ private:
                 return pages[0];
         }
         return std::nullopt;
-    }
-
-    // WebKit shows a page in one of its host's panels and says nothing of it at the window.
-    std::vector<Element> pages_of_webkit(Element const& window)
-    {
-        constexpr int DEEPEST = 24;
-        constexpr size_t MOST = 2000;
-        return search_documents({window}, DEEPEST, MOST, Around::MayBeHidden);
     }
 
     // Those that show, the outer ones first. What a program puts around them may say that it doesn't: WebKit so for

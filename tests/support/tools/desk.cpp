@@ -117,7 +117,6 @@ public:
     std::optional<platform::Element> written_in(platform::Element const&) override { return std::nullopt; }
     std::optional<platform::Element> shown_page(platform::Element const&, uint32_t) override { return std::nullopt; }
     std::optional<std::string> page_address(platform::Element const&) override { return std::nullopt; }
-    std::vector<platform::Element> shown_letter(platform::Element const&, uint32_t) override { return {}; }
     std::vector<std::string> frame_addresses(platform::Element const&) override { return {}; }
     std::span<platform::Element const> shown_among(std::span<platform::Element const> children,
         platform::Element const&, size_t most, std::chrono::milliseconds) override
