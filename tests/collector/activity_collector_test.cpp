@@ -18,6 +18,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <set>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -919,7 +920,9 @@ TEST(RealWindows, are_seen_as_people_see_them)
         pid_t const terminal = desktop.run({"xterm", "-e", "tmux", "-S", server, "new", "-c", home + "/boat", ";",
             "new-window", "-c", home + "/engine"});
         EXPECT_TRUE(test::wait_until(
-            [&] { return platform::use_of_terminal(uint32_t(terminal)).now == Folders {home + "/engine"}; }));
+            [&] { return platform::use_of_terminal(uint32_t(terminal), "engine").now == Folders {home + "/engine"}; }));
+        ::waitpid(desktop.run({"tmux", "-S", server, "select-window", "-t", "0"}), nullptr, 0);
+        EXPECT_EQ(platform::use_of_terminal(uint32_t(terminal), "boat").now, Folders {home + "/boat"});
         desktop.run({"tmux", "-S", server, "kill-server"});
     }
 
