@@ -592,13 +592,10 @@ TEST_F(ActivityCollectorTest, tells_a_page_under_its_own_title)
     page.while_read = [] {};
     page.address = "https://lamps.example/";
     page.name = "Called otherwise for good";
-    std::optional<ForegroundSample> sample;
-    for (int look = 0; look < 4; ++look) {
-        EXPECT_FALSE(sample);
+    for (bool const is_told : {false, false, true}) {
         clock.ms += 2 * SECOND_MS;
-        sample = collector.sample();
+        EXPECT_EQ(collector.sample().has_value(), is_told);
     }
-    EXPECT_TRUE(sample);
 }
 
 TEST_F(ActivityCollectorTest, reads_a_page_again_that_was_only_half_told)
