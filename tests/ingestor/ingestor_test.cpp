@@ -133,7 +133,8 @@ TEST_F(IngestorTest, reads_a_document_again_once_its_reader_has_learnt_something
     // Another of the user's computers may have a newer program.
     for (auto const& [reader, heading] : {std::pair("plainText 99", "as it was read"), {"plainText 1", "Section"}}) {
         ASSERT_TRUE(storage->write(VaultId(), [&](Connection& db) -> Result<void> {
-            TRY(db.run("UPDATE document_artifacts SET metadata_json = json_set(metadata_json, '$.reader', ?1)", reader));
+            TRY(db.run(
+                "UPDATE document_artifacts SET metadata_json = json_set(metadata_json, '$.reader', ?1)", reader));
             TRY(db.run("UPDATE document_chunks_v2 SET section_heading = 'as it was read'"));
             return {};
         }));
