@@ -14,7 +14,8 @@ WIDTH, HEIGHT = 1440, 900
 HELD = {"ctrl": 29, "shift": 42, "alt": 56, "super": 125}
 # Keys by their numbers in the kernel, where letters and signs lie on the American keyboard.
 KEYS = HELD | {"Escape": 1, "BackSpace": 14, "Tab": 15, "Return": 28, "space": 57, "Up": 103, "Down": 108, "F4": 62}
-for first, row in {2: "1234567890-=", 16: "qwertyuiop[]", 30: "asdfghjkl;'", 41: "`", 43: "\\", 44: "zxcvbnm,./", 57: " "}.items():
+ROWS = {2: "1234567890-=", 16: "qwertyuiop[]", 30: "asdfghjkl;'", 41: "`", 43: "\\", 44: "zxcvbnm,./", 57: " "}
+for first, row in ROWS.items():
     KEYS |= {sign: first + i for i, sign in enumerate(row)}
 WITH_SHIFT = dict(zip('!@#$%^&*()_+:"<>?{}|~', "1234567890-=;',./[]\\`"))
 
